@@ -1,0 +1,136 @@
+import { X509Certificate } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { isIP } from 'node:net';
+import { connect, type TLSSocket } from 'node:tls';
+
+/** The language server's own self-signed certificate. Public: its key never leaves the server's build. */
+const PINNED_LS_CERT_PEM = `-----BEGIN CERTIFICATE-----
+MIIBmTCCAT+gAwIBAgIUVxOJ5TIP4xRTyBMfaylOIq9EM0swCgYIKoZIzj0EAwIw
+FDESMBAGA1UEAwwJbG9jYWxob3N0MB4XDTI3MDEwMTA0NDIxMVoXDTM2MTIyOTA0
+NDIxMVowFDESMBAGA1UEAwwJbG9jYWxob3N0MFkwEwYHKoZIzj0CAQYIKoZIzj0D
+AQcDQgAEsSRIy3mcS2zZX+nvcDyHaoZS68Jo8bos8IWfsVvl/yAIzSR5p5dFwX7H
+sXoRRhKlY/kRUPM8Gn+uycadOqa1MKNvMG0wHQYDVR0OBBYEFMLl/m/iX7Xm27iW
+AwXF6ilvqNioMB8GA1UdIwQYMBaAFMLl/m/iX7Xm27iWAwXF6ilvqNioMA8GA1Ud
+EwEB/wQFMAMBAf8wGgYDVR0RBBMwEYIJbG9jYWxob3N0hwR/AAABMAoGCCqGSM49
+BAMCA0gAMEUCIQDefC2IYoS5lnYkuTlWvZN6vvpCJbqL/MoO+rdq7073yQIgP+WY
+rC8UJnxL56WQf7nJ5Xhln1jlpfAxAkYo0LMlFY0=
+-----END CERTIFICATE-----`;
+
+/** Stays trusted while servers from before the last rotation are still in use. */
+const PREVIOUS_LS_CERT_PEM: string | undefined = undefined;
+
+export const PINNED_LS_CERTS_PEM: readonly string[] = [
+  PINNED_LS_CERT_PEM,
+  ...(PREVIOUS_LS_CERT_PEM ? [PREVIOUS_LS_CERT_PEM] : []),
+];
+
+/** The only verification faults that an exact fingerprint match may override: clocks differ. */
+const PIN_FALLBACK_ERRORS: readonly string[] = ['CERT_HAS_EXPIRED', 'CERT_NOT_YET_VALID'];
+
+export interface Handshake {
+  authorized: boolean;
+  authorizationError?: unknown;
+  peerFingerprint256?: string;
+}
+
+export type TlsTrust =
+  { accepted: true; viaPinFallback: boolean } | { accepted: false; reason: string };
+
+/** The pinned certificates plus the one that `VMR_LS_PINNED_CERT_PATH` names, read afresh each time. */
+export function resolvePinnedCerts(pinned = PINNED_LS_CERTS_PEM, env = process.env): string[] {
+  const path = env.VMR_LS_PINNED_CERT_PATH;
+  if (!path) return [...pinned];
+  try {
+    const extra = readFileSync(path, 'utf8').trim();
+    if (extra.includes('-----BEGIN CERTIFICATE-----')) return [...pinned, extra];
+  } catch {
+    // A missing file only means that nothing further is trusted.
+  }
+  return [...pinned];
+}
+
+export function certFingerprint256(pem: string): string {
+  return new X509Certificate(pem).fingerprint256;
+}
+
+export function decideTlsTrust(
+  handshake: Handshake,
+  pinnedFingerprints: readonly string[],
+): TlsTrust {
+  if (handshake.authorized) return { accepted: true, viaPinFallback: false };
+  const code = errorCode(handshake.authorizationError);
+  if (!PIN_FALLBACK_ERRORS.includes(code)) {
+    return { accepted: false, reason: `TLS verification failed: ${code}` };
+  }
+  // A foreign certificate that has expired reports the same error: only the fingerprint decides.
+  const peer = handshake.peerFingerprint256?.toUpperCase();
+  if (peer && pinnedFingerprints.includes(peer)) return { accepted: true, viaPinFallback: true };
+  return {
+    accepted: false,
+    reason: `TLS verification failed: ${code} and the certificate is not the pinned LS certificate`,
+  };
+}
+
+function errorCode(error: unknown): string {
+  if (typeof error === 'string') return error;
+  const { code, message } = (error ?? {}) as { code?: string; message?: string };
+  return code || message || 'UNKNOWN';
+}
+
+export interface TrustedTlsOptions {
+  host: string;
+  port: number;
+  pinnedCertsPem?: readonly string[];
+  ALPNProtocols?: string[];
+  signal?: AbortSignal;
+  /** Told when only the fingerprint made the certificate acceptable. */
+  onPinFallback?: (verificationError: string) => void;
+}
+
+/**
+ * Opens a TLS connection to the language server and judges its certificate before anybody can
+ * write to it. Rejects with the verdict's reason, having sent nothing but the handshake.
+ */
+export function connectTrustedTls(options: TrustedTlsOptions): Promise<TLSSocket> {
+  const { host, port, ALPNProtocols, signal } = options;
+  return new Promise((resolve, reject) => {
+    signal?.throwIfAborted();
+    const anchors = resolvePinnedCerts(options.pinnedCertsPem);
+    const fingerprints = anchors.map(certFingerprint256);
+    const socket = connect({
+      host,
+      port,
+      ALPNProtocols,
+      servername: isIP(host) ? '' : host,
+      ca: anchors,
+      // The verdict below decides; without it an expired pinned certificate could never pass.
+      rejectUnauthorized: false,
+    });
+    const abort = () => socket.destroy(signal?.reason);
+    signal?.addEventListener('abort', abort, { once: true });
+    const settled = () => {
+      signal?.removeEventListener('abort', abort);
+      socket.off('error', fail).off('close', closed);
+    };
+    const fail = (error: Error) => {
+      settled();
+      // The socket may report again while it goes down.
+      socket.on('error', () => {}).destroy();
+      reject(error);
+    };
+    const closed = () => fail(new Error('The connection closed during the TLS handshake'));
+    socket.once('error', fail).once('close', closed);
+    socket.once('secureConnect', () => {
+      const { authorized, authorizationError } = socket;
+      const peerFingerprint256 = socket.getPeerCertificate().fingerprint256;
+      const trust = decideTlsTrust(
+        { authorized, authorizationError, peerFingerprint256 },
+        fingerprints,
+      );
+      if (!trust.accepted) return fail(new Error(trust.reason));
+      settled();
+      if (trust.viaPinFallback) options.onPinFallback?.(errorCode(authorizationError));
+      resolve(socket);
+    });
+  });
+}

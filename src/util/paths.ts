@@ -1,0 +1,22 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { app } from 'electron';
+import { isDevelopmentHost } from './product.ts';
+
+export const LS_LOG_FILE_NAME = 'language_server.log';
+
+const familyDir = () => join(homedir(), '.ostrel');
+const inUserData = (name: string) => join(app.getPath('userData'), name);
+
+/** Name of the language server's data folder: development runs never touch a user's own data. */
+export function getAppDataDirName(name = app.getName(), development = isDevelopmentHost()): string {
+  return development ? 'quorvane-dev' : name.toLowerCase().replace(/\s/g, '');
+}
+
+export const getAppDataDir = () => join(familyDir(), getAppDataDirName());
+/** The family's settings file: JSON, whatever its operation's name suggests. */
+export const getSettingsPbPath = () => join(familyDir(), 'config', 'config.json');
+export const getAppStoragePath = () => inUserData('app_storage.json');
+export const getWindowStatePath = () => inUserData('window_state.json');
+export const getActivePortFilePath = () => inUserData('DevToolsActivePort');
+export const getLsLogPath = () => join(app.getPath('logs'), LS_LOG_FILE_NAME);

@@ -1,0 +1,31 @@
+import { app } from 'electron';
+
+/** The name people see. The application's own name (`app.getName()`) names its folders and scheme. */
+export const PRODUCT_DISPLAY_NAME = 'Quorvane';
+
+/** The origin of the local language server's web interface, without its port. */
+export const WINDOW_ORIGIN = 'https://127.0.0.1';
+
+/** Asks the system to choose the language server's port. */
+export const DYNAMIC_PORT = 0;
+
+/** Experiment flags: the language server's names for them are also their keys in the main store. */
+export const WCV_THREE_LAYER_STACK_FLAG = 'enable-wcv-three-layer-stack';
+export const RC_BROWSER_STREAM_FLAG = 'enable-remote-control-hub-browser-stream';
+export const CUA_MACOS_FLAG = 'enable-vmr-hub-cua-macos';
+
+/** Main-store key of the developer's own flag values, which win over the stored flags. */
+export const CUSTOM_FLAG_OVERRIDES_STORAGE_KEY = 'tarrow.developer.customFlagOverrides';
+
+/** Whether this is the early-release edition. */
+export function isForemarkBuild(name = app.getName()): boolean {
+  return name.toLowerCase().includes('foremark');
+}
+
+/**
+ * Whether the application runs from its sources. A development launch through a copy of the stock
+ * runtime counts too, although the shell takes its executable's name for a packaged build.
+ */
+export function isDevelopmentHost(packaged = app.isPackaged, env = process.env): boolean {
+  return !packaged || env.VMR_DEV_HOST === '1';
+}
