@@ -1,0 +1,128 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { getActiveLsBaseUrl, getActiveLsCsrfToken } from './endpoint.ts';
+import { postToLanguageServer, readBody } from './loopbackCall.ts';
+
+const ACTIVE_LS_MINT_ATTEMPT_TIMEOUT_MS = 5000;
+const ACTIVE_LS_MINT_MAX_WAIT_MS = 30_000;
+const ACTIVE_LS_MINT_RETRY_DELAY_MS = 150;
+const MAX_MINT_RESPONSE_BYTES = 4096;
+
+export type MintOutcome =
+  { kind: 'ok'; token: string } | { kind: 'retryable_failure' } | { kind: 'definitive_failure' };
+
+const RETRYABLE: MintOutcome = { kind: 'retryable_failure' };
+const DEFINITIVE: MintOutcome = { kind: 'definitive_failure' };
+
+const LOOPBACK_HOSTNAMES = ['127.0.0.1', 'localhost', '::1', '[::1]'];
+
+export function isLoopbackHostname(hostname: string): boolean {
+  return LOOPBACK_HOSTNAMES.includes(hostname.toLowerCase());
+}
+
+/** A one-time token with which the next page load signs in, or undefined. Never rejects. */
+export async function mintActiveLsBootstrapToken(): Promise<string | undefined> {
+  const serverBaseUrl = getActiveLsBaseUrl();
+  const csrfToken = getActiveLsCsrfToken();
+  if (!serverBaseUrl || !csrfToken) return undefined;
+  return mintBootstrapTokenWithRetry({
+    serverBaseUrl,
+    csrfToken,
+    attemptTimeoutMs: ACTIVE_LS_MINT_ATTEMPT_TIMEOUT_MS,
+    maxWaitMs: ACTIVE_LS_MINT_MAX_WAIT_MS,
+    retryDelayMs: ACTIVE_LS_MINT_RETRY_DELAY_MS,
+  });
+}
+
+export interface MintParams {
+  serverBaseUrl: string;
+  csrfToken: string;
+  attemptTimeoutMs: number;
+  maxWaitMs: number;
+  retryDelayMs: number;
+}
+
+/**
+ * The server reports its port seconds before it accepts connections, so a failed connection is
+ * tried again until the deadline, while a definite answer ends the mint at once.
+ */
+export async function mintBootstrapTokenWithRetry(params: MintParams): Promise<string | undefined> {
+  const { serverBaseUrl, csrfToken, attemptTimeoutMs, retryDelayMs } = params;
+  const deadline = Date.now() + Math.max(1, params.maxWaitMs);
+  for (let left = deadline - Date.now(); left > 0; left = deadline - Date.now()) {
+    const timeoutMs = Math.min(attemptTimeoutMs, left);
+    const outcome = await mintBootstrapTokenAttempt({ serverBaseUrl, csrfToken, timeoutMs });
+    if (outcome.kind === 'ok') return outcome.token;
+    if (outcome.kind === 'definitive_failure') return undefined;
+    await pause(Math.max(0, Math.min(retryDelayMs, deadline - Date.now())));
+  }
+  return undefined;
+}
+
+export interface MintAttemptParams {
+  serverBaseUrl: string;
+  csrfToken: string;
+  timeoutMs: number;
+}
+
+export async function mintBootstrapTokenAttempt(params: MintAttemptParams): Promise<MintOutcome> {
+  const { serverBaseUrl, csrfToken, timeoutMs } = params;
+  const url = URL.parse('/auth/mint', serverBaseUrl);
+  if (!url || !csrfToken || !/^https?:$/.test(url.protocol) || !isLoopbackHostname(url.hostname)) {
+    return DEFINITIVE;
+  }
+  try {
+    const signal = AbortSignal.timeout(timeoutMs);
+    const response = await postToLanguageServer(url, { csrfToken, signal });
+    const body = await readBody(response, MAX_MINT_RESPONSE_BYTES);
+    if (body === undefined) return DEFINITIVE;
+    if ([502, 503, 504].includes(response.statusCode ?? 0)) return RETRYABLE;
+    const token = response.statusCode === 200 && tokenIn(body);
+    return token ? { kind: 'ok', token } : DEFINITIVE;
+  } catch (error) {
+    // A request that can't even be formed never will be; anything else is the connection's fault.
+    return error instanceof TypeError ? DEFINITIVE : RETRYABLE;
+  }
+}
+
+function tokenIn(body: string): string | undefined {
+  try {
+    const token: unknown = JSON.parse(body)?.bootstrapToken;
+    return typeof token === 'string' ? token : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Whether a segment of a URL's fragment holds a bootstrap token. */
+export const isTokenSegment = (segment: string) => segment === 't' || segment.startsWith('t=');
+
+/** Replaces the fragment's token, or removes it when none is given. */
+export function withBootstrapTokenFragment(urlString: string, bootstrapToken?: string): string {
+  const url = URL.parse(urlString);
+  if (!url) return urlString;
+  const segments = url.hash
+    .slice(1)
+    .split('&')
+    .filter((segment) => segment && !isTokenSegment(segment));
+  if (bootstrapToken) segments.push(`t=${encodeURIComponent(bootstrapToken)}`);
+  url.hash = segments.join('&');
+  return url.href;
+}
+
+/** Where a window goes once the server is back on another port; undefined: it keeps its page. */
+export function buildLsRestartWindowUrl(
+  currentWindowUrl: string,
+  newServerBaseUrl: string,
+): string | undefined {
+  const base = URL.parse(newServerBaseUrl);
+  if (!base) return undefined;
+  const current = URL.parse(currentWindowUrl.trim());
+  const isBlank = !current || current.href === 'about:blank';
+  if (isBlank || current.protocol === 'chrome-error:') return `${newServerBaseUrl}/`;
+  if (!/^https?:$/.test(current.protocol) || !isLoopbackHostname(current.hostname)) {
+    return undefined;
+  }
+  current.protocol = base.protocol;
+  current.host = base.host;
+  return withBootstrapTokenFragment(current.href);
+}

@@ -1,0 +1,14 @@
+import { WINDOW_ORIGIN } from '../util/product.ts';
+
+/** The running local language server: port 0 while there is none. Kept in memory only. */
+const active = { port: 0, csrfToken: '' };
+
+/** Changes only the fields that are given. */
+export function setActiveLanguageServerAuth(change: Partial<typeof active>): void {
+  Object.assign(active, change);
+}
+
+export const getActiveLsPort = () => active.port;
+export const getActiveLsCsrfToken = () => active.csrfToken;
+export const getActiveLsBaseUrl = () =>
+  active.port ? `${WINDOW_ORIGIN}:${active.port}` : undefined;

@@ -1,0 +1,63 @@
+import http, { type IncomingMessage, validateHeaderValue } from 'node:http';
+import https from 'node:https';
+import type { TLSSocket } from 'node:tls';
+import { connectTrustedTls } from '../util/lsTrust.ts';
+
+const CSRF_HEADER = 'x-parlune-csrf-token';
+const BODY = '{}';
+
+export interface LoopbackCall {
+  csrfToken: string;
+  headers?: Record<string, string>;
+  /** Ends the call and its connection at any stage. */
+  signal: AbortSignal;
+}
+
+/**
+ * Posts an empty JSON object to the language server and resolves with the head of its answer.
+ * Each call has a connection of its own, so that none outlives a restart of the server. Over TLS
+ * nothing is sent before the server's certificate is found trustworthy. No Origin header: the
+ * server takes calls of local processes only without one.
+ */
+export async function postToLanguageServer(url: URL, call: LoopbackCall): Promise<IncomingMessage> {
+  const { csrfToken, headers, signal } = call;
+  validateHeaderValue(CSRF_HEADER, csrfToken);
+  const options = {
+    method: 'POST',
+    headers: {
+      'Content-Type': 'application/json',
+      'Content-Length': BODY.length,
+      [CSRF_HEADER]: csrfToken,
+      ...headers,
+    },
+    signal,
+  };
+  if (url.protocol === 'http:') return send(http.request(url, { ...options, agent: false }));
+  const socket: TLSSocket = await connectTrustedTls({
+    host: url.hostname.replace(/^\[|\]$/g, ''),
+    port: Number(url.port || 443),
+    signal,
+  });
+  return send(https.request(url, { ...options, createConnection: () => socket }));
+}
+
+function send(request: http.ClientRequest): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    request.on('response', resolve).on('error', reject).end(BODY);
+  });
+}
+
+/** The whole body as text; undefined, and the connection closed, when it is longer than allowed. */
+export async function readBody(
+  response: IncomingMessage,
+  maxBytes: number,
+): Promise<string | undefined> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of response as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size > maxBytes) return undefined;
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString();
+}

@@ -1,0 +1,38 @@
+import { isTokenSegment } from './bootstrapToken.ts';
+
+const REDACTED = 'REDACTED';
+const REDACTED_QUERY_PARAMS = ['csrf', '_workstationAccessToken', '_cloudshellAccessToken'];
+const SENSITIVE_ARG_NAMES = [
+  '--csrf_token',
+  '--extension_server_csrf_token',
+  '--host_bridge_token',
+];
+
+/** A URL as it may stand in a log. */
+export function redactUrlTokens(urlString: string): string {
+  const url = URL.parse(urlString);
+  if (!url) return urlString;
+  for (const name of REDACTED_QUERY_PARAMS) {
+    if (url.searchParams.has(name)) url.searchParams.set(name, REDACTED);
+  }
+  const segments = url.hash.slice(1).split('&');
+  if (segments.some(isTokenSegment)) {
+    url.hash = segments.map((each) => (isTokenSegment(each) ? `t=${REDACTED}` : each)).join('&');
+  }
+  return url.href;
+}
+
+/** A child's command line as it may stand in a log. */
+export function redactSensitiveArgsForLog(args: readonly string[]): string[] {
+  let isValue = false;
+  return args.map((arg) => {
+    if (isValue) {
+      isValue = false;
+      return REDACTED;
+    }
+    const name = arg.replace(/=.*/s, '');
+    if (!SENSITIVE_ARG_NAMES.includes(name)) return arg;
+    isValue = arg === name;
+    return isValue ? arg : `${name}=${REDACTED}`;
+  });
+}
