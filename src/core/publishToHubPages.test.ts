@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { BaseWindow, WebContents } from 'electron';
+import { publishToHubPages } from './publishToHubPages.ts';
+
+test('each living page hears what its window may, whatever happens to the others', (t) => {
+  t.mock.method(console, 'error', () => {});
+  const sent: unknown[] = [];
+  const page = (name: string, destroyed = false) => ({
+    isDestroyed: () => destroyed,
+    send: (...message: unknown[]) => sent.push([name, ...message]),
+  });
+  const fakes = [
+    { page: null },
+    { page: page('gone', true) },
+    { page: { ...page('broken'), send: () => assert.fail('no renderer') } },
+    { page: page('local') },
+    { page: page('remote'), remote: true },
+  ];
+  const publish = publishToHubPages(
+    {
+      getHubWindows: () => fakes as unknown as BaseWindow[],
+      getHubWebContents: (window) => (window as unknown as { page: WebContents | null }).page,
+    },
+    (window, changes) => {
+      if (!('remote' in window)) return changes;
+      return 'awake' in changes ? { awake: changes.awake! } : {};
+    },
+  );
+  publish({ zoomLevel: null, awake: 'true' });
+  publish({ zoomLevel: '1' });
+  assert.deepEqual(sent, [
+    ['local', 'storage:changed', { zoomLevel: null, awake: 'true' }],
+    ['remote', 'storage:changed', { awake: 'true' }],
+    ['local', 'storage:changed', { zoomLevel: '1' }],
+  ]);
+});
