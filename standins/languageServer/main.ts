@@ -1,0 +1,212 @@
+/**
+ * Stands in for the language server: it takes the real one's command line, environment and input,
+ * serves a small Hub page, and answers the calls that the application and the page make.
+ */
+import { randomUUID } from 'node:crypto';
+import { appendFileSync, readFileSync } from 'node:fs';
+import { createSecureServer, type Http2ServerRequest, type Http2ServerResponse } from 'node:http2';
+import type { AddressInfo, Socket } from 'node:net';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { parseArgs } from 'node:util';
+import {
+  COMMAND_PATH,
+  keyPathOf,
+  SCRIPT_ENV,
+  type ServerCommand,
+  type ServerEvent,
+  type ServerScript,
+} from './script.ts';
+
+const BUILD_NUMBER = 700_000_001;
+const TOKEN_LIFE_MS = 60_000;
+const PAGE_DIR = join(import.meta.dirname, 'page');
+const CONTENT_TYPES: Record<string, string> = {
+  html: 'text/html; charset=utf-8',
+  css: 'text/css; charset=utf-8',
+  js: 'text/javascript; charset=utf-8',
+  svg: 'image/svg+xml',
+};
+
+const { env } = process;
+const script: ServerScript = JSON.parse(env[SCRIPT_ENV] ?? '{}');
+const flag = { type: 'boolean' } as const;
+const value = { type: 'string' } as const;
+const { values: options } = parseArgs({
+  options: {
+    stamp: flag,
+    standalone: flag,
+    override_ide_name: value,
+    subclient_type: value,
+    override_ide_version: value,
+    override_user_agent_name: value,
+    https_server_port: value,
+    csrf_token: value,
+    app_data_dir: value,
+    api_server_url: value,
+    vantel_endpoint: value,
+    enable_sidecars: flag,
+    host_bridge_url: value,
+    read_host_bridge_token_from_stdin: flag,
+    headless: flag,
+    exit_on_stdin_close: flag,
+  },
+});
+
+function note(event: ServerEvent): void {
+  if (script.journal) appendFileSync(script.journal, `${JSON.stringify(event)}\n`);
+}
+
+/** One-time tokens of pages that are about to load, with the time each was made. */
+const bootstrapTokens = new Map<string, number>();
+const pageCsrfToken = randomUUID();
+let enabledFlags = script.flags ?? [];
+let unavailable = script.unavailable ?? 0;
+
+interface Answer {
+  status: number;
+  body?: unknown;
+}
+
+type Route = (request: Http2ServerRequest) => Answer | Promise<Answer>;
+
+const fromApplication =
+  (route: Route): Route =>
+  (request) => {
+    const isAdmin = request.headers['x-parlune-csrf-token'] === env.VELMORA_SERVER_CSRF_TOKEN;
+    return isAdmin && !request.headers.origin ? route(request) : { status: 403 };
+  };
+
+const ROUTES: Record<string, Route> = {
+  '/auth/mint': fromApplication(() => {
+    if (unavailable-- > 0) return { status: 503 };
+    const bootstrapToken = randomUUID();
+    bootstrapTokens.set(bootstrapToken, Date.now());
+    return { status: 200, body: { bootstrapToken } };
+  }),
+
+  '/auth/trade': async (request) => {
+    const { bootstrapToken } = JSON.parse(await text(request));
+    const made = bootstrapTokens.get(bootstrapToken);
+    bootstrapTokens.delete(bootstrapToken);
+    if (!made || Date.now() - made > TOKEN_LIFE_MS) return { status: 401 };
+    return { status: 200, body: { csrfToken: pageCsrfToken } };
+  },
+
+  '/status': (request) => {
+    if (request.headers['x-parlune-csrf-token'] !== pageCsrfToken) return { status: 401 };
+    return { status: 200, body: { version: options.override_ide_version, pid: process.pid } };
+  },
+
+  '/ryx.language_server_pb.LanguageServerService/GetKestrowFlags': fromApplication(() => {
+    const experiments = enabledFlags.map((keyString) => ({ keyString }));
+    return { status: 200, body: { experimentConfig: { experiments } } };
+  }),
+
+  [COMMAND_PATH]: async (request) => {
+    const command: ServerCommand = JSON.parse(await text(request));
+    // The answer goes out first: some commands end the process.
+    setImmediate(() => obey(command));
+    return { status: 200, body: {} };
+  },
+};
+
+function obey(command: ServerCommand): void {
+  switch (command.do) {
+    case 'exit':
+      process.exit(command.code);
+      break;
+    case 'crash':
+      process.stderr.write(
+        'serving\npanic: told to crash\n\ngoroutine 1 [running]:\nmain.main()\n',
+      );
+      process.exit(2);
+      break;
+    case 'print': {
+      const line = `${command.line}\n`;
+      const times = command.megabytes ? Math.ceil((command.megabytes * 2 ** 20) / line.length) : 1;
+      for (let i = 0; i < times; i++) process.stdout.write(line);
+      break;
+    }
+    case 'setFlags':
+      enabledFlags = command.flags;
+  }
+}
+
+async function answer(request: Http2ServerRequest, response: Http2ServerResponse): Promise<void> {
+  const { method, url, headers } = request;
+  const { pathname } = new URL(url, 'https://localhost');
+  const route = method === 'POST' ? ROUTES[pathname] : undefined;
+  const { status, body } = route ? await route(request) : { status: method === 'GET' ? 200 : 404 };
+  if (pathname !== COMMAND_PATH) note({ event: 'request', method, url, headers, status });
+  if (method === 'GET') return sendPageFile(pathname, response);
+  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
+}
+
+/** Every address without a file of its own shows the page, which reads the address itself. */
+function sendPageFile(pathname: string, response: Http2ServerResponse): void {
+  const name = /^\/[\w-]+\.(css|js|svg)$/.test(pathname) ? pathname : '/index.html';
+  const type = CONTENT_TYPES[name.replace(/.*\./, '')];
+  response.writeHead(200, { 'content-type': type }).end(readFileSync(join(PAGE_DIR, name)));
+}
+
+function serve(): void {
+  const certificate = script.certificate ?? env.VMR_LS_PINNED_CERT_PATH;
+  if (!certificate) throw new Error('VMR_LS_PINNED_CERT_PATH names no certificate to serve with');
+  const server = createSecureServer({
+    cert: readFileSync(certificate),
+    key: readFileSync(keyPathOf(certificate)),
+    allowHTTP1: true,
+  });
+  let isDeaf = Boolean(script.deafForMs);
+  server.prependListener('connection', (socket: Socket) => isDeaf && socket.destroy());
+  server.on('request', (request, response) => {
+    answer(request, response).catch((error) => response.writeHead(500).end(String(error)));
+  });
+  server.listen(Number(options.https_server_port), '127.0.0.1', () => {
+    const { port } = server.address() as AddressInfo;
+    setTimeout(() => (isDeaf = false), script.deafForMs ?? 0);
+    note({ event: 'port', port });
+    if (script.noPortLine) return;
+    console.log(`Language server listening on random port at ${port} for HTTPS`);
+  });
+}
+
+/** Nobody may leave this program behind, whatever became of the one that started it. */
+function endWithParent(): void {
+  const parent = process.ppid;
+  setInterval(() => process.ppid === parent || process.exit(), 250).unref();
+  process.stdout.on('error', () => process.exit());
+}
+
+function readInput(): void {
+  process.stdin.setEncoding('utf8');
+  process.stdin.on('data', (text: string) => note({ event: 'stdin', text }));
+  process.stdin.on('end', () => {
+    note({ event: 'stdinEnd' });
+    if (options.exit_on_stdin_close) process.exit();
+  });
+}
+
+function main(): void {
+  if (options.stamp) {
+    console.log(`Built at CL: ${BUILD_NUMBER}`);
+    return;
+  }
+  endWithParent();
+  note({
+    event: 'start',
+    pid: process.pid,
+    args: process.argv.slice(2),
+    env: env as Record<string, string>,
+  });
+  if (script.exitAtStart !== undefined) process.exit(script.exitAtStart);
+  process.on('SIGTERM', (signal) => {
+    note({ event: 'signal', signal });
+    if (!script.ignoreSigterm) process.exit();
+  });
+  readInput();
+  serve();
+}
+
+main();

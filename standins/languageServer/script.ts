@@ -1,0 +1,46 @@
+/** Environment variable that holds a `ServerScript` as JSON. */
+export const SCRIPT_ENV = 'HUB_STANDIN_LS';
+
+export const keyPathOf = (certificatePath: string) => `${certificatePath}.key`;
+
+/** How the server misbehaves, and where it writes down what happened to it. */
+export interface ServerScript {
+  /** File that gets one JSON line for each event, in order. */
+  journal?: string;
+  /** The certificate to show (its key beside it) instead of the one that the application trusts. */
+  certificate?: string;
+  /** Ends with this code before the port is reported. */
+  exitAtStart?: number;
+  /** Never reports its port. */
+  noPortLine?: boolean;
+  /** Drops every connection in the first milliseconds after the port line. */
+  deafForMs?: number;
+  /** Answers that many mints with 503. */
+  unavailable?: number;
+  ignoreSigterm?: boolean;
+  /** Experiment flags that are on. */
+  flags?: string[];
+}
+
+/** What a test can ask of the running server: the body of a POST to `COMMAND_PATH`. */
+export type ServerCommand =
+  | { do: 'exit'; code: number }
+  | { do: 'crash' }
+  | { do: 'print'; line: string; megabytes?: number }
+  | { do: 'setFlags'; flags: string[] };
+
+export const COMMAND_PATH = '/standin/command';
+
+export type ServerEvent =
+  | { event: 'start'; pid: number; args: string[]; env: Record<string, string> }
+  | { event: 'port'; port: number }
+  | { event: 'stdin'; text: string }
+  | { event: 'stdinEnd' }
+  | { event: 'signal'; signal: string }
+  | {
+      event: 'request';
+      method: string;
+      url: string;
+      headers: Record<string, string | string[] | undefined>;
+      status: number;
+    };
