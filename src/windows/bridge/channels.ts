@@ -1,0 +1,318 @@
+import { actorIdsOf, isTrue, nothing, permissionsOf, previewOfferOf } from './replies.ts';
+
+/**
+ * Whose messages a handler gets to see.
+ * - `any`: everybody's; it judges the sender by itself.
+ * - `local`: nobody's who belongs to an SSH window.
+ * - `hub`: those of the main frame of a local window's Hub page.
+ * - `ssh`: those of an SSH window's page.
+ */
+export type Caller = 'any' | 'local' | 'hub' | 'ssh';
+
+/** Turns a reply or a push into what the page gets. */
+type Convert = (value: unknown) => unknown;
+
+export type Member =
+  /** Sends at most `args` arguments and gives a promise of the reply. */
+  | { kind: 'invoke'; channel: string; args: number; from: Caller; convert?: Convert }
+  /** An invoke that gives the page nothing, not even its failure. */
+  | { kind: 'command'; channel: string; args: number; from: Caller }
+  /** A message without a reply; the page gets a resolved promise. */
+  | { kind: 'one-way'; channel: string; args: number; from: Caller }
+  /** Takes a callback for the main process's messages and gives a function that ends it. */
+  | { kind: 'push'; channel: string; convert?: Convert }
+  /** A push that the main process sends only while told, on `state`, that the page listens. */
+  | { kind: 'counted'; channel: string; state: string; from: Caller }
+  /** Made by the bridge script itself. */
+  | { kind: 'own' }
+  | { kind: 'object'; members: Members };
+
+export type Members = Readonly<Record<string, Member>>;
+
+const invoke = (channel: string, args: number, from: Caller, convert?: Convert): Member => ({
+  kind: 'invoke',
+  channel,
+  args,
+  from,
+  convert,
+});
+const command = (channel: string, args: number, from: Caller): Member => ({
+  kind: 'command',
+  channel,
+  args,
+  from,
+});
+const push = (channel: string, convert?: Convert): Member => ({ kind: 'push', channel, convert });
+const own: Member = { kind: 'own' };
+
+/** Window globals of every Hub page, in the order in which pages see them and their members. */
+export const commonGlobals = {
+  nativeNotifications: {
+    send: invoke('notification:send', 1, 'any'),
+    openSystemPreferences: invoke('notification:open-system-preferences', 0, 'any'),
+    onClicked: push('notification:clicked'),
+  },
+  nativeStorage: {
+    getItems: invoke('storage:get-items', 0, 'any'),
+    updateItems: invoke('storage:update-items', 1, 'any'),
+    onChanged: push('storage:changed'),
+  },
+  agent: {
+    updateActiveAgentCount: invoke('agent:update-active-count', 1, 'any'),
+  },
+  extensions: {
+    sendAuthorities: invoke('extensions:send-authorities', 1, 'any'),
+  },
+} satisfies Record<string, Members>;
+
+/** The built-in browser. Rectangles are in the page's own pixels. */
+const wcvBrowser = {
+  isThreeLayerStack: own,
+  acquire: invoke('wcv:acquire', 1, 'hub'),
+  show: invoke('wcv:show', 3, 'hub'),
+  hide: invoke('wcv:hide', 1, 'hub'),
+  setBounds: { kind: 'one-way', channel: 'wcv:set-bounds-sync', args: 3, from: 'hub' },
+  setThemeColor: invoke('wcv:set-theme-color', 1, 'hub'),
+  setPinned: invoke('wcv:set-pinned', 2, 'hub'),
+  setAgentControlling: invoke('wcv:set-agent-controlling', 2, 'hub'),
+  setOverlayActive: invoke('wcv:set-overlay-active', 2, 'hub'),
+  setPortalOverlayOpen: invoke('wcv:set-portal-overlay-open', 1, 'hub'),
+  elevate: invoke('wcv:elevate', 3, 'hub'),
+  setDragOver: invoke('wcv:set-drag-over', 2, 'hub'),
+  demote: invoke('wcv:demote', 2, 'hub'),
+  find: invoke('wcv:find', 4, 'hub'),
+  stopFind: invoke('wcv:stop-find', 2, 'hub'),
+  focusHub: invoke('wcv:focus-hub', 1, 'hub'),
+  navigate: invoke('wcv:navigate', 2, 'hub'),
+  control: invoke('wcv:control', 2, 'hub'),
+  sendMouse: invoke('wcv:send-mouse', 3, 'hub'),
+  sendKey: invoke('wcv:send-key', 2, 'hub'),
+  insertText: invoke('wcv:insert-text', 2, 'hub'),
+  setViewportSize: invoke('wcv:set-viewport-size', 2, 'hub'),
+  capturePage: invoke('wcv:capture-page', 1, 'hub'),
+  dispose: invoke('wcv:dispose', 1, 'hub'),
+  onGuestEvent: push('wcv:guest-event'),
+  onZOrderChanged: push('wcv:z-order-changed'),
+  onShortcutForwarded: push('wcv:shortcut-forwarded'),
+  onCursorChanged: push('wcv:cursor-changed'),
+  pushCursorState: invoke('wcv:push-cursor-state', 2, 'hub'),
+  onRemoteControlCommand: push('wcv:remote-control-command'),
+  ackRemoteControlCommand: invoke('wcv:remote-control-command-ack', 1, 'hub'),
+  reclaimRemoteControl: invoke('wcv:reclaim-remote-control', 2, 'hub'),
+} satisfies Members;
+
+/** The page's window and shell, then the guests of its built-in browser, named by contents id. */
+const electronNative = {
+  getZoomLevel: own,
+  getPathForFile: own,
+  setTitleBarOverlay: invoke('window:set-title-bar-overlay', 1, 'any'),
+  minimize: invoke('window:minimize', 0, 'any'),
+  maximize: invoke('window:maximize', 0, 'any'),
+  unmaximize: invoke('window:unmaximize', 0, 'any'),
+  isMaximized: invoke('window:is-maximized', 0, 'any'),
+  customWindowControls: own,
+  onMaximizedChange: push('window:maximized-changed', isTrue),
+  close: invoke('window:close', 0, 'any'),
+  toggleDevTools: invoke('window:toggle-devtools', 0, 'any'),
+  zoomIn: command('window:zoom-in', 0, 'any'),
+  zoomOut: command('window:zoom-out', 0, 'any'),
+  resetZoom: command('window:reset-zoom', 0, 'any'),
+  openExternal: invoke('shell:open-external', 1, 'any'),
+  revealInFilePicker: invoke('shell:reveal-in-file-picker', 1, 'local'),
+  getDefaultDownloadDirectory: invoke('dialog:get-default-download-dir', 0, 'local'),
+  showContextMenu: invoke('window:show-context-menu', 1, 'any'),
+  closeContextMenu: invoke('window:close-context-menu', 0, 'any'),
+  selectDownloadDirectory: invoke('dialog:select-download-dir', 1, 'local'),
+
+  onWebviewDeviceChooserEvent: {
+    kind: 'counted',
+    channel: 'webview:device-chooser-event',
+    state: 'webview:device-chooser-subscriber-state',
+    from: 'hub',
+  },
+  respondWebviewDeviceChooser: invoke('webview:device-chooser-response', 2, 'local'),
+  getWebviewMemoryUsage: invoke('webview:get-memory-usage', 1, 'local'),
+  executeJavaScriptInIsolatedWorld: invoke('webview:execute-js-isolated-world', 3, 'local'),
+  scriptJailProtocol: own,
+  listWebviewFrames: invoke('webview:list-frames', 2, 'local'),
+  executeJavaScriptInFrameIsolatedWorld: invoke(
+    'webview:execute-js-frame-isolated-world',
+    5,
+    'local',
+  ),
+  runScriptInJail: invoke('script-jail:run', 1, 'local'),
+  abortScriptJail: invoke('script-jail:abort', 1, 'local'),
+  warmScriptJail: invoke('script-jail:warm', 0, 'local'),
+  subscribeWebviewSecurityState: own,
+  allowWebviewCertificate: invoke('webview:allow-certificate', 2, 'any'),
+  clearWebviewSiteData: invoke('webview:clear-site-data', 2, 'any'),
+  onWebviewOpenNewTab: own,
+  setWebviewDownloadDirectory: invoke('webview:set-download-dir', 2, 'local'),
+  setWebviewAgentControlled: invoke('webview:set-agent-controlled', 2, 'local'),
+  openWebviewDownload: invoke('webview:open-download', 1, 'local'),
+  showWebviewDownloadInFolder: invoke('webview:show-download-in-folder', 1, 'local'),
+  cancelWebviewDownload: invoke('webview:cancel-download', 1, 'local'),
+  resolveWebviewDownload: invoke('webview:resolve-download', 2, 'local'),
+  onWebviewFaviconUpdated: push('webview:favicon-updated'),
+  onWebviewDownloadProgress: push('webview:download-progress'),
+  setWebviewDialogPolicy: invoke('webview:set-dialog-policy', 2, 'local'),
+  handleWebviewDialog: invoke('webview:handle-javascript-dialog', 2, 'local'),
+  onWebviewDialogOpening: push('webview:javascript-dialog-opening'),
+  getWebviewNetworkRequests: invoke('webview:get-network-requests', 1, 'local'),
+  clearWebviewNetworkRequests: invoke('webview:clear-network-requests', 1, 'local'),
+  onWebviewNetworkRequest: push('webview:network-request-updated'),
+  onWebviewPromptRequest: {
+    kind: 'counted',
+    channel: 'webview:prompt-request',
+    state: 'webview:prompt-subscriber-state',
+    from: 'local',
+  },
+  respondWebviewPrompt: invoke('webview:prompt-response', 2, 'local'),
+  setWebviewFileChooserPolicy: invoke('webview:set-file-chooser-policy', 2, 'local'),
+  handleWebviewFileChooser: invoke('webview:handle-file-chooser', 2, 'local'),
+  setWebviewInputFiles: invoke('webview:set-input-files', 2, 'local'),
+  resolveWebviewUploadFiles: invoke('webview:resolve-upload-files', 1, 'local'),
+  onWebviewFileChooserOpened: push('webview:file-chooser-opened'),
+  setWebviewWebMcpEnabled: invoke('webview:webmcp-set-enabled', 1, 'local'),
+  listWebviewWebMcpTools: invoke('webview:webmcp-list-tools', 2, 'local'),
+  callWebviewWebMcpTool: invoke('webview:webmcp-call-tool', 3, 'local'),
+  cancelWebviewWebMcpToolCall: invoke('webview:webmcp-cancel-tool-call', 2, 'local'),
+  wcvBrowser: { kind: 'object', members: wcvBrowser },
+} satisfies Members;
+
+const desktopMic = {
+  getAccessStatus: invoke('mic:get-access-status', 0, 'any'),
+  requestAccess: invoke('mic:request-access', 0, 'local'),
+  openSystemPreferences: invoke('mic:open-system-preferences', 0, 'any'),
+} satisfies Members;
+
+/** Further globals of a local window's page. */
+export const localGlobals = {
+  electronUpdater: {
+    onStateChanged: push('updater:state-changed'),
+    applyUpdate: invoke('updater:apply', 0, 'local'),
+    quitAndInstall: invoke('updater:quit-and-install', 0, 'local'),
+    checkForUpdates: invoke('updater:check-for-updates', 0, 'local'),
+    getState: invoke('updater:get-state', 0, 'local'),
+  },
+  dialog: {
+    showOpenDialog: invoke('dialog:open-workspace', 0, 'local'),
+    showOpenMultipleFolderDialog: invoke('dialog:open-workspaces', 0, 'local'),
+  },
+  logs: {
+    getElectronLogs: invoke('logs:get-app-log', 0, 'local'),
+  },
+  deepLink: {
+    onDeepLink: push('deep-link'),
+    getStoredDeepLink: invoke('deep-link:get-stored', 0, 'any'),
+  },
+  electronNative,
+  ide: {
+    isInstalled: invoke('ide:is-installed', 0, 'local'),
+  },
+  wsl: {
+    getState: invoke('wsl:get-state', 0, 'local'),
+    connect: invoke('wsl:connect', 1, 'local'),
+  },
+  desktopMic,
+  sshRemote: {
+    kind: own,
+    getState: invoke('ssh:get-state', 0, 'any'),
+    listHosts: own,
+    chooseConfigFile: invoke('ssh:choose-config-file', 0, 'hub'),
+    forgetRecentHost: own,
+    connect: own,
+  },
+  vmrComputerPreview: {
+    open: invoke('computer-preview:open', 0, 'hub', previewOfferOf),
+    answer: invoke('computer-preview:answer', 2, 'hub'),
+    renew: invoke('computer-preview:renew', 1, 'hub'),
+    close: invoke('computer-preview:close', 1, 'hub'),
+    getActive: invoke('computer-preview:get-active', 0, 'hub'),
+    onActive: push('computer-preview:active', isTrue),
+    getActiveAgents: invoke('computer-preview:get-active-agents', 0, 'hub', actorIdsOf),
+    onActiveAgents: push('computer-preview:active-agents', actorIdsOf),
+    getPermissions: invoke('computer-permissions:get', 0, 'hub', permissionsOf),
+    openPermissionSettings: own,
+    closePermissionGuide: invoke('computer-permissions:close-guide', 0, 'hub', nothing),
+    relaunchApp: invoke('computer-permissions:relaunch', 0, 'hub', nothing),
+    stopAll: invoke('computer-preview:stop-all', 0, 'hub', nothing),
+    stopAgent: invoke('computer-preview:stop-agent', 1, 'hub', nothing),
+  },
+} satisfies Record<string, Members>;
+
+/**
+ * Further globals of an SSH window's page. A remote host serves that page, so it gets nothing that
+ * reaches files, guests or settings of this machine.
+ */
+export const sshGlobals = {
+  electronNative: {
+    getZoomLevel: electronNative.getZoomLevel,
+    setTitleBarOverlay: electronNative.setTitleBarOverlay,
+    minimize: electronNative.minimize,
+    maximize: electronNative.maximize,
+    unmaximize: electronNative.unmaximize,
+    isMaximized: electronNative.isMaximized,
+    customWindowControls: electronNative.customWindowControls,
+    onMaximizedChange: electronNative.onMaximizedChange,
+    close: electronNative.close,
+    toggleDevTools: electronNative.toggleDevTools,
+    zoomIn: electronNative.zoomIn,
+    zoomOut: electronNative.zoomOut,
+    resetZoom: electronNative.resetZoom,
+    openExternal: electronNative.openExternal,
+    showContextMenu: electronNative.showContextMenu,
+    closeContextMenu: electronNative.closeContextMenu,
+    revealInFilePicker: own,
+  },
+  sshRemote: {
+    kind: own,
+    getState: invoke('ssh:get-state', 0, 'any'),
+    stopServer: invoke('ssh:stop-server', 0, 'ssh'),
+    onIntent: own,
+    openLocalWindow: own,
+  },
+  // The page uses the microphone only when all three members exist; only the host question may ask.
+  desktopMic: { ...desktopMic, requestAccess: desktopMic.getAccessStatus },
+} satisfies Record<string, Members>;
+
+export type MessageKind = 'invoke' | 'one-way' | 'sync';
+
+export interface ChannelRule {
+  kind: MessageKind;
+  from: Caller;
+}
+
+/** What scripts send without a plain member of their own. */
+const scriptChannels: [string, MessageKind, Caller][] = [
+  ['storage:get-items-sync', 'sync', 'hub'],
+  ['wcv:hub-cursor-hole-state', 'one-way', 'hub'],
+  ['wcv:hub-probe-point-response', 'one-way', 'hub'],
+  ['webview:get-security-state', 'invoke', 'any'],
+  ['webview:human-prompt-sync', 'sync', 'local'],
+  ['computer-permissions:open-settings', 'invoke', 'hub'],
+  ['ssh:list-hosts', 'invoke', 'hub'],
+  ['ssh:forget-recent-host', 'invoke', 'hub'],
+  ['ssh:connect', 'invoke', 'hub'],
+  ['ssh:take-intent', 'invoke', 'ssh'],
+  ['ssh:open-local-window', 'invoke', 'ssh'],
+];
+
+function* rulesOf(members: Members): Generator<[string, ChannelRule]> {
+  for (const member of Object.values(members)) {
+    if (member.kind === 'object') yield* rulesOf(member.members);
+    if (member.kind === 'counted') yield [member.state, { kind: 'one-way', from: member.from }];
+    if (member.kind === 'one-way') yield [member.channel, { kind: 'one-way', from: member.from }];
+    if (member.kind === 'invoke' || member.kind === 'command') {
+      yield [member.channel, { kind: 'invoke', from: member.from }];
+    }
+  }
+}
+
+/** Every channel on which the main process may be asked or told something. */
+export const channelRules: ReadonlyMap<string, ChannelRule> = new Map([
+  ...[commonGlobals, localGlobals, sshGlobals]
+    .flatMap((globals) => Object.values<Members>(globals))
+    .flatMap((members) => [...rulesOf(members)]),
+  ...scriptChannels.map(([channel, kind, from]) => [channel, { kind, from }] as const),
+]);

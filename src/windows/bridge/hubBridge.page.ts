@@ -1,0 +1,30 @@
+import { contextBridge, ipcRenderer, webFrame, webUtils } from 'electron';
+import { installWcvThreeLayerHoleReporter } from '../holeReporter.page.ts';
+import { installCustomFlagOverridesSync } from './flagOverridesSync.page.ts';
+import { createGlobals } from './globals.ts';
+import { isRemotePage, WCV_THREE_LAYER_STACK_ARG } from './pageArguments.ts';
+import { installHubSurfaceThemeAutoSync } from './surfaceThemeSync.page.ts';
+
+/** Runs before the scripts of every Hub page, in a world of its own. */
+
+const pageArguments = process.argv;
+const remote = isRemotePage(pageArguments);
+
+if (!remote) {
+  ipcRenderer.on('vmr-script-jail:port', (event, payload) => {
+    const message = { type: 'vmr-script-jail-port', jailId: payload?.jailId };
+    window.postMessage(message, '*', [...event.ports]);
+  });
+}
+
+for (const [name, api] of createGlobals({ ipcRenderer, webFrame, webUtils }, pageArguments)) {
+  contextBridge.exposeInMainWorld(name, api);
+}
+
+if (!remote) {
+  installHubSurfaceThemeAutoSync(ipcRenderer);
+  installCustomFlagOverridesSync({ ipcRenderer, webFrame });
+  if (pageArguments.includes(WCV_THREE_LAYER_STACK_ARG)) {
+    installWcvThreeLayerHoleReporter(ipcRenderer, () => webFrame.getZoomFactor());
+  }
+}
