@@ -1,0 +1,121 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { Connection } from './devtools.ts';
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+
+/** Electron restricts no cookies of third parties; Chromium does until told otherwise. */
+const PREFERENCES = { profile: { cookie_controls_mode: 0, block_third_party_cookies: false } };
+
+/** Of several switches that hold a list only the last counts, so the application's are joined in. */
+const LISTS: Record<string, string[]> = {
+  'disable-features': [
+    'BackForwardCache',
+    'RenderDocument',
+    'WebUIOmniboxPopup',
+    'WebUIOmniboxAimPopup',
+    'WebRtcHideLocalIpsWithMdns',
+  ],
+  'enable-features': ['WebMCP', 'WebBluetooth'],
+  'disable-blink-features': ['AutomationControlled'],
+};
+
+const SWITCHES: Record<string, string> = {
+  headless: '',
+  'remote-debugging-pipe': '',
+  'disable-gpu': '',
+  'no-first-run': '',
+  'disable-background-networking': '',
+  'disable-component-update': '',
+  'disable-sync': '',
+  'disable-quic': '',
+  'disable-background-timer-throttling': '',
+  'disable-renderer-backgrounding': '',
+  'disable-backgrounding-occluded-windows': '',
+  'disable-popup-blocking': '',
+  'disable-print-preview': '',
+  'disable-infobars': '',
+  'password-store': 'basic',
+  'blink-settings':
+    'primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
+};
+
+/** Switches of the application that only Electron understands. */
+const NOT_CHROMIUM = new Set(['user-data-dir', 'ozone-platform', 'headless', 'no-sandbox']);
+
+export interface ChromiumOptions {
+  userData: string;
+  screen: { width: number; height: number };
+  /** Where all traffic of the default session goes. */
+  proxyPort: number;
+  switches: ReadonlyMap<string, string>;
+}
+
+export function findChromium(env = process.env): string | undefined {
+  if (env.HUB_CHROMIUM) return env.HUB_CHROMIUM;
+  for (const folder of (env.PATH ?? '').split(delimiter)) {
+    for (const name of NAMES) {
+      const path = join(folder, name);
+      try {
+        accessSync(path, constants.X_OK);
+        return path;
+      } catch {
+        // Not here.
+      }
+    }
+  }
+  return undefined;
+}
+
+export function chromiumArguments(options: ChromiumOptions, root = process.getuid?.() === 0) {
+  const { userData, screen, proxyPort } = options;
+  const switches = new Map(Object.entries(SWITCHES));
+  switches.set('user-data-dir', join(userData, 'Chromium'));
+  switches.set('screen-info', `{${screen.width}x${screen.height}}`);
+  switches.set('proxy-server', `socks5://127.0.0.1:${proxyPort}`);
+  switches.set('proxy-bypass-list', '<-loopback>');
+  // Chromium refuses to start for root otherwise. The application never sees this switch.
+  if (root) switches.set('no-sandbox', '');
+  for (const [name, value] of options.switches) {
+    if (!NOT_CHROMIUM.has(name) && !(name in LISTS)) switches.set(name, value);
+  }
+  for (const [name, own] of Object.entries(LISTS)) {
+    const asked = options.switches.get(name)?.split(',') ?? [];
+    switches.set(name, [...own, ...asked].filter(Boolean).join(','));
+  }
+  return [...switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`));
+}
+
+export class Chromium {
+  readonly connection: Connection;
+  readonly process: ChildProcess;
+
+  constructor(options: ChromiumOptions) {
+    const path = findChromium();
+    if (!path) throw new Error('No Chromium was found. Install it, or name it in HUB_CHROMIUM.');
+    const profile = join(options.userData, 'Chromium', 'Default');
+    if (!existsSync(profile)) {
+      mkdirSync(profile, { recursive: true });
+      writeFileSync(join(profile, 'Preferences'), JSON.stringify(PREFERENCES));
+    }
+    this.process = spawn(path, chromiumArguments(options), {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    });
+    this.process.on('error', () => {});
+    const [, , , input, output] = this.process.stdio;
+    this.connection = new Connection(input as Writable, output as Readable);
+  }
+
+  /** Ends the browser, which saves the default session's data first. */
+  async close(): Promise<void> {
+    if (this.process.exitCode !== null || this.process.signalCode !== null) return;
+    const exit = once(this.process, 'exit');
+    const limit = setTimeout(() => this.process.kill('SIGKILL'), 3_000);
+    this.connection.browser.post('Browser.close');
+    await exit;
+    clearTimeout(limit);
+  }
+}

@@ -1,0 +1,253 @@
+import { markDestroyed, Offered, offer } from './offered.ts';
+import { type Failure, type Navigation, Page, type WindowRequest } from './page.ts';
+import { Session, sessionFor } from './session.ts';
+import { runningEngine } from './state.ts';
+
+type Offers = Pick<
+  Electron.WebContents,
+  | 'id'
+  | 'session'
+  | 'mainFrame'
+  | 'hostWebContents'
+  | 'getType'
+  | 'getURL'
+  | 'getTitle'
+  | 'isLoading'
+  | 'isLoadingMainFrame'
+  | 'isDestroyed'
+  | 'isCrashed'
+  | 'loadURL'
+  | 'reload'
+  | 'stop'
+  | 'close'
+  | 'setWindowOpenHandler'
+  | 'executeJavaScript'
+>;
+
+type Preferences = Pick<Electron.WebPreferences, 'session' | 'partition'>;
+type OpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0];
+
+interface PendingLoad {
+  url: string;
+  loaderId?: string;
+  resolve(): void;
+  reject(error: Error): void;
+}
+
+const ABORTED: Failure = { code: -3, description: 'ERR_ABORTED' };
+
+const all = new Map<number, WebContents>();
+let lastId = 0;
+let onCreated: (contents: WebContents) => void = () => {};
+
+export function whenContentsCreated(listener: (contents: WebContents) => void): void {
+  onCreated = listener;
+}
+
+/** A page as the application sees it: every question is answered at once, from what is known. */
+export class WebContents extends Offered implements Offers {
+  #id = ++lastId;
+  #session: Session;
+  #page: Page;
+  #load: PendingLoad | undefined;
+  #openHandler: OpenHandler | undefined;
+
+  constructor(preferences: Preferences = {}) {
+    super();
+    this.#session =
+      (preferences.session as unknown as Session) ?? sessionFor(preferences.partition ?? '');
+    this.#page = new Page(runningEngine(), {
+      mayNavigate: (navigation, redirected) => this.#mayNavigate(navigation, redirected),
+      mayOpen: (request) => this.#mayOpen(request),
+      mayTrust: (url, error) => Session.trusts(this.#session, url, error),
+    });
+    this.#listen();
+    all.set(this.#id, this);
+    onCreated(this);
+  }
+
+  /** The real page behind the contents, for the rest of the shell. */
+  static pageOf(contents: WebContents): Page {
+    return contents.#page;
+  }
+
+  get id(): number {
+    return this.#id;
+  }
+  get session(): Electron.Session {
+    return this.#session as unknown as Electron.Session;
+  }
+  get mainFrame(): Electron.WebFrameMain {
+    return this.#page.frames.main as unknown as Electron.WebFrameMain;
+  }
+  get hostWebContents(): Electron.WebContents {
+    return undefined as unknown as Electron.WebContents;
+  }
+
+  getType(): ReturnType<Electron.WebContents['getType']> {
+    return 'window';
+  }
+  getURL(): string {
+    return this.#page.url;
+  }
+  getTitle(): string {
+    return this.#page.title || this.#page.url;
+  }
+  isLoading(): boolean {
+    return this.#load !== undefined || this.#page.isLoading;
+  }
+  isLoadingMainFrame(): boolean {
+    return this.#load !== undefined || this.#page.isLoadingMainFrame;
+  }
+  isDestroyed(): boolean {
+    return false;
+  }
+  isCrashed(): boolean {
+    return this.#page.crashed;
+  }
+
+  loadURL(url: string): Promise<void> {
+    this.#failLoad(ABORTED);
+    const loading = new Promise<void>((resolve, reject) => {
+      const load: PendingLoad = { url, resolve, reject };
+      this.#load = load;
+      this.#page.send('Page.navigate', { url }).then(
+        ({ loaderId, errorText }) => {
+          load.loaderId = loaderId;
+          // Only a changed fragment: the document stays, and nothing further will load.
+          if (!loaderId && !errorText) this.#finishLoad(load);
+        },
+        () => this.#failLoad({ code: -300, description: 'ERR_INVALID_URL' }, load),
+      );
+    });
+    // Nobody has to wait for a load.
+    loading.catch(() => {});
+    return loading;
+  }
+
+  reload(): void {
+    this.#page.post('Page.reload');
+  }
+  stop(): void {
+    this.#page.post('Page.stopLoading');
+  }
+  close(): void {
+    this.#page.close();
+  }
+
+  setWindowOpenHandler(handler: OpenHandler): void {
+    this.#openHandler = handler;
+  }
+
+  executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    return this.#page.evaluate(code, userGesture);
+  }
+
+  #finishLoad(load = this.#load): void {
+    if (!load || load !== this.#load) return;
+    this.#load = undefined;
+    load.resolve();
+  }
+
+  #failLoad({ code, description }: Failure, load = this.#load): void {
+    if (!load || load !== this.#load) return;
+    this.#load = undefined;
+    const error = new Error(`${description} (${code}) loading '${load.url}'`);
+    load.reject(Object.assign(error, { errno: code, code: description, url: load.url }));
+  }
+
+  #listen(): void {
+    const page = this.#page;
+    page.on('loading', (loading) => this.emit(loading ? 'did-start-loading' : 'did-stop-loading'));
+    page.on('navigation-started', (navigation) => {
+      // A cancelled load fails before the protocol's answer names its loader.
+      const load = this.#load;
+      if (
+        load &&
+        navigation.isMainFrame &&
+        !navigation.byPage &&
+        sameAddress(load.url, navigation.url)
+      ) {
+        load.loaderId = navigation.loaderId;
+      }
+      this.#emitDetailed('did-start-navigation', navigation);
+    });
+    page.on('committed', (navigation) => {
+      const { url, status = 0, isMainFrame } = navigation;
+      this.emit('did-frame-navigate', {}, url, status, '', isMainFrame, 0, 0);
+      if (isMainFrame) this.emit('did-navigate', {}, url, status, '');
+    });
+    page.on('moved-within', ({ url, isMainFrame }) => {
+      this.emit('did-navigate-in-page', {}, url, isMainFrame, 0, 0);
+    });
+    page.on('dom-ready', () => this.emit('dom-ready', {}));
+    page.on('loaded', ({ loaderId }) => {
+      this.emit('did-frame-finish-load', {}, true, 0, 0);
+      this.emit('did-finish-load');
+      if (this.#load?.loaderId === loaderId) this.#finishLoad();
+    });
+    page.on('failed', ({ url, isMainFrame, loaderId }, failure) => {
+      const { code, description } = failure;
+      this.emit('did-fail-load', {}, code, description, url, isMainFrame, 0, 0);
+      if (isMainFrame && this.#load?.loaderId === loaderId) this.#failLoad(failure);
+    });
+    page.on('title', (title) => this.emit('page-title-updated', preventable(), title, true));
+    page.on('crashed', (reason) => {
+      this.#failLoad({ code: -2, description: 'ERR_FAILED' });
+      this.emit('render-process-gone', {}, { reason, exitCode: reason === 'killed' ? 9 : 5 });
+    });
+    page.on('closed', () => {
+      all.delete(this.#id);
+      this.#failLoad(ABORTED);
+      const emit = this.emit.bind(this, 'destroyed');
+      markDestroyed(this);
+      emit();
+    });
+  }
+
+  #emitDetailed(event: string, navigation: Navigation): boolean {
+    const { url, isMainFrame, isSameDocument, frame, byPage } = navigation;
+    const details = Object.assign(preventable(), {
+      url,
+      isMainFrame,
+      isSameDocument,
+      frame,
+      initiator: byPage ? (frame.parent ?? frame) : null,
+    });
+    this.emit(event, details, url, isSameDocument, isMainFrame, 0, 0);
+    return !details.defaultPrevented;
+  }
+
+  #mayNavigate(navigation: Navigation, redirected: boolean): boolean {
+    if (redirected) return this.#emitDetailed('will-redirect', navigation);
+    if (!this.#emitDetailed('will-frame-navigate', navigation)) return false;
+    return !navigation.isMainFrame || this.#emitDetailed('will-navigate', navigation);
+  }
+
+  #mayOpen({ url, frameName, features, disposition }: WindowRequest): boolean {
+    const referrer = { url: this.#page.url, policy: 'strict-origin-when-cross-origin' as const };
+    const details = { url, frameName, features, disposition, referrer };
+    const answer = this.#openHandler?.(details);
+    if (answer?.action === 'deny') return false;
+    throw new Error('The stand-in shell opens no windows for pages');
+  }
+}
+
+const sameAddress = (a: string, b: string) => a === b || URL.parse(a)?.href === URL.parse(b)?.href;
+
+/** An event whose default the application may prevent. */
+export function preventable() {
+  return {
+    defaultPrevented: false,
+    preventDefault() {
+      this.defaultPrevented = true;
+    },
+  };
+}
+
+export const webContents = offer('webContents', {
+  fromId: (id: number) => all.get(id),
+  getAllWebContents: () => [...all.values()],
+  fromFrame: (frame: Electron.WebFrameMain) =>
+    [...all.values()].find((contents) => contents.mainFrame === frame.top),
+});

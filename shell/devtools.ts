@@ -1,0 +1,136 @@
+import { EventEmitter } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+
+export type Commands = ProtocolMapping.Commands;
+export type Events = ProtocolMapping.Events;
+
+interface Call {
+  method: string;
+  resolve(result: never): void;
+  reject(error: Error): void;
+}
+
+interface Message {
+  id?: number;
+  sessionId?: string;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { message: string };
+}
+
+/** The DevTools pipe of one browser: messages end in a zero byte, sessions share the pipe. */
+export class Connection {
+  readonly browser: Session;
+  #sessions = new Map<string | undefined, Session>();
+  #lastId = 0;
+  #input: Writable;
+  #partial: Buffer[] = [];
+
+  constructor(input: Writable, output: Readable) {
+    this.#input = input;
+    this.browser = this.session(undefined);
+    output.on('data', (chunk: Buffer) => this.#read(chunk));
+    output.on('close', () => this.close('The browser is gone'));
+    input.on('error', () => {});
+  }
+
+  /** The session of that id. Its events are heard from the moment this returns. */
+  session(id: string | undefined): Session {
+    const session = new Session(this, id);
+    this.#sessions.set(id, session);
+    return session;
+  }
+
+  write(method: string, params: unknown, sessionId: string | undefined): number {
+    const id = ++this.#lastId;
+    this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    return id;
+  }
+
+  drop(session: Session, reason: string): void {
+    this.#sessions.delete(session.id);
+    session.fail(reason);
+  }
+
+  close(reason: string): void {
+    for (const session of this.#sessions.values()) session.fail(reason);
+    this.#sessions.clear();
+  }
+
+  #read(chunk: Buffer): void {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      this.#partial.push(chunk.subarray(start, end));
+      start = end + 1;
+      const text = Buffer.concat(this.#partial).toString();
+      this.#partial = [];
+      this.#dispatch(JSON.parse(text));
+    }
+    if (start < chunk.length) this.#partial.push(chunk.subarray(start));
+  }
+
+  #dispatch(message: Message): void {
+    this.#sessions.get(message.sessionId)?.receive(message);
+  }
+}
+
+/** One protocol session: the browser's, a page's, or a frame's. */
+export class Session {
+  readonly id: string | undefined;
+  #connection: Connection;
+  #calls = new Map<number, Call>();
+  #events = new EventEmitter().setMaxListeners(0);
+  #gone: string | undefined;
+
+  constructor(connection: Connection, id: string | undefined) {
+    this.#connection = connection;
+    this.id = id;
+  }
+
+  send<M extends keyof Commands>(
+    method: M,
+    ...params: Commands[M]['paramsType']
+  ): Promise<Commands[M]['returnType']> {
+    if (this.#gone) return Promise.reject(new Error(`${method}: ${this.#gone}`));
+    return new Promise((resolve, reject) => {
+      const id = this.#connection.write(method, params[0], this.id);
+      this.#calls.set(id, { method, resolve, reject });
+    });
+  }
+
+  /** Sends without anybody waiting: the page may be gone, and then it doesn't matter. */
+  post<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
+    this.send(method, ...params).catch(() => {});
+  }
+
+  on<E extends keyof Events>(event: E, listener: (...params: Events[E]) => void): () => void {
+    this.#events.on(event, listener as (params: unknown) => void);
+    return () => this.#events.off(event, listener as (params: unknown) => void);
+  }
+
+  /** Drops the session and fails all that still waits on it. */
+  close(reason: string): void {
+    this.#connection.drop(this, reason);
+  }
+
+  /** A dead page never answers: whoever waits must hear of its end from here. */
+  fail(reason: string, forGood = true): void {
+    if (forGood) this.#gone = reason;
+    const calls = [...this.#calls.values()];
+    this.#calls.clear();
+    for (const call of calls) call.reject(new Error(`${call.method}: ${reason}`));
+  }
+
+  receive({ id, method, params, result, error }: Message): void {
+    if (id === undefined) {
+      this.#events.emit(method as string, params);
+      return;
+    }
+    const call = this.#calls.get(id);
+    this.#calls.delete(id);
+    if (error) call?.reject(new Error(`${call.method}: ${error.message}`));
+    else call?.resolve(result as never);
+  }
+}

@@ -1,0 +1,72 @@
+/**
+ * Starts the application in a folder on the stand-in shell:
+ * `node --import ./shell/register.ts shell/run.ts FOLDER [switches]`.
+ */
+import { readdirSync, readFileSync } from 'node:fs';
+import { enableCompileCache } from 'node:module';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { app, quitOnSignals, type Run } from './app.ts';
+import { readSwitches, switches } from './commandLine.ts';
+import { webContents } from './contents.ts';
+import { openBoxes } from './dialog.ts';
+import { listenToDriver, tellDriver } from './driver.ts';
+import { Engine } from './engine.ts';
+import { later, state } from './state.ts';
+
+/** What a test may choose for a run, beside the switches. */
+export interface RunSettings extends Partial<Run> {
+  platform?: NodeJS.Platform;
+}
+
+enableCompileCache();
+const [, , folder = '.', ...args] = process.argv;
+const appPath = resolve(folder);
+const settings: RunSettings = JSON.parse(process.env.HUB_SHELL_RUN ?? '{}');
+delete process.env.HUB_SHELL_RUN;
+
+const manifest = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8'));
+const { platform = process.platform, ...run } = settings;
+Object.assign(app.run, { appPath, name: manifest.productName, version: manifest.version }, run);
+process.argv = [process.execPath, appPath, ...args];
+readSwitches(args);
+Object.defineProperty(process, 'platform', { value: platform });
+Object.assign(process, {
+  type: 'browser',
+  defaultApp: !app.isPackaged,
+  resourcesPath: join(appPath, 'resources'),
+});
+Object.defineProperty(process.versions, 'electron', { value: '45.8.3', enumerable: true });
+
+quitOnSignals();
+listenToDriver();
+await import(pathToFileURL(join(appPath, 'src/core/main.ts')).href);
+
+// The application's first turn is over: switches and schemes are as it wants them.
+later(async () => {
+  const userData = app.getPath('userData');
+  state.engine = await Engine.start({ userData, screen: app.run.screen, switches });
+  app.start(finish);
+});
+
+async function finish(code: number): Promise<void> {
+  const leftovers = [
+    ...webContents.getAllWebContents().map((contents) => `open page ${contents.getURL()}`),
+    ...openBoxes.map(({ options }) => `open box "${options.message}"`),
+    ...liveChildren().map((pid) => `live child ${pid}`),
+    ...state.faults,
+  ];
+  await state.engine?.close();
+  tellDriver({ leftovers });
+  process.exit(code);
+}
+
+function liveChildren(): string[] {
+  try {
+    return readdirSync('/proc/self/task')
+      .flatMap((task) => readFileSync(`/proc/self/task/${task}/children`, 'utf8').split(' '))
+      .filter((pid) => pid && Number(pid) !== state.engine?.pid);
+  } catch {
+    return [];
+  }
+}

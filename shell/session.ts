@@ -1,0 +1,135 @@
+import type { X509Certificate } from 'node:crypto';
+import { isIP } from 'node:net';
+import { connect } from 'node:tls';
+import { netErrorCode } from './netErrors.ts';
+import { Offered, offer } from './offered.ts';
+import { runningEngine } from './state.ts';
+
+type Offers = Pick<
+  Electron.Session,
+  'storagePath' | 'isPersistent' | 'setCertificateVerifyProc' | 'closeAllConnections'
+>;
+type VerifyProc = Parameters<Electron.Session['setCertificateVerifyProc']>[0];
+
+const ACCEPT = 0;
+
+/** One browsing session: a browser context of Chromium, the default one being Chromium's own. */
+export class Session extends Offered implements Offers {
+  readonly partition: string;
+  #verify: VerifyProc = null;
+
+  constructor(partition: string) {
+    super();
+    this.partition = partition;
+  }
+
+  get storagePath(): string | null {
+    return null;
+  }
+
+  isPersistent(): boolean {
+    return this.partition === '' || this.partition.startsWith('persist:');
+  }
+
+  setCertificateVerifyProc(proc: VerifyProc): void {
+    this.#verify = proc;
+  }
+
+  async closeAllConnections(): Promise<void> {
+    runningEngine().forwarder.closeAllConnections();
+  }
+
+  /** Whether a server whose certificate Chromium refused may be used all the same. */
+  static async trusts(session: Session, url: string, error: string): Promise<boolean> {
+    const verify = session.#verify;
+    if (!verify) return false;
+    const { hostname, port } = new URL(url);
+    const certificate = await readCertificate(hostname, Number(port) || 443).catch(() => undefined);
+    if (!certificate) return false;
+    const errorCode = netErrorCode(error.replace(/^net::/, ''));
+    return new Promise((resolve) => {
+      verify(
+        {
+          hostname,
+          certificate,
+          validatedCertificate: certificate,
+          isIssuedByKnownRoot: false,
+          verificationResult: error,
+          errorCode,
+        },
+        (verdict) => resolve(verdict === ACCEPT),
+      );
+    });
+  }
+}
+
+/** Chromium doesn't show a certificate before it was accepted, so a handshake of our own reads it. */
+function readCertificate(hostname: string, port: number): Promise<Electron.Certificate> {
+  const host = hostname.replace(/^\[|\]$/g, '');
+  return new Promise((resolve, reject) => {
+    const servername = isIP(host) ? '' : host;
+    const socket = connect({ host, port, servername, rejectUnauthorized: false, timeout: 5_000 });
+    socket.once('error', reject);
+    socket.once('timeout', () => socket.destroy(new Error('No answer')));
+    socket.once('secureConnect', () => {
+      const certificate = socket.getPeerX509Certificate();
+      socket.destroy();
+      if (certificate) resolve(describe(certificate));
+      else reject(new Error('The server showed no certificate'));
+    });
+  });
+}
+
+function describe(certificate: X509Certificate): Electron.Certificate {
+  const { subject, issuer, serialNumber, fingerprint256, validFromDate, validToDate } = certificate;
+  const hash = Buffer.from(fingerprint256.replaceAll(':', ''), 'hex').toString('base64');
+  return {
+    data: certificate.toString(),
+    fingerprint: `sha256/${hash}`,
+    serialNumber,
+    subjectName: commonName(subject),
+    issuerName: commonName(issuer),
+    subject: principal(subject),
+    issuer: principal(issuer),
+    issuerCert: undefined as unknown as Electron.Certificate,
+    validStart: validFromDate.getTime() / 1000,
+    validExpiry: validToDate.getTime() / 1000,
+  };
+}
+
+const commonName = (name: string) => /^CN=(.*)$/m.exec(name)?.[1] ?? '';
+
+function principal(name: string): Electron.CertificatePrincipal {
+  return {
+    commonName: commonName(name),
+    organizations: [],
+    organizationUnits: [],
+    country: '',
+    state: '',
+    locality: '',
+  };
+}
+
+const sessions = new Map<string, Session>();
+let onCreated: (session: Session) => void = () => {};
+
+/** The application hears of a session inside the very call that first asks for it. */
+export function whenSessionCreated(listener: (session: Session) => void): void {
+  onCreated = listener;
+}
+
+export function sessionFor(partition: string): Session {
+  const known = sessions.get(partition);
+  if (known) return known;
+  const created = new Session(partition);
+  sessions.set(partition, created);
+  onCreated(created);
+  return created;
+}
+
+export const session = offer('session', {
+  get defaultSession() {
+    return sessionFor('');
+  },
+  fromPartition: (partition: string) => sessionFor(partition),
+});

@@ -1,0 +1,35 @@
+import type { Engine } from './engine.ts';
+
+/** What the shell's parts must know of each other while the application runs. */
+interface RunState {
+  engine: Engine | undefined;
+  /** Every open top-level window, in the order of creation. */
+  windows: Set<ShellWindow>;
+  focused: ShellWindow | undefined;
+  /** Things that should not have happened, for the tests to see. */
+  faults: string[];
+}
+
+export interface ShellWindow {
+  readonly id: number;
+  close(): void;
+  isVisible(): boolean;
+  focus(): void;
+}
+
+export const state: RunState = {
+  engine: undefined,
+  windows: new Set(),
+  focused: undefined,
+  faults: [],
+};
+
+export function runningEngine(): Engine {
+  if (!state.engine) throw new Error('Cannot create pages before app is ready');
+  return state.engine;
+}
+
+/** Emits what Electron emits in a turn of its own, after the call that caused it. */
+export function later(action: () => void): void {
+  setImmediate(action);
+}

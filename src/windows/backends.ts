@@ -1,0 +1,36 @@
+import { type BaseWindow, type BrowserWindow, session, type WebContents } from 'electron';
+
+/** What a window shows in place of the local language server. */
+export interface RemoteBackendInfo {
+  kind: 'ssh';
+  /** 12 lower-case hexadecimal digits. */
+  hostId: string;
+  /** The host as the user named it. */
+  label: string;
+}
+
+/** Keyed by the page's number, so that whatever stands for the page finds its entry. */
+const remoteBackends = new Map<number, RemoteBackendInfo>();
+
+export function remoteBackendOf(contents: WebContents | undefined): RemoteBackendInfo | undefined {
+  return contents && remoteBackends.get(contents.id);
+}
+
+/**
+ * Whether a sender belongs to an SSH window. A destroyed page counts as one: nobody can tell any
+ * more, and what is local may do more.
+ */
+export function isRemoteContents(contents: WebContents | undefined): boolean {
+  if (!contents) return false;
+  return contents.isDestroyed() || remoteBackends.has(contents.id);
+}
+
+/** Whether a Hub window shows the local language server. */
+export function isLocalAppWindow(window: BaseWindow): boolean {
+  if (window.isDestroyed()) return false;
+  const { webContents } = window as BrowserWindow;
+  // A window of stacked views may have no page of its own.
+  if (!webContents) return true;
+  if (webContents.isDestroyed()) return false;
+  return webContents.session === session.defaultSession && !remoteBackends.has(webContents.id);
+}

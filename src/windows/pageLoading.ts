@@ -1,0 +1,74 @@
+import {
+  isLoopbackHostname,
+  mintActiveLsBootstrapToken,
+  withBootstrapTokenFragment,
+} from '../languageServer/bootstrapToken.ts';
+import { getActiveLsBaseUrl } from '../languageServer/endpoint.ts';
+import { redactUrlTokens } from '../languageServer/redaction.ts';
+import { DEV_URL } from '../util/runMode.ts';
+import { isSameOrigin } from './externalLinks.ts';
+import { getHubWebContents, type HubWindow, hubWindowRecord } from './registry.ts';
+
+export interface LoadOptions {
+  /** The page signs in by other means than a token of the local server. */
+  skipBootstrapMint?: boolean;
+}
+
+/**
+ * Navigates a Hub window, with a one-time token if the page comes from the local language server.
+ * Resolves once the load has settled and never rejects. The newest call wins.
+ */
+export async function loadHubWindowUrl(
+  window: HubWindow,
+  url: string,
+  { skipBootstrapMint = false }: LoadOptions = {},
+): Promise<void> {
+  const record = hubWindowRecord(window);
+  if (!record) return;
+  const navigation = ++record.navigations;
+  const base = getActiveLsBaseUrl();
+  if (skipBootstrapMint || DEV_URL || !base || !isSameOrigin(url, base)) {
+    record.isBootstrapping = false;
+    return load(window, url);
+  }
+  record.isBootstrapping = true;
+  try {
+    const token = await mintActiveLsBootstrapToken();
+    if (navigation !== record.navigations || window.isDestroyed()) return;
+    const signedIn = withBootstrapTokenFragment(url, token);
+    console.log(`[AuthBootstrap] Loading Hub window URL: ${redactUrlTokens(signedIn)}`);
+    await load(window, signedIn);
+  } finally {
+    if (navigation === record.navigations) record.isBootstrapping = false;
+  }
+}
+
+async function load(window: HubWindow, url: string): Promise<void> {
+  const contents = getHubWebContents(window);
+  const record = hubWindowRecord(window);
+  if (!contents || contents.isDestroyed() || !record) return;
+  const origin = URL.parse(url)?.origin;
+  if (origin && origin !== 'null') record.expectedOrigin = origin;
+  try {
+    await contents.loadURL(url);
+  } catch (error) {
+    const { code, errno, message } = error as { code?: string; errno?: number; message: string };
+    if (code === 'ERR_ABORTED' || errno === -3) return;
+    if (window.isDestroyed() || contents.isDestroyed()) return;
+    // The engine's message repeats the whole address.
+    const reason = message.replace(/https?:[^\s']+/g, redactUrlTokens);
+    console.error(`[HubWindow] loadURL failed for ${redactUrlTokens(url)}: ${reason}`);
+  }
+}
+
+/** Moves a local Hub address onto the port that the language server listens on now. */
+export function resolveCurrentHubUrl(url: string): string {
+  const base = getActiveLsBaseUrl();
+  if (DEV_URL || !base) return url;
+  const current = URL.parse(url);
+  const active = new URL(base);
+  if (!current || current.protocol !== active.protocol || !isLoopbackHostname(current.hostname)) {
+    return url;
+  }
+  return `${base}${current.pathname}${current.search}${current.hash}`;
+}
