@@ -13,6 +13,13 @@ import { isLocalAppWindow } from './backends.ts';
 /** A top-level window that shows a Hub page: its own, or that of its Hub view. */
 export type HubWindow = BaseWindow;
 
+/** The curtain's page changes one step at a time. */
+export interface CurtainState {
+  queue: Promise<unknown>;
+  /** The style rule that colours the page now. */
+  styleKey?: string;
+}
+
 /** What the application knows of a window that `createWindow` made. */
 export interface HubWindowRecord {
   hubView?: WebContentsView;
@@ -21,6 +28,7 @@ export interface HubWindowRecord {
   catcherView?: WebContentsView;
   /** Two-layer windows: hides parked tabs. */
   curtainView?: WebContentsView;
+  curtain?: CurtainState;
   /** "#RRGGBB" in upper case. */
   curtainColor?: string;
   /** Whether tabs show through the Hub view. */

@@ -1,0 +1,36 @@
+import { globSync } from 'node:fs';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+
+const root = join(import.meta.dirname, '..');
+
+/** Names and code stay as written: some functions are sent to pages as source text. */
+const common = { absWorkingDir: root, bundle: true, logLevel: 'warning' } as const;
+
+/** Bundles each script that runs inside a page into one file of its own. */
+export async function buildPages(): Promise<void> {
+  const entryPoints = globSync('src/**/*.page.ts', { cwd: root });
+  await build({
+    ...common,
+    entryPoints,
+    entryNames: '[name]',
+    outdir: 'dist/pages',
+    format: 'iife',
+    platform: 'browser',
+    target: 'esnext',
+    external: ['electron'],
+  });
+}
+
+/** Bundles the main process for Electron, which runs no TypeScript. */
+export async function buildMain(): Promise<void> {
+  await build({
+    ...common,
+    entryPoints: ['src/core/main.ts'],
+    outfile: 'dist/main.cjs',
+    format: 'cjs',
+    platform: 'node',
+    target: 'node24',
+    external: ['electron'],
+  });
+}

@@ -1,0 +1,28 @@
+/** Checks types, style and all tests. */
+import { spawnSync } from 'node:child_process';
+import { buildPages } from './build.ts';
+
+const CHECKS = [
+  ['node_modules/.bin/tsc', '-p', '.'],
+  ['node_modules/.bin/tsc', '-p', 'tsconfig.pages.json'],
+  ['node_modules/.bin/biome', 'check', '--error-on-warnings'],
+];
+
+const TESTS = [
+  '--disable-warning=ExperimentalWarning',
+  '--import',
+  './shell/register.ts',
+  '--test',
+  '--test-timeout=120000',
+  ...process.argv.slice(2),
+];
+
+function run([command = '', ...args]: string[]): void {
+  const { status } = spawnSync(command, args, { stdio: 'inherit' });
+  if (status !== 0) process.exit(status ?? 1);
+}
+
+for (const check of CHECKS) run(check);
+await buildPages();
+const patterns = process.argv.length > 2 ? [] : ['{src,shell,standins,test}/**/*.test.ts'];
+run([process.execPath, ...TESTS, ...patterns]);

@@ -1,0 +1,24 @@
+import { app, dialog } from 'electron';
+import { HEADLESS } from '../util/runMode.ts';
+import { lifecycle } from './lifecycle.ts';
+
+/** Ends the start-up: the user is told why, then the application quits. */
+export class StartupFailure extends Error {
+  readonly title: string;
+  /** What the log says where there is no display. */
+  readonly logLine: string;
+
+  constructor(title: string, text: string, logLine = `ERROR: ${text}`) {
+    super(text);
+    this.title = title;
+    this.logLine = logLine;
+  }
+}
+
+export function reportAndQuit({ title, message, logLine }: StartupFailure): void {
+  // A quit that began meanwhile has caused the failure itself.
+  if (lifecycle.isQuitting) return;
+  if (HEADLESS) console.error(logLine);
+  else dialog.showErrorBox(title, message);
+  app.quit();
+}

@@ -1,0 +1,96 @@
+import { readFileSync } from 'node:fs';
+import { getAppStoragePath } from '../util/paths.ts';
+import { getHubWebContents, type HubWindow, hubWindowRecord } from './registry.ts';
+import { getThemeMode, THEME_COLORS } from './theme.ts';
+
+/** Main-store key of the colour in which Hub pages paint their surface. */
+export const HUB_SURFACE_COLOR_STORAGE_KEY = 'hubSurfaceBackgroundColor';
+
+const TRANSPARENT = '#00000000';
+
+/** "#RRGGBB" in upper case, or nothing for anything else. */
+export function normalizeHexSurfaceColor(color: unknown): string | undefined {
+  const text = typeof color === 'string' ? color.trim() : '';
+  return /^#[0-9a-f]{6}$/i.test(text) ? text.toUpperCase() : undefined;
+}
+
+/** The main store's entries where no store is at hand: none if the file holds no object. */
+export function readStoredItems(): Record<string, unknown> {
+  try {
+    const items: unknown = JSON.parse(readFileSync(getAppStoragePath(), 'utf8'));
+    return items && typeof items === 'object' && !Array.isArray(items) ? { ...items } : {};
+  } catch {
+    return {};
+  }
+}
+
+/** The colour of a window's surfaces, or the one that a new window starts in. */
+export function getHubCurtainColor(window?: HubWindow): string {
+  return (
+    hubWindowRecord(window)?.curtainColor ??
+    normalizeHexSurfaceColor(readStoredItems()[HUB_SURFACE_COLOR_STORAGE_KEY]) ??
+    THEME_COLORS[getThemeMode()].background
+  );
+}
+
+/** An empty page in one colour: a view that shows no page paints nothing at all. */
+export function buildHubCurtainDataUrl(color: string): string {
+  const style = `html,body{margin:0;height:100%;background:${color}}`;
+  const page = `<!doctype html><style>${style}</style><body></body>`;
+  return `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
+}
+
+/** Repaints a local window in the colour of its page. Returns the colour, or nothing if it can't. */
+export function setHubCurtainColor(window: HubWindow | undefined, color: unknown) {
+  const normalized = normalizeHexSurfaceColor(color);
+  const record = hubWindowRecord(window);
+  if (!normalized || !window || !record) return undefined;
+  const { clipView, curtainView } = record;
+  if (!clipView && !curtainView) return undefined;
+  if (clipView && window.isDestroyed()) return undefined;
+  record.curtainColor = normalized;
+  if (!window.isDestroyed()) {
+    window.setBackgroundColor(normalized);
+    clipView?.setBackgroundColor(normalized);
+  }
+  if (!record.isSeeThrough) paintHubView(window, normalized);
+  if (curtainView && !curtainView.webContents.isDestroyed()) {
+    curtainView.setBackgroundColor(normalized);
+    queueOnCurtain(window, () => recolorCurtainPage(window, normalized));
+  }
+  return normalized;
+}
+
+/** Lets tabs below the Hub view show through it. Opaque is the rule: blending costs every frame. */
+export function setHubSurfaceTransparent(window: HubWindow, transparent: boolean): void {
+  const record = hubWindowRecord(window);
+  if (!record?.hubView || record.isSeeThrough === transparent) return;
+  if (getHubWebContents(window)?.isDestroyed()) return;
+  record.isSeeThrough = transparent;
+  paintHubView(window, transparent ? TRANSPARENT : getHubCurtainColor(window));
+}
+
+function paintHubView(window: HubWindow, color: string): void {
+  const hubView = hubWindowRecord(window)?.hubView;
+  if (hubView && !hubView.webContents.isDestroyed()) hubView.setBackgroundColor(color);
+}
+
+/** Work on the curtain's page runs in order; what fails is made good by the next change. */
+export function queueOnCurtain(window: HubWindow, work: () => Promise<unknown>): void {
+  const curtain = hubWindowRecord(window)?.curtain;
+  if (curtain) curtain.queue = curtain.queue.then(work).catch(() => {});
+}
+
+async function recolorCurtainPage(window: HubWindow, color: string): Promise<void> {
+  const record = hubWindowRecord(window);
+  const contents = record?.curtainView?.webContents;
+  if (!record?.curtain || !contents || contents.isDestroyed()) return;
+  // A newer colour has its own turn.
+  if (record.curtainColor !== color) return;
+  const css = `html,body{background:${color} !important}`;
+  const key = await contents.insertCSS(css, { cssOrigin: 'user' });
+  const old = record.curtain.styleKey;
+  if (!key || key === old) return;
+  record.curtain.styleKey = key;
+  if (old) await contents.removeInsertedCSS(old);
+}

@@ -1,0 +1,157 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Commands } from '../shell/driver.ts';
+import type { RunSettings } from '../shell/run.ts';
+import { standinEnvironment } from '../standins/languageServer/environment.ts';
+import {
+  SCRIPT_ENV,
+  type ServerEvent,
+  type ServerScript,
+} from '../standins/languageServer/script.ts';
+
+const root = join(import.meta.dirname, '..');
+const WAIT_MS = 15_000;
+
+export interface HubOptions {
+  /** Switches of the application. */
+  args?: string[];
+  env?: Record<string, string>;
+  settings?: RunSettings;
+  server?: ServerScript;
+  /** User data of an earlier run, which then isn't removed at the end. */
+  userData?: string;
+}
+
+interface Reply {
+  id?: number;
+  result?: unknown;
+  error?: string;
+  leftovers?: string[];
+}
+
+type Call<C extends keyof Commands> = (
+  ...args: Parameters<Commands[C]>
+) => Promise<Awaited<ReturnType<Commands[C]>>>;
+
+/** A running application, with its own user data and its own stand-in language server. */
+export class Hub {
+  readonly userData: string;
+  readonly process: ChildProcess;
+  /** All that the application printed. */
+  output = '';
+  #journal: string;
+  #keepsData: boolean;
+  #calls = new Map<number, { resolve(value: never): void; reject(error: Error): void }>();
+  #lastId = 0;
+  #leftovers: string[] = [];
+
+  constructor({ args = [], env = {}, settings = {}, server = {}, userData }: HubOptions = {}) {
+    this.#keepsData = userData !== undefined;
+    this.userData = userData ?? mkdtempSync(join(tmpdir(), 'hub-test-'));
+    this.#journal = join(this.userData, 'server-journal.jsonl');
+    const script: ServerScript = { journal: this.#journal, ...server };
+    this.process = fork('shell/run.ts', ['.', `--user-data-dir=${this.userData}`, ...args], {
+      cwd: root,
+      execArgv: ['--disable-warning=ExperimentalWarning', '--import', './shell/register.ts'],
+      stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
+      env: {
+        ...process.env,
+        ...standinEnvironment(),
+        HOME: this.userData,
+        [SCRIPT_ENV]: JSON.stringify(script),
+        HUB_SHELL_RUN: JSON.stringify(settings),
+        ...env,
+      },
+    });
+    for (const stream of [this.process.stdout, this.process.stderr]) {
+      stream?.setEncoding('utf8').on('data', (text: string) => (this.output += text));
+    }
+    this.process.on('message', (reply: Reply) => this.#receive(reply));
+    this.process.on('exit', () => {
+      for (const { reject } of this.#calls.values())
+        reject(new Error(`The Hub ended:\n${this.output}`));
+      this.#calls.clear();
+    });
+  }
+
+  /** Starts an application and waits until its first Hub page has loaded. */
+  static async start(options?: HubOptions): Promise<Hub> {
+    const hub = new Hub(options);
+    await hub.page();
+    return hub;
+  }
+
+  /** Asks the running application for something that its driver offers. */
+  ask<C extends keyof Commands>(command: C, ...args: Parameters<Commands[C]>): ReturnType<Call<C>> {
+    return new Promise((resolve, reject) => {
+      const id = ++this.#lastId;
+      this.#calls.set(id, { resolve, reject });
+      this.process.send({ id, command, args });
+    }) as ReturnType<Call<C>>;
+  }
+
+  /** Waits until the question has an answer that is neither false nor nothing. */
+  async until<T>(what: string, question: () => Promise<T> | T): Promise<NonNullable<T>> {
+    const deadline = Date.now() + WAIT_MS;
+    while (Date.now() < deadline) {
+      const answer = await question();
+      if (answer) return answer as NonNullable<T>;
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+    throw new Error(`Waited in vain for ${what}. The Hub printed:\n${this.output}`);
+  }
+
+  /** The number of the Hub page in the window that was opened as the nth, once it is signed in. */
+  page(index = 0): Promise<number> {
+    return this.until('a loaded Hub page', async () => {
+      const pages = (await this.ask('pages')).filter(({ url }) =>
+        url.startsWith('https://127.0.0.1:'),
+      );
+      const page = pages[index];
+      return page && !page.loading ? page.id : undefined;
+    });
+  }
+
+  /** Runs code in a page: a function without outside references, or an expression. */
+  evaluate<T>(page: number, code: (() => T) | string): Promise<T> {
+    const text = typeof code === 'string' ? code : `(${code})()`;
+    return this.ask('evaluate', page, text, false) as Promise<T>;
+  }
+
+  /** What happened to the language server so far, over all its starts. */
+  serverEvents(): ServerEvent[] {
+    try {
+      return readFileSync(this.#journal, 'utf8')
+        .split('\n')
+        .filter(Boolean)
+        .map((line) => JSON.parse(line));
+    } catch {
+      return [];
+    }
+  }
+
+  /** Waits for the end of the application. Whatever it left behind fails the test. */
+  async ended(): Promise<number | NodeJS.Signals> {
+    const { process: child } = this;
+    if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
+    if (!this.#keepsData) rmSync(this.userData, { recursive: true, force: true, maxRetries: 5 });
+    if (this.#leftovers.length > 0) throw new Error(`Left behind: ${this.#leftovers.join(', ')}`);
+    return child.exitCode ?? (child.signalCode as NodeJS.Signals);
+  }
+
+  quit(): Promise<number | NodeJS.Signals> {
+    if (this.process.connected) this.ask('quit').catch(() => {});
+    return this.ended();
+  }
+
+  #receive({ id, result, error, leftovers }: Reply): void {
+    if (leftovers) this.#leftovers = leftovers;
+    const call = this.#calls.get(id ?? 0);
+    this.#calls.delete(id ?? 0);
+    if (error !== undefined) call?.reject(new Error(error));
+    else call?.resolve(result as never);
+  }
+}
