@@ -24,7 +24,6 @@ const PAGE_DIR = join(import.meta.dirname, 'page');
 const CONTENT_TYPES: Record<string, string> = {
   html: 'text/html; charset=utf-8',
   css: 'text/css; charset=utf-8',
-  js: 'text/javascript; charset=utf-8',
   svg: 'image/svg+xml',
 };
 
@@ -68,13 +67,16 @@ interface Answer {
   body?: unknown;
 }
 
-type Route = (request: Http2ServerRequest) => Answer | Promise<Answer>;
+type Route = (
+  request: Http2ServerRequest,
+  response: Http2ServerResponse,
+) => Answer | Promise<Answer>;
 
 const fromApplication =
   (route: Route): Route =>
-  (request) => {
+  (request, response) => {
     const isAdmin = request.headers['x-parlune-csrf-token'] === env.VELMORA_SERVER_CSRF_TOKEN;
-    return isAdmin && !request.headers.origin ? route(request) : { status: 403 };
+    return isAdmin && !request.headers.origin ? route(request, response) : { status: 403 };
   };
 
 const ROUTES: Record<string, Route> = {
@@ -103,10 +105,10 @@ const ROUTES: Record<string, Route> = {
     return { status: 200, body: { experimentConfig: { experiments } } };
   }),
 
-  [COMMAND_PATH]: async (request) => {
+  [COMMAND_PATH]: async (request, response) => {
     const command: ServerCommand = JSON.parse(await text(request));
     // The answer goes out first: some commands end the process.
-    setImmediate(() => obey(command));
+    response.on('finish', () => obey(command));
     return { status: 200, body: {} };
   },
 };
@@ -137,7 +139,9 @@ async function answer(request: Http2ServerRequest, response: Http2ServerResponse
   const { method, url, headers } = request;
   const { pathname } = new URL(url, 'https://localhost');
   const route = method === 'POST' ? ROUTES[pathname] : undefined;
-  const { status, body } = route ? await route(request) : { status: method === 'GET' ? 200 : 404 };
+  const { status, body } = route
+    ? await route(request, response)
+    : { status: method === 'GET' ? 200 : 404 };
   if (pathname !== COMMAND_PATH) note({ event: 'request', method, url, headers, status });
   if (method === 'GET') return sendPageFile(pathname, response);
   response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
@@ -145,7 +149,7 @@ async function answer(request: Http2ServerRequest, response: Http2ServerResponse
 
 /** Every address without a file of its own shows the page, which reads the address itself. */
 function sendPageFile(pathname: string, response: Http2ServerResponse): void {
-  const name = /^\/[\w-]+\.(css|js|svg)$/.test(pathname) ? pathname : '/index.html';
+  const name = /^\/[\w-]+\.(css|svg)$/.test(pathname) ? pathname : '/index.html';
   const type = CONTENT_TYPES[name.replace(/.*\./, '')];
   response.writeHead(200, { 'content-type': type }).end(readFileSync(join(PAGE_DIR, name)));
 }

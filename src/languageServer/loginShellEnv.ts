@@ -1,0 +1,185 @@
+import { spawn } from 'node:child_process';
+import { realpathSync } from 'node:fs';
+import type { Socket } from 'node:net';
+import { userInfo } from 'node:os';
+import { basename } from 'node:path';
+import {
+  LOGIN_SHELL_DROPPED_VARS,
+  LOGIN_SHELL_INJECTED_ENV,
+  LOGIN_SHELLS_READING_STDIN,
+} from './loginShellPolicy.ts';
+
+export type Environment = Record<string, string>;
+
+const DELIMITER = '_VMR_SHELL_ENV_DELIMITER_';
+/** `env` by its path: no alias of that name runs, and csh has no `command` to get round one. */
+const COMMAND = `echo -n "${DELIMITER}"; /usr/bin/env; echo -n "${DELIMITER}"; exit`;
+const MAX_OUTPUT_CHARS = 1_048_576;
+/** Longer than a caller waits: a slow read can still answer the next one. */
+const LOAD_BUDGET_MS = 60_000;
+const KILL_GRACE_MS = 1000;
+const FALLBACK_SHELLS = ['/bin/zsh', '/bin/bash'];
+const SKIPPED_VARS = new Set([
+  ...Object.keys(LOGIN_SHELL_INJECTED_ENV),
+  ...LOGIN_SHELL_DROPPED_VARS,
+]);
+
+/** Both stop at a line's end, so that an unfinished sequence never swallows the next lines. */
+const OPERATING_SYSTEM_COMMAND = /\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)?/g;
+const CONTROL_SEQUENCE = /\x1b\[[\d;?]*[\x20-\x2f]*[\x40-\x7e]/g;
+
+/** The environment between the two markers, or undefined while it isn't there. */
+export function parseShellEnvOutput(text: string): Environment | undefined {
+  const opening = text.indexOf(DELIMITER);
+  if (opening < 0) return undefined;
+  const start = opening + DELIMITER.length;
+  // A variable may hold the marker too (`_` does in some shells), but never at a line's start.
+  const end = text.indexOf(`\n${DELIMITER}`, start);
+  if (end < 0) return undefined;
+  const lines = text
+    .slice(start, end)
+    .replace(OPERATING_SYSTEM_COMMAND, '')
+    .replace(CONTROL_SEQUENCE, '')
+    .split('\n')
+    .filter((line) => line.indexOf('=') > 0);
+  if (!lines.length) return undefined;
+  const environment: Environment = {};
+  for (const line of lines) {
+    const name = line.slice(0, line.indexOf('='));
+    if (!SKIPPED_VARS.has(name)) environment[name] = line.slice(name.length + 1);
+  }
+  return environment;
+}
+
+/** Process groups of the login shells that are still running; they die with the application. */
+const runningShells = new Set<number>();
+
+function killRunningShells(): void {
+  for (const group of runningShells) signalGroup(group, 'SIGKILL');
+}
+
+function signalGroup(group: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(-group, signal);
+  } catch {
+    // The group has ended by itself.
+  }
+}
+
+/** Runs one login shell and resolves with its environment as soon as that is printed. */
+export async function readLoginShellEnv(options: {
+  shell: string;
+  timeoutMs: number;
+}): Promise<Environment> {
+  const { shell, timeoutMs } = options;
+  if (process.platform === 'win32') return {};
+  const readsStdin = LOGIN_SHELLS_READING_STDIN.includes(basename(shell));
+  const child = spawn(shell, readsStdin ? ['-l'] : ['-ilc', COMMAND], {
+    // A session of its own: no terminal to take over, and one group to signal.
+    detached: true,
+    stdio: [readsStdin ? 'pipe' : 'ignore', 'pipe', 'ignore'],
+    env: { ...process.env, ...LOGIN_SHELL_INJECTED_ENV },
+  });
+  const stdout = child.stdout as Socket;
+  const { pid } = child;
+  if (pid) {
+    if (!process.listeners('exit').includes(killRunningShells))
+      process.on('exit', killRunningShells);
+    runningShells.add(pid);
+    child.once('exit', () => runningShells.delete(pid));
+  }
+  child.stdin?.on('error', () => {}).end(`${COMMAND}\n`);
+
+  const { promise, resolve, reject } = Promise.withResolvers<Environment>();
+  // Jobs that start-up files left behind may hold the output open and go on printing for ever.
+  const letGo = () => {
+    clearTimeout(timer);
+    stdout.off('data', read).resume().unref();
+    child.unref();
+  };
+  const fail = (error: Error) => {
+    letGo();
+    reject(error);
+  };
+  const giveUp = (reason: string) => {
+    fail(new Error(reason));
+    if (!pid) return;
+    signalGroup(pid, 'SIGHUP');
+    setTimeout(signalGroup, KILL_GRACE_MS, pid, 'SIGKILL').unref();
+  };
+  const timer = setTimeout(giveUp, timeoutMs, `timed out after ${timeoutMs} ms`).unref();
+  let output = '';
+  let searched = '';
+  const read = (chunk: string) => {
+    output += chunk;
+    // Only a chunk that completes a marker can complete the listing: parse no text in vain.
+    searched = searched.slice(1 - DELIMITER.length) + chunk;
+    const environment = searched.includes(DELIMITER) ? parseShellEnvOutput(output) : undefined;
+    if (environment) {
+      letGo();
+      resolve(environment);
+    } else if (output.length >= MAX_OUTPUT_CHARS) {
+      giveUp(`no environment in ${MAX_OUTPUT_CHARS} characters of output`);
+    }
+  };
+  stdout.setEncoding('utf8').on('data', read);
+  child.once('error', fail);
+  child.once('close', (code) =>
+    fail(new Error(`the login shell exited (code ${code}) without an environment`)),
+  );
+  return promise;
+}
+
+function defaultShell(): string {
+  if (process.env.SHELL) return process.env.SHELL;
+  try {
+    return userInfo().shell || '/bin/sh';
+  } catch {
+    return '/bin/sh';
+  }
+}
+
+function realPath(path: string): string | undefined {
+  try {
+    return realpathSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The user's shell, then those that may do when it fails, each file only once. */
+function* candidateShells(): Generator<string> {
+  const first = defaultShell();
+  yield first;
+  const tried = new Set([realPath(first) ?? first]);
+  for (const shell of FALLBACK_SHELLS) {
+    const path = realPath(shell);
+    if (!path || tried.has(path)) continue;
+    tried.add(path);
+    yield shell;
+  }
+}
+
+/** The environment of the first login shell that tells it, or undefined. Never rejects. */
+export async function loadLoginShellEnv(
+  budgetMs = LOAD_BUDGET_MS,
+): Promise<Environment | undefined> {
+  if (process.platform === 'win32') return {};
+  const deadline = Date.now() + budgetMs;
+  const reasons: string[] = [];
+  for (const shell of candidateShells()) {
+    const timeoutMs = deadline - Date.now();
+    if (timeoutMs <= 0) break;
+    try {
+      const environment = await readLoginShellEnv({ shell, timeoutMs });
+      if (reasons.length) {
+        console.warn(`Read the login shell environment with ${shell}, as ${reasons.join('; ')}`);
+      }
+      return environment;
+    } catch (error) {
+      reasons.push(`${shell}: ${(error as Error).message}`);
+    }
+  }
+  console.warn(`Could not read the login shell environment: ${reasons.join('; ')}`);
+  return undefined;
+}

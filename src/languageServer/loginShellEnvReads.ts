@@ -1,0 +1,61 @@
+import { type Environment, loadLoginShellEnv } from './loginShellEnv.ts';
+import { LOGIN_SHELL_ENV_WAIT_SEC } from './loginShellPolicy.ts';
+
+interface Read {
+  result: Promise<Environment | undefined>;
+  done: boolean;
+}
+
+export interface LoginShellEnvReadsOptions {
+  /** Whether the first good result answers all later callers, not only the next one. */
+  keep: boolean;
+  load?: typeof loadLoginShellEnv;
+}
+
+/** Lets callers share one read of the login-shell environment and limits how long each waits. */
+export class LoginShellEnvReads {
+  readonly #keep: boolean;
+  readonly #load: typeof loadLoginShellEnv;
+  #read?: Read;
+
+  constructor({ keep, load = loadLoginShellEnv }: LoginShellEnvReadsOptions) {
+    this.#keep = keep;
+    this.#load = load;
+  }
+
+  /** Starts a read ahead of the first caller. */
+  prefetch(): void {
+    this.#read ??= this.#start();
+  }
+
+  /** The environment, empty when it can't be had in time. Never rejects. */
+  async take(): Promise<Environment> {
+    this.#read ??= this.#start();
+    const read = this.#read;
+    const late = Promise.withResolvers<undefined>();
+    const timer = setTimeout(() => {
+      console.warn(
+        `No login shell environment within ${LOGIN_SHELL_ENV_WAIT_SEC} s: going on without it, and a later read may use it`,
+      );
+      late.resolve(undefined);
+    }, LOGIN_SHELL_ENV_WAIT_SEC * 1000).unref();
+    const environment = await Promise.race([read.result, late.promise]);
+    clearTimeout(timer);
+    if (!this.#keep && read.done) this.#release(read);
+    return environment ?? {};
+  }
+
+  #start(): Read {
+    const read: Read = { result: this.#load(), done: false };
+    read.result = read.result.then((environment) => {
+      read.done = true;
+      if (!environment) this.#release(read);
+      return environment;
+    });
+    return read;
+  }
+
+  #release(read: Read): void {
+    if (this.#read === read) this.#read = undefined;
+  }
+}

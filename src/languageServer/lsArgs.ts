@@ -1,0 +1,25 @@
+import { LS_API_SERVER_URL, LS_VANTEL_ENDPOINT } from '../util/services.ts';
+
+export interface BaseLsArgs {
+  ideVersion: string;
+  httpsServerPort: number;
+  /** Only for servers that can't take it from their environment. */
+  csrfToken?: string;
+  appDataDir: string;
+}
+
+/** The flags of every language server, on this machine or on a remote host. */
+export function baseLsArgs(opts: BaseLsArgs): string[] {
+  return [
+    '--standalone',
+    ...['--override_ide_name', 'velmora'],
+    ...['--subclient_type', 'hub'],
+    ...['--override_ide_version', opts.ideVersion],
+    ...['--override_user_agent_name', 'velmora'],
+    ...['--https_server_port', String(opts.httpsServerPort)],
+    ...(opts.csrfToken ? ['--csrf_token', opts.csrfToken] : []),
+    ...['--app_data_dir', opts.appDataDir],
+    ...['--api_server_url', LS_API_SERVER_URL],
+    ...['--vantel_endpoint', LS_VANTEL_ENDPOINT],
+  ];
+}

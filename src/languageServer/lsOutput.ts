@@ -1,0 +1,93 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { createWriteStream } from 'node:fs';
+import type { Socket } from 'node:net';
+import { SIGN_IN_HOST } from '../util/services.ts';
+import { extractCrashStackTrace, TextTail } from './crashTrace.ts';
+
+/** A process that the server left behind may hold its outputs open for ever. */
+const OUTPUT_END_WAIT_MS = 250;
+
+const PORT_PATTERN = /listening on \w+ port at (\d+) for HTTPS?\b/i;
+const AUTH_URL_PATTERN = new RegExp(`https://${RegExp.escape(SIGN_IN_HOST)}/o/oauth2/auth\\S+`);
+const OPEN_URL_PATTERN = /VELMORA_OPEN_URL: (\S+)/;
+
+export function extractPort(line: string): number | undefined {
+  const digits = PORT_PATTERN.exec(line)?.[1];
+  return digits === undefined ? undefined : Number(digits);
+}
+
+export const extractAuthUrl = (line: string) => AUTH_URL_PATTERN.exec(line)?.[0];
+
+/** The web address that the server wants opened in the system's browser. */
+export function extractOpenUrl(line: string): string | undefined {
+  const url = OPEN_URL_PATTERN.exec(line)?.[1];
+  return url && /^https?:$/.test(URL.parse(url)?.protocol ?? '') ? url : undefined;
+}
+
+/** Cuts text that arrives in chunks into lines, ended by LF, CR LF or a lone CR. */
+export class LineSplitter {
+  #rest = '';
+  #endedInCr = false;
+
+  /** The lines that the chunk completes. */
+  push(chunk: string): string[] {
+    const text = this.#endedInCr && chunk.startsWith('\n') ? chunk.slice(1) : chunk;
+    this.#endedInCr = chunk.endsWith('\r');
+    const lines = text.split(/\r\n?|\n/);
+    lines[0] = this.#rest + lines[0];
+    this.#rest = lines.pop() ?? '';
+    return lines;
+  }
+
+  /** The last line, when nothing ended it. */
+  end(): string[] {
+    return this.#rest ? [this.#rest] : [];
+  }
+}
+
+/**
+ * Writes every line that the server prints to a log file, emptied first, and hands it to `onLine`.
+ * Call the result at the server's exit: it waits briefly for the end of the output, closes the log
+ * and gives the crash trace, if there is one.
+ */
+export function followOutput(
+  child: ChildProcessWithoutNullStreams,
+  logPath: string,
+  onLine: (line: string) => void,
+): () => Promise<string | undefined> {
+  const log = createWriteStream(logPath);
+  const stderrTail = new TextTail();
+  const outputs = [child.stdout, child.stderr] as Socket[];
+  const resume = () => {
+    for (const output of outputs) output.resume();
+  };
+  log.on('error', (error) => console.error('Cannot write the language server log:', error));
+  // A server that prints faster than the disk takes it has to wait, or the lines pile up here.
+  log.on('drain', resume).on('close', resume);
+
+  const take = (lines: string[]) => {
+    if (!lines.length) return;
+    const isBehind = log.writable && !log.write(`${lines.join('\n')}\n`);
+    if (isBehind) for (const output of outputs) output.pause();
+    for (const line of lines) onLine(line);
+  };
+  child.stderr.setEncoding('utf8').on('data', (chunk: string) => stderrTail.append(chunk));
+  for (const output of outputs) {
+    const lines = new LineSplitter();
+    output.setEncoding('utf8').on('data', (chunk: string) => take(lines.push(chunk)));
+    output.on('end', () => take(lines.end()));
+  }
+
+  return async () => {
+    await new Promise<void>((resolve) => {
+      const timer = setTimeout(resolve, OUTPUT_END_WAIT_MS);
+      child.once('close', () => {
+        clearTimeout(timer);
+        resolve();
+      });
+    });
+    for (const output of outputs) output.removeAllListeners('data').resume().unref();
+    log.end();
+    return extractCrashStackTrace(stderrTail.toString());
+  };
+}
