@@ -1,0 +1,221 @@
+import type { App } from 'electron';
+import { SettingKey, type SettingsService } from '../../store/settingsService.ts';
+import { restartHeadless } from './restartHeadless.ts';
+import { loadUpdateClient, type UpdateClient } from './updateClient.ts';
+import type { UpdateDisplay } from './updateDisplay.ts';
+import {
+  MenuUpdateStep,
+  UPDATE_PENDING_STATES,
+  UpdateState,
+  type UpdateStatus,
+} from './updateState.ts';
+
+export const INITIAL_CHECK_DELAY_MS = 10_000;
+export const CHECK_INTERVAL_MS = 60 * 60 * 1000;
+
+export interface AutoUpdaterOptions {
+  app: Pick<App, 'isPackaged' | 'getVersion' | 'quit'>;
+  headless: boolean;
+  settingsService: Pick<SettingsService, 'getSetting' | 'onSettingChanged'>;
+  display: UpdateDisplay;
+  /** Windows can't replace an application whose language server runs. */
+  languageServer: { stop(): Promise<void>; restart(): Promise<void> };
+  platform?: NodeJS.Platform;
+  loadClient?: () => Promise<UpdateClient>;
+}
+
+/** Keeps the application current, and tells people and the language server how far it is. */
+export class AutoUpdater {
+  /** What a click on the menu's update item does under its current label. */
+  readonly updateActions: Readonly<Partial<Record<string, () => void>>> = {
+    [MenuUpdateStep.CheckForUpdates]: () => void this.checkForUpdates(true),
+    [MenuUpdateStep.RestartToUpdate]: () => this.restartIntoUpdate(),
+  };
+
+  private readonly options: AutoUpdaterOptions;
+  private readonly platform: NodeJS.Platform;
+  private client: Promise<UpdateClient> | undefined;
+  private lastState: UpdateStatus = { type: UpdateState.Idle };
+  /** The check in progress was asked for by the user, who wants an answer either way. */
+  private isManualCheck = false;
+  private installingUpdate = false;
+  private updaterInitialized = false;
+  private checkTimer: NodeJS.Timeout | undefined;
+
+  constructor(options: AutoUpdaterOptions) {
+    this.options = options;
+    this.platform = options.platform ?? process.platform;
+  }
+
+  /** Begins the regular checks, as far as the user wants them. */
+  initAutoUpdater(): void {
+    const { settingsService } = this.options;
+    const key = SettingKey.AUTO_CHECK_FOR_UPDATES;
+    this.updaterInitialized = true;
+    setTimeout(async () => {
+      this.setAutoUpdateChecking(await settingsService.getSetting(key));
+    }, INITIAL_CHECK_DELAY_MS);
+    settingsService.onSettingChanged(key, (enabled) => this.setAutoUpdateChecking(enabled));
+  }
+
+  setAutoUpdateChecking(enabled: boolean): void {
+    if (!this.updaterInitialized) return;
+    if (!enabled) {
+      console.log('[AutoUpdater] Stopping auto update checks');
+      clearInterval(this.checkTimer);
+      this.checkTimer = undefined;
+    } else if (!this.checkTimer) {
+      console.log('[AutoUpdater] Starting auto update checks');
+      void this.checkForUpdates();
+      this.checkTimer = setInterval(() => void this.checkForUpdates(), CHECK_INTERVAL_MS);
+    }
+  }
+
+  /** Never fails: the client reports how the check went. */
+  async checkForUpdates(isManual = false): Promise<void> {
+    this.isManualCheck = isManual;
+    try {
+      const client = await this.getClient();
+      const result = await client.checkForUpdates();
+      // A failed download reports itself as well.
+      result?.downloadPromise?.catch(() => {});
+    } catch (error) {
+      console.error('[AutoUpdater] Failed to check for updates:', messageOf(error));
+    }
+  }
+
+  async quitAndInstall(isSilent = false): Promise<void> {
+    if (!this.canInstall()) return;
+    const client = await this.getClient();
+    if (this.installingUpdate) return;
+    if (this.platform !== 'win32' || !client.installerPath) {
+      client.quitAndInstall(isSilent, true);
+      return;
+    }
+    const { languageServer } = this.options;
+    this.installingUpdate = true;
+    try {
+      // Here the installer starts before the application has quit.
+      await languageServer.stop();
+      client.quitAndInstall(isSilent, true);
+    } finally {
+      if (!client.quitAndInstallCalled) {
+        this.installingUpdate = false;
+        await languageServer.restart();
+      }
+    }
+  }
+
+  getLastState(): UpdateStatus {
+    return this.lastState;
+  }
+
+  broadcastState(state: UpdateStatus): void {
+    this.lastState = state;
+    this.options.display.pushState(state);
+  }
+
+  /** Only what is known already: the language server may ask as often as it likes. */
+  getHostUpdateStatus() {
+    const { type, update } = this.lastState;
+    const currentVersion = this.options.app.getVersion();
+    const updateAvailable = UPDATE_PENDING_STATES.includes(type) && update !== undefined;
+    return {
+      currentVersion,
+      latestVersion: updateAvailable ? update.version : currentVersion,
+      updateAvailable,
+    };
+  }
+
+  /** Moves an update forward for the language server. False when there is nothing it can do. */
+  applyHostUpdate(): boolean {
+    switch (this.lastState.type) {
+      case UpdateState.Ready:
+        if (!this.canInstall()) return false;
+        this.restartIntoUpdate();
+        return true;
+      case UpdateState.AvailableForDownload:
+      case UpdateState.Downloading:
+        console.log('[AutoUpdater] Update already in progress.');
+        return true;
+      case UpdateState.CheckingForUpdates:
+        return true;
+      default:
+        void this.checkForUpdates();
+        return true;
+    }
+  }
+
+  private canInstall(): boolean {
+    const { isPackaged } = this.options.app;
+    if (!isPackaged) {
+      console.log('[AutoUpdater] Skipping quitAndInstall (requires a packaged app).');
+    }
+    return isPackaged;
+  }
+
+  private restartIntoUpdate(isSilent = false): void {
+    this.quitAndInstall(isSilent).catch((error) => {
+      console.error('[AutoUpdater] Failed to install the update:', messageOf(error));
+    });
+  }
+
+  private getClient(): Promise<UpdateClient> {
+    const { loadClient = () => loadUpdateClient(this.options) } = this.options;
+    this.client ??= loadClient().then((client) => {
+      this.follow(client);
+      return client;
+    });
+    return this.client;
+  }
+
+  private follow(client: UpdateClient): void {
+    client.on('checking-for-update', () => {
+      console.log('[AutoUpdater] Checking for update…');
+      this.show(MenuUpdateStep.CheckingForUpdates, UpdateState.CheckingForUpdates);
+    });
+    client.on('update-available', ({ version }) => {
+      console.log(`[AutoUpdater] Update available: ${version}`);
+      this.isManualCheck = false;
+      this.show(MenuUpdateStep.DownloadingUpdate, UpdateState.AvailableForDownload, version);
+    });
+    client.on('update-not-available', ({ version }) => {
+      console.log(`[AutoUpdater] Up to date (${version})`);
+      this.show(MenuUpdateStep.CheckForUpdates, UpdateState.Idle);
+      if (this.isManualCheck && !this.options.headless) this.options.display.sayUpToDate();
+      this.isManualCheck = false;
+    });
+    client.on('download-progress', () => {
+      this.show(MenuUpdateStep.DownloadingUpdate, UpdateState.Downloading);
+    });
+    client.on('update-downloaded', ({ version, downloadedFile }) => {
+      console.log(`[AutoUpdater] Update downloaded: ${version}`);
+      if (this.options.headless) this.installHeadless(downloadedFile);
+      else this.show(MenuUpdateStep.RestartToUpdate, UpdateState.Ready, version);
+    });
+    client.on('error', (error) => {
+      console.error('[AutoUpdater] Error:', messageOf(error));
+      this.isManualCheck = false;
+      this.show(MenuUpdateStep.CheckForUpdates, UpdateState.Idle);
+    });
+  }
+
+  private show(step: MenuUpdateStep, type: UpdateState, version?: string): void {
+    this.broadcastState(version === undefined ? { type } : { type, update: { version } });
+    this.options.display.showMenuStep(step, step in this.updateActions);
+  }
+
+  private installHeadless(downloadedFile: string): void {
+    const { app } = this.options;
+    if (!app.isPackaged) {
+      console.log('[AutoUpdater] Headless mode: Skipping quitAndInstall (not packaged).');
+    } else if (this.platform === 'linux') {
+      restartHeadless(downloadedFile);
+      app.quit();
+    } else {
+      this.restartIntoUpdate(true);
+    }
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,50 @@
+import { spawn } from 'node:child_process';
+
+const HEADLESS_SWITCHES = [
+  '--ozone-platform=headless',
+  '--headless',
+  '--disable-gpu',
+  '--no-sandbox',
+];
+
+/**
+ * Waits for the application's end, puts the update in its place and starts it. The copy is made
+ * beside the executable and renamed, so that one that breaks off costs nothing but the update.
+ */
+const RESTART_SCRIPT = `
+pid=$1 executable=$2 update=$3
+shift 3
+while kill -0 "$pid" 2>/dev/null; do sleep 0.5; done
+if [ -n "$update" ]; then
+  new="$executable.$pid.new"
+  cp -f "$update" "$new" && chmod +x "$new" && mv -f "$new" "$executable" || rm -f "$new"
+else
+  sleep 3
+fi
+exec "$executable" "$@"
+`;
+
+/** Leaves a script behind that starts the application again, without a display, once it has quit. */
+export function restartHeadless(downloadedFile?: string): void {
+  const executable = process.env.APPIMAGE || process.execPath;
+  console.log('[AutoUpdater] Headless mode: Scheduling post-quit restart.');
+  console.log(
+    downloadedFile
+      ? `[AutoUpdater] Will manually replace ${executable} with ${downloadedFile}`
+      : '[AutoUpdater] No downloaded file path found, relaunching without update.',
+  );
+  const args = [`${process.pid}`, executable, downloadedFile ?? '', ...HEADLESS_SWITCHES];
+  const fail = (error: unknown) =>
+    console.error('[AutoUpdater] Failed to schedule restart:', error);
+  try {
+    spawn('sh', ['-c', RESTART_SCRIPT, 'sh', ...args], {
+      detached: true,
+      stdio: 'ignore',
+      env: { ...process.env, ELECTRON_OZONE_PLATFORM_HINT: 'headless' },
+    })
+      .on('error', fail)
+      .unref();
+  } catch (error) {
+    fail(error);
+  }
+}

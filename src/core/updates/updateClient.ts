@@ -1,0 +1,39 @@
+import type { App } from 'electron';
+import type { AppUpdater, UpdateCheckResult } from 'electron-updater';
+
+/** What the application needs of the library that finds, downloads and installs updates. */
+export interface UpdateClient {
+  on: AppUpdater['on'];
+  checkForUpdates(): Promise<UpdateCheckResult | null>;
+  quitAndInstall(isSilent: boolean, isForceRunAfter: boolean): void;
+  /** The downloaded installer. */
+  readonly installerPath: string | null;
+  /** Whether the installer was started. */
+  readonly quitAndInstallCalled: boolean;
+}
+
+export interface UpdateClientOptions {
+  app: Pick<App, 'isPackaged' | 'getVersion'>;
+  headless: boolean;
+  platform?: NodeJS.Platform;
+}
+
+/** The library takes a tenth of a second to load, so nobody waits for it before a first check. */
+export async function loadUpdateClient(options: UpdateClientOptions): Promise<UpdateClient> {
+  const { app, headless, platform = process.platform } = options;
+  const { autoUpdater } = (await import('electron-updater')).default;
+  const windows = platform === 'win32';
+  autoUpdater.forceDevUpdateConfig = !app.isPackaged;
+  autoUpdater.channel = windows ? `latest-${process.arch}-win` : `latest-${process.arch}`;
+  // Setting a channel allows it.
+  autoUpdater.allowDowngrade = false;
+  autoUpdater.disableWebInstaller = windows;
+  autoUpdater.disableDifferentialDownload = windows;
+  autoUpdater.requestHeaders = { 'x-app-version': app.getVersion() };
+  autoUpdater.autoDownload = true;
+  // A silent installer started by a quit can be cut off by a system shutdown, which on Windows
+  // costs the whole installation. Without a display updates are installed as soon as they arrive.
+  autoUpdater.autoInstallOnAppQuit = app.isPackaged && !windows && !headless;
+  // Two members are declared for the library's own subclasses only.
+  return autoUpdater as unknown as UpdateClient;
+}

@@ -1,0 +1,42 @@
+import { type BaseWindow, dialog, Menu } from 'electron';
+import type { HubWindows } from '../publishToHubPages.ts';
+import type { MenuUpdateStep, UpdateStatus } from './updateState.ts';
+
+/** Where people see how far an update is. */
+export interface UpdateDisplay {
+  pushState(state: UpdateStatus): void;
+  /** The menu has the item on macOS only. */
+  showMenuStep(step: MenuUpdateStep, enabled: boolean): void;
+  sayUpToDate(): void;
+}
+
+export interface UpdateWindows extends HubWindows {
+  getFocusedHubWindow(): BaseWindow | null | undefined;
+}
+
+export function updateDisplay(windows: UpdateWindows): UpdateDisplay {
+  return {
+    pushState(state) {
+      for (const window of windows.getHubWindows()) {
+        const page = windows.getHubWebContents(window);
+        if (page && !page.isDestroyed()) page.send('updater:state-changed', state);
+      }
+    },
+    showMenuStep(step, enabled) {
+      const item = Menu.getApplicationMenu()?.getMenuItemById('check-for-updates');
+      if (!item) return;
+      item.label = step;
+      item.enabled = enabled;
+    },
+    sayUpToDate() {
+      const parent = windows.getFocusedHubWindow() ?? windows.getHubWindows()[0];
+      const box = {
+        type: 'info' as const,
+        title: 'Check for Updates',
+        message: 'No updates available',
+        buttons: ['OK'],
+      };
+      void (parent ? dialog.showMessageBox(parent, box) : dialog.showMessageBox(box));
+    },
+  };
+}
