@@ -1,0 +1,83 @@
+import { type PageMessages, subscribe } from './bridge/messages.ts';
+
+/** Placeholders in the Hub page through which a native tab below it shows. */
+const ACTIVE_HOLES = '[data-browser-hole]:not([data-browser-hole="false"], [data-browser-hole=""])';
+
+/** The last one: something moved or opened under a resting pointer. */
+type Reason = 'pointermove' | 'dragover' | 'stationary-overlay';
+
+/**
+ * Tells the main process whether the pointer is over a bare hole, so that it can hand the tab below
+ * the input. Points are in the window's own pixels: the page's, times its zoom.
+ */
+export function installWcvThreeLayerHoleReporter(
+  messages: PageMessages,
+  getZoomFactor: () => number,
+): void {
+  let cursor: { dipX: number; dipY: number } | undefined;
+  let lastAnswer = false;
+  let pendingReason: Reason | undefined;
+
+  function isHoleUnderCursor(): boolean {
+    if (!cursor || !document.querySelector(ACTIVE_HOLES)) return false;
+    const zoom = getZoomFactor();
+    const topmost = document.elementFromPoint(cursor.dipX / zoom, cursor.dipY / zoom);
+    return topmost?.matches(ACTIVE_HOLES) ?? false;
+  }
+
+  function follow({ clientX, clientY }: MouseEvent, reason: Reason) {
+    const zoom = getZoomFactor();
+    const point = { dipX: clientX * zoom, dipY: clientY * zoom };
+    // A page may dispatch a plain event of the same name.
+    if (!isPoint(point)) return;
+    cursor = point;
+    report(reason);
+  }
+
+  /** Once an animation frame at most. */
+  function report(reason: Reason) {
+    if (!cursor) return;
+    if (!pendingReason) requestAnimationFrame(flush);
+    if (!pendingReason || reason !== 'stationary-overlay') pendingReason = reason;
+  }
+
+  function flush() {
+    const reason = pendingReason;
+    pendingReason = undefined;
+    const isHole = isHoleUnderCursor();
+    const isNews = isHole !== lastAnswer || (isHole && reason !== 'stationary-overlay');
+    lastAnswer = isHole;
+    if (isNews) messages.send('wcv:hub-cursor-hole-state', { ...cursor, isHole, reason });
+  }
+
+  function onDrag(event: DragEvent) {
+    if (event.isTrusted) follow(event, 'dragover');
+  }
+
+  const onLayoutChange = () => report('stationary-overlay');
+  const early = { capture: true, passive: true };
+  window.addEventListener('pointermove', (event) => follow(event, 'pointermove'), early);
+  window.addEventListener('dragenter', onDrag, early);
+  window.addEventListener('dragover', onDrag, early);
+  window.addEventListener('scroll', onLayoutChange, early);
+  window.addEventListener('resize', onLayoutChange);
+  new MutationObserver(onLayoutChange).observe(document, {
+    childList: true,
+    subtree: true,
+    attributes: true,
+  });
+
+  // The main process waits for the answer with a press in its hand.
+  subscribe(messages, 'wcv:hub-probe-point', (probe) => {
+    const { requestId, dipX, dipY } = (probe ?? {}) as Record<string, unknown>;
+    const point = { dipX, dipY };
+    if (!Number.isInteger(requestId) || Number(requestId) <= 0 || !isPoint(point)) return;
+    cursor = point;
+    lastAnswer = isHoleUnderCursor();
+    messages.send('wcv:hub-probe-point-response', { requestId, isHole: lastAnswer });
+  });
+}
+
+function isPoint(point: { dipX: unknown; dipY: unknown }): point is { dipX: number; dipY: number } {
+  return Number.isFinite(point.dipX) && Number.isFinite(point.dipY);
+}
