@@ -9,6 +9,7 @@ import type { AddressInfo, Socket } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
+import type { ActuatorServiceStandin } from './actuatorService.ts';
 import {
   COMMAND_PATH,
   keyPathOf,
@@ -18,6 +19,7 @@ import {
   type ServerScript,
 } from './script.ts';
 
+const ACTUATOR_SERVICE_PATH = '/ryx.actuator_pb.ActuatorService/';
 const BUILD_NUMBER = 700_000_001;
 const TOKEN_LIFE_MS = 60_000;
 const PAGE_DIR = join(import.meta.dirname, 'page');
@@ -135,8 +137,22 @@ function obey(command: ServerCommand): void {
   }
 }
 
+let actuatorService: Promise<ActuatorServiceStandin> | undefined;
+
+/** Loaded at the first call: most runs never make one. */
+function serveActuators(): Promise<ActuatorServiceStandin> {
+  const csrfToken = env.VELMORA_SERVER_CSRF_TOKEN ?? '';
+  actuatorService ??= import('./actuatorService.ts').then(
+    ({ ActuatorServiceStandin }) => new ActuatorServiceStandin({ csrfToken }),
+  );
+  return actuatorService;
+}
+
 async function answer(request: Http2ServerRequest, response: Http2ServerResponse): Promise<void> {
   const { method, url, headers } = request;
+  if (url.startsWith(ACTUATOR_SERVICE_PATH)) {
+    return (await serveActuators()).handler(request, response);
+  }
   const { pathname } = new URL(url, 'https://localhost');
   const route = method === 'POST' ? ROUTES[pathname] : undefined;
   const { status, body } = route

@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createServer, type Server } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, afterEach, before, test } from 'node:test';
+import { ensureCertificate } from '../../standins/languageServer/certificate.ts';
+import { keyPathOf } from '../../standins/languageServer/script.ts';
+import {
+  buildLsRestartWindowUrl,
+  mintBootstrapTokenWithRetry,
+  withBootstrapTokenFragment,
+} from './bootstrapToken.ts';
+
+const dir = mkdtempSync(join(tmpdir(), 'mint-'));
+const trusted = join(dir, 'trusted.pem');
+let server: Server | undefined;
+
+before(() => {
+  ensureCertificate(trusted);
+  process.env.VMR_LS_PINNED_CERT_PATH = trusted;
+});
+after(() => rmSync(dir, { recursive: true }));
+afterEach(() => {
+  server?.closeAllConnections();
+  server?.close();
+});
+
+type Reply = [status: number, body?: unknown];
+
+/** Answers one reply after the other, the last for ever, and keeps what it was asked. */
+async function serve(replies: Reply[], certificate = trusted) {
+  const pair = { cert: readFileSync(certificate), key: readFileSync(keyPathOf(certificate)) };
+  const requests: IncomingMessage[] = [];
+  server = createServer(pair, (request: IncomingMessage, response: ServerResponse) => {
+    requests.push(request);
+    const [status, body] = replies[Math.min(requests.length, replies.length) - 1] ?? [500];
+    response.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body));
+  });
+  await new Promise<void>((resolve) => server?.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  return { requests, serverBaseUrl: `https://127.0.0.1:${port}` };
+}
+
+const mint = (serverBaseUrl: string, maxWaitMs = 5000) =>
+  mintBootstrapTokenWithRetry({
+    serverBaseUrl,
+    csrfToken: 'admin',
+    attemptTimeoutMs: 2000,
+    maxWaitMs,
+    retryDelayMs: 1,
+  });
+
+test('a mint waits for a server that is not ready yet', async () => {
+  const { requests, serverBaseUrl } = await serve([
+    [503],
+    [502, 'starting'],
+    [200, { bootstrapToken: 'once' }],
+  ]);
+  assert.equal(await mint(`${serverBaseUrl}/page?x=1#y`), 'once');
+  assert.equal(requests.length, 3);
+  const { method, url, headers } = requests[0] as IncomingMessage;
+  assert.deepEqual([method, url], ['POST', '/auth/mint']);
+  assert.equal(headers['x-parlune-csrf-token'], 'admin');
+  assert.equal(headers['content-length'], '2');
+  assert.equal(headers.origin, undefined);
+});
+
+const DEFINITE: [string, Reply][] = [
+  ['a refusal', [401]],
+  ['a failure of the server', [500, { bootstrapToken: 'x' }]],
+  ['an empty token', [200, { bootstrapToken: '' }]],
+  ['a token that is no text', [200, { bootstrapToken: 7 }]],
+  ['no object', [200, null]],
+  ['no JSON', [200, '<html>']],
+  ['an overlong answer', [200, { bootstrapToken: 'x'.repeat(5000) }]],
+];
+for (const [name, reply] of DEFINITE) {
+  test(`${name} ends a mint at once`, async () => {
+    const { requests, serverBaseUrl } = await serve([reply]);
+    assert.equal(await mint(serverBaseUrl), undefined);
+    assert.equal(requests.length, 1);
+  });
+}
+
+test('a server with a foreign certificate never hears of the admin token', async () => {
+  const foreign = join(dir, 'foreign.pem');
+  ensureCertificate(foreign);
+  const { requests, serverBaseUrl } = await serve([[200, { bootstrapToken: 'x' }]], foreign);
+  assert.equal(await mint(serverBaseUrl, 200), undefined);
+  assert.equal(requests.length, 0);
+});
+
+test('only the loopback address is asked for a token', async () => {
+  for (const base of ['https://192.0.2.1:1', 'ftp://127.0.0.1', 'nonsense', '']) {
+    assert.equal(await mint(base), undefined);
+  }
+});
+
+test('the token is the last part of the fragment, and there is one at most', () => {
+  const cases: [string, string | undefined, string][] = [
+    ['https://h/p?q=1#a=1&t=old&b', 'n+/=&', 'https://h/p?q=1#a=1&b&t=n%2B%2F%3D%26'],
+    ['https://h/#a=1&t=old&b', undefined, 'https://h/#a=1&b'],
+    ['https://h/#t', undefined, 'https://h/'],
+    ['https://h/#tx=1&at=1', undefined, 'https://h/#tx=1&at=1'],
+    ['no address', 'n', 'no address'],
+  ];
+  for (const [url, token, expected] of cases) {
+    assert.equal(withBootstrapTokenFragment(url, token), expected);
+  }
+});
+
+test('a window follows the server to its new port, unless its page is not the server’s', () => {
+  const cases: [string, string | undefined][] = [
+    ['https://127.0.0.1:1/c/5?x=1#t=old&a=1', 'https://127.0.0.1:2/c/5?x=1#a=1'],
+    ['http://LOCALHOST:1/c', 'https://127.0.0.1:2/c'],
+    [' ', 'https://127.0.0.1:2/'],
+    ['about:blank', 'https://127.0.0.1:2/'],
+    ['chrome-error://chromewebdata/', 'https://127.0.0.1:2/'],
+    ['data:text/html,x', undefined],
+    ['https://elsewhere.example/', undefined],
+  ];
+  for (const [current, expected] of cases) {
+    assert.equal(buildLsRestartWindowUrl(current, 'https://127.0.0.1:2'), expected, current);
+  }
+});
