@@ -1,4 +1,5 @@
 import { X509Certificate } from 'node:crypto';
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { isIP } from 'node:net';
 import { connect, type TLSSocket } from 'node:tls';
@@ -82,55 +83,64 @@ export interface TrustedTlsOptions {
   port: number;
   pinnedCertsPem?: readonly string[];
   ALPNProtocols?: string[];
-  signal?: AbortSignal;
   /** Told when only the fingerprint made the certificate acceptable. */
   onPinFallback?: (verificationError: string) => void;
+  onRefused?: (reason: string) => void;
 }
 
 /**
- * Opens a TLS connection to the language server and judges its certificate before anybody can
- * write to it. Rejects with the verdict's reason, having sent nothing but the handshake.
+ * Starts a TLS connection to the language server. `secureConnect` comes only once the certificate
+ * is found trustworthy. A refused peer has got nothing but the handshake, and the socket fails with
+ * the verdict's reason.
  */
-export function connectTrustedTls(options: TrustedTlsOptions): Promise<TLSSocket> {
-  const { host, port, ALPNProtocols, signal } = options;
-  return new Promise((resolve, reject) => {
-    signal?.throwIfAborted();
-    const anchors = resolvePinnedCerts(options.pinnedCertsPem);
-    const fingerprints = anchors.map(certFingerprint256);
-    const socket = connect({
-      host,
-      port,
-      ALPNProtocols,
-      servername: isIP(host) ? '' : host,
-      ca: anchors,
-      // The verdict below decides; without it an expired pinned certificate could never pass.
-      rejectUnauthorized: false,
-    });
-    const abort = () => socket.destroy(signal?.reason);
-    signal?.addEventListener('abort', abort, { once: true });
-    const settled = () => {
-      signal?.removeEventListener('abort', abort);
-      socket.off('error', fail).off('close', closed);
-    };
-    const fail = (error: Error) => {
-      settled();
-      // The socket may report again while it goes down.
-      socket.on('error', () => {}).destroy();
-      reject(error);
-    };
-    const closed = () => fail(new Error('The connection closed during the TLS handshake'));
-    socket.once('error', fail).once('close', closed);
-    socket.once('secureConnect', () => {
-      const { authorized, authorizationError } = socket;
-      const peerFingerprint256 = socket.getPeerCertificate().fingerprint256;
-      const trust = decideTlsTrust(
-        { authorized, authorizationError, peerFingerprint256 },
-        fingerprints,
-      );
-      if (!trust.accepted) return fail(new Error(trust.reason));
-      settled();
-      if (trust.viaPinFallback) options.onPinFallback?.(errorCode(authorizationError));
-      resolve(socket);
-    });
+export function openTrustedTls(options: TrustedTlsOptions): TLSSocket {
+  const { host, port, ALPNProtocols } = options;
+  const anchors = resolvePinnedCerts(options.pinnedCertsPem);
+  const fingerprints = anchors.map(certFingerprint256);
+  const socket = connect({
+    host,
+    port,
+    ALPNProtocols,
+    servername: isIP(host) ? '' : host,
+    ca: anchors,
+    // The verdict below decides; without it an expired pinned certificate could never pass.
+    rejectUnauthorized: false,
   });
+  // Whoever hears of the connection writes at once, the HTTP/2 layer first: nobody may hear too soon.
+  const emit = socket.emit as (event: string, ...args: unknown[]) => boolean;
+  socket.emit = (event: string, ...args: unknown[]) => {
+    if (event !== 'secureConnect') return emit.call(socket, event, ...args);
+    socket.emit = emit;
+    const { authorized, authorizationError } = socket;
+    const peerFingerprint256 = socket.getPeerCertificate().fingerprint256;
+    const trust = decideTlsTrust(
+      { authorized, authorizationError, peerFingerprint256 },
+      fingerprints,
+    );
+    if (!trust.accepted) {
+      options.onRefused?.(trust.reason);
+      socket.destroy(new Error(trust.reason));
+      return false;
+    }
+    if (trust.viaPinFallback) options.onPinFallback?.(errorCode(authorizationError));
+    return socket.emit(event);
+  };
+  return socket;
+}
+
+/** Waits for a trusted connection; the signal ends only the wait. */
+export async function connectTrustedTls(
+  options: TrustedTlsOptions & { signal?: AbortSignal },
+): Promise<TLSSocket> {
+  const { signal } = options;
+  signal?.throwIfAborted();
+  const socket = openTrustedTls(options);
+  const abort = () => socket.destroy(signal?.reason);
+  signal?.addEventListener('abort', abort, { once: true });
+  try {
+    await once(socket, 'secureConnect');
+    return socket;
+  } finally {
+    signal?.removeEventListener('abort', abort);
+  }
 }

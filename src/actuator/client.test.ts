@@ -1,0 +1,316 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { create } from '@bufbuild/protobuf';
+import { anyPack } from '@bufbuild/protobuf/wkt';
+import { Code } from '@connectrpc/connect';
+import {
+  ActuatorServiceStandin,
+  refusal,
+  serveActuators,
+} from '../../standins/languageServer/actuatorService.ts';
+import { makeCertificate } from '../../test/certificates.ts';
+import { ActuatorClient } from './client.ts';
+import type {
+  ActuatorClientOptions,
+  ActuatorHandler,
+  FulfillResult,
+  RequestContext,
+} from './contract.ts';
+import { nodeTransportFactory } from './nodeTransport.ts';
+import { ActuatorErrorCode, ActuatorStatus } from './proto/gen/actuator_pb.js';
+import {
+  ComputerViewerHelloSchema,
+  ComputerViewerRequestSchema,
+  ComputerViewerResultSchema,
+} from './proto/gen/computer_viewer_pb.js';
+
+const CSRF = 'admin-token';
+const certificate = makeCertificate();
+const undo: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const step of undo.splice(0).reverse()) await step();
+});
+
+async function until(condition: () => unknown) {
+  while (!condition()) await new Promise(setImmediate);
+}
+
+async function serve() {
+  const ls = new ActuatorServiceStandin({ csrfToken: CSRF });
+  const { port, close } = await serveActuators(ls, certificate);
+  undo.push(close);
+  return { ls, port, close };
+}
+
+/** A client for the server, and its log. */
+function connect(port: () => number, options: Partial<ActuatorClientOptions> = {}) {
+  const log: string[] = [];
+  const note = (message: string) => log.push(message);
+  const transports = nodeTransportFactory({
+    getPort: port,
+    getCsrfToken: () => CSRF,
+    pinnedCertsPem: [certificate.cert],
+  });
+  const client = new ActuatorClient({
+    transportFactory: transports,
+    clientName: 'test',
+    clientVersion: '1.2.3',
+    logger: { debug: note, info: note, warn: note, error: note },
+    backoff: { initialMs: 5, maxMs: 20, jitter: 0 },
+    updateDebounceMs: 10,
+    ...options,
+  });
+  undo.push(async () => {
+    await client.stop();
+    transports.close();
+  });
+  return { client, log };
+}
+
+type Viewer = ActuatorHandler<
+  typeof ComputerViewerHelloSchema,
+  typeof ComputerViewerRequestSchema,
+  typeof ComputerViewerResultSchema
+>;
+
+const hello = (desktopLabel: string) => create(ComputerViewerHelloSchema, { desktopLabel });
+const result = (answerSdp: string) => create(ComputerViewerResultSchema, { answerSdp });
+const payload = anyPack(
+  ComputerViewerRequestSchema,
+  create(ComputerViewerRequestSchema, { sessionId: 'viewer' }),
+);
+
+/** A handler that notes what is asked of it, and leaves the answers to the test. */
+function viewer(overrides: Partial<Viewer> = {}) {
+  const contexts: RequestContext<typeof ComputerViewerResultSchema>[] = [];
+  const events: string[] = [];
+  const handler: Viewer = {
+    actuatorType: 'computer_viewer',
+    actuatorId: 'desk',
+    actuatorTypeVersion: 1,
+    schemas: {
+      hello: ComputerViewerHelloSchema,
+      request: ComputerViewerRequestSchema,
+      result: ComputerViewerResultSchema,
+    },
+    hello: () => ({ hello: hello('own'), conversationIds: ['own'] }),
+    onRequest: ({ requestId, payload }, context) => {
+      events.push(`request ${requestId} ${payload.sessionId}`);
+      contexts.push(context);
+    },
+    onStreamLost: (reason) => events.push(`lost ${reason}`),
+    onSubscribeFailed: ({ reason, state, acked }) =>
+      events.push(`failed ${reason}, ${state}, ${acked}`),
+    ...overrides,
+  };
+  return { handler, contexts, events };
+}
+
+test('a request reaches its handler once, and one answer goes back', async () => {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port);
+  const settled = Promise.withResolvers<FulfillResult>();
+  const { handler, events } = viewer({
+    onRequest(_request, context) {
+      settled.resolve(context.fulfill(result('sdp')));
+      assert.throws(() => context.fail(ActuatorErrorCode.BUSY, ''), {
+        message: 'request r1 was already fulfilled',
+      });
+    },
+  });
+  client.register(handler);
+  client.start();
+
+  const { message: subscribe, session } = await ls.next('subscribe');
+  assert.equal(subscribe.protocolVersion, 1);
+  assert.equal(subscribe.clientName, 'test');
+  session.request({ requestId: 'r1', payload });
+  const { message, header } = await ls.next('fulfill');
+  assert.equal(message.sessionToken, session.token);
+  assert.deepEqual(message.outcome, {
+    case: 'payload',
+    value: anyPack(ComputerViewerResultSchema, result('sdp')),
+  });
+  assert.equal(header.get('x-parlune-csrf-token'), CSRF);
+  assert.equal(header.get('content-type'), 'application/proto');
+  assert.deepEqual(await settled.promise, { status: 'delivered' });
+  assert.equal(ls.journal.filter(({ call }) => call === 'fulfill').length, 1);
+  assert.deepEqual(events, []);
+});
+
+test('a request survives the server: sent again, it is answered on the new session', async () => {
+  const first = await serve();
+  let { port } = first;
+  const { client } = connect(() => port);
+  const { handler, contexts, events } = viewer();
+  client.register(handler);
+  client.start();
+  const { session } = await first.ls.next('subscribe');
+  session.request({ requestId: 'r1', payload });
+  await until(() => contexts.length === 1);
+
+  await first.close();
+  const second = await serve();
+  port = second.port;
+  client.onPortChanged();
+  const { session: next } = await second.ls.next('subscribe');
+  next.request({ requestId: 'r1', payload, attempt: 2 });
+  next.request({ requestId: 'r2', payload });
+  await until(() => contexts.length === 2);
+  assert.deepEqual(await contexts[0]?.fulfill(result('late')), { status: 'delivered' });
+  const { message } = await second.ls.next('fulfill');
+  assert.equal(message.requestId, 'r1');
+  assert.equal(message.sessionToken, next.token);
+  assert.deepEqual(
+    events.filter((event) => event.startsWith('request')),
+    ['request r1 viewer', 'request r2 viewer'],
+  );
+});
+
+test('what was reported and updated while the server was down rides on the next Subscribe', async () => {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port);
+  const { handler } = viewer();
+  const registration = client.register(handler);
+  const { HEALTHY, USER_STOP } = ActuatorStatus;
+  assert.equal(await registration.reportStatus({ status: HEALTHY, detail: 'fine' }), false);
+  await registration.reportStatus({ status: USER_STOP, rootConversationId: 'c1' });
+  const updated = registration.update({ hello: hello('newer'), conversationIds: ['c1', '', 'c1'] });
+  client.start();
+
+  const { message, session } = await ls.next('subscribe');
+  assert.equal(message.initialStatus?.detail, 'fine');
+  assert.deepEqual(
+    message.initialPauses.map(({ status, rootConversationId }) => [status, rootConversationId]),
+    [[USER_STOP, 'c1']],
+  );
+  assert.deepEqual(message.hello, anyPack(ComputerViewerHelloSchema, hello('newer')));
+  assert.deepEqual(message.conversationIds, ['c1']);
+  await updated;
+  // The fence is told again, the initial status isn't.
+  const replayed = await ls.next('reportStatus');
+  assert.deepEqual(replayed.message.status, message.initialPauses[0]);
+  assert.equal(replayed.message.sessionToken, session.token);
+  assert.equal(await registration.reportStatus({ status: HEALTHY }), true);
+  assert.equal((await ls.next('reportStatus')).message.status?.status, HEALTHY);
+});
+
+test('updates in a row make one call with the last values', async () => {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port);
+  const registration = client.register(viewer().handler);
+  client.start();
+  await ls.next('subscribe');
+  await until(() => registration.state === 'subscribed');
+  await Promise.all([
+    registration.update({ hello: hello('one'), conversationIds: ['c1'] }),
+    registration.update({ hello: hello('two') }),
+    registration.update({ conversationIds: [] }),
+  ]);
+  const updates = ls.journal.filter((entry) => entry.call === 'update');
+  assert.equal(updates.length, 1);
+  const { message } = await ls.next('update');
+  assert.deepEqual(message.hello, anyPack(ComputerViewerHelloSchema, hello('two')));
+  assert.equal(message.replaceConversationIds, true);
+  assert.deepEqual(message.conversationIds, []);
+  await assert.rejects(registration.update({ hello: hello('x'.repeat(70_000)) }), {
+    name: 'ActuatorLimitError',
+  });
+});
+
+test('an update that fails with its session waits for the next Subscribe', async () => {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port);
+  const registration = client.register(viewer().handler);
+  client.start();
+  const { session } = await ls.next('subscribe');
+  await until(() => registration.state === 'subscribed');
+  ls.onCall = ({ call }) => {
+    if (call === 'update') throw refusal(Code.NotFound, 'ACTUATOR_SESSION_MISMATCH');
+  };
+  const updated = registration.update({ conversationIds: ['c1'] });
+  await ls.next('update');
+  // Superseded while its call was under way, the older value must not come back.
+  const newer = registration.update({ conversationIds: ['c2'] });
+  session.end();
+  assert.deepEqual((await ls.next('subscribe')).message.conversationIds, ['c2']);
+  await Promise.all([updated, newer]);
+  assert.equal(ls.journal.filter(({ call }) => call === 'update').length, 1);
+});
+
+test('what cannot go out as it is reaches the agent as an error', async () => {
+  const { ls, port } = await serve();
+  ls.ack = { actuatorTypeCompatible: true, limits: { maxFulfillBytes: 1000, maxErrorBytes: 40 } };
+  const { client } = connect(() => port);
+  const blob = { name: 'shot', mimeType: 'image/png', data: new Uint8Array(10), heightPx: 1 };
+  const outcomes: Record<string, (context: RequestContext) => unknown> = {
+    large: (context) =>
+      context.fulfill(result(''), [{ ...blob, widthPx: 1, data: new Uint8Array(2000) }]),
+    fraction: (context) => context.fulfill(result(''), [{ ...blob, widthPx: 0.5 }]),
+    throws: () => {
+      throw new Error('no screen');
+    },
+    rejects: () => Promise.reject(new Error('no screen '.repeat(10))),
+  };
+  const results: unknown[] = [];
+  const { handler } = viewer({
+    onRequest: async ({ requestId }, context) => {
+      results.push(await outcomes[requestId]?.(context));
+    },
+  });
+  client.register(handler);
+  client.start();
+  const { session } = await ls.next('subscribe');
+  const { INTERNAL, INVALID_REQUEST } = ActuatorErrorCode;
+  const { typeName } = ComputerViewerRequestSchema;
+  const { typeUrl } = payload;
+  for (const [requestId, sent, code, text] of [
+    ['large', payload, INTERNAL, 'result exceeds limits'],
+    ['fraction', payload, INTERNAL, 'cannot encode result: '],
+    ['throws', payload, INTERNAL, 'no screen'],
+    ['rejects', payload, INTERNAL, 'no screen no screen no screen no screen '],
+    ['missing', undefined, INVALID_REQUEST, `payload is not ${typeName}`.slice(0, 40)],
+    ['broken', { typeUrl, value: Uint8Array.of(10) }, INVALID_REQUEST, 'undecodable ryx.'],
+  ] as const) {
+    session.request({ requestId, payload: sent });
+    const { message } = await ls.next('fulfill');
+    assert.equal(message.requestId, requestId);
+    assert.equal(message.outcome.case, 'error');
+    if (message.outcome.case !== 'error') return;
+    assert.equal(message.outcome.value.code, code, requestId);
+    assert.ok(message.outcome.value.message.startsWith(text), message.outcome.value.message);
+    assert.deepEqual(message.blobs, []);
+  }
+  assert.deepEqual(results[0], { status: 'delivered', limitExceeded: true });
+});
+
+test('an answer that the server refused is sent again when it asks again', async () => {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port);
+  const { handler, contexts } = viewer();
+  client.register(handler);
+  client.start();
+  const { session } = await ls.next('subscribe');
+  session.request({ requestId: 'r1', payload });
+  await until(() => contexts.length === 1);
+
+  let refused = refusal(Code.Unavailable, '');
+  ls.onCall = ({ call }) => {
+    if (call === 'fulfill') throw refused;
+  };
+  const answered = contexts[0]?.fulfill(result('sdp'));
+  await ls.next('fulfill');
+  refused = refusal(Code.NotFound, 'ACTUATOR_NO_PENDING');
+  assert.deepEqual(await answered, {
+    status: 'rejected',
+    code: Code.NotFound,
+    reason: 'ACTUATOR_NO_PENDING',
+  });
+  ls.onCall = undefined;
+  const before = ls.journal.length;
+  session.request({ requestId: 'r1', payload, attempt: 2 });
+  await until(() => ls.journal.length > before);
+  const again = ls.journal.at(-1);
+  assert.equal(again?.call === 'fulfill' && again.message.outcome.case, 'payload');
+  assert.equal(contexts.length, 1);
+});

@@ -1,0 +1,170 @@
+import type { DescMessage, Message, MessageShape } from '@bufbuild/protobuf';
+import type { Code, Transport } from '@connectrpc/connect';
+import type {
+  ActuatorErrorCode,
+  ActuatorStatus,
+  ActuatorStatusReport,
+  Blob,
+  DegradedReason,
+  LeaseStatus,
+  SubscribeAck,
+} from './proto/gen/actuator_pb.js';
+import type { BackoffOptions } from './reconnect.ts';
+
+/**
+ * What an actuator type brings along. Nothing but `hello` is waited for, and nothing that throws
+ * here ends the stream.
+ */
+export interface ActuatorHandler<
+  Hello extends DescMessage = DescMessage,
+  Request extends DescMessage = DescMessage,
+  Result extends DescMessage = DescMessage,
+> {
+  readonly actuatorType: string;
+  readonly actuatorId: string;
+  readonly actuatorTypeVersion: number;
+  readonly schemas: {
+    readonly hello: Hello;
+    readonly request: Request;
+    readonly result: Result;
+    readonly notice?: DescMessage;
+  };
+  /** Asked before every attempt to subscribe. */
+  hello(): HelloResult<Hello> | Promise<HelloResult<Hello>>;
+  /** Requests aren't serialised: many may run at once, but never one id twice. */
+  onRequest(
+    request: IncomingRequest<Request>,
+    context: RequestContext<Result>,
+  ): void | Promise<void>;
+  /** `replaying` goes out again on this stream right after. */
+  onSubscribed?(ack: SubscribeAck, replaying: readonly ActuatorStatusReport[]): void;
+  onNotice?(notice: ActuatorNotice): void;
+  /** An acknowledged stream ended; `resubscribe()` from here reconnects without a wait. */
+  onStreamLost?(reason: string): void;
+  /** A retry is about to wait. */
+  onSubscribeFailed?(failure: SubscribeFailure): void;
+}
+
+export interface HelloResult<Hello extends DescMessage = DescMessage> {
+  hello: MessageShape<Hello>;
+  /** The conversations served. */
+  conversationIds: readonly string[];
+  /** HEALTHY or DEGRADED; a status reported since wins. */
+  initialStatus?: StatusReportInit;
+}
+
+export interface IncomingRequest<Request extends DescMessage = DescMessage> {
+  requestId: string;
+  rootConversationId: string;
+  rillowId: string;
+  /** On the language server's clock; 0 when it set none. */
+  deadlineUnixMs: number;
+  redispatchable: boolean;
+  attempt: number;
+  payload: MessageShape<Request>;
+}
+
+/** One request under way, to be answered exactly once: a second answer throws. */
+export interface RequestContext<Result extends DescMessage = DescMessage> {
+  readonly requestId: string;
+  /** Aborted when the client gives up on the request; an answer still goes out then. */
+  readonly signal: AbortSignal;
+  readonly abandoned: boolean;
+  readonly isSettled: boolean;
+  /** Never rejects; resolves when the attempts to deliver end. */
+  fulfill(result: MessageShape<Result>, blobs?: readonly BlobInit[]): Promise<FulfillResult>;
+  fail(code: ActuatorErrorCode, message: string): Promise<FulfillResult>;
+}
+
+export type BlobInit = Pick<Blob, 'name' | 'data' | 'mimeType' | 'widthPx' | 'heightPx'>;
+
+export type FulfillResult = (
+  | { status: 'delivered' }
+  /** The server refused it for good. */
+  | { status: 'rejected'; code: Code; reason: string }
+  /** The request's deadline came first. */
+  | { status: 'expired' }
+  /** The client was stopped. */
+  | { status: 'stopped' }
+) & {
+  /** The server got an error in place of a result that was too large. */
+  limitExceeded?: true;
+};
+
+export type ActuatorNotice = { leaseStatus: LeaseStatus } | { payload: Message };
+
+export interface SubscribeFailure {
+  reason: string;
+  state: 'backoff' | 'unimplemented';
+  /** Whether the stream that just ended had been acknowledged. */
+  acked: boolean;
+}
+
+export interface StatusReportInit {
+  status: ActuatorStatus;
+  /** Empty: the whole actuator. */
+  rootConversationId?: string;
+  degradedReason?: DegradedReason;
+  detail?: string;
+}
+
+export interface ActuatorUpdate<Hello extends DescMessage = DescMessage> {
+  hello?: MessageShape<Hello>;
+  conversationIds?: readonly string[];
+}
+
+export type RegistrationState =
+  'stopped' | 'connecting' | 'subscribed' | 'backoff' | 'unimplemented';
+
+/** An actuator type's hold on its client. */
+export interface Registration<Hello extends DescMessage = DescMessage> {
+  readonly actuatorType: string;
+  readonly actuatorId: string;
+  readonly state: RegistrationState;
+  /** The pause fences that the language server held at the latest ack. */
+  readonly activePauses: readonly ActuatorStatusReport[];
+  /** Changes what is advertised; resolves once the language server knows. */
+  update(next: ActuatorUpdate<Hello>): Promise<void>;
+  /**
+   * Resolves to whether the language server got the report. One that it didn't get is sent again
+   * after the next subscribe, while no newer one has replaced it. Never rejects.
+   */
+  reportStatus(init: StatusReportInit): Promise<boolean>;
+  /** Subscribes afresh without a wait, also after `unsubscribe`. */
+  resubscribe(): void;
+  /** Says goodbye and leaves the client. */
+  unsubscribe(): Promise<void>;
+}
+
+/**
+ * The only way to the language server. Called again after every lost stream, so it must be cheap;
+ * a throw counts as a failed call.
+ */
+export type TransportFactory = () => Transport;
+
+export interface ActuatorLogger {
+  debug(message: string, ...more: unknown[]): void;
+  info(message: string, ...more: unknown[]): void;
+  warn(message: string, ...more: unknown[]): void;
+  error(message: string, ...more: unknown[]): void;
+}
+
+export interface ActuatorClientOptions {
+  transportFactory: TransportFactory;
+  /** Which application this is. */
+  clientName: string;
+  clientVersion: string;
+  /** Without it each run of the client has an id of its own. */
+  clientInstanceId?: string;
+  logger?: ActuatorLogger;
+  backoff?: BackoffOptions;
+  unimplementedRetryMs?: number;
+  typeUnavailableRetryMs?: number;
+  /** How long a stream may be silent, and how long a handler's hello may take. */
+  heartbeatTimeoutMs?: number;
+  updateDebounceMs?: number;
+  /** The least time that an answer gets. */
+  fulfillRpcTimeoutMs?: number;
+  /** For the jitter of every backoff. */
+  random?: () => number;
+}

@@ -1,0 +1,111 @@
+import { toBinary } from '@bufbuild/protobuf';
+import { truncateUtf8, utf8Length } from '../util/utf8.ts';
+import {
+  type ActuatorLimits,
+  type FulfillRequest,
+  FulfillRequestSchema,
+} from './proto/gen/actuator_pb.js';
+
+/** The protocol's own limits; those without a counterpart in the server's ack are fixed. */
+export const ENVELOPE_LIMITS = {
+  maxActuatorTypeBytes: 32,
+  maxActuatorIdBytes: 128,
+  maxIdBytes: 256,
+  maxClientFieldBytes: 64,
+  maxConversationIds: 256,
+  maxHelloBytes: 65_536,
+  maxDetailBytes: 256,
+  maxErrorBytes: 16_384,
+} as const;
+
+/** What the agent reads in place of a result that breaks a limit. */
+export const RESULT_EXCEEDS_LIMITS = 'result exceeds limits';
+
+/** A value that the language server would refuse. */
+export class ActuatorLimitError extends Error {
+  override name = 'ActuatorLimitError';
+}
+
+type Limits = ActuatorLimits | undefined;
+
+const ACTUATOR_TYPE = /^[a-z][a-z0-9_]{0,31}$/;
+const ACTUATOR_ID = /^[A-Za-z0-9._:-]{1,128}$/;
+
+export function validateActuatorType(type: string): void {
+  if (!ACTUATOR_TYPE.test(type)) throw new ActuatorLimitError(`invalid actuator type "${type}"`);
+}
+
+export function validateActuatorId(id: string): void {
+  if (!ACTUATOR_ID.test(id)) throw new ActuatorLimitError(`invalid actuator_id "${id}"`);
+}
+
+export function validateClientField(field: string, value: string): void {
+  const bytes = utf8Length(value);
+  const max = ENVELOPE_LIMITS.maxClientFieldBytes;
+  if (bytes > max) {
+    throw new ActuatorLimitError(`${field} is ${bytes} bytes; the limit is ${max}`);
+  }
+}
+
+/** The server's limit, or the protocol's where the server set none. */
+function limit(
+  limits: Limits,
+  name: 'maxConversationIds' | 'maxIdBytes' | 'maxHelloBytes' | 'maxDetailBytes' | 'maxErrorBytes',
+): number {
+  const set = limits?.[name] ?? 0;
+  return set > 0 ? set : ENVELOPE_LIMITS[name];
+}
+
+export function checkHelloBytes(size: number, limits?: Limits): void {
+  const max = limit(limits, 'maxHelloBytes');
+  if (size > max) throw new ActuatorLimitError(`hello is ${size} B, max ${max} B`);
+}
+
+export function clampConversationIds(
+  ids: readonly string[],
+  limits?: Limits,
+): { kept: string[]; dropped: number } {
+  const maxBytes = limit(limits, 'maxIdBytes');
+  const fitting = ids.filter((id) => id && utf8Length(id) <= maxBytes);
+  const kept = [...new Set(fitting)].slice(0, limit(limits, 'maxConversationIds'));
+  return { kept, dropped: ids.length - kept.length };
+}
+
+export function clampDetail(detail: string, limits?: Limits): string {
+  return truncateUtf8(detail, limit(limits, 'maxDetailBytes'));
+}
+
+export function clampErrorMessage(message: string, limits?: Limits): string {
+  return truncateUtf8(message, limit(limits, 'maxErrorBytes'));
+}
+
+/** The first limit of the server that an answer breaks, in words. */
+export function fulfillLimitViolation(
+  request: FulfillRequest,
+  limits: Limits,
+  encodedSize?: number,
+): string | undefined {
+  if (!limits) return undefined;
+  const exceeds = (size: number, max: number) => max > 0 && size > max;
+  const { outcome, blobs } = request;
+  const { maxPayloadBytes, maxBlobs, maxBlobBytes, maxBlobDimensionPx, maxFulfillBytes } = limits;
+
+  const payload = outcome.case === 'payload' ? outcome.value.value.length : 0;
+  if (exceeds(payload, maxPayloadBytes)) return `payload is ${payload} B, max ${maxPayloadBytes} B`;
+  if (exceeds(blobs.length, maxBlobs)) return `${blobs.length} blobs, max ${maxBlobs}`;
+  for (const { name, data, mimeType, widthPx, heightPx } of blobs) {
+    if (exceeds(data.length, maxBlobBytes)) {
+      return `blob "${name}" is ${data.length} B, max ${maxBlobBytes} B`;
+    }
+    const allowed = limits.blobMimeTypes;
+    if (allowed.length > 0 && !allowed.includes(mimeType)) {
+      return `blob "${name}" has MIME type "${mimeType}", allowed: ${allowed.join(', ')}`;
+    }
+    if (exceeds(Math.max(widthPx, heightPx), maxBlobDimensionPx)) {
+      return `blob "${name}" is ${widthPx}x${heightPx} px, max ${maxBlobDimensionPx} px`;
+    }
+  }
+  if (maxFulfillBytes <= 0) return undefined;
+  const size = encodedSize ?? toBinary(FulfillRequestSchema, request).length;
+  return size > maxFulfillBytes ? `fulfill is ${size} B, max ${maxFulfillBytes} B` : undefined;
+}

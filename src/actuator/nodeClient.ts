@@ -1,0 +1,42 @@
+import { ActuatorClient } from './client.ts';
+import { nodeTransportFactory } from './nodeTransport.ts';
+
+/** Where the language server is now. */
+export interface LsConnection {
+  port: number;
+  /** The admin CSRF token. */
+  csrf: string;
+}
+
+export interface NodeActuatorClientOptions {
+  clientName: string;
+  clientVersion: string;
+  connection: () => LsConnection | undefined;
+}
+
+/** Whoever owns the pair closes `transports` after stopping `client`. */
+export function createNodeActuatorClient(options: NodeActuatorClientOptions) {
+  const { clientName, clientVersion, connection } = options;
+  const tag = `[ActuatorClient:${clientName}]`;
+  const transports = nodeTransportFactory({
+    getPort() {
+      const current = connection();
+      if (!current) throw new Error('language server is not running');
+      return current.port;
+    },
+    getCsrfToken: () => connection()?.csrf ?? '',
+    log: (line) => console.warn(line),
+  });
+  const client = new ActuatorClient({
+    clientName,
+    clientVersion,
+    transportFactory: transports,
+    logger: {
+      debug() {},
+      info: (message, ...more) => console.info(`${tag} ${message}`, ...more),
+      warn: (message, ...more) => console.warn(`${tag} ${message}`, ...more),
+      error: (message, ...more) => console.error(`${tag} ${message}`, ...more),
+    },
+  });
+  return { client, transports };
+}

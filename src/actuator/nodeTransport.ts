@@ -1,0 +1,83 @@
+import type { TLSSocket } from 'node:tls';
+import { Code, ConnectError, type Interceptor } from '@connectrpc/connect';
+import { createConnectTransport, Http2SessionManager } from '@connectrpc/connect-node';
+import { openTrustedTls } from '../util/lsTrust.ts';
+import type { TransportFactory } from './contract.ts';
+
+export const LS_HOST = '127.0.0.1';
+export const CSRF_HEADER = 'x-parlune-csrf-token';
+
+const PINGS = { pingIntervalMs: 15_000, pingTimeoutMs: 10_000 };
+
+export interface NodeTransportOptions {
+  /** The language server's port now; throws while there is none. */
+  getPort: () => number;
+  /** The admin token, asked for at every call. */
+  getCsrfToken: () => string;
+  host?: string;
+  pinnedCertsPem?: readonly string[];
+  log?: (line: string) => void;
+}
+
+/**
+ * Carries actuator calls to the language server. All transports for one port share one HTTP/2
+ * session; another port, or `close`, ends it with every call on it.
+ */
+export function nodeTransportFactory(
+  options: NodeTransportOptions,
+): TransportFactory & { close(): void } {
+  const { getPort, getCsrfToken, host = LS_HOST, pinnedCertsPem, log = () => {} } = options;
+  const interceptors = [csrfInterceptor(getCsrfToken)];
+  let current: { port: number; session: Http2SessionManager } | undefined;
+
+  const end = (reason: string) => {
+    current?.session.abort(new ConnectError(reason, Code.Unavailable));
+    current = undefined;
+  };
+  const transport = () => {
+    const port = getPort();
+    if (!Number.isInteger(port) || port < 1 || port > 65_535) {
+      throw new Error(`invalid language server port: ${port}`);
+    }
+    const baseUrl = `https://${host}:${port}`;
+    if (current?.port !== port) {
+      end('language server port changed');
+      const createConnection = () => createPinnedConnection(host, port, pinnedCertsPem, log);
+      current = { port, session: new Http2SessionManager(baseUrl, PINGS, { createConnection }) };
+    }
+    const { session } = current;
+    return createConnectTransport({
+      httpVersion: '2',
+      baseUrl,
+      sessionManager: session,
+      useBinaryFormat: true,
+      interceptors,
+    });
+  };
+  return Object.assign(transport, { close: () => end('actuator transport closed') });
+}
+
+export function csrfInterceptor(getCsrfToken: () => string): Interceptor {
+  return (next) => (request) => {
+    request.header.set(CSRF_HEADER, getCsrfToken());
+    return next(request);
+  };
+}
+
+/** The HTTP/2 layer writes nothing before the socket says `secureConnect`: before the verdict. */
+export function createPinnedConnection(
+  host: string,
+  port: number,
+  pinnedCertsPem: readonly string[] | undefined,
+  log: (line: string) => void,
+): TLSSocket {
+  return openTrustedTls({
+    host,
+    port,
+    pinnedCertsPem,
+    ALPNProtocols: ['h2'],
+    onPinFallback: (error) =>
+      log(`[ActuatorTransport] accepted the pinned LS certificate despite ${error}`),
+    onRefused: (reason) => log(`[ActuatorTransport] ${reason}`),
+  });
+}

@@ -1,0 +1,316 @@
+import { create, type Message, type MessageInitShape, toBinary } from '@bufbuild/protobuf';
+import { anyPack, anyUnpack } from '@bufbuild/protobuf/wkt';
+import { Code, ConnectError } from '@connectrpc/connect';
+import type { BlobInit, FulfillResult, RequestContext } from './contract.ts';
+import { clampErrorMessage, fulfillLimitViolation, RESULT_EXCEEDS_LIMITS } from './limits.ts';
+import { guard, type Link, service } from './link.ts';
+import {
+  ActuatorErrorCode,
+  type ActuatorRequest,
+  type FulfillRequest,
+  FulfillRequestSchema,
+  type Notice,
+} from './proto/gen/actuator_pb.js';
+import { Backoff, connectErrorReason, isTerminalFulfillError } from './reconnect.ts';
+import { after, MAX_TIMER_MS, sleep } from './timers.ts';
+
+const MISSING_DEADLINE_MS = 120_000;
+/** How long after its deadline a request may still be answered before it is forgotten. */
+const UNFULFILLED_RETENTION_MS = 30_000;
+const FULFILLED_CACHE_TTL_MS = 30_000;
+const FULFILLED_CACHE_MAX = 64;
+
+type Answer = Pick<MessageInitShape<typeof FulfillRequestSchema>, 'outcome' | 'blobs'>;
+
+interface Sender {
+  send(entry: RequestEntry, answer: () => Answer): Promise<FulfillResult>;
+  expire(entry: RequestEntry): void;
+}
+
+class RequestEntry implements RequestContext {
+  readonly requestId: string;
+  /** The session that the answer goes out on: of the stream that asked last. */
+  replyToken: string;
+  /** On our clock. */
+  readonly deadlineMs: number;
+  isSettled = false;
+  readonly #abort = new AbortController();
+  readonly #link: Link;
+  readonly #sender: Sender;
+  #timer: NodeJS.Timeout;
+
+  constructor(link: Link, requestId: string, deadlineMs: number, sender: Sender) {
+    this.#link = link;
+    this.requestId = requestId;
+    this.replyToken = link.sessionToken;
+    this.deadlineMs = deadlineMs;
+    this.#sender = sender;
+    this.#timer = after(deadlineMs - Date.now(), () => {
+      this.#timer = after(UNFULFILLED_RETENTION_MS, () => sender.expire(this));
+      this.abandon('request deadline exceeded');
+    });
+  }
+
+  get signal(): AbortSignal {
+    return this.#abort.signal;
+  }
+
+  get abandoned(): boolean {
+    return this.signal.aborted;
+  }
+
+  fulfill(result: Message, blobs: readonly BlobInit[] = []): Promise<FulfillResult> {
+    this.#settle();
+    const { schemas } = this.#link.handler;
+    return this.#sender.send(this, () => ({
+      outcome: { case: 'payload', value: anyPack(schemas.result, result) },
+      blobs: [...blobs],
+    }));
+  }
+
+  fail(code: ActuatorErrorCode, message: string): Promise<FulfillResult> {
+    this.#settle();
+    return this.#sender.send(this, () => errorAnswer(this.#link, code, message));
+  }
+
+  abandon(reason: string): void {
+    if (!this.isSettled) this.#abort.abort(new Error(reason));
+  }
+
+  clearTimer(): void {
+    clearTimeout(this.#timer);
+  }
+
+  #settle(): void {
+    if (this.isSettled) throw new Error(`request ${this.requestId} was already fulfilled`);
+    this.isSettled = true;
+    this.clearTimer();
+  }
+}
+
+function errorAnswer(link: Link, code: ActuatorErrorCode, message: string): Answer {
+  return {
+    outcome: { case: 'error', value: { code, message: clampErrorMessage(message, link.limits) } },
+  };
+}
+
+interface Undelivered {
+  request: FulfillRequest;
+  timer: NodeJS.Timeout;
+}
+
+/** Turns each request of a registration into exactly one answer. */
+export class Requests implements Sender {
+  readonly #link: Link;
+  readonly #inFlight = new Map<string, RequestEntry>();
+  /** Answers that the language server didn't take, oldest first: it may ask for them again. */
+  readonly #undelivered = new Map<string, Undelivered>();
+
+  constructor(link: Link) {
+    this.#link = link;
+  }
+
+  /** Takes a request of the acknowledged stream. */
+  dispatch(request: ActuatorRequest): void {
+    const { label, handler, host, clockSkewMs, sessionToken } = this.#link;
+    const { requestId, rootConversationId, rillowId, redispatchable, attempt } = request;
+    const running = this.#inFlight.get(requestId);
+    if (running) {
+      running.replyToken = sessionToken;
+      host.logger.debug(
+        `${label} redispatch of running request ${requestId} (attempt ${attempt}); not re-run`,
+      );
+      return;
+    }
+    const deadlineUnixMs = Number(request.deadlineUnixMs);
+    const deadlineMs =
+      deadlineUnixMs > 0 ? deadlineUnixMs - clockSkewMs : Date.now() + MISSING_DEADLINE_MS;
+    const undelivered = this.#undelivered.get(requestId);
+    if (undelivered) {
+      void this.#resend(undelivered, deadlineMs);
+      return;
+    }
+
+    const entry = new RequestEntry(this.#link, requestId, deadlineMs, this);
+    this.#inFlight.set(requestId, entry);
+    const { typeName } = handler.schemas.request;
+    let payload: Message | undefined;
+    try {
+      payload = request.payload && anyUnpack(request.payload, handler.schemas.request);
+    } catch (error) {
+      const text = `undecodable ${typeName}: ${errorMessage(error)}`;
+      void entry.fail(ActuatorErrorCode.INVALID_REQUEST, text);
+      return;
+    }
+    if (!payload) {
+      void entry.fail(ActuatorErrorCode.INVALID_REQUEST, `payload is not ${typeName}`);
+      return;
+    }
+    const incoming = {
+      requestId,
+      rootConversationId,
+      rillowId,
+      deadlineUnixMs,
+      redispatchable,
+      attempt,
+      payload,
+    };
+    Promise.try(() => handler.onRequest(incoming, entry)).catch((error) => {
+      host.logger.error(`${label} handler failed on ${requestId}`, error);
+      if (!entry.isSettled) void entry.fail(ActuatorErrorCode.INTERNAL, errorMessage(error));
+    });
+  }
+
+  notice({ notice }: Notice): void {
+    const { label, handler, host } = this.#link;
+    if (notice.case === 'leaseStatus') {
+      guard(this.#link, 'onNotice', () => handler.onNotice?.({ leaseStatus: notice.value }));
+    }
+    if (notice.case !== 'payload') return;
+    const schema = handler.schemas.notice;
+    if (!schema) return host.logger.debug(`${label} notice payload ignored`);
+    try {
+      const payload = anyUnpack(notice.value, schema);
+      if (payload) {
+        guard(this.#link, 'onNotice', () => handler.onNotice?.({ payload }));
+      } else {
+        const { typeUrl } = notice.value;
+        host.logger.warn(`${label} notice payload ${typeUrl} is not ${schema.typeName}`);
+      }
+    } catch (error) {
+      host.logger.warn(`${label} undecodable notice payload`, error);
+    }
+  }
+
+  /** Gives up on everything under way. Late answers still go out. */
+  abandonAll(reason: string): void {
+    const entries = [...this.#inFlight.values()];
+    this.#inFlight.clear();
+    for (const entry of entries) {
+      entry.clearTimer();
+      entry.abandon(reason);
+    }
+  }
+
+  dropUndelivered(): void {
+    for (const requestId of this.#undelivered.keys()) this.#forget(requestId);
+  }
+
+  expire(entry: RequestEntry): void {
+    if (this.#inFlight.get(entry.requestId) !== entry) return;
+    this.#inFlight.delete(entry.requestId);
+    const { label, host } = this.#link;
+    host.logger.warn(`${label} request ${entry.requestId} was never fulfilled`);
+  }
+
+  async send(entry: RequestEntry, answer: () => Answer): Promise<FulfillResult> {
+    const { requestId } = entry;
+    const { request, limitExceeded } = this.#build(requestId, answer);
+    const result = await this.#deliver(request, () => entry.replyToken, entry.deadlineMs);
+    if (this.#inFlight.get(requestId) === entry) this.#inFlight.delete(requestId);
+    this.#forget(requestId);
+    if (result.status === 'rejected' || result.status === 'expired') this.#keep(request);
+    return limitExceeded ? { ...result, limitExceeded } : result;
+  }
+
+  /** Encodes the answer once, so that whatever can't be sent shows here and not at each attempt. */
+  #build(
+    requestId: string,
+    answer: () => Answer,
+  ): { request: FulfillRequest; limitExceeded?: true } {
+    const { label, handler, host, limits } = this.#link;
+    const { actuatorType, actuatorId } = handler;
+    const toRequest = (answer: Answer) =>
+      create(FulfillRequestSchema, { requestId, actuatorType, actuatorId, ...answer });
+    const internal = (text: string) =>
+      toRequest(errorAnswer(this.#link, ActuatorErrorCode.INTERNAL, text));
+    try {
+      const request = toRequest(answer());
+      const { length } = toBinary(FulfillRequestSchema, request);
+      const violation = fulfillLimitViolation(request, limits, length);
+      if (!violation) return { request };
+      host.logger.warn(`${label} ${requestId}: ${violation}; sending ${RESULT_EXCEEDS_LIMITS}`);
+      return { request: internal(RESULT_EXCEEDS_LIMITS), limitExceeded: true };
+    } catch (error) {
+      host.logger.error(`${label} cannot encode result`, error);
+      return { request: internal(`cannot encode result: ${errorMessage(error)}`) };
+    }
+  }
+
+  async #deliver(
+    request: FulfillRequest,
+    sessionToken: () => string,
+    deadlineMs: number,
+  ): Promise<FulfillResult> {
+    const { label, host } = this.#link;
+    const { logger, stopSignal } = host;
+    const backoff = new Backoff(host.backoff, host.random);
+    const name = `${label} Fulfill ${request.requestId}`;
+    for (;;) {
+      const token = sessionToken();
+      try {
+        // A large answer on a slow link may need all the time there is.
+        const timeoutMs = Math.max(host.fulfillRpcTimeoutMs, deadlineMs - Date.now());
+        await service(host).fulfill(
+          { ...request, sessionToken: token },
+          { timeoutMs: Math.min(timeoutMs, MAX_TIMER_MS) },
+        );
+        return { status: 'delivered' };
+      } catch (cause) {
+        const error = ConnectError.from(cause);
+        if (stopSignal.aborted) return { status: 'stopped' };
+        const newest = sessionToken();
+        if (newest && newest !== token) continue;
+        if (isTerminalFulfillError(error)) {
+          const { code } = error;
+          const reason = connectErrorReason(error);
+          logger.warn(`${name} rejected (${Code[code]} ${reason}); not retrying`);
+          return { status: 'rejected', code, reason };
+        }
+        const delayMs = backoff.next();
+        if (Date.now() + delayMs > deadlineMs) {
+          logger.warn(`${name} not delivered before its deadline`, error);
+          return { status: 'expired' };
+        }
+        logger.debug(`${name} failed (${error.message}); retrying in ${delayMs} ms`);
+        await sleep(delayMs, stopSignal);
+        if (stopSignal.aborted) return { status: 'stopped' };
+      }
+    }
+  }
+
+  async #resend(undelivered: Undelivered, deadlineMs: number): Promise<void> {
+    const { label, host } = this.#link;
+    const { requestId } = undelivered.request;
+    host.logger.debug(
+      `${label} redispatch of fulfilled request ${requestId}; re-sending its outcome`,
+    );
+    let token = '';
+    const latestToken = () => {
+      token = this.#link.sessionToken || token;
+      return token;
+    };
+    const { status } = await this.#deliver(undelivered.request, latestToken, deadlineMs);
+    if (status === 'delivered' && this.#undelivered.get(requestId) === undelivered) {
+      this.#forget(requestId);
+    }
+  }
+
+  #keep(request: FulfillRequest): void {
+    if (this.#link.unsubscribed) return;
+    const { requestId } = request;
+    const timer = after(FULFILLED_CACHE_TTL_MS, () => this.#forget(requestId));
+    this.#undelivered.set(requestId, { request, timer });
+    const [oldest] = this.#undelivered.keys();
+    if (oldest && this.#undelivered.size > FULFILLED_CACHE_MAX) this.#forget(oldest);
+  }
+
+  #forget(requestId: string): void {
+    clearTimeout(this.#undelivered.get(requestId)?.timer);
+    this.#undelivered.delete(requestId);
+  }
+}
+
+function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

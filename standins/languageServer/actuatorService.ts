@@ -1,0 +1,203 @@
+import { randomUUID } from 'node:crypto';
+import { EventEmitter, once } from 'node:events';
+import { createSecureServer, type ServerHttp2Session } from 'node:http2';
+import type { AddressInfo } from 'node:net';
+import type { MessageInitShape } from '@bufbuild/protobuf';
+import { BinaryWriter, WireType } from '@bufbuild/protobuf/wire';
+import { Code, ConnectError, type HandlerContext, type Interceptor } from '@connectrpc/connect';
+import { connectNodeAdapter } from '@connectrpc/connect-node';
+import {
+  type ActuatorRequestSchema,
+  ActuatorService,
+  type FulfillRequest,
+  type NoticeSchema,
+  type ReportStatusRequest,
+  type ServerMessageSchema,
+  type SubscribeAckSchema,
+  type SubscribeRequest,
+  type UpdateRequest,
+} from '../../src/actuator/proto/gen/actuator_pb.js';
+
+type Ack = MessageInitShape<typeof SubscribeAckSchema>;
+type StreamItem = MessageInitShape<typeof ServerMessageSchema>;
+type NodeHandler = ReturnType<typeof connectNodeAdapter>;
+
+/** What the service received, in the order of arrival. */
+export type Received = { header: Headers } & (
+  | { call: 'subscribe'; message: SubscribeRequest; session: ActuatorSession }
+  | { call: 'update'; message: UpdateRequest }
+  | { call: 'fulfill'; message: FulfillRequest }
+  | { call: 'reportStatus'; message: ReportStatusRequest }
+);
+
+export interface ActuatorServiceOptions {
+  csrfToken: string;
+  /** Serves every other path. */
+  fallback?: NodeHandler;
+  heartbeatMs?: number;
+}
+
+/** An error with a machine-readable reason, as the language server sends it. */
+export function refusal(code: Code, reason: string, message = 'refused'): ConnectError {
+  const value = new BinaryWriter().tag(1, WireType.LengthDelimited).string(reason).finish();
+  const error = new ConnectError(message, code);
+  error.details.push({ type: 'google.rpc.ErrorInfo', value });
+  return error;
+}
+
+/** One accepted Subscribe: what it sends is up to the test. */
+export class ActuatorSession {
+  readonly token = randomUUID();
+  readonly items: ReadableStream<StreamItem>;
+  ended = false;
+  #out!: ReadableStreamDefaultController<StreamItem>;
+
+  constructor(signal: AbortSignal) {
+    this.items = new ReadableStream({
+      start: (controller) => {
+        this.#out = controller;
+      },
+    });
+    signal.addEventListener('abort', () => this.end());
+  }
+
+  send(message: StreamItem['message']): void {
+    if (!this.ended) this.#out.enqueue({ message });
+  }
+
+  /** Also sends a request again: with the same id. */
+  request(value: MessageInitShape<typeof ActuatorRequestSchema>): void {
+    this.send({ case: 'request', value });
+  }
+
+  notice(notice: MessageInitShape<typeof NoticeSchema>['notice']): void {
+    this.send({ case: 'notice', value: { notice } });
+  }
+
+  end(): void {
+    if (this.ended) return;
+    this.ended = true;
+    this.#out.close();
+  }
+
+  fail(error: ConnectError): void {
+    if (this.ended) return;
+    this.ended = true;
+    this.#out.error(error);
+  }
+}
+
+/**
+ * The language server's actuator service. `handler` serves it in any HTTP/2 server. Left alone it
+ * acknowledges every Subscribe, keeps its stream alive and accepts every answer on a live session.
+ */
+export class ActuatorServiceStandin {
+  readonly handler: NodeHandler;
+  readonly journal: Received[] = [];
+  /** What every further ack says beside the session. */
+  ack: Ack = { actuatorTypeCompatible: true };
+  /** Sees each call before it is answered: may delay it, or refuse it by throwing. */
+  onCall?: (received: Received) => void | Promise<void>;
+
+  readonly #heartbeatMs: number;
+  readonly #sessions = new Set<ActuatorSession>();
+  readonly #arrivals = new EventEmitter().setMaxListeners(0);
+  readonly #taken = new Set<Received>();
+
+  constructor({ csrfToken, fallback, heartbeatMs = 15_000 }: ActuatorServiceOptions) {
+    this.#heartbeatMs = heartbeatMs;
+    const admit: Interceptor = (next) => (request) => {
+      if (!request.header.get('content-type')?.endsWith('proto')) {
+        throw refusal(Code.InvalidArgument, 'ACTUATOR_BINARY_REQUIRED');
+      }
+      if (request.header.get('x-parlune-csrf-token') !== csrfToken) {
+        throw new ConnectError('wrong CSRF token', Code.PermissionDenied);
+      }
+      return next(request);
+    };
+    this.handler = connectNodeAdapter({
+      fallback,
+      interceptors: [admit],
+      grpc: false,
+      grpcWeb: false,
+      routes: (router) => {
+        router.service(ActuatorService, {
+          subscribe: (message, context) => this.#subscribe(message, context),
+          update: (message, { requestHeader: header }) =>
+            this.#accept({ call: 'update', message, header }),
+          fulfill: (message, { requestHeader: header }) =>
+            this.#accept({ call: 'fulfill', message, header }),
+          reportStatus: (message, { requestHeader: header }) =>
+            this.#accept({ call: 'reportStatus', message, header }),
+        });
+      },
+    });
+  }
+
+  /** The first call of this kind not handed out yet, waited for. */
+  async next<C extends Received['call']>(call: C): Promise<Extract<Received, { call: C }>> {
+    for (;;) {
+      const found = this.journal.find((entry) => entry.call === call && !this.#taken.has(entry));
+      if (found) {
+        this.#taken.add(found);
+        return found as Extract<Received, { call: C }>;
+      }
+      await once(this.#arrivals, 'arrival');
+    }
+  }
+
+  async *#subscribe(message: SubscribeRequest, { signal, requestHeader }: HandlerContext) {
+    const session = new ActuatorSession(signal);
+    const held = this.#record({ call: 'subscribe', message, header: requestHeader, session });
+    // Unheld, the ack goes out before whoever waits for this call can push anything.
+    if (held) await held;
+    this.#sessions.add(session);
+    session.send({ case: 'ack', value: { ...this.ack, sessionToken: session.token } });
+    const heart = setInterval(
+      () => session.send({ case: 'heartbeat', value: {} }),
+      this.#heartbeatMs,
+    );
+    try {
+      yield* session.items;
+    } finally {
+      clearInterval(heart);
+      this.#sessions.delete(session);
+    }
+  }
+
+  async #accept(received: Exclude<Received, { call: 'subscribe' }>): Promise<object> {
+    await this.#record(received);
+    const { sessionToken } = received.message;
+    for (const { token, ended } of this.#sessions) {
+      if (token === sessionToken && !ended) return {};
+    }
+    throw refusal(Code.NotFound, 'ACTUATOR_SESSION_MISMATCH');
+  }
+
+  #record(received: Received): void | Promise<void> {
+    this.journal.push(received);
+    this.#arrivals.emit('arrival');
+    return this.onCall?.(received);
+  }
+}
+
+/** Serves the service alone. `close` is as sudden as a crash. */
+export async function serveActuators(
+  service: ActuatorServiceStandin,
+  certificate: { cert: string; key: string },
+): Promise<{ port: number; close: () => Promise<void> }> {
+  const server = createSecureServer(certificate, service.handler);
+  const sessions = new Set<ServerHttp2Session>();
+  server.on('session', (session) => {
+    sessions.add(session.once('close', () => sessions.delete(session)));
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const close = async () => {
+    if (!server.listening) return;
+    server.close();
+    for (const session of sessions) session.destroy();
+    await once(server, 'close');
+  };
+  return { port: (server.address() as AddressInfo).port, close };
+}
