@@ -1,3 +1,5 @@
+import type { IpcReceiver } from './messaging/ipc.ts';
+import { PageMessages } from './messaging/messages.ts';
 import { markDestroyed, Offered, offer } from './offered.ts';
 import { type Failure, type Navigation, Page, type WindowRequest } from './page.ts';
 import { Session, sessionFor } from './session.ts';
@@ -22,9 +24,13 @@ type Offers = Pick<
   | 'close'
   | 'setWindowOpenHandler'
   | 'executeJavaScript'
+  | 'send'
 >;
 
-type Preferences = Pick<Electron.WebPreferences, 'session' | 'partition'>;
+type Preferences = Pick<
+  Electron.WebPreferences,
+  'session' | 'partition' | 'preload' | 'additionalArguments'
+>;
 type OpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0];
 
 interface PendingLoad {
@@ -51,6 +57,7 @@ export class WebContents extends Offered implements Offers {
   #page: Page;
   #load: PendingLoad | undefined;
   #openHandler: OpenHandler | undefined;
+  #messages: PageMessages;
 
   constructor(preferences: Preferences = {}) {
     super();
@@ -61,6 +68,7 @@ export class WebContents extends Offered implements Offers {
       mayOpen: (request) => this.#mayOpen(request),
       mayTrust: (url, error) => Session.trusts(this.#session, url, error),
     });
+    this.#messages = new PageMessages(this, this.#page, preferences);
     this.#listen();
     all.set(this.#id, this);
     onCreated(this);
@@ -82,6 +90,11 @@ export class WebContents extends Offered implements Offers {
   }
   get hostWebContents(): Electron.WebContents {
     return undefined as unknown as Electron.WebContents;
+  }
+
+  /** Messages of this page alone: its handlers come before `ipcMain`'s. */
+  get ipc(): IpcReceiver {
+    return this.#messages.ipc;
   }
 
   getType(): ReturnType<Electron.WebContents['getType']> {
@@ -141,6 +154,10 @@ export class WebContents extends Offered implements Offers {
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     return this.#page.evaluate(code, userGesture);
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    this.#messages.send(channel, args);
   }
 
   #finishLoad(load = this.#load): void {

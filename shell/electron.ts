@@ -2,6 +2,7 @@
 import { app } from './app.ts';
 import { webContents } from './contents.ts';
 import { dialog, nativeTheme } from './dialog.ts';
+import { ipcMain } from './messaging/ipc.ts';
 import { offer } from './offered.ts';
 import { screen } from './screen.ts';
 import { session } from './session.ts';
@@ -14,6 +15,7 @@ export {
   BaseWindow,
   BrowserWindow,
   dialog,
+  ipcMain,
   nativeTheme,
   screen,
   session,
@@ -28,6 +30,7 @@ export default offer('electron', {
   BaseWindow,
   BrowserWindow,
   dialog,
+  ipcMain,
   nativeTheme,
   screen,
   session,

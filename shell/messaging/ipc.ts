@@ -1,0 +1,25 @@
+import { Offered } from '../offered.ts';
+
+type Handler = (event: object, ...args: unknown[]) => unknown;
+
+/** Takes messages of pages: of all pages, or of one contents. */
+export class IpcReceiver extends Offered {
+  #handlers = new Map<string, Handler>();
+
+  handle(channel: string, handler: Handler): void {
+    if (this.#handlers.has(channel)) {
+      throw new Error(`Attempted to register a second handler for '${channel}'`);
+    }
+    this.#handlers.set(channel, handler);
+  }
+
+  removeHandler(channel: string): void {
+    this.#handlers.delete(channel);
+  }
+
+  handlerOf(channel: string): Handler | undefined {
+    return this.#handlers.get(channel);
+  }
+}
+
+export const ipcMain = new IpcReceiver();

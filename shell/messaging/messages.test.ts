@@ -1,0 +1,157 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { BrowserWindow, ipcMain } from 'electron';
+import { startShell } from '../../test/shell.ts';
+
+/** Shows the page all that a preload script can do. */
+const PRELOAD = `
+const { contextBridge, ipcRenderer, webFrame, webUtils } = require('electron');
+webFrame.executeJavaScript('window.early = true');
+contextBridge.exposeInMainWorld('api', {
+  argument: process.argv.at(-1),
+  invoke: (...message) => ipcRenderer.invoke(...message),
+  sendSync: (...message) => ipcRenderer.sendSync(...message),
+  on(channel, callback) {
+    const listener = (event, ...args) => callback(...args);
+    ipcRenderer.on(channel, listener);
+    return () => ipcRenderer.removeListener(channel, listener);
+  },
+  pathOf: (file) => webUtils.getPathForFile(file),
+  nested: {
+    twice: (callback) => callback(2) * 2,
+    async fail() { throw new RangeError('Too far') },
+  },
+});`;
+
+const PAGE = `<!doctype html><script>first = [typeof api, window.early]</script>
+<input type="file"><iframe srcdoc="<p>frame</p>"></iframe>`;
+
+let shell: Awaited<ReturnType<typeof startShell>>;
+let window: BrowserWindow;
+const server = createServer((_request, response) => {
+  response.setHeader('Content-Type', 'text/html');
+  // A preload works under the strictest policy that lets the page's own scripts run.
+  response.setHeader('Content-Security-Policy', "default-src 'none'; script-src 'unsafe-inline'");
+  response.end(PAGE);
+});
+
+/** Runs code in the page and gives its result as the page would print it. */
+const inPage = (code: string): Promise<unknown> => window.webContents.executeJavaScript(code);
+
+before(async () => {
+  shell = await startShell();
+  const preload = join(shell.userData, 'preload.js');
+  writeFileSync(preload, PRELOAD);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  window = new BrowserWindow({ webPreferences: { preload, additionalArguments: ['--extra'] } });
+  await window.loadURL(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+});
+
+after(async () => {
+  server.close().closeAllConnections();
+  await shell.stop();
+});
+
+test('the preload has run before the first script of the page, and shows nothing else', async () => {
+  assert.deepEqual(await inPage('first'), ['object', true]);
+  assert.equal(await inPage('api.argument'), '--extra');
+  assert.equal(await inPage('Object.isFrozen(api.nested)'), true);
+  const names = 'Object.getOwnPropertyNames(window)';
+  const bare = 'Object.getOwnPropertyNames(frames[0])';
+  assert.deepEqual(
+    await inPage(`{ const plain = new Set(${bare}); ${names}.filter((name) => !plain.has(name)) }`),
+    ['0', 'early', 'api', 'first'],
+  );
+});
+
+test('an invoke is answered after the pushes that were sent before its reply', async () => {
+  ipcMain.handle('echo', (event, ...args) => {
+    assert.equal(event.sender, window.webContents);
+    assert.equal(event.senderFrame, window.webContents.mainFrame);
+    event.sender.send('push', 'first');
+    return args;
+  });
+  const seen = await inPage(`(async () => {
+    const seen = [];
+    const stop = api.on('push', (text) => seen.push(text));
+    const reply = await api.invoke('echo', undefined, new Map([[1, 2]]));
+    stop();
+    await api.invoke('echo');
+    return [...seen, reply.length, reply[1].get(1)];
+  })()`);
+  assert.deepEqual(seen, ['first', 2, 2]);
+});
+
+test('an invoke fails with the text of its handler, and without one', async () => {
+  ipcMain.handle('fail', () => {
+    throw new TypeError('Not so');
+  });
+  const failures: [string, RegExp][] = [
+    [`api.invoke('fail')`, /^Error: Error invoking remote method 'fail': TypeError: Not so/],
+    [`api.invoke('none')`, /'none': Error: No handler registered for 'none'/],
+    [`api.invoke('echo', window)`, /An object could not be cloned/],
+    [`api.nested.fail()`, /^RangeError: Too far/],
+  ];
+  for (const [call, message] of failures) await assert.rejects(inPage(call), { message });
+});
+
+test('a synchronous request stops the page, and pushes wait for its end', async () => {
+  ipcMain.on('ask', (event, question) => {
+    event.sender.send('push', 'meanwhile');
+    setImmediate(() => {
+      event.returnValue = { question, answer: 42n };
+    });
+  });
+  const order = await inPage(`(async () => {
+    const order = [];
+    const pushed = new Promise((resolve) => api.on('push', resolve)).then((text) => order.push(text));
+    const { question, answer } = api.sendSync('ask', 'What?');
+    order.push(question, String(answer));
+    await pushed;
+    return order;
+  })()`);
+  assert.deepEqual(order, ['What?', '42', 'meanwhile']);
+});
+
+test('functions and files cross between the worlds', async () => {
+  assert.equal(await inPage('api.nested.twice((value) => value + 1)'), 6);
+  assert.equal(await inPage(`api.pathOf(new File(['text'], 'memory.txt'))`), '');
+});
+
+test('the bridge holds when the page has replaced what it is built on', async () => {
+  const call = `api.invoke('echo', [1, 2]).then((reply) => reply[0][1])`;
+  const poison = `Array.prototype[Symbol.iterator] = null;
+    Object.prototype.get = () => 1;
+    Function.prototype.call = Function.prototype.apply = null;`;
+  assert.equal(await inPage(`${poison} ${call}`), 2);
+});
+
+test("a page's own debugger statement holds nobody up", async () => {
+  assert.equal(await inPage('debugger; 7'), 7);
+});
+
+test('a reply to a document that is gone reaches nobody', async () => {
+  const late = Promise.withResolvers<void>();
+  const frames: unknown[] = [];
+  ipcMain.handle('late', async (event) => {
+    frames.push(event.senderFrame);
+    await late.promise;
+    frames.push(event.senderFrame);
+    return 'too late';
+  });
+  await inPage(`void api.invoke('late')`);
+  const loaded = new Promise<void>((resolve) =>
+    window.webContents.once('did-finish-load', () => resolve()),
+  );
+  window.webContents.reload();
+  await loaded;
+  // The new document's first call has the number that the old one's had.
+  const reply = inPage(`api.invoke('echo', 'new')`);
+  late.resolve();
+  assert.deepEqual(await reply, ['new']);
+  assert.deepEqual(frames, [window.webContents.mainFrame, null]);
+});

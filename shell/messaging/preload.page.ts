@@ -1,0 +1,141 @@
+import { createCodec } from './codec.ts';
+import { joinWorlds } from './worlds.page.ts';
+
+/** What the shell tells a preload script about its page and the ways to the main process. */
+export interface PreloadSettings {
+  /** Marks the handshake between the worlds, and names the function that stops for the shell. */
+  secret: string;
+  /** Name of the function that sends a text to the shell. */
+  binding: string;
+  /** Name of the function that the shell calls with a text. */
+  receiver: string;
+  argv: string[];
+  platform: string;
+}
+
+type Listener = (event: object, ...args: unknown[]) => void;
+
+/** Makes what `require("electron")` and `process` give a preload script. */
+export function preparePreload(settings: PreloadSettings) {
+  const { secret, binding, receiver, argv, platform } = settings;
+  const globals = globalThis as unknown as Record<string, unknown>;
+  const sendText = globals[binding] as (text: string) => void;
+  delete globals[binding];
+  const codec = createCodec(
+    (bytes) => bytes.toBase64(),
+    (text) => Uint8Array.fromBase64(text),
+  );
+
+  const listeners = new Map<string, { listener: Listener; run: Listener }[]>();
+  const pending = new Map<number, PromiseWithResolvers<unknown>>();
+  let lastId = 0;
+
+  const send = (message: object) => sendText(codec.encode(message));
+  const expectReply = () => {
+    lastId += 1;
+    const waiting = Promise.withResolvers<unknown>();
+    pending.set(lastId, waiting);
+    return { id: lastId, promise: waiting.promise };
+  };
+
+  /** Stands still until the shell has read the request and put in its answer. */
+  const stop = {
+    [secret](call: { request: string; file?: File; answer?: string }) {
+      // biome-ignore lint/suspicious/noDebugger: the shell answers here, in the same turn
+      debugger;
+      return call.answer;
+    },
+  }[secret] as (call: { request: string; file?: File }) => string | undefined;
+  const ask = (request: object, file?: File) => {
+    const answer = stop({ request: codec.encode(request), file });
+    return answer === undefined ? undefined : codec.decode(answer);
+  };
+
+  Object.defineProperty(globalThis, receiver, {
+    value: (text: string) => {
+      const message = codec.decode(text) as
+        | { channel: string; args: unknown[] }
+        | { reply: number; value?: unknown; error?: string };
+      if ('channel' in message) {
+        const event = { sender: ipcRenderer, ports: [] };
+        for (const { run } of [...(listeners.get(message.channel) ?? [])]) {
+          run(event, ...message.args);
+        }
+        return;
+      }
+      const waiting = pending.get(message.reply);
+      pending.delete(message.reply);
+      if (message.error === undefined) waiting?.resolve(message.value);
+      else waiting?.reject(new Error(message.error));
+    },
+  });
+
+  const add = (channel: string, listener: Listener, run = listener) => {
+    listeners.set(channel, [...(listeners.get(channel) ?? []), { listener, run }]);
+    return ipcRenderer;
+  };
+  const remove = (channel: string, listener: Listener) => {
+    const known = listeners.get(channel) ?? [];
+    const index = known.findLastIndex((entry) => entry.listener === listener);
+    listeners.set(channel, index < 0 ? known : known.toSpliced(index, 1));
+    return ipcRenderer;
+  };
+  const ipcRenderer = {
+    on: (channel: string, listener: Listener) => add(channel, listener),
+    once: (channel: string, listener: Listener) =>
+      add(channel, listener, (event, ...args) => {
+        remove(channel, listener);
+        listener(event, ...args);
+      }),
+    removeListener: remove,
+    off: remove,
+    removeAllListeners(channel: string) {
+      listeners.delete(channel);
+      return ipcRenderer;
+    },
+    send: (channel: string, ...args: unknown[]) => send({ kind: 'send', channel, args }),
+    sendSync: (channel: string, ...args: unknown[]) => ask({ kind: 'sync', channel, args }),
+    async invoke(channel: string, ...args: unknown[]) {
+      const { id, promise } = expectReply();
+      send({ kind: 'invoke', id, channel, args });
+      return promise;
+    },
+  };
+
+  const node = document.createElement('a');
+  document.dispatchEvent(new MouseEvent(secret, { relatedTarget: node }));
+  const expose = joinWorlds(node, 'to-page', 'to-preload');
+
+  const electron = {
+    ipcRenderer,
+    contextBridge: {
+      exposeInMainWorld: expose,
+    },
+    webFrame: {
+      getZoomFactor: () => devicePixelRatio,
+      /** At once, so before the page's own scripts when a preload asks while it loads. */
+      executeJavaScript(code: string) {
+        const { id, promise } = expectReply();
+        ask({ kind: 'run', id, code });
+        return promise;
+      },
+    },
+    webUtils: {
+      getPathForFile: (file: File) => ask({ kind: 'path' }, file) as string,
+    },
+  };
+  return {
+    process: {
+      argv,
+      platform,
+      type: 'renderer',
+      isMainFrame: true,
+      contextIsolated: true,
+      env: {},
+    },
+    require(name: string) {
+      if (name === 'electron') return electron;
+      throw new Error(`module not found: ${name}`);
+    },
+  };
+}

@@ -1,0 +1,26 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { app } from 'electron';
+import { switches } from '../shell/commandLine.ts';
+import { Engine } from '../shell/engine.ts';
+import { state } from '../shell/state.ts';
+
+/**
+ * Runs the stand-in shell within a test file, for parts of the application that need real pages but
+ * no whole application.
+ */
+export async function startShell() {
+  const userData = mkdtempSync(join(tmpdir(), 'shell-test-'));
+  switches.set('user-data-dir', userData);
+  const engine = await Engine.start({ userData, screen: { width: 1280, height: 800 }, switches });
+  state.engine = engine;
+  // Without a listener the end of the last window is the end of the process.
+  app.on('window-all-closed', () => {});
+  const stop = async () => {
+    await engine.close();
+    engine.forwarder.closeAllConnections();
+    rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+  };
+  return { userData, stop };
+}
