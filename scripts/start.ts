@@ -1,6 +1,7 @@
 /** Starts the application: on Electron where it can run, else on the stand-in shell. */
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
+import { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../shell/launch.ts';
 import { standinEnvironment } from '../standins/languageServer/environment.ts';
 import { buildMain, buildPages } from './build.ts';
 import { electronPath, usesElectron } from './electron.js';
@@ -8,7 +9,7 @@ import { electronPath, usesElectron } from './electron.js';
 const root = join(import.meta.dirname, '..');
 const args = process.argv.slice(2);
 const onElectron = usesElectron();
-const env = { ...process.env };
+const env: NodeJS.ProcessEnv = { ...process.env, ...SHELL_ENVIRONMENT };
 
 if (!env.PARLUNE_LANGUAGE_SERVER_BIN && !env.DEV_URL) {
   Object.assign(env, standinEnvironment());
@@ -17,13 +18,9 @@ if (!env.PARLUNE_LANGUAGE_SERVER_BIN && !env.DEV_URL) {
 await Promise.all([buildPages(), onElectron && buildMain()]);
 console.log(onElectron ? 'Running on Electron.' : 'Running on the stand-in shell.');
 
-const shell = [
-  '--disable-warning=ExperimentalWarning',
-  '--import',
-  './shell/register.ts',
-  'shell/run.ts',
-];
-const [command, ...before] = onElectron ? [electronPath() as string] : [process.execPath, ...shell];
+const [command, ...before] = onElectron
+  ? [electronPath() as string]
+  : [process.execPath, ...SHELL_NODE_OPTIONS, SHELL_ENTRY];
 const application = spawn(command, [...before, root, ...args], {
   cwd: root,
   env,

@@ -98,6 +98,7 @@ export function listenToDriver(): void {
   process.channel?.unref();
 }
 
-export function tellDriver(message: object): void {
-  if (process.connected) process.send?.(message);
+export function tellDriver(message: object, sent: () => void = () => {}): void {
+  if (process.connected) process.send?.(message, sent);
+  else sent();
 }

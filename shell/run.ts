@@ -3,13 +3,13 @@
  * `node --import ./shell/register.ts shell/run.ts FOLDER [switches]`.
  */
 import { readdirSync, readFileSync } from 'node:fs';
-import { enableCompileCache } from 'node:module';
 import { join, resolve } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { app, quitOnSignals, type Run } from './app.ts';
 import { readSwitches, switches } from './commandLine.ts';
 import { webContents } from './contents.ts';
-import { openBoxes } from './dialog.ts';
+import { errorBoxes, openBoxes } from './dialog.ts';
 import { listenToDriver, tellDriver } from './driver.ts';
 import { Engine } from './engine.ts';
 import { later, state } from './state.ts';
@@ -19,7 +19,12 @@ export interface RunSettings extends Partial<Run> {
   platform?: NodeJS.Platform;
 }
 
-enableCompileCache();
+/** What a run tells its test at the end. */
+export interface Ending {
+  leftovers: string[];
+  errorBoxes: typeof errorBoxes;
+}
+
 const [, , folder = '.', ...args] = process.argv;
 const appPath = resolve(folder);
 const settings: RunSettings = JSON.parse(process.env.HUB_SHELL_RUN ?? '{}');
@@ -53,20 +58,34 @@ async function finish(code: number): Promise<void> {
   const leftovers = [
     ...webContents.getAllWebContents().map((contents) => `open page ${contents.getURL()}`),
     ...openBoxes.map(({ options }) => `open box "${options.message}"`),
-    ...liveChildren().map((pid) => `live child ${pid}`),
+    ...(await childrenLeft()),
     ...state.faults,
   ];
   await state.engine?.close();
-  tellDriver({ leftovers });
-  process.exit(code);
+  const ending: Ending = { leftovers, errorBoxes };
+  // The process may only end once the message has left it.
+  tellDriver({ ending }, () => process.exit(code));
+}
+
+/** Children that are still there a moment after all should have ended. */
+async function childrenLeft(): Promise<string[]> {
+  let children = liveChildren();
+  for (let patience = 20; children.length > 0 && patience > 0; patience--) {
+    await setTimeout(50);
+    children = liveChildren();
+  }
+  return children.map((command) => `live child ${command}`);
 }
 
 function liveChildren(): string[] {
   try {
     return readdirSync('/proc/self/task')
       .flatMap((task) => readFileSync(`/proc/self/task/${task}/children`, 'utf8').split(' '))
-      .filter((pid) => pid && Number(pid) !== state.engine?.pid);
+      .filter((pid) => pid && Number(pid) !== state.engine?.pid)
+      .map((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim())
+      .filter(Boolean);
   } catch {
+    // No such files on this system, or a child that ended meanwhile.
     return [];
   }
 }

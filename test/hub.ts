@@ -4,7 +4,8 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Commands } from '../shell/driver.ts';
-import type { RunSettings } from '../shell/run.ts';
+import { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../shell/launch.ts';
+import type { Ending, RunSettings } from '../shell/run.ts';
 import { standinEnvironment } from '../standins/languageServer/environment.ts';
 import {
   SCRIPT_ENV,
@@ -29,7 +30,7 @@ interface Reply {
   id?: number;
   result?: unknown;
   error?: string;
-  leftovers?: string[];
+  ending?: Ending;
 }
 
 type Call<C extends keyof Commands> = (
@@ -46,19 +47,20 @@ export class Hub {
   #keepsData: boolean;
   #calls = new Map<number, { resolve(value: never): void; reject(error: Error): void }>();
   #lastId = 0;
-  #leftovers: string[] = [];
+  #ending: Ending = { leftovers: [], errorBoxes: [] };
 
   constructor({ args = [], env = {}, settings = {}, server = {}, userData }: HubOptions = {}) {
     this.#keepsData = userData !== undefined;
     this.userData = userData ?? mkdtempSync(join(tmpdir(), 'hub-test-'));
     this.#journal = join(this.userData, 'server-journal.jsonl');
     const script: ServerScript = { journal: this.#journal, ...server };
-    this.process = fork('shell/run.ts', ['.', `--user-data-dir=${this.userData}`, ...args], {
+    this.process = fork(SHELL_ENTRY, ['.', `--user-data-dir=${this.userData}`, ...args], {
       cwd: root,
-      execArgv: ['--disable-warning=ExperimentalWarning', '--import', './shell/register.ts'],
+      execArgv: SHELL_NODE_OPTIONS,
       stdio: ['pipe', 'pipe', 'pipe', 'ipc'],
       env: {
         ...process.env,
+        ...SHELL_ENVIRONMENT,
         ...standinEnvironment(),
         HOME: this.userData,
         [SCRIPT_ENV]: JSON.stringify(script),
@@ -138,7 +140,8 @@ export class Hub {
     const { process: child } = this;
     if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
     if (!this.#keepsData) rmSync(this.userData, { recursive: true, force: true, maxRetries: 5 });
-    if (this.#leftovers.length > 0) throw new Error(`Left behind: ${this.#leftovers.join(', ')}`);
+    const { leftovers } = this.#ending;
+    if (leftovers.length > 0) throw new Error(`Left behind: ${leftovers.join(', ')}`);
     return child.exitCode ?? (child.signalCode as NodeJS.Signals);
   }
 
@@ -147,8 +150,13 @@ export class Hub {
     return this.ended();
   }
 
-  #receive({ id, result, error, leftovers }: Reply): void {
-    if (leftovers) this.#leftovers = leftovers;
+  /** The error boxes that were shown, once the application has ended. */
+  get errorBoxes() {
+    return this.#ending.errorBoxes;
+  }
+
+  #receive({ id, result, error, ending }: Reply): void {
+    if (ending) this.#ending = ending;
     const call = this.#calls.get(id ?? 0);
     this.#calls.delete(id ?? 0);
     if (error !== undefined) call?.reject(new Error(error));
