@@ -2,3 +2,7 @@
 export const LS_API_SERVER_URL = 'https://models.quorvane.example';
 export const LS_VANTEL_ENDPOINT = 'https://vantel.quorvane.example';
 export const SIGN_IN_HOST = 'accounts.quorvane.example';
+export const DOCS_URL = 'https://quorvane.example/docs';
+/** Knows the newest build of the separate IDE for each platform. */
+export const IDE_DOWNLOAD_SERVICE_URL = 'https://ide.quorvane.example';
+export const WEB_FONT_URL = 'https://fonts.quorvane.example/inter.css?weights=400,500,600,700';

@@ -1,0 +1,45 @@
+import { type BaseWindow, WebContentsView } from 'electron';
+import { getHubWebContents } from './registry.ts';
+
+const MARK = `<svg viewBox="0 0 64 64" width="64" height="64" fill="none" stroke="currentColor"
+  stroke-width="7" stroke-linecap="round"><circle cx="29" cy="29" r="22"/><path d="M34 34l24 24"/></svg>`;
+
+/** Covers a new window until its Hub page has loaded for the first time. */
+export function attachLoadingOverlay(
+  window: BaseWindow,
+  foreground: string,
+  background: string,
+): void {
+  const overlay = new WebContentsView();
+  const { contentView } = window;
+  void overlay.webContents.loadURL(overlayUrl(foreground, background)).catch(() => {});
+  contentView.addChildView(overlay);
+
+  const fill = () => overlay.setBounds({ ...contentView.getBounds(), x: 0, y: 0 });
+  contentView.on('bounds-changed', fill);
+  fill();
+
+  // A failed load keeps it: the next one may succeed.
+  getHubWebContents(window)?.once('did-finish-load', () => {
+    if (window.isDestroyed()) return;
+    contentView.off('bounds-changed', fill);
+    contentView.removeChildView(overlay);
+  });
+  window.once('closed', () => {
+    if (!overlay.webContents.isDestroyed()) overlay.webContents.close();
+  });
+}
+
+function overlayUrl(foreground: string, background: string): string {
+  const page = `<!doctype html><style>
+    html, body { height: 100%; margin: 0; overflow: hidden }
+    body {
+      display: flex; flex-direction: column; align-items: center; justify-content: center;
+      color: ${foreground}; background: ${background}; font-family: system-ui;
+      user-select: none; -webkit-app-region: drag;
+    }
+    svg { animation: pulse 2.2s ease-in-out infinite }
+    @keyframes pulse { 0%, 100% { opacity: 0.25 } 50% { opacity: 0.5 } }
+  </style>${MARK}`;
+  return `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
+}

@@ -1,0 +1,40 @@
+import { join } from 'node:path';
+import { app, Menu, Tray } from 'electron';
+import { PRODUCT_DISPLAY_NAME } from '../util/product.ts';
+import { showOrCreateWindow } from './hubWindow.ts';
+
+let current: { tray: Tray; menu: Menu } | undefined;
+
+export function createTray(): void {
+  const isMac = process.platform === 'darwin';
+  // macOS takes an image of such a name for a template that it colours itself.
+  const tray = new Tray(join(app.getAppPath(), isMac ? 'trayTemplate.png' : 'icon.png'));
+  const menu = Menu.buildFromTemplate([
+    { id: 'running-agents', label: countLabel(0), enabled: false },
+    { type: 'separator' },
+    { label: `Open ${PRODUCT_DISPLAY_NAME}`, click: () => showOrCreateWindow() },
+    { label: 'Quit', click: () => app.quit() },
+  ]);
+  tray.setToolTip(PRODUCT_DISPLAY_NAME);
+  tray.setContextMenu(menu);
+  if (!isMac) {
+    tray.on('click', () => {
+      showOrCreateWindow();
+      app.focus({ steal: true });
+    });
+  }
+  current = { tray, menu };
+}
+
+export function updateTrayAgentCount(count: number): void {
+  const item = current?.menu.getMenuItemById('running-agents');
+  if (!current || !item) return;
+  item.label = countLabel(count);
+  // Linux shows a change only once the menu is set again.
+  current.tray.setContextMenu(current.menu);
+}
+
+function countLabel(count: number): string {
+  if (!(count > 0)) return 'No agents running';
+  return count === 1 ? '1 agent running' : `${count} agents running`;
+}
