@@ -1,0 +1,48 @@
+import { createWriteStream } from 'node:fs';
+import { mkdir, rm } from 'node:fs/promises';
+import http, { type IncomingMessage } from 'node:http';
+import https from 'node:https';
+import { dirname } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+
+const MAX_REQUESTS = 5;
+const STALLED_MS = 60_000;
+
+/** Fails, and leaves no file behind, unless the whole file has arrived. */
+export async function downloadFile(address: string, destination: string): Promise<void> {
+  const body = await request(new URL(address), MAX_REQUESTS);
+  try {
+    await mkdir(dirname(destination), { recursive: true });
+    await pipeline(body, createWriteStream(destination));
+  } catch (error) {
+    await rm(destination, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+async function request(url: URL, requestsLeft: number): Promise<IncomingMessage> {
+  if (requestsLeft === 0) throw new Error('Too many redirects');
+  const response = await get(url);
+  const { statusCode = 0, statusMessage, headers } = response;
+  if (statusCode < 300) return response;
+  // Unread, its body would hold the connection.
+  response.resume();
+  if (statusCode >= 400 || !headers.location) {
+    throw new Error(`HTTP ${statusCode}: ${statusMessage}`);
+  }
+  const target = new URL(headers.location, url);
+  if (url.protocol === 'https:' && target.protocol !== 'https:') {
+    // What comes down here is run.
+    throw new Error(`Refused a redirect from TLS to ${target.protocol}`);
+  }
+  return request(target, requestsLeft - 1);
+}
+
+function get(url: URL): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const client = url.protocol === 'https:' ? https : http;
+    const request = client.get(url, { timeout: STALLED_MS }, resolve);
+    request.on('error', reject);
+    request.on('timeout', () => request.destroy(new Error('The transfer has stalled')));
+  });
+}

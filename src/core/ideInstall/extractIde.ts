@@ -1,0 +1,71 @@
+import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+
+const run = promisify(execFile);
+const remove = (path: string) => rm(path, { recursive: true, force: true });
+
+/** Installs a downloaded build. A failed install never passes for an installed IDE. */
+export async function extractIde(
+  archivePath: string,
+  installPath: string,
+  platform = process.platform,
+): Promise<void> {
+  await mkdir(dirname(installPath), { recursive: true });
+  switch (platform) {
+    case 'darwin':
+      return installBundle(archivePath, installPath);
+    case 'linux':
+      return unpack(archivePath, installPath);
+    case 'win32':
+      await run(archivePath, ['/VERYSILENT', '/MERGETASKS=!runcode']);
+      return;
+    default:
+      throw new Error(`Unsupported platform: ${platform}`);
+  }
+}
+
+async function installBundle(archivePath: string, installPath: string): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'velmora-ide-extract-'));
+  try {
+    await run('unzip', ['-o', '-q', archivePath, '-d', folder]);
+    const bundle = (await readdir(folder)).find((name) => name.endsWith('.app'));
+    if (!bundle) throw new Error('No .app bundle found in the downloaded archive');
+    await replaceBundle(join(folder, bundle), installPath);
+  } finally {
+    await remove(folder);
+  }
+}
+
+/** The installed bundle steps aside, and comes back if the new one doesn't make it. */
+async function replaceBundle(bundle: string, installPath: string): Promise<void> {
+  const aside = `${installPath}.old`;
+  const isReplacing = existsSync(installPath);
+  if (isReplacing) {
+    await remove(aside);
+    await rename(installPath, aside);
+  }
+  try {
+    await run('mv', [bundle, installPath]);
+  } catch (error) {
+    await remove(installPath);
+    if (isReplacing) await rename(aside, installPath);
+    throw error;
+  }
+  if (isReplacing) await remove(aside);
+}
+
+async function unpack(archivePath: string, installPath: string): Promise<void> {
+  const isNew = !existsSync(installPath);
+  await mkdir(installPath, { recursive: true });
+  try {
+    await run('tar', ['-xzf', archivePath, '-C', installPath, '--strip-components=1']);
+  } catch (error) {
+    // The folder alone counts as an installed IDE.
+    if (isNew) await remove(installPath);
+    throw error;
+  }
+}

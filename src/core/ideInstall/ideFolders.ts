@@ -1,0 +1,27 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+const familyDir = join(homedir(), '.ostrel');
+
+/** Editor data of the older product, which held the IDE as well. */
+export const IDE_OLD_DATA_DIR = join(familyDir, 'velmora');
+/** Data of the separate IDE. */
+export const IDE_NEW_DATA_DIR = join(familyDir, 'velmora-ide');
+export const IDE_BACKUP_DATA_DIR = join(familyDir, 'velmora-backup');
+
+/** Where the separate IDE is installed. */
+export function getIdeInstallPath(platform = process.platform, env = process.env): string {
+  const home = homedir();
+  switch (platform) {
+    case 'darwin':
+      return '/Applications/Velmora IDE.app';
+    case 'win32': {
+      const localData = env.LOCALAPPDATA || join(home, 'AppData', 'Local');
+      return join(localData, 'Programs', 'Velmora IDE', 'Velmora IDE.exe');
+    }
+    case 'linux':
+      return join(home, '.local', 'share', 'velmora-ide');
+    default:
+      return join(home, 'velmora-ide');
+  }
+}

@@ -1,0 +1,85 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { app, BrowserWindow, nativeTheme } from 'electron';
+import { COMPLETE, SETUP_COMPLETE } from './channels.ts';
+import { copyUserData } from './copyUserData.ts';
+import { downloadAndInstallIde } from './downloadAndInstall.ts';
+import { IDE_BACKUP_DATA_DIR, IDE_NEW_DATA_DIR, IDE_OLD_DATA_DIR } from './ideFolders.ts';
+import { getWizardHtml, WIZARD_BACKGROUND } from './wizardHtml.ts';
+
+const page = (name: string) => join(app.getAppPath(), 'dist', 'pages', name);
+
+/** Done when the user has pressed the button or closed the window. Never fails. */
+export function showIdeInstallWizard(): Promise<void> {
+  const window = new BrowserWindow({
+    width: 720,
+    height: 580,
+    resizable: false,
+    minimizable: false,
+    maximizable: false,
+    fullscreenable: false,
+    titleBarStyle: 'hidden',
+    trafficLightPosition: { x: 12, y: 12 },
+    backgroundColor: WIZARD_BACKGROUND[nativeTheme.shouldUseDarkColors ? 'dark' : 'light'],
+    show: false,
+    webPreferences: { preload: page('wizardBridge.js') },
+  });
+  window.webContents.ipc.handle(COMPLETE, (_event, shouldDownload: unknown) => {
+    window.close();
+    if (shouldDownload === true) installInBackground();
+  });
+  window.once('ready-to-show', () => {
+    window.show();
+    void setUp(window);
+  });
+  loadPage(window).catch((error) => {
+    // Nobody could close a window that never shows, and the start waits for its end.
+    if (window.isDestroyed()) return;
+    console.error('[IDE Wizard] Failed to load the page:', error);
+    window.destroy();
+  });
+  return new Promise((resolve) => window.once('closed', resolve));
+}
+
+async function loadPage(window: BrowserWindow): Promise<void> {
+  const html = getWizardHtml(await readIcon(), await readFile(page('wizard.js'), 'utf8'));
+  await window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
+}
+
+async function readIcon(): Promise<string> {
+  const path = join(app.getAppPath(), 'icon.png');
+  if (!existsSync(path)) {
+    console.warn(`[IDE Wizard] Icon not found at ${path}`);
+    return '';
+  }
+  try {
+    return await readFile(path, 'base64');
+  } catch (error) {
+    console.error(`[IDE Wizard] Failed to read icon: ${error}`);
+    return '';
+  }
+}
+
+/** Gives the separate IDE its data, and keeps a copy of what there was. */
+async function setUp(window: BrowserWindow): Promise<void> {
+  for (const [name, folder] of [
+    ['new IDE', IDE_NEW_DATA_DIR],
+    ['backup IDE', IDE_BACKUP_DATA_DIR],
+  ] as const) {
+    if (!existsSync(IDE_OLD_DATA_DIR) || existsSync(folder)) continue;
+    try {
+      await copyUserData(IDE_OLD_DATA_DIR, folder);
+    } catch (error) {
+      console.error(`[IDE Wizard] Failed to copy to ${name} data dir: ${error}`);
+    }
+  }
+  if (!window.isDestroyed()) window.webContents.send(SETUP_COMPLETE);
+}
+
+function installInBackground(): void {
+  console.log('[IDE Wizard] Background download requested. Starting installation in background...');
+  downloadAndInstallIde().catch((error) => {
+    console.error(`[IDE Wizard] Background download/install failed: ${error}`);
+  });
+}
