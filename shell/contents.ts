@@ -2,7 +2,10 @@ import type { IpcReceiver } from './messaging/ipc.ts';
 import { PageMessages } from './messaging/messages.ts';
 import { markDestroyed, Offered, offer } from './offered.ts';
 import { type Failure, type Navigation, Page, type WindowRequest } from './page.ts';
+import { PageStyles } from './pageStyles.ts';
+import { PageZoom } from './pageZoom.ts';
 import { Session, sessionFor } from './session.ts';
+import { startupMark } from './startup.ts';
 import { runningEngine } from './state.ts';
 
 type Offers = Pick<
@@ -25,6 +28,16 @@ type Offers = Pick<
   | 'setWindowOpenHandler'
   | 'executeJavaScript'
   | 'send'
+  | 'reloadIgnoringCache'
+  | 'getZoomLevel'
+  | 'setZoomLevel'
+  | 'getZoomFactor'
+  | 'setZoomFactor'
+  | 'setZoomMode'
+  | 'setVisualZoomLevelLimits'
+  | 'insertCSS'
+  | 'removeInsertedCSS'
+  | 'setIgnoreMenuShortcuts'
 >;
 
 type Preferences = Pick<
@@ -58,6 +71,9 @@ export class WebContents extends Offered implements Offers {
   #load: PendingLoad | undefined;
   #openHandler: OpenHandler | undefined;
   #messages: PageMessages;
+  #zoom: PageZoom;
+  #styles: PageStyles;
+  #ignoresMenu = false;
 
   constructor(preferences: Preferences = {}) {
     super();
@@ -69,6 +85,8 @@ export class WebContents extends Offered implements Offers {
       mayTrust: (url, error) => Session.trusts(this.#session, url, error),
     });
     this.#messages = new PageMessages(this, this.#page, preferences);
+    this.#zoom = new PageZoom(this.#page, this.#session);
+    this.#styles = new PageStyles(this.#page);
     this.#listen();
     all.set(this.#id, this);
     onCreated(this);
@@ -77,6 +95,9 @@ export class WebContents extends Offered implements Offers {
   /** The real page behind the contents, for the rest of the shell. */
   static pageOf(contents: WebContents): Page {
     return contents.#page;
+  }
+  static ignoresMenu(contents: WebContents): boolean {
+    return contents.#ignoresMenu;
   }
 
   get id(): number {
@@ -120,6 +141,7 @@ export class WebContents extends Offered implements Offers {
   }
 
   loadURL(url: string): Promise<void> {
+    if (url.startsWith('http')) startupMark('server');
     this.#failLoad(ABORTED);
     const loading = new Promise<void>((resolve, reject) => {
       const load: PendingLoad = { url, resolve, reject };
@@ -141,6 +163,9 @@ export class WebContents extends Offered implements Offers {
   reload(): void {
     this.#page.post('Page.reload');
   }
+  reloadIgnoringCache(): void {
+    this.#page.post('Page.reload', { ignoreCache: true });
+  }
   stop(): void {
     this.#page.post('Page.stopLoading');
   }
@@ -158,6 +183,35 @@ export class WebContents extends Offered implements Offers {
 
   send(channel: string, ...args: unknown[]): void {
     this.#messages.send(channel, args);
+  }
+
+  getZoomLevel(): number {
+    return this.#zoom.level;
+  }
+  setZoomLevel(level: number): void {
+    this.#zoom.level = level;
+  }
+  getZoomFactor(): number {
+    return this.#zoom.factor;
+  }
+  setZoomFactor(factor: number): void {
+    this.#zoom.factor = factor;
+  }
+  setZoomMode(mode: Parameters<Electron.WebContents['setZoomMode']>[0]): void {
+    this.#zoom.mode = mode;
+  }
+  /** Nobody can pinch here. */
+  async setVisualZoomLevelLimits(): Promise<void> {}
+
+  insertCSS(css: string, options?: Electron.InsertCSSOptions): Promise<string> {
+    return this.#styles.insert(css, options);
+  }
+  removeInsertedCSS(key: string): Promise<void> {
+    return this.#styles.remove(key);
+  }
+
+  setIgnoreMenuShortcuts(ignore: boolean): void {
+    this.#ignoresMenu = ignore;
   }
 
   #finishLoad(load = this.#load): void {
@@ -201,6 +255,7 @@ export class WebContents extends Offered implements Offers {
     page.on('loaded', ({ loaderId }) => {
       this.emit('did-frame-finish-load', {}, true, 0, 0);
       this.emit('did-finish-load');
+      if (this.getURL().startsWith('http')) startupMark('page');
       if (this.#load?.loaderId === loaderId) this.#finishLoad();
     });
     page.on('failed', ({ url, isMainFrame, loaderId }, failure) => {

@@ -60,7 +60,7 @@ export async function clickWindow(window: BaseWindow, x: number, y: number): Pro
   if (!hit) return;
   keyTargets.set(window, hit.contents);
   const page = WebContents.pageOf(hit.contents);
-  const at = { x: hit.x, y: hit.y, button: 'left', clickCount: 1 } as const;
+  const at = { x: hit.x / page.zoom, y: hit.y / page.zoom, button: 'left', clickCount: 1 } as const;
   await page.send('Input.dispatchMouseEvent', { ...at, type: 'mouseMoved', button: 'none' });
   await page.send('Input.dispatchMouseEvent', { ...at, type: 'mousePressed' });
   await page.send('Input.dispatchMouseEvent', { ...at, type: 'mouseReleased' });

@@ -77,6 +77,7 @@ export class Page extends EventEmitter<PageEvents> {
   #waiting: ((session: Session) => void)[] | undefined = [];
   #closed = false;
   #size = { width: 800, height: 600 };
+  #zoom = 1;
   #navigations = new Map<string, Navigation>();
   #committed: Navigation | undefined;
   #loadingFrames = new Set<string>();
@@ -174,9 +175,28 @@ export class Page extends EventEmitter<PageEvents> {
     if (this.#target) this.#applySize();
   }
 
+  get zoom(): number {
+    return this.#zoom;
+  }
+
+  /** A zoomed page is a smaller one with larger pixels. */
+  setZoom(zoom: number): void {
+    if (zoom === this.#zoom) return;
+    this.#zoom = zoom;
+    if (this.#target) this.#applySize();
+    if (zoom === 1) this.post('Emulation.clearDeviceMetricsOverride');
+    else {
+      const deviceScaleFactor = zoom;
+      const metrics = { width: 0, height: 0, deviceScaleFactor, mobile: false };
+      this.post('Emulation.setDeviceMetricsOverride', metrics);
+    }
+  }
+
   #applySize(): void {
     const { windowId } = this.#target as Target;
-    this.#engine.browser.post('Browser.setContentsSize', { windowId, ...this.#size });
+    const width = Math.max(1, Math.round(this.#size.width / this.#zoom));
+    const height = Math.max(1, Math.round(this.#size.height / this.#zoom));
+    this.#engine.browser.post('Browser.setContentsSize', { windowId, width, height });
   }
 
   async evaluate(expression: string, userGesture = false): Promise<unknown> {
