@@ -70,7 +70,7 @@ section {
   35% { opacity: 1; transform: none; }
 }
 #step-setup { color: var(--soft); }
-img { border-radius: 18px; }
+img { filter: drop-shadow(0 2px 14px light-dark(#0000002e, #ffffff24)); }
 h1 { margin: 28px 0 12px; font-size: 28px; font-weight: 600; line-height: 1.2; letter-spacing: -0.02em; }
 p { margin: 0 0 28px; color: var(--soft); text-wrap: balance; }
 b { color: var(--text); font-weight: 600; }
