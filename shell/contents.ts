@@ -6,7 +6,7 @@ import { PageStyles } from './pageStyles.ts';
 import { PageZoom } from './pageZoom.ts';
 import { Session, sessionFor } from './session.ts';
 import { startupMark } from './startup.ts';
-import { runningEngine } from './state.ts';
+import { later, runningEngine } from './state.ts';
 
 type Offers = Pick<
   Electron.WebContents,
@@ -28,6 +28,8 @@ type Offers = Pick<
   | 'setWindowOpenHandler'
   | 'executeJavaScript'
   | 'send'
+  | 'toggleDevTools'
+  | 'isDevToolsOpened'
   | 'reloadIgnoringCache'
   | 'getZoomLevel'
   | 'setZoomLevel'
@@ -71,6 +73,7 @@ export class WebContents extends Offered implements Offers {
   #load: PendingLoad | undefined;
   #openHandler: OpenHandler | undefined;
   #messages: PageMessages;
+  #hasDevTools = false;
   #zoom: PageZoom;
   #styles: PageStyles;
   #ignoresMenu = false;
@@ -179,6 +182,15 @@ export class WebContents extends Offered implements Offers {
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     return this.#page.evaluate(code, userGesture);
+  }
+
+  /** There are none to see: only whether they are open. */
+  toggleDevTools(): void {
+    this.#hasDevTools = !this.#hasDevTools;
+    later(() => this.emit(this.#hasDevTools ? 'devtools-opened' : 'devtools-closed'));
+  }
+  isDevToolsOpened(): boolean {
+    return this.#hasDevTools;
   }
 
   send(channel: string, ...args: unknown[]): void {

@@ -31,8 +31,33 @@ function showMessageBox(...args: BoxArguments): Promise<Electron.MessageBoxRetur
   });
 }
 
+export interface FileDialog {
+  options: Electron.OpenDialogOptions;
+  /** No paths stand for a dismissed dialog. */
+  choose(filePaths: string[]): void;
+}
+
+export const openFileDialogs: FileDialog[] = [];
+
+type FileDialogArguments =
+  [Electron.BaseWindow, Electron.OpenDialogOptions] | [Electron.OpenDialogOptions];
+
+function showOpenDialog(...args: FileDialogArguments): Promise<Electron.OpenDialogReturnValue> {
+  return new Promise((resolve) => {
+    const dialog: FileDialog = {
+      options: args.at(-1) as Electron.OpenDialogOptions,
+      choose(filePaths) {
+        openFileDialogs.splice(openFileDialogs.indexOf(dialog), 1);
+        resolve({ canceled: filePaths.length === 0, filePaths });
+      },
+    };
+    openFileDialogs.push(dialog);
+  });
+}
+
 export const dialog = offer('dialog', {
   showMessageBox,
+  showOpenDialog,
   showErrorBox: (title: string, content: string) => void errorBoxes.push({ title, content }),
 });
 

@@ -34,6 +34,7 @@ type Offers = Pick<
   | 'setTitle'
   | 'getTitle'
   | 'setBackgroundColor'
+  | 'setTitleBarOverlay'
   | 'close'
   | 'destroy'
   | 'isDestroyed'
@@ -56,6 +57,7 @@ export class BaseWindow extends Offered implements Offers {
   #minimized = false;
   #visible = false;
   #title: string;
+  #overlay: Electron.TitleBarOverlayOptions | undefined;
 
   constructor(options: Electron.BaseWindowConstructorOptions = {}) {
     super();
@@ -69,10 +71,19 @@ export class BaseWindow extends Offered implements Offers {
     const contentView = new View();
     if (options.backgroundColor) contentView.setBackgroundColor(options.backgroundColor);
     this.contentView = contentView as unknown as Electron.View;
+    const { titleBarOverlay } = options;
+    if (titleBarOverlay) {
+      this.#overlay = typeof titleBarOverlay === 'object' ? { ...titleBarOverlay } : {};
+    }
     if (fullscreen) this.#shape = 'fullscreen';
     this.#layOut();
     state.windows.add(this);
     if (show) this.show();
+  }
+
+  /** The native window buttons' look, as last set. */
+  static overlayOf(window: BaseWindow): Electron.TitleBarOverlayOptions | undefined {
+    return window.#overlay;
   }
 
   static optionsOf(window: BaseWindow): Electron.BaseWindowConstructorOptions {
@@ -195,6 +206,11 @@ export class BaseWindow extends Offered implements Offers {
   }
   setBackgroundColor(color: string): void {
     this.contentView.setBackgroundColor(color);
+  }
+
+  setTitleBarOverlay(options: Electron.TitleBarOverlayOptions): void {
+    if (!this.#overlay) throw new Error('Titlebar overlay is not enabled');
+    Object.assign(this.#overlay, options);
   }
 
   close(): void {
