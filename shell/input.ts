@@ -1,4 +1,5 @@
 import { preventable, WebContents } from './contents.ts';
+import { pressMenuShortcut } from './menu.ts';
 import { state } from './state.ts';
 import { type View, WebContentsView } from './views.ts';
 import type { BaseWindow } from './windows.ts';
@@ -86,6 +87,10 @@ export async function pressKeys(keys: string): Promise<void> {
   const description = describeKey(key, held.includes('Shift'));
   for (const type of ['keyDown', 'keyUp'] as const) {
     if (!offerToApplication(contents, type, description, held)) continue;
+    if (type === 'keyDown' && !WebContents.ignoresMenu(contents)) {
+      const pressed = { key: description.key, modifiers: held };
+      if (pressMenuShortcut(pressed, state.focused as BaseWindow, contents)) continue;
+    }
     const text =
       type === 'keyDown' && !(modifiers & ~MODIFIERS.Shift) ? description.text : undefined;
     const { code, keyCode } = description;
