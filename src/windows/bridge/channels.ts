@@ -285,7 +285,7 @@ export interface ChannelRule {
 
 /** What scripts send without a plain member of their own. */
 const scriptChannels: [string, MessageKind, Caller][] = [
-  ['storage:get-items-sync', 'sync', 'hub'],
+  ['storage:get-items-sync', 'sync', 'any'],
   ['wcv:hub-cursor-hole-state', 'one-way', 'hub'],
   ['wcv:hub-probe-point-response', 'one-way', 'hub'],
   ['webview:get-security-state', 'invoke', 'any'],

@@ -1,0 +1,41 @@
+import { fileURLToPath } from 'node:url';
+import { shell, type WebContents } from 'electron';
+import { isRemoteContents, remoteBackendOf } from '../backends.ts';
+import { openExternalSafely } from '../externalLinks.ts';
+import { setExtensionAuthorities } from '../schemes/pluginProxy.ts';
+import type { Handlers } from './registerHandlers.ts';
+
+/** Links and sidecars of SSH windows go through the connection to their host. */
+export interface RemoteLinks {
+  /** The sidecars of the sender's host while that is connected. `refresh` tells why it failed. */
+  sidecarRoutesFor(sender: WebContents): { refresh(): Promise<string | undefined> } | undefined;
+  /** Opens a link unless it leads into the local network. */
+  openRemoteUrl(sender: WebContents, url: unknown): 'opened' | 'blocked';
+}
+
+export function linkHandlers(remote: RemoteLinks | undefined): Handlers {
+  return {
+    'shell:open-external': async ({ sender }, url) => {
+      if (!isRemoteContents(sender)) return openExternalSafely(url, 'confirmed');
+      if (remote?.openRemoteUrl(sender, url) === 'opened') return;
+      const label = remoteBackendOf(sender)?.label ?? 'an SSH window';
+      console.warn(`[SSH] Not opening a link from ${label}: blocked.`);
+    },
+    'shell:reveal-in-file-picker': (_event, url) => {
+      shell.showItemInFolder(fileURLToPath(String(url)));
+    },
+    'extensions:send-authorities': async ({ sender }, authorities) => {
+      if (!isRemoteContents(sender)) {
+        setExtensionAuthorities((authorities ?? {}) as Record<string, string>);
+        return;
+      }
+      const backend = remoteBackendOf(sender);
+      const routes = remote?.sidecarRoutesFor(sender);
+      if (!backend || !routes) {
+        throw new Error('extensions:send-authorities is not available in this SSH window');
+      }
+      const reason = await routes.refresh();
+      if (reason) console.error(`[SSH] ${backend.label}: listing its sidecars failed: ${reason}`);
+    },
+  };
+}

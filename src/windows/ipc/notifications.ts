@@ -1,0 +1,88 @@
+import { spawn } from 'node:child_process';
+import { Notification, shell, type WebContents } from 'electron';
+import { isRemoteContents, remoteBackendOf } from '../backends.ts';
+import { getHubWebContents, getLocalHubPageWindows } from '../registry.ts';
+import type { Handlers } from './registerHandlers.ts';
+import { windowForSender } from './senders.ts';
+
+const MAX_NOTIFICATION_TITLE = 200;
+const MAX_NOTIFICATION_BODY = 1000;
+
+/** Programs for the notification settings of Linux desktops, in the order in which to try them. */
+const LINUX_SETTINGS = [
+  'gnome-control-center notifications',
+  'systemsettings kcm_notifications',
+  'xfce4-notifyd-config',
+  'gnome-control-center',
+  'systemsettings',
+];
+const COMMAND_NOT_FOUND = 127;
+
+interface PageNotification {
+  title?: string;
+  body?: string;
+  silent?: boolean;
+  payload?: unknown;
+}
+
+export const notificationHandlers: Handlers = {
+  'notification:send': ({ sender }, options) => notify(sender, (options ?? {}) as PageNotification),
+  'notification:open-system-preferences': openNotificationSettings,
+};
+
+function notify(sender: WebContents, options: PageNotification): void {
+  const { silent = false, payload } = options;
+  const isRemote = isRemoteContents(sender);
+  const { title, body } = isRemote
+    ? remoteNotification(remoteBackendOf(sender)?.label ?? 'SSH', options)
+    : options;
+  const notification = new Notification({ title, body, silent });
+  notification.on('click', () => {
+    // Looked up now: the window may have closed since, or another one stands for it.
+    const window = isRemote ? windowForSender(sender) : getLocalHubPageWindows()[0];
+    if (!window) return;
+    if (window.isMinimized()) window.restore();
+    window.show();
+    window.focus();
+    if (payload) getHubWebContents(window)?.send('notification:clicked', payload);
+  });
+  notification.show();
+}
+
+/** What an SSH page may show: its host is always named. */
+export function remoteNotification(label: string, { title, body }: PageNotification) {
+  const own = truncate(title, MAX_NOTIFICATION_TITLE);
+  return {
+    title: truncate(own ? `${label}: ${own}` : label, MAX_NOTIFICATION_TITLE),
+    body: truncate(body, MAX_NOTIFICATION_BODY),
+  };
+}
+
+function truncate(text: unknown, most: number): string {
+  if (typeof text !== 'string') return '';
+  return text.length > most ? `${text.slice(0, most - 1)}…` : text;
+}
+
+function openNotificationSettings(): void {
+  switch (process.platform) {
+    case 'darwin':
+      void shell.openExternal('x-apple.systempreferences:com.apple.preference.notifications');
+      return;
+    case 'win32':
+      void shell.openExternal('ms-settings:notifications');
+      return;
+    case 'linux':
+      runFirstFound(LINUX_SETTINGS);
+  }
+}
+
+/** Runs the first command line whose program exists, without waiting for its end. */
+export function runFirstFound([command, ...others]: readonly string[]): void {
+  if (!command) return;
+  const child = spawn(command, { shell: true, detached: true, stdio: 'ignore' });
+  child.on('exit', (code) => {
+    if (code === COMMAND_NOT_FOUND) runFirstFound(others);
+  });
+  child.on('error', (error) => console.error(`Could not run ${command}:`, error));
+  child.unref();
+}

@@ -1,0 +1,78 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { ipcMain, type WebContents } from 'electron';
+import type { StorageManager } from '../../store/storageManager.ts';
+import { isRemoteContents } from '../backends.ts';
+import type { HubWindow } from '../registry.ts';
+import { updateTrayAgentCount } from '../tray.ts';
+import { setHubZoomStorageManager } from '../zoom.ts';
+import { ContextMenus } from './contextMenus.ts';
+import { linkHandlers, type RemoteLinks } from './linkHandlers.ts';
+import { microphoneHandlers } from './microphone.ts';
+import { notificationHandlers } from './notifications.ts';
+import { type Handlers, registerHandlers } from './registerHandlers.ts';
+import { localOnly } from './senders.ts';
+import { type PageStore, storageHandlers } from './storageHandlers.ts';
+import { hubPageOnly, themeColorHandlers } from './themeColor.ts';
+import { windowHandlers } from './windowHandlers.ts';
+import { workspaceHandlers } from './workspacePickers.ts';
+
+/** What the pages of SSH windows need of their hosts. Without it their calls are refused. */
+export interface RemoteServices extends RemoteLinks {
+  /** Whether a question of the host waits or shows on the window. */
+  hostQuestionBusy(window: HubWindow): boolean;
+  resolveStorage(sender: WebContents): PageStore | undefined;
+}
+
+export interface IpcHandlerDeps {
+  storage: StorageManager;
+  updater: {
+    getLastState(): unknown;
+    checkForUpdates(isManual: boolean): Promise<void>;
+    quitAndInstall(): Promise<void>;
+    broadcastState(state: { type: 'ready' }): void;
+  };
+  /** Gives the deep link that no page has taken yet, once. */
+  takeDeepLink(): string | null;
+  appLogPath(): string;
+  ideInstallPath(): string;
+  remote?: RemoteServices;
+}
+
+/** Answers the Hub pages. Returns the way to close a page's menu that would cover something else. */
+export function registerIpcHandlers(deps: IpcHandlerDeps) {
+  const { storage, remote } = deps;
+  setHubZoomStorageManager(storage);
+  const contextMenus = new ContextMenus((window) => remote?.hostQuestionBusy(window) ?? false);
+  const handlers: Handlers = {
+    ...windowHandlers,
+    ...contextMenus.handlers,
+    ...notificationHandlers,
+    ...microphoneHandlers,
+    ...workspaceHandlers,
+    ...applicationHandlers(deps),
+    ...storageHandlers(storage, (sender) => remote?.resolveStorage(sender)),
+    ...linkHandlers(remote),
+    ...themeColorHandlers(storage),
+  };
+  registerHandlers(ipcMain, handlers, { local: localOnly, hub: hubPageOnly });
+  return { closeContextMenu: (window: HubWindow) => contextMenus.closeIn(window) };
+}
+
+function applicationHandlers(deps: IpcHandlerDeps): Handlers {
+  const { updater, takeDeepLink, appLogPath, ideInstallPath } = deps;
+  return {
+    'updater:get-state': () => updater.getLastState(),
+    'updater:check-for-updates': () => void updater.checkForUpdates(true),
+    'updater:quit-and-install': () => updater.quitAndInstall(),
+    'updater:apply': () => updater.broadcastState({ type: 'ready' }),
+    'deep-link:get-stored': ({ sender }) => (isRemoteContents(sender) ? null : takeDeepLink()),
+    'logs:get-app-log': () =>
+      readFile(appLogPath(), 'utf8').catch((error) => `Failed to read logs: ${error}`),
+    'ide:is-installed': () => existsSync(ideInstallPath()),
+    // The tray counts the agents of this machine.
+    'agent:update-active-count': ({ sender }, count) => {
+      if (!isRemoteContents(sender)) updateTrayAgentCount(Number(count));
+    },
+  };
+}

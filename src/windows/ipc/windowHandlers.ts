@@ -1,0 +1,61 @@
+import type { IpcMainEvent, TitleBarOverlayOptions } from 'electron';
+import { isRemoteContents } from '../backends.ts';
+import { getHubWebContents, hasCustomWindowControls } from '../registry.ts';
+import { isDebugConsoleEnabled } from '../windowControls.ts';
+import { titleBarOverlayHeight } from '../windowGeometry.ts';
+import { applyHubWindowZoom, type ZoomAction } from '../zoom.ts';
+import type { Handlers, SenderEvent } from './registerHandlers.ts';
+import {
+  getTargetHubWindow,
+  isAuthorizedHubMainFrameEvent,
+  isMainFrame,
+  windowForSender,
+} from './senders.ts';
+
+/** Levels of the factors 25 % and 500 %. */
+const MIN_REMOTE_ZOOM_LEVEL = Math.log(0.25) / Math.log(1.2);
+const MAX_REMOTE_ZOOM_LEVEL = Math.log(5) / Math.log(1.2);
+
+/** What pages do with their window. */
+export const windowHandlers: Handlers = {
+  'window:minimize': ({ sender }) => windowForSender(sender)?.minimize(),
+  'window:maximize': ({ sender }) => windowForSender(sender)?.maximize(),
+  'window:unmaximize': ({ sender }) => windowForSender(sender)?.unmaximize(),
+  'window:close': ({ sender }) => windowForSender(sender)?.close(),
+  'window:is-maximized': ({ sender }) => windowForSender(sender)?.isMaximized() ?? false,
+  'window:set-title-bar-overlay': setTitleBarOverlay,
+  'window:toggle-devtools': toggleDevTools,
+  'window:zoom-in': (event) => zoom(event, 'in'),
+  'window:zoom-out': (event) => zoom(event, 'out'),
+  'window:reset-zoom': (event) => zoom(event, 'reset'),
+};
+
+function setTitleBarOverlay({ sender }: SenderEvent, options: unknown): void {
+  const window = windowForSender(sender);
+  // Page-drawn buttons leave no overlay to change, and macOS has none.
+  if (!window || process.platform === 'darwin' || hasCustomWindowControls(window)) return;
+  const { color, symbolColor, height: asked } = (options ?? {}) as TitleBarOverlayOptions;
+  const height = titleBarOverlayHeight(asked);
+  window.setTitleBarOverlay({ color, symbolColor, ...(height !== undefined && { height }) });
+}
+
+function toggleDevTools(event: SenderEvent): void {
+  const { sender } = event;
+  const mayAsk = isRemoteContents(sender)
+    ? isMainFrame(event)
+    : isAuthorizedHubMainFrameEvent(event);
+  if (!mayAsk || !isDebugConsoleEnabled()) return;
+  const page = getHubWebContents(windowForSender(sender));
+  if (page && !page.isDestroyed()) page.toggleDevTools();
+}
+
+/** All windows share one level, so an SSH page must not make the others unreadable. */
+function zoom({ sender }: IpcMainEvent, action: ZoomAction): Promise<void> {
+  const limit = (level: number) =>
+    Math.min(Math.max(level, MIN_REMOTE_ZOOM_LEVEL), MAX_REMOTE_ZOOM_LEVEL);
+  return applyHubWindowZoom(
+    getTargetHubWindow(sender),
+    action,
+    isRemoteContents(sender) ? limit : undefined,
+  );
+}
