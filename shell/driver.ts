@@ -2,7 +2,9 @@ import { app } from './app.ts';
 import { type WebContents, webContents } from './contents.ts';
 import { errorBoxes, nativeTheme, openBoxes } from './dialog.ts';
 import { clickWindow, pressKeys, typeText } from './input.ts';
+import { menuCommands } from './menuCommands.ts';
 import { windowPicture } from './picture.ts';
+import { startupPhases } from './startup.ts';
 import { opened } from './systemShell.ts';
 import { BaseWindow } from './windows.ts';
 
@@ -73,7 +75,9 @@ export const commands = {
   },
   activate: () => void app.emit('activate', {}, BaseWindow.getAllWindows().length > 0),
   openUrl: (url: string) => void app.emit('open-url', { preventDefault() {} }, url),
+  startupPhases,
   quit: () => app.quit(),
+  ...menuCommands,
 } satisfies Record<string, (...args: never[]) => unknown>;
 
 export type Commands = typeof commands;

@@ -2,13 +2,22 @@
 import { app } from './app.ts';
 import { webContents } from './contents.ts';
 import { dialog, nativeTheme } from './dialog.ts';
+import { Menu, MenuItem } from './menu.ts';
 import { ipcMain } from './messaging/ipc.ts';
+import { Notification } from './notification.ts';
 import { offer } from './offered.ts';
+import { powerSaveBlocker } from './power.ts';
 import { screen } from './screen.ts';
 import { session } from './session.ts';
+import { systemPreferences } from './systemPreferences.ts';
 import { shell } from './systemShell.ts';
+import { Tray } from './tray.ts';
 import { View, WebContentsView } from './views.ts';
 import { BaseWindow, BrowserWindow } from './windows.ts';
+
+/** Nothing of these is there yet: whatever is used of them says so. */
+const net = offer('net', {});
+const protocol = offer('protocol', {});
 
 export {
   app,
@@ -16,10 +25,18 @@ export {
   BrowserWindow,
   dialog,
   ipcMain,
+  Menu,
+  MenuItem,
+  Notification,
   nativeTheme,
+  net,
+  powerSaveBlocker,
+  protocol,
   screen,
   session,
   shell,
+  systemPreferences,
+  Tray,
   View,
   WebContentsView,
   webContents,
@@ -31,10 +48,18 @@ export default offer('electron', {
   BrowserWindow,
   dialog,
   ipcMain,
+  Menu,
+  MenuItem,
+  Notification,
   nativeTheme,
+  net,
+  powerSaveBlocker,
+  protocol,
   screen,
   session,
   shell,
+  systemPreferences,
+  Tray,
   View,
   WebContentsView,
   webContents,

@@ -10,8 +10,10 @@ type Attached = Protocol.Target.AttachedToTargetEvent;
 export interface Target {
   id: string;
   session: Session;
-  windowId: number;
 }
+
+/** Pages that stand ready while the application still starts: its first window has two. */
+const SPARE_PAGES = 2;
 
 /** The Chromium behind the application: makes pages and judges every document request once. */
 export class Engine {
@@ -20,6 +22,7 @@ export class Engine {
   #chromium: Chromium;
   #sessions = new Map<string, Session>();
   #making = new Set<Promise<unknown>>();
+  #spares: Promise<Target>[] = [];
   #made = new Set<string>();
 
   private constructor(chromium: Chromium, forwarder: Forwarder) {
@@ -51,6 +54,7 @@ export class Engine {
     const chromium = new Chromium({ ...options, proxyPort: await forwarder.listen() });
     const engine = new Engine(chromium, forwarder);
     await engine.browser.send('Browser.getVersion');
+    engine.#spares = Array.from({ length: SPARE_PAGES }, () => engine.#createTarget());
     return engine;
   }
 
@@ -63,7 +67,12 @@ export class Engine {
   }
 
   /** A page in a window of its own, since one behind another tab would be hidden. It is still held. */
-  async createTarget(browserContextId?: string): Promise<Target> {
+  createTarget(browserContextId?: string): Promise<Target> {
+    const spare = browserContextId ? undefined : this.#spares.shift();
+    return spare ?? this.#createTarget(browserContextId);
+  }
+
+  async #createTarget(browserContextId?: string): Promise<Target> {
     const created = this.browser.send('Target.createTarget', {
       url: 'about:blank',
       browserContextId,
@@ -73,10 +82,9 @@ export class Engine {
     const noted = created.then(({ targetId }) => this.#made.add(targetId)).catch(() => {});
     this.#making.add(noted);
     const { targetId } = await created.finally(() => this.#making.delete(noted));
-    const { windowId } = await this.browser.send('Browser.getWindowForTarget', { targetId });
     const session = this.#sessions.get(targetId);
     if (!session) throw new Error('The page was closed while it was being made');
-    return { id: targetId, session, windowId };
+    return { id: targetId, session };
   }
 
   close(): Promise<void> {

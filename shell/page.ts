@@ -74,6 +74,7 @@ export class Page extends EventEmitter<PageEvents> {
   #engine: Engine;
   #rules: PageRules;
   #target: Target | undefined;
+  #windowId: Promise<number> | undefined;
   #waiting: ((session: Session) => void)[] | undefined = [];
   #closed = false;
   #size = { width: 800, height: 600 };
@@ -193,10 +194,16 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   #applySize(): void {
-    const { windowId } = this.#target as Target;
+    const { browser } = this.#engine;
+    this.#windowId ??= browser
+      .send('Browser.getWindowForTarget', { targetId: this.targetId })
+      .then(({ windowId }) => windowId);
+    // Chromium refuses an empty page.
     const width = Math.max(1, Math.round(this.#size.width / this.#zoom));
     const height = Math.max(1, Math.round(this.#size.height / this.#zoom));
-    this.#engine.browser.post('Browser.setContentsSize', { windowId, width, height });
+    this.#windowId
+      .then((windowId) => browser.post('Browser.setContentsSize', { windowId, width, height }))
+      .catch(() => {});
   }
 
   async evaluate(expression: string, userGesture = false): Promise<unknown> {

@@ -12,6 +12,7 @@ import { webContents } from './contents.ts';
 import { errorBoxes, openBoxes } from './dialog.ts';
 import { listenToDriver, tellDriver } from './driver.ts';
 import { Engine } from './engine.ts';
+import { startupMark } from './startup.ts';
 import { later, state } from './state.ts';
 
 /** What a test may choose for a run, beside the switches. */
@@ -47,10 +48,13 @@ quitOnSignals();
 listenToDriver();
 await import(pathToFileURL(join(appPath, 'src/core/main.ts')).href);
 
+startupMark('process');
+
 // The application's first turn is over: switches and schemes are as it wants them.
 later(async () => {
   const userData = app.getPath('userData');
   state.engine = await Engine.start({ userData, screen: app.run.screen, switches });
+  startupMark('engine');
   app.start(finish);
 });
 

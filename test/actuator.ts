@@ -34,9 +34,9 @@ export async function until(condition: () => unknown) {
 
 export async function serve() {
   const ls = new ActuatorServiceStandin({ csrfToken: CSRF });
-  const { port, close } = await serveActuators(ls, certificate);
-  undo.push(close);
-  return { ls, port, close };
+  const server = await serveActuators(ls, certificate);
+  undo.push(server.close);
+  return { ls, certificate, ...server };
 }
 
 /** A client for the server, and its log. */

@@ -2,13 +2,21 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { app, session, shell } from 'electron';
+import { app, BaseWindow, powerSaveBlocker, session, shell } from 'electron';
 import { buildLsRestartWindowUrl } from '../languageServer/bootstrapToken.ts';
 import { setupLocalCertTrust } from '../languageServer/certificateCheck.ts';
 import { LanguageServerHost } from '../languageServer/host.ts';
 import { findLsBinary, getLsCL } from '../languageServer/lsBinary.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
-import { getActivePortFilePath, getAppDataDirName, getLsLogPath } from '../util/paths.ts';
+import { DEFAULTS, SettingKey, SettingsService } from '../store/settingsService.ts';
+import { SleepBlocker } from '../store/sleepBlocker.ts';
+import { StorageManager } from '../store/storageManager.ts';
+import {
+  getActivePortFilePath,
+  getAppDataDirName,
+  getAppStoragePath,
+  getLsLogPath,
+} from '../util/paths.ts';
 import {
   DYNAMIC_PORT,
   isDevelopmentHost,
@@ -18,9 +26,12 @@ import {
 import { DEV_URL, HEADLESS } from '../util/runMode.ts';
 import { createWindow, showOrCreateWindow } from '../windows/hubWindow.ts';
 import { loadHubWindowUrl } from '../windows/pageLoading.ts';
-import { getHubWebContents, getLocalHubPageWindows } from '../windows/registry.ts';
+import { getHubWebContents, getHubWindows, getLocalHubPageWindows } from '../windows/registry.ts';
+import { removeStaleActivePortFile, tightenActivePortPermissions } from './activePortFile.ts';
 import { lifecycle } from './lifecycle.ts';
 import { logFilePath, writeLogFile } from './log.ts';
+import { mainStoreScope } from './mainStoreScope.ts';
+import { publishToHubPages } from './publishToHubPages.ts';
 import { runQuitSequence } from './quit.ts';
 import { reportAndQuit, StartupFailure } from './startupFailure.ts';
 
@@ -50,6 +61,13 @@ const languageServer = new LanguageServerHost({
   openUrl: (url) => void shell.openExternal(url),
 });
 
+const store = new StorageManager({
+  storagePath: getAppStoragePath(),
+  defaults: DEFAULTS,
+  publish: publishToHubPages({ getHubWindows, getHubWebContents }, mainStoreScope),
+});
+let settings: SettingsService;
+
 if (!DEV_URL) languageServer.prefetchShellEnv();
 setEngineSwitches();
 
@@ -59,10 +77,12 @@ app.on('second-instance', () => {
   app.focus({ steal: true });
 });
 app.whenReady().then(startUp).catch(endStartUp);
-app.on('window-all-closed', () => {
+app.on('window-all-closed', async () => {
   // The quit destroys the windows itself, and a start-up may close its own.
   if (lifecycle.isQuitting || !lifecycle.hasStartedMainApplication) return;
-  app.quit();
+  if (await settings.getSetting(SettingKey.RUN_IN_BACKGROUND)) return;
+  // One may have opened meanwhile.
+  if (!lifecycle.isQuitting && BaseWindow.getAllWindows().length === 0) app.quit();
 });
 app.on('before-quit', (event) => {
   if (lifecycle.isQuitting) return;
@@ -84,10 +104,15 @@ function setEngineSwitches(): void {
 
 async function startUp(): Promise<void> {
   writeLogFile();
+  protectDebuggingPort();
+  settings = new SettingsService({
+    storageManager: store,
+    sleepBlocker: new SleepBlocker(powerSaveBlocker),
+  });
   showAboutPanel();
   if (DEV_URL) {
     console.log(`Starting in dev mode with URL: ${redactUrlTokens(DEV_URL)}`);
-    createWindow(DEV_URL);
+    createWindow(DEV_URL, store);
     lifecycle.hasStartedMainApplication = true;
     return;
   }
@@ -97,7 +122,7 @@ async function startUp(): Promise<void> {
   const port = await startLanguageServer(randomUUID());
   const hubUrl = `${WINDOW_ORIGIN}:${port}/`;
   printBanner(hubUrl);
-  if (!HEADLESS) createWindow(hubUrl);
+  if (!HEADLESS) createWindow(hubUrl, store);
   lifecycle.hasStartedMainApplication = true;
 }
 
@@ -108,6 +133,12 @@ function endStartUp(error: unknown): void {
   const isOfUse = languageServer.getLsPort() > 0 || getLocalHubPageWindows().length > 0;
   if (isOfUse) lifecycle.hasStartedMainApplication = true;
   else reportAndQuit(new StartupFailure('Startup failed', (error as Error).message));
+}
+
+function protectDebuggingPort(): void {
+  const file = getActivePortFilePath();
+  if (!app.commandLine.hasSwitch('remote-debugging-port')) removeStaleActivePortFile(file);
+  tightenActivePortPermissions(app.getPath('userData'), file);
 }
 
 function showAboutPanel(): void {
