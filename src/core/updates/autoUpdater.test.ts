@@ -48,7 +48,12 @@ function setUp(options: Partial<AutoUpdaterOptions> & { packaged?: boolean; auto
   const client = new ScriptedClient(log);
   const settings = new EventEmitter();
   const updater = new AutoUpdater({
-    app: { isPackaged: packaged, getVersion: () => '1.0.0', quit: () => log.push('quit') },
+    app: {
+      isPackaged: packaged,
+      getVersion: () => '1.0.0',
+      getAppPath: () => '',
+      quit: () => log.push('quit'),
+    },
     headless: false,
     platform: 'linux',
     settingsService: {

@@ -1,6 +1,6 @@
 import type { App } from 'electron';
 import { SettingKey, type SettingsService } from '../../store/settingsService.ts';
-import { restartHeadless } from './restartHeadless.ts';
+import { restartAfterQuit } from './restartAfterQuit.ts';
 import { loadUpdateClient, type UpdateClient } from './updateClient.ts';
 import type { UpdateDisplay } from './updateDisplay.ts';
 import {
@@ -14,7 +14,7 @@ export const INITIAL_CHECK_DELAY_MS = 10_000;
 export const CHECK_INTERVAL_MS = 60 * 60 * 1000;
 
 export interface AutoUpdaterOptions {
-  app: Pick<App, 'isPackaged' | 'getVersion' | 'quit'>;
+  app: Pick<App, 'isPackaged' | 'getVersion' | 'getAppPath' | 'quit'>;
   headless: boolean;
   settingsService: Pick<SettingsService, 'getSetting' | 'onSettingChanged'>;
   display: UpdateDisplay;
@@ -88,6 +88,12 @@ export class AutoUpdater {
     if (!this.canInstall()) return;
     const client = await this.getClient();
     if (this.installingUpdate) return;
+    if (this.platform === 'linux' && process.env.APPIMAGE && client.installerPath) {
+      // The client would start the new version at once, which gives way to the one still running.
+      client.autoInstallOnAppQuit = false;
+      this.replaceAndRestart(client.installerPath);
+      return;
+    }
     if (this.platform !== 'win32' || !client.installerPath) {
       client.quitAndInstall(isSilent, true);
       return;
@@ -205,13 +211,17 @@ export class AutoUpdater {
     this.options.display.showMenuStep(step, step in this.updateActions);
   }
 
+  private replaceAndRestart(downloadedFile: string): void {
+    const { app, headless } = this.options;
+    restartAfterQuit({ headless, downloadedFile });
+    app.quit();
+  }
+
   private installHeadless(downloadedFile: string): void {
-    const { app } = this.options;
-    if (!app.isPackaged) {
+    if (!this.options.app.isPackaged) {
       console.log('[AutoUpdater] Headless mode: Skipping quitAndInstall (not packaged).');
     } else if (this.platform === 'linux') {
-      restartHeadless(downloadedFile);
-      app.quit();
+      this.replaceAndRestart(downloadedFile);
     } else {
       this.restartIntoUpdate(true);
     }

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { App } from 'electron';
 import type { AppUpdater, UpdateCheckResult } from 'electron-updater';
 
@@ -6,6 +8,7 @@ export interface UpdateClient {
   on: AppUpdater['on'];
   checkForUpdates(): Promise<UpdateCheckResult | null>;
   quitAndInstall(isSilent: boolean, isForceRunAfter: boolean): void;
+  autoInstallOnAppQuit: boolean;
   /** The downloaded installer. */
   readonly installerPath: string | null;
   /** Whether the installer was started. */
@@ -13,7 +16,7 @@ export interface UpdateClient {
 }
 
 export interface UpdateClientOptions {
-  app: Pick<App, 'isPackaged' | 'getVersion'>;
+  app: Pick<App, 'isPackaged' | 'getVersion' | 'getAppPath'>;
   headless: boolean;
   platform?: NodeJS.Platform;
 }
@@ -23,7 +26,9 @@ export async function loadUpdateClient(options: UpdateClientOptions): Promise<Up
   const { app, headless, platform = process.platform } = options;
   const { autoUpdater } = (await import('electron-updater')).default;
   const windows = platform === 'win32';
-  autoUpdater.forceDevUpdateConfig = !app.isPackaged;
+  // From the sources there is only the feed that a developer names, if any.
+  autoUpdater.forceDevUpdateConfig =
+    !app.isPackaged && existsSync(join(app.getAppPath(), 'dev-app-update.yml'));
   autoUpdater.channel = windows ? `latest-${process.arch}-win` : `latest-${process.arch}`;
   // Setting a channel allows it.
   autoUpdater.allowDowngrade = false;

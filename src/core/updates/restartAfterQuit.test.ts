@@ -24,8 +24,8 @@ for (const [what, padding, started] of [
     writeFileSync(executable, program('old'), { mode: 0o755 });
     writeFileSync(update, program('new', padding));
 
-    const module = import.meta.resolve('./restartHeadless.ts');
-    const script = `(await import(process.argv[1])).restartHeadless(process.argv[2])`;
+    const module = import.meta.resolve('./restartAfterQuit.ts');
+    const script = `(await import(process.argv[1])).restartAfterQuit({ headless: true, downloadedFile: process.argv[2] })`;
     // No process started from here may write more than 32 blocks into a file.
     execFileSync(
       'sh',

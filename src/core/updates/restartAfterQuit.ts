@@ -24,24 +24,32 @@ fi
 exec "$executable" "$@"
 `;
 
-/** Leaves a script behind that starts the application again, without a display, once it has quit. */
-export function restartHeadless(downloadedFile?: string): void {
+export interface Restart {
+  headless: boolean;
+  /** Takes the place of the executable. Without one, the same version starts again. */
+  downloadedFile?: string;
+}
+
+/** Leaves a script behind that starts the application again once it has quit. */
+export function restartAfterQuit({ headless, downloadedFile }: Restart): void {
   const executable = process.env.APPIMAGE || process.execPath;
-  console.log('[AutoUpdater] Headless mode: Scheduling post-quit restart.');
+  if (headless) console.log('[AutoUpdater] Headless mode: Scheduling post-quit restart.');
   console.log(
     downloadedFile
       ? `[AutoUpdater] Will manually replace ${executable} with ${downloadedFile}`
       : '[AutoUpdater] No downloaded file path found, relaunching without update.',
   );
-  const args = [`${process.pid}`, executable, downloadedFile ?? '', ...HEADLESS_SWITCHES];
+  const args = [String(process.pid), executable, downloadedFile ?? ''];
+  const env = { ...process.env };
+  if (headless) {
+    args.push(...HEADLESS_SWITCHES);
+    env.ELECTRON_OZONE_PLATFORM_HINT = 'headless';
+  }
   const fail = (error: unknown) =>
     console.error('[AutoUpdater] Failed to schedule restart:', error);
   try {
-    spawn('sh', ['-c', RESTART_SCRIPT, 'sh', ...args], {
-      detached: true,
-      stdio: 'ignore',
-      env: { ...process.env, ELECTRON_OZONE_PLATFORM_HINT: 'headless' },
-    })
+    const options = { detached: true, stdio: 'ignore', env } as const;
+    spawn('sh', ['-c', RESTART_SCRIPT, 'sh', ...args], options)
       .on('error', fail)
       .unref();
   } catch (error) {
