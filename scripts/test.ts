@@ -24,5 +24,6 @@ function run([command = '', ...args]: string[]): void {
 
 for (const check of CHECKS) run(check);
 await buildPages();
+process.env.HUB_PAGES_BUILT = '1';
 const patterns = process.argv.length > 2 ? [] : ['{src,shell,standins,test}/**/*.test.ts'];
 run([process.execPath, ...TESTS, ...patterns]);

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { buildPages } from '../scripts/build.ts';
 import type { Commands } from '../shell/driver.ts';
 import { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../shell/launch.ts';
 import type { Ending, RunSettings } from '../shell/run.ts';
@@ -12,6 +13,9 @@ import {
   type ServerEvent,
   type ServerScript,
 } from '../standins/languageServer/script.ts';
+
+// `npm test` has built them for all test files together.
+if (!process.env.HUB_PAGES_BUILT) await buildPages();
 
 const root = join(import.meta.dirname, '..');
 const WAIT_MS = 15_000;

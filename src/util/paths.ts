@@ -20,3 +20,7 @@ export const getAppStoragePath = () => inUserData('app_storage.json');
 export const getWindowStatePath = () => inUserData('window_state.json');
 export const getActivePortFilePath = () => inUserData('DevToolsActivePort');
 export const getLsLogPath = () => join(app.getPath('logs'), LS_LOG_FILE_NAME);
+
+/** The bundled file of a script that runs inside a page. */
+export const getPageScriptPath = (name: string) =>
+  join(app.getAppPath(), 'dist', 'pages', `${name}.page.js`);

@@ -4,15 +4,20 @@ import {
   BaseWindow,
   type BaseWindowConstructorOptions,
   BrowserWindow,
+  type WebContents,
   type WebPreferences,
 } from 'electron';
 import { getActiveLsPort } from '../languageServer/endpoint.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
 import type { StorageManager } from '../store/storageManager.ts';
+import { getPageScriptPath } from '../util/paths.ts';
 import { PRODUCT_DISPLAY_NAME, WINDOW_ORIGIN } from '../util/product.ts';
 import { DEV_URL } from '../util/runMode.ts';
+import { CUSTOM_WINDOW_CONTROLS_ARG, isRemotePage } from './bridge/pageArguments.ts';
+import { bringIntoDock, startInactive } from './dock.ts';
+import { attachLoadingOverlay } from './loadingOverlay.ts';
 import { guardNavigation, type NavigationPolicy } from './navigationGuard.ts';
-import { loadHubWindowUrl } from './pageLoading.ts';
+import { loadHubWindowUrl, resolveCurrentHubUrl } from './pageLoading.ts';
 import {
   announceFocusChange,
   forgetWindowPages,
@@ -25,15 +30,29 @@ import {
   noteFocus,
   registerHubWindow,
   registerWindowWebContents,
+  setShowQuitConfirmation,
 } from './registry.ts';
+import { registerKeybindings } from './shortcuts.ts';
 import { getHubCurtainColor } from './surfaces.ts';
 import { getThemeMode, THEME_COLORS } from './theme.ts';
 import { buildViewStack } from './viewStack.ts';
-import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH, type WindowState } from './windowGeometry.ts';
+import {
+  forwardMaximizedState,
+  isCustomWindowControlsEnabled,
+  isDebugConsoleEnabled,
+} from './windowControls.ts';
+import {
+  DEFAULT_TITLE_BAR_OVERLAY_HEIGHT,
+  MIN_WINDOW_HEIGHT,
+  MIN_WINDOW_WIDTH,
+  type WindowState,
+} from './windowGeometry.ts';
 import { resolveInitialWindowState, trackWindowState } from './windowState.ts';
+import { keepHubZoom } from './zoom.ts';
 
 /** Longer page titles would widen the Window menu, which lists them. */
 const MAX_TITLE_LENGTH = 25;
+const INACTIVE_SHOW_FALLBACK_MS = 5000;
 
 export interface HubWindowOptions {
   /** Staggers the window from an open one, if it has no state of its own. */
@@ -41,6 +60,7 @@ export interface HubWindowOptions {
   initialState?: WindowState;
   /** Shows the window at once, but without the focus. */
   inactive?: boolean;
+  /** Whether the window's place is remembered for the next one. */
   persistBounds?: boolean;
   partition?: string;
   titleSuffix?: string;
@@ -54,19 +74,27 @@ export interface HubWindowOptions {
 /** Opens a Hub window on the page of a language server. Returns while the page still loads. */
 export function createWindow(
   url: string,
-  _store?: StorageManager,
+  store?: StorageManager,
   options: HubWindowOptions = {},
 ): HubWindow {
   const { builtInBrowser = true, partition, navigationPolicy, titleSuffix = '' } = options;
+  const showsLater = startInactive();
+  bringIntoDock(showsLater);
   const state = initialState(options);
-  const settings = windowSettings(state, options);
-  const hubPage = pageSettings(options);
+  const theme = THEME_COLORS[getThemeMode()];
+  const hasCustomControls =
+    isCustomWindowControlsEnabled() && !isRemotePage(options.additionalArguments ?? []);
+  const settings: BaseWindowConstructorOptions = {
+    ...frameSettings(state, hasCustomControls, theme),
+    show: !options.inactive && !showsLater,
+    title: PRODUCT_DISPLAY_NAME + titleSuffix,
+    backgroundColor: builtInBrowser ? getHubCurtainColor() : theme.background,
+  };
+  const hubPage = pageSettings(options, hasCustomControls);
   const window = builtInBrowser ? new BaseWindow(settings) : plainWindow(settings, hubPage);
   const record = registerHubWindow(window);
-  if (builtInBrowser) {
-    record.curtainColor = getHubCurtainColor();
-    buildViewStack(window, record, hubPage);
-  }
+  record.hasCustomControls = hasCustomControls;
+  if (builtInBrowser) buildViewStack(window, record, hubPage, store);
 
   if (state.isFullScreen) window.setFullScreen(true);
   else if (state.isMaximized) window.maximize();
@@ -81,17 +109,25 @@ export function createWindow(
     announceFocusChange();
   });
   window.on('blur', announceFocusChange);
+  forwardMaximizedState(window, () => getHubWebContents(window));
   contents.on('page-title-updated', (_event, title) => {
     if (!window.isDestroyed()) window.setTitle(shorten(title) + titleSuffix);
   });
   window.once('closed', () => closeViews(window, record));
   guardNavigation(window, contents, navigationPolicy);
-  contents.on('did-fail-load', (_event, code, description, failedUrl, isMainFrame) => {
-    if (!isMainFrame || code === -3) return;
-    const address = redactUrlTokens(failedUrl);
-    console.error(`[HubWindow] Main-frame load failed (${code} ${description}): ${address}`);
+  logLoadFailures(contents);
+  attachLoadingOverlay(window, theme.foreground, theme.background);
+  registerKeybindings(window, {
+    createNewWindow: options.onNewWindow ?? (() => openSibling(url, store)),
+    onQuitRequested: () => {
+      setShowQuitConfirmation(true);
+      app.quit();
+    },
   });
+  if (store) keepHubZoom(contents, store);
+  if (showsLater) showAfterLoad(window, contents);
 
+  // Other servers sign their pages in by other means than a token of the local one.
   const skipBootstrapMint = partition !== undefined || navigationPolicy !== undefined;
   void loadHubWindowUrl(window, url, { skipBootstrapMint });
   return window;
@@ -108,17 +144,26 @@ export function showOrCreateWindow(port = getActiveLsPort()): void {
   else if (port > 0) createWindow(`${WINDOW_ORIGIN}:${port}/`);
 }
 
+/** Opens a further window beside one that shows `url`, unless its server is gone. */
+function openSibling(url: string, store: StorageManager | undefined): void {
+  const needsServer = !DEV_URL && url.startsWith(`${WINDOW_ORIGIN}:`);
+  if (needsServer && getActiveLsPort() <= 0) return;
+  createWindow(resolveCurrentHubUrl(url), store, { rillow: true });
+}
+
 function initialState({ initialState: state, rillow }: HubWindowOptions): WindowState {
   const reference =
     rillow && !state ? (getFocusedHubWindow() ?? getHubWindows().at(-1)) : undefined;
   return resolveInitialWindowState({ state, rillowFromWindow: reference });
 }
 
-function windowSettings(
-  state: WindowState,
-  { inactive, titleSuffix = '', builtInBrowser = true }: HubWindowOptions,
+/** A hidden title bar keeps the frame, and with it the system's snapping and edge resizing. */
+function frameSettings(
+  { x, y, width, height, isFullScreen }: WindowState,
+  hasCustomControls: boolean,
+  theme: { background: string; foreground: string },
 ): BaseWindowConstructorOptions {
-  const { x, y, width, height, isFullScreen } = state;
+  const hasOverlay = process.platform !== 'darwin' && !hasCustomControls;
   return {
     ...(x !== undefined && y !== undefined && { x, y }),
     width,
@@ -126,14 +171,33 @@ function windowSettings(
     minWidth: MIN_WINDOW_WIDTH,
     minHeight: MIN_WINDOW_HEIGHT,
     ...(isFullScreen && { fullscreen: true }),
-    show: !inactive,
-    title: PRODUCT_DISPLAY_NAME + titleSuffix,
     icon: join(app.getAppPath(), 'icon.png'),
     titleBarStyle: 'hidden',
     trafficLightPosition: { x: 12, y: 12 },
-    backgroundColor: builtInBrowser
-      ? getHubCurtainColor()
-      : THEME_COLORS[getThemeMode()].background,
+    ...(hasOverlay && {
+      titleBarOverlay: {
+        color: theme.background,
+        symbolColor: theme.foreground,
+        height: DEFAULT_TITLE_BAR_OVERLAY_HEIGHT,
+      },
+    }),
+  };
+}
+
+function pageSettings(options: HubWindowOptions, hasCustomControls: boolean): WebPreferences {
+  const { partition, additionalArguments = [], builtInBrowser = true } = options;
+  const pageArguments = [
+    ...additionalArguments,
+    ...(hasCustomControls ? [CUSTOM_WINDOW_CONTROLS_ARG] : []),
+  ];
+  return {
+    nodeIntegration: false,
+    contextIsolation: true,
+    preload: getPageScriptPath('hubBridge'),
+    devTools: isDebugConsoleEnabled(),
+    webviewTag: builtInBrowser,
+    ...(partition !== undefined && { partition }),
+    ...(pageArguments.length > 0 && { additionalArguments: pageArguments }),
   };
 }
 
@@ -144,27 +208,33 @@ function plainWindow(settings: BaseWindowConstructorOptions, webPreferences: Web
   return window;
 }
 
-function pageSettings(options: HubWindowOptions): WebPreferences {
-  const { partition, additionalArguments = [], builtInBrowser = true } = options;
-  return {
-    nodeIntegration: false,
-    contextIsolation: true,
-    devTools: !app.isPackaged,
-    webviewTag: builtInBrowser,
-    ...(partition !== undefined && { partition }),
-    ...(additionalArguments.length > 0 && { additionalArguments }),
-  };
-}
-
 const shorten = (title: string) =>
   title.length > MAX_TITLE_LENGTH ? `${title.slice(0, MAX_TITLE_LENGTH)}...` : title;
+
+function logLoadFailures(contents: WebContents): void {
+  contents.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
+    if (!isMainFrame || code === -3) return;
+    const address = redactUrlTokens(url);
+    console.error(`[HubWindow] Main-frame load failed (${code} ${description}): ${address}`);
+  });
+}
+
+/** Shows the window once, without the focus: a user who hides it later is not overruled. */
+function showAfterLoad(window: HubWindow, contents: WebContents): void {
+  const show = () => {
+    clearTimeout(timer);
+    contents.off('did-finish-load', show);
+    if (!window.isDestroyed() && !window.isVisible()) window.showInactive();
+  };
+  const timer = setTimeout(show, INACTIVE_SHOW_FALLBACK_MS).unref();
+  contents.once('did-finish-load', show);
+}
 
 /** The pages of a window's views outlive it: they are ours to close. */
 function closeViews(window: HubWindow, record: HubWindowRecord): void {
   announceFocusChange();
   forgetWindowPages(window);
-  const { hubView, curtainView } = record;
-  for (const view of [curtainView, hubView]) {
+  for (const view of [record.curtainView, record.hubView]) {
     if (view && !view.webContents.isDestroyed()) view.webContents.close();
   }
 }

@@ -1,40 +1,121 @@
 import {
   type BaseWindow,
-  type View,
+  View,
   type WebContents,
   WebContentsView,
   type WebPreferences,
 } from 'electron';
+import type { StorageManager } from '../store/storageManager.ts';
+import { CUSTOM_FLAG_OVERRIDES_STORAGE_KEY, WCV_THREE_LAYER_STACK_FLAG } from '../util/product.ts';
+import { WCV_THREE_LAYER_STACK_ARG } from './bridge/pageArguments.ts';
+import { attachCatcher } from './catcher.ts';
 import { getHubWebContents, type HubWindowRecord } from './registry.ts';
-import { buildHubCurtainDataUrl, getHubCurtainColor, queueOnCurtain } from './surfaces.ts';
+import {
+  buildHubCurtainDataUrl,
+  getHubCurtainColor,
+  queueOnCurtain,
+  readStoredItems,
+} from './surfaces.ts';
 
-/** Stacks the views of a local window, the lowest first, and keeps them as large as the window. */
+const TRANSPARENT = '#00000000';
+
+/**
+ * Stacks the views of a local window, the lowest first. Two layers: a curtain hides parked tabs, and
+ * the Hub view lies above it. Three layers: a plain view holds all tabs, the Hub view lies above it,
+ * and a see-through page on top catches the input meant for a tab.
+ */
 export function buildViewStack(
   window: BaseWindow,
   record: HubWindowRecord,
   hubPage: WebPreferences,
+  store: StorageManager | undefined,
 ): void {
-  const color = record.curtainColor ?? getHubCurtainColor();
-  const { contentView } = window;
-  const curtainView = new WebContentsView({ webPreferences: { sandbox: true, javascript: false } });
-  curtainView.setBackgroundColor(color);
-  record.curtainView = curtainView;
-  record.curtain = { queue: loadCurtain(curtainView.webContents, color) };
-  repaintAfterCrash(window, record, curtainView.webContents, color);
-
-  const hubView = new WebContentsView({ webPreferences: hubPage });
+  const color = getHubCurtainColor();
+  const hasThreeLayers = isWcvThreeLayerStackEnabled(store);
+  record.curtainColor = color;
+  const lowest = hasThreeLayers ? addClipView(record, color) : addCurtain(window, record, color);
+  const hubView = new WebContentsView({
+    webPreferences: hasThreeLayers ? withArgument(hubPage, WCV_THREE_LAYER_STACK_ARG) : hubPage,
+  });
   hubView.setBackgroundColor(color);
   record.hubView = hubView;
   // The window answers for its page as one with a page of its own does.
   Object.defineProperty(window, 'webContents', { value: hubView.webContents });
 
-  contentView.addChildView(curtainView);
+  const { contentView } = window;
+  contentView.addChildView(lowest);
   contentView.addChildView(hubView);
-  const fill = () => fillWindow(window, [curtainView, hubView]);
+  if (hasThreeLayers) attachCatcher(window, createCatcherView());
+  const filling = hasThreeLayers ? [hubView] : [lowest, hubView];
+  const fill = () => fillWindow(window, filling);
   window.on('resize', fill);
   // On Linux a resize that also moves the window comes before the content area has its final size.
   contentView.on('bounds-changed', fill);
   fill();
+}
+
+/** Whether new local windows get the three-layer stack: the developer's own value wins. */
+export function isWcvThreeLayerStackEnabled(store: StorageManager | undefined): boolean {
+  const items: Record<string, unknown> = store ? store.getItemsSync() : readStoredItems();
+  const overridden = readOverride(items[CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]);
+  if (typeof overridden === 'boolean') return overridden;
+  const stored = items[WCV_THREE_LAYER_STACK_FLAG];
+  return stored === true || stored === 'true';
+}
+
+function readOverride(overrides: unknown): unknown {
+  try {
+    return JSON.parse(String(overrides))?.[WCV_THREE_LAYER_STACK_FLAG];
+  } catch {
+    return undefined;
+  }
+}
+
+function addClipView(record: HubWindowRecord, color: string): View {
+  const clipView = new View();
+  clipView.setBackgroundColor(color);
+  clipView.setBounds({ x: 0, y: 0, width: 1280, height: 800 });
+  clipView.setVisible(false);
+  record.clipView = clipView;
+  return clipView;
+}
+
+function addCurtain(window: BaseWindow, record: HubWindowRecord, color: string): View {
+  const curtainView = new WebContentsView({ webPreferences: { sandbox: true, javascript: false } });
+  const { webContents } = curtainView;
+  curtainView.setBackgroundColor(color);
+  record.curtainView = curtainView;
+  record.curtain = { queue: loadCurtain(webContents, color) };
+  webContents.on('render-process-gone', () => {
+    if (window.isDestroyed() || webContents.isDestroyed() || !record.curtain) return;
+    delete record.curtain.styleKey;
+    queueOnCurtain(window, () => loadCurtain(webContents, record.curtainColor ?? color));
+  });
+  return curtainView;
+}
+
+const loadCurtain = (contents: WebContents, color: string) =>
+  contents.loadURL(buildHubCurtainDataUrl(color)).catch(() => {});
+
+/** Its page must react at once and never take the focus from the Hub page. */
+function createCatcherView(): WebContentsView {
+  const catcher = new WebContentsView({
+    webPreferences: {
+      contextIsolation: true,
+      sandbox: true,
+      nodeIntegration: false,
+      backgroundThrottling: false,
+      focusOnNavigation: false,
+      transparent: true,
+    },
+  });
+  catcher.setBackgroundColor(TRANSPARENT);
+  catcher.setVisible(false);
+  return catcher;
+}
+
+function withArgument(page: WebPreferences, argument: string): WebPreferences {
+  return { ...page, additionalArguments: [...(page.additionalArguments ?? []), argument] };
 }
 
 function fillWindow(window: BaseWindow, views: View[]): void {
@@ -43,20 +124,4 @@ function fillWindow(window: BaseWindow, views: View[]): void {
   // A minimized window can report no size at all.
   if (width === 0 || height === 0) return;
   for (const view of views) view.setBounds({ x: 0, y: 0, width, height });
-}
-
-const loadCurtain = (contents: WebContents, color: string) =>
-  contents.loadURL(buildHubCurtainDataUrl(color)).catch(() => {});
-
-function repaintAfterCrash(
-  window: BaseWindow,
-  record: HubWindowRecord,
-  contents: WebContents,
-  firstColor: string,
-): void {
-  contents.on('render-process-gone', () => {
-    if (window.isDestroyed() || contents.isDestroyed() || !record.curtain) return;
-    delete record.curtain.styleKey;
-    queueOnCurtain(window, () => loadCurtain(contents, record.curtainColor ?? firstColor));
-  });
 }
