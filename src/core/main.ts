@@ -1,8 +1,9 @@
 /** The whole application in order: what is fixed before the shell is ready, the start-up, the quit. */
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { dirname } from 'node:path';
-import { app, BaseWindow, powerSaveBlocker, session, shell } from 'electron';
+import { dirname, resolve } from 'node:path';
+import { createInterface } from 'node:readline';
+import { app, BaseWindow, Menu, powerSaveBlocker, session, shell } from 'electron';
 import { buildLsRestartWindowUrl } from '../languageServer/bootstrapToken.ts';
 import { setupLocalCertTrust } from '../languageServer/certificateCheck.ts';
 import { LanguageServerHost } from '../languageServer/host.ts';
@@ -11,6 +12,7 @@ import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { DEFAULTS, SettingKey, SettingsService } from '../store/settingsService.ts';
 import { SleepBlocker } from '../store/sleepBlocker.ts';
 import { StorageManager } from '../store/storageManager.ts';
+import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
 import {
   getActivePortFilePath,
   getAppDataDirName,
@@ -24,16 +26,30 @@ import {
   WINDOW_ORIGIN,
 } from '../util/product.ts';
 import { DEV_URL, HEADLESS } from '../util/runMode.ts';
-import { createWindow, showOrCreateWindow } from '../windows/hubWindow.ts';
+import { setupApplicationMenu } from '../windows/applicationMenu.ts';
+import { createWindow, type HubWindowOptions, showOrCreateWindow } from '../windows/hubWindow.ts';
+import { registerIpcHandlers } from '../windows/ipc/registerIpcHandlers.ts';
 import { loadHubWindowUrl } from '../windows/pageLoading.ts';
-import { getHubWebContents, getHubWindows, getLocalHubPageWindows } from '../windows/registry.ts';
+import {
+  getFocusedHubWindow,
+  getHubWebContents,
+  getHubWindows,
+  getLocalHubPageWindows,
+  showQuitConfirmation,
+} from '../windows/registry.ts';
+import { createTray } from '../windows/tray.ts';
 import { removeStaleActivePortFile, tightenActivePortPermissions } from './activePortFile.ts';
+import { DeepLinks } from './deepLinks.ts';
+import { getIdeInstallPath } from './ideInstall/ideFolders.ts';
+import { maybeShowIdeInstallWizard } from './ideInstall/offer.ts';
 import { lifecycle } from './lifecycle.ts';
 import { logFilePath, writeLogFile } from './log.ts';
 import { mainStoreScope } from './mainStoreScope.ts';
 import { publishToHubPages } from './publishToHubPages.ts';
-import { runQuitSequence } from './quit.ts';
+import { confirmQuit, runQuitSequence } from './quit.ts';
 import { reportAndQuit, StartupFailure } from './startupFailure.ts';
+import { AutoUpdater } from './updates/autoUpdater.ts';
+import { updateDisplay } from './updates/updateDisplay.ts';
 
 if (!app.requestSingleInstanceLock()) {
   app.quit();
@@ -41,6 +57,9 @@ if (!app.requestSingleInstanceLock()) {
 }
 
 const RULE = '='.repeat(60);
+
+/** Signs the application's own calls to the language server, over all its restarts. */
+const csrfToken = randomUUID();
 
 const appFacts = {
   version: app.getVersion(),
@@ -61,20 +80,38 @@ const languageServer = new LanguageServerHost({
   openUrl: (url) => void shell.openExternal(url),
 });
 
+const hubPages = { getHubWindows, getHubWebContents, getFocusedHubWindow };
 const store = new StorageManager({
   storagePath: getAppStoragePath(),
   defaults: DEFAULTS,
-  publish: publishToHubPages({ getHubWindows, getHubWebContents }, mainStoreScope),
+  publish: publishToHubPages(hubPages, mainStoreScope),
 });
+const scheme = protocolSchemeFor(app.getName());
+const deepLinks = new DeepLinks({
+  scheme,
+  headless: HEADLESS,
+  openWindow: () => openLocalWindow(),
+  onSignedIn: () => {},
+});
+/** Made once the shell is ready, which both need. */
 let settings: SettingsService;
+let updater: AutoUpdater;
 
 if (!DEV_URL) languageServer.prefetchShellEnv();
 setEngineSwitches();
+claimDeepLinks();
 
-app.on('second-instance', () => {
-  if (HEADLESS || !lifecycle.hasStartedMainApplication) return;
-  showOrCreateWindow();
-  app.focus({ steal: true });
+app.on('second-instance', (_event, argv) => {
+  if (!HEADLESS && lifecycle.hasStartedMainApplication) {
+    showOrCreateWindow();
+    app.focus({ steal: true });
+  }
+  const link = deepLinks.findIn(argv);
+  if (link) deepLinks.handle(link);
+});
+app.on('open-url', (event, url) => {
+  event.preventDefault();
+  deepLinks.handle(url);
 });
 app.whenReady().then(startUp).catch(endStartUp);
 app.on('window-all-closed', async () => {
@@ -87,7 +124,11 @@ app.on('window-all-closed', async () => {
 app.on('before-quit', (event) => {
   if (lifecycle.isQuitting) return;
   event.preventDefault();
-  void runQuitSequence(languageServer);
+  if (showQuitConfirmation()) void confirmQuit();
+  else void runQuitSequence({ languageServer, stopBackgroundWork: () => {} });
+});
+app.on('activate', () => {
+  if (!HEADLESS && getHubWindows().length === 0) openLocalWindow();
 });
 
 function setEngineSwitches(): void {
@@ -102,27 +143,34 @@ function setEngineSwitches(): void {
   commandLine.appendSwitch('disable-backgrounding-occluded-windows');
 }
 
+/** Makes this application the one that the system opens its links with. */
+function claimDeepLinks(): void {
+  const [, folder] = process.argv;
+  // The stock runtime must be told which application to start.
+  const path = process.defaultApp && folder ? process.execPath : undefined;
+  const args = path && folder ? [resolve(folder)] : undefined;
+  if (!app.isDefaultProtocolClient(scheme, path, args)) {
+    app.setAsDefaultProtocolClient(scheme, path, args);
+  }
+}
+
 async function startUp(): Promise<void> {
   writeLogFile();
   protectDebuggingPort();
-  settings = new SettingsService({
-    storageManager: store,
-    sleepBlocker: new SleepBlocker(powerSaveBlocker),
-  });
+  createServices();
+  keepLaunchLink();
+  answerHubPages();
   showAboutPanel();
-  if (DEV_URL) {
-    console.log(`Starting in dev mode with URL: ${redactUrlTokens(DEV_URL)}`);
-    createWindow(DEV_URL, store);
-    lifecycle.hasStartedMainApplication = true;
-    return;
-  }
+  if (!HEADLESS) await maybeShowIdeInstallWizard(store);
+  if (DEV_URL) return openDevelopmentPage(DEV_URL);
   requireLanguageServer();
   console.log(`Starting app (v${app.getVersion()}) with dynamic port…`);
   if (lifecycle.isQuitting) return;
-  const port = await startLanguageServer(randomUUID());
-  const hubUrl = `${WINDOW_ORIGIN}:${port}/`;
+  const hubUrl = `${WINDOW_ORIGIN}:${await startLanguageServer()}/`;
   printBanner(hubUrl);
-  if (!HEADLESS) createWindow(hubUrl, store);
+  if (HEADLESS) forwardInput();
+  else showUserInterface(hubUrl);
+  updater.initAutoUpdater();
   lifecycle.hasStartedMainApplication = true;
 }
 
@@ -141,6 +189,39 @@ function protectDebuggingPort(): void {
   tightenActivePortPermissions(app.getPath('userData'), file);
 }
 
+function createServices(): void {
+  const sleepBlocker = new SleepBlocker(powerSaveBlocker);
+  settings = new SettingsService({ storageManager: store, sleepBlocker });
+  updater = new AutoUpdater({
+    app,
+    headless: HEADLESS,
+    settingsService: settings,
+    display: updateDisplay(hubPages),
+    languageServer: {
+      stop: () => languageServer.killLanguageServer(),
+      restart: async () => void (await startLanguageServer()),
+    },
+  });
+}
+
+function keepLaunchLink(): void {
+  const link = deepLinks.findIn(process.argv);
+  if (!link) return;
+  // The rest of a link can hold an authorisation code.
+  console.log(`Launched with deep link: ${scheme}://${URL.parse(link)?.host ?? ''}`);
+  deepLinks.keep(link);
+}
+
+function answerHubPages(): void {
+  registerIpcHandlers({
+    storage: store,
+    updater,
+    takeDeepLink: () => deepLinks.take(),
+    appLogPath: logFilePath,
+    ideInstallPath: getIdeInstallPath,
+  });
+}
+
 function showAboutPanel(): void {
   const applicationName = PRODUCT_DISPLAY_NAME;
   const applicationVersion = app.getVersion();
@@ -149,6 +230,12 @@ function showAboutPanel(): void {
   void getLsCL(lsBinary).then((version) => {
     if (version) app.setAboutPanelOptions({ applicationName, applicationVersion, version });
   });
+}
+
+function openDevelopmentPage(url: string): void {
+  console.log(`Starting in dev mode with URL: ${redactUrlTokens(url)}`);
+  createWindow(url, store);
+  lifecycle.hasStartedMainApplication = true;
 }
 
 function requireLanguageServer(): void {
@@ -160,7 +247,8 @@ function requireLanguageServer(): void {
   );
 }
 
-async function startLanguageServer(csrfToken: string): Promise<number> {
+/** Resolves with the port that the server has reported. */
+async function startLanguageServer(): Promise<number> {
   const port = Number(process.env.TARROW_LS_PORT) || DYNAMIC_PORT;
   const options = { headless: HEADLESS, onPortChanged: moveToPort };
   try {
@@ -178,7 +266,12 @@ function moveToPort(port: number): void {
   console.log(`[Auto-Restart] Port changed! Reloading all windows with URL: ${base}/`);
   setupLocalCertTrust(session.defaultSession);
   if (HEADLESS) return;
-  for (const window of getLocalHubPageWindows()) {
+  const windows = getLocalHubPageWindows();
+  if (windows.length === 0 && deepLinks.isPending && lifecycle.hasStartedMainApplication) {
+    openLocalWindow();
+    app.focus({ steal: true });
+  }
+  for (const window of windows) {
     const url = buildLsRestartWindowUrl(getHubWebContents(window)?.getURL() ?? '', base);
     if (url) void loadHubWindowUrl(window, url);
   }
@@ -191,4 +284,29 @@ function printBanner(hubUrl: string): void {
     `  App Logs:    ${logFilePath()}`,
   ];
   console.log(['', RULE, ...lines, RULE, ''].join('\n'));
+}
+
+/** Lets a terminal's user answer the server, with an authorisation code for instance. */
+function forwardInput(): void {
+  createInterface({ input: process.stdin }).on('line', (line) => {
+    const input = languageServer.getLsProcess()?.stdin;
+    if (!input?.writable) return console.log('Language Server process is not running.');
+    input.write(`${line}\n`);
+    console.log('-> Forwarded input to Language Server.');
+  });
+}
+
+function showUserInterface(hubUrl: string): void {
+  const openNewWindow = () => openLocalWindow({ rillow: true });
+  setupApplicationMenu({ openNewWindow, updateActions: updater.updateActions });
+  createWindow(hubUrl, store);
+  app.dock?.setMenu(Menu.buildFromTemplate([{ label: 'New Window', click: openNewWindow }]));
+  createTray();
+}
+
+/** Opens a local Hub window on the development page or the running server; nothing without both. */
+function openLocalWindow(options?: HubWindowOptions): void {
+  const port = languageServer.getLsPort();
+  const url = DEV_URL ?? (port > 0 ? `${WINDOW_ORIGIN}:${port}/` : undefined);
+  if (url) createWindow(url, store, options);
 }

@@ -1,0 +1,78 @@
+import { app } from 'electron';
+import { isOAuthSuccessLink } from '../util/deepLinkScheme.ts';
+import {
+  getHubWebContents,
+  getLocalHubPageWindows,
+  type HubWindow,
+  isHubWindowBootstrapping,
+} from '../windows/registry.ts';
+import { lifecycle } from './lifecycle.ts';
+
+export interface DeepLinksOptions {
+  scheme: string;
+  headless: boolean;
+  /** Opens a local Hub window, if there is an address to open. */
+  openWindow(): void;
+  /** The user has signed in, which can change what is switched on. */
+  onSignedIn(): void;
+}
+
+/**
+ * Hands the application's own links to a local Hub page: at once if the page listens already, else
+ * when it asks. Links can carry authorisation codes, so SSH windows never get one.
+ */
+export class DeepLinks {
+  readonly #options: DeepLinksOptions;
+  /** The last link that no page has taken. */
+  #pending: string | null = null;
+
+  constructor(options: DeepLinksOptions) {
+    this.#options = options;
+  }
+
+  get isPending(): boolean {
+    return this.#pending !== null;
+  }
+
+  findIn(args: readonly string[]): string | undefined {
+    return args.find((arg) => arg.startsWith(`${this.#options.scheme}://`));
+  }
+
+  /** Keeps the link for the first page that asks. */
+  keep(link: string): void {
+    this.#pending = link;
+  }
+
+  /** Gives the pending link to the page that asks, once. */
+  take(): string | null {
+    const link = this.#pending;
+    this.#pending = null;
+    return link;
+  }
+
+  handle(link: string): void {
+    const { scheme, headless, openWindow, onSignedIn } = this.#options;
+    if (isOAuthSuccessLink(link, scheme)) onSignedIn();
+    const [window] = getLocalHubPageWindows();
+    if (!window) {
+      this.keep(link);
+      if (headless || !lifecycle.hasStartedMainApplication) return;
+      openWindow();
+      app.focus({ steal: true });
+      return;
+    }
+    if (window.isMinimized()) window.restore();
+    window.show();
+    window.focus();
+    app.focus({ steal: true });
+    if (isReadyForPush(window)) getHubWebContents(window)?.send('deep-link', link);
+    else this.keep(link);
+  }
+}
+
+/** A page that still loads hasn't subscribed yet and would lose the link. */
+function isReadyForPush(window: HubWindow): boolean {
+  const page = getHubWebContents(window);
+  if (!page || page.isDestroyed() || isHubWindowBootstrapping(window)) return false;
+  return page.getURL() !== '' && !page.isLoadingMainFrame();
+}
