@@ -88,6 +88,8 @@ test('the IDE is installed, and gets what is newer than its own data', {
   mkdirSync(temp);
   write(join(IDE_OLD_DATA_DIR, 'settings.json'), 'old settings', 60_000);
   write(join(IDE_OLD_DATA_DIR, 'history', 'latest'), 'last words');
+  // As an editor leaves its sockets behind: not a file that can be copied.
+  execFileSync('mkfifo', [join(IDE_OLD_DATA_DIR, 'main.sock')]);
   write(join(IDE_NEW_DATA_DIR, 'settings.json'), 'chosen in the IDE');
   write(join(IDE_NEW_DATA_DIR, 'history', 'latest'), 'first copy', 60_000);
   answer = ({ url }, response) => {
