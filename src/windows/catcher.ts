@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { setTimeout as wait } from 'node:timers/promises';
+import timers from 'node:timers/promises';
 import type { BaseWindow, View, WebContents, WebContentsView } from 'electron';
 import { hubWindowRecord, registerCatcherWebContents } from './registry.ts';
 
@@ -100,12 +100,12 @@ class Catcher {
   }
 
   async #recover(delay: number, signal: AbortSignal): Promise<void> {
-    await wait(delay, undefined, { signal, ref: false });
+    await timers.setTimeout(delay, undefined, { signal, ref: false });
     const loaded = await this.#reload(signal);
     signal.throwIfAborted();
     this.place();
     if (!loaded) return;
-    await wait(CATCHER_STABLE_LOAD_RESET_MS, undefined, { signal, ref: false });
+    await timers.setTimeout(CATCHER_STABLE_LOAD_RESET_MS, undefined, { signal, ref: false });
     this.#crashesInARow = 0;
   }
 
