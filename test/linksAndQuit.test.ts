@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { after, before, describe, test } from 'node:test';
+import { Hub } from './hub.ts';
+
+const takeStoredLink = 'deepLink.getStoredDeepLink()';
+
+describe('deep links', () => {
+  let hub: Hub;
+  let page: number;
+  const launch = (link: string) => new Hub({ userData: hub.userData, args: [link] }).ended();
+  before(async () => {
+    hub = await Hub.start({ args: ['quorvane://first/start?code=secret'] });
+    page = await hub.page();
+  });
+  after(() => hub.quit());
+
+  test('the one of the launch waits for the first page, which gets it once', async () => {
+    assert.equal(await hub.evaluate(page, takeStoredLink), 'quorvane://first/start?code=secret');
+    assert.equal(await hub.evaluate(page, takeStoredLink), null);
+    assert.match(hub.output, /Launched with deep link: quorvane:\/\/first\n/);
+    assert.ok(!hub.output.includes('secret'));
+  });
+
+  test('a page that listens is told of a second launch', async () => {
+    await hub.evaluate(
+      page,
+      'window.heard = [], void deepLink.onDeepLink((link) => heard.push(link))',
+    );
+    assert.equal(await launch('quorvane://open/a'), 0);
+    await hub.until('the link', () => hub.evaluate(page, 'heard.includes("quorvane://open/a")'));
+    assert.equal(await hub.evaluate(page, takeStoredLink), null);
+  });
+
+  test('without a window one opens, and its page finds the link', async () => {
+    await hub.evaluate(page, 'nativeStorage.updateItems({ runInBackground: "true" })');
+    const [window] = await hub.ask('windows');
+    await hub.ask('act', window?.id ?? 0, 'close');
+    await hub.until('the window to go', async () => (await hub.ask('windows')).length === 0);
+    await hub.ask('openUrl', 'quorvane://open/b');
+    page = await hub.page();
+    assert.equal(await hub.evaluate(page, takeStoredLink), 'quorvane://open/b');
+  });
+});
+
+test('the quit shortcut asks first, and "Cancel" keeps the application running', async () => {
+  const hub = await Hub.start();
+  const question = () => hub.until('the question', async () => (await hub.ask('boxes'))[0]);
+  await hub.ask('press', 'Control+Q');
+  const { title, buttons } = await question();
+  assert.deepEqual({ title, buttons }, { title: 'Confirm Quit', buttons: ['Cancel', 'Quit'] });
+  await hub.ask('answerBox', 'Cancel');
+  assert.equal((await hub.ask('windows')).length, 1);
+  await hub.ask('press', 'Control+Q');
+  await question();
+  await hub.ask('answerBox', 'Quit');
+  assert.equal(await hub.ended(), 0);
+});
+
+test('closing the last window quits, unless the user wants it otherwise', async () => {
+  const hub = await Hub.start();
+  const [window] = await hub.ask('windows');
+  await hub.ask('act', window?.id ?? 0, 'close');
+  assert.equal(await hub.ended(), 0);
+});
