@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { after, before, test } from 'node:test';
+import { BrowserWindow, webContents } from 'electron';
+import { startShell } from '../../test/shell.ts';
+import { attachLoadingOverlay } from './loadingOverlay.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+function openWindow() {
+  const window = new BrowserWindow({ width: 900, height: 600 });
+  attachLoadingOverlay(window, '#FAFAFA', '#131313');
+  const { children } = window.contentView;
+  return { window, overlay: children.at(-1), page: window.webContents, views: children.length };
+}
+
+test('the overlay covers the window until the first load that succeeds', async () => {
+  const { window, overlay, page, views } = openWindow();
+  await assert.rejects(page.loadURL('http://127.0.0.1:1/'));
+  assert.equal(window.contentView.children.length, views);
+  window.setBounds({ width: 1000, height: 700 });
+  await once(window, 'resize');
+  assert.deepEqual(overlay?.getBounds(), { x: 0, y: 0, width: 1000, height: 700 });
+
+  await page.loadURL('data:text/html,ready');
+  assert.equal(window.contentView.children.length, views - 1);
+  await page.loadURL('data:text/html,again');
+  window.destroy();
+  await once(window, 'closed');
+  assert.deepEqual(webContents.getAllWebContents(), []);
+});
+
+test('a window that closes while it loads leaves no page behind', async () => {
+  const { window } = openWindow();
+  window.destroy();
+  await once(window, 'closed');
+  assert.deepEqual(webContents.getAllWebContents(), []);
+});
