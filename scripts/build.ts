@@ -31,6 +31,6 @@ export async function buildMain(): Promise<void> {
     format: 'cjs',
     platform: 'node',
     target: 'node24',
-    external: ['electron'],
+    packages: 'external',
   });
 }
