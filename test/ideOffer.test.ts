@@ -35,6 +35,7 @@ test('the IDE is offered once, before anything else starts', async (t) => {
     const copy = join(userData, '.ostrel', folder, 'settings.json');
     assert.equal(readFileSync(copy, 'utf8'), '{"theme":"old"}');
   }
+  await hub.ask('openUrl', 'quorvane://early');
   assert.ok(!hub.serverEvents().some(({ event }) => event === 'start'));
 
   const [x, y] = await hub.evaluate<[number, number]>(
@@ -43,7 +44,8 @@ test('the IDE is offered once, before anything else starts', async (t) => {
   );
   // The click closes the page, which then can't confirm it.
   await hub.ask('click', window, x, y).catch(() => {});
-  await hub.page();
+  const hubPage = await hub.page();
+  assert.equal(await hub.evaluate(hubPage, 'deepLink.getStoredDeepLink()'), 'quorvane://early');
   assert.match(hub.output, /Background download requested/);
   assert.equal((await hub.ask('windows')).length, 1);
   await hub.quit();

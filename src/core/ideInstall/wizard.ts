@@ -2,13 +2,12 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app, BrowserWindow, nativeTheme } from 'electron';
+import { getPageScriptPath } from '../../util/paths.ts';
 import { COMPLETE, SETUP_COMPLETE } from './channels.ts';
 import { copyUserData } from './copyUserData.ts';
 import { downloadAndInstallIde } from './downloadAndInstall.ts';
 import { IDE_BACKUP_DATA_DIR, IDE_NEW_DATA_DIR, IDE_OLD_DATA_DIR } from './ideFolders.ts';
 import { getWizardHtml, WIZARD_BACKGROUND } from './wizardHtml.ts';
-
-const page = (name: string) => join(app.getAppPath(), 'dist', 'pages', `${name}.page.js`);
 
 /** Done when the user has pressed the button or closed the window. Never fails. */
 export function showIdeInstallWizard(): Promise<void> {
@@ -23,7 +22,7 @@ export function showIdeInstallWizard(): Promise<void> {
     trafficLightPosition: { x: 12, y: 12 },
     backgroundColor: WIZARD_BACKGROUND[nativeTheme.shouldUseDarkColors ? 'dark' : 'light'],
     show: false,
-    webPreferences: { preload: page('wizardBridge') },
+    webPreferences: { preload: getPageScriptPath('wizardBridge') },
   });
   window.webContents.ipc.handle(COMPLETE, (_event, shouldDownload: unknown) => {
     window.close();
@@ -43,7 +42,7 @@ export function showIdeInstallWizard(): Promise<void> {
 }
 
 async function loadPage(window: BrowserWindow): Promise<void> {
-  const html = getWizardHtml(await readIcon(), await readFile(page('wizard'), 'utf8'));
+  const html = getWizardHtml(await readIcon(), await readFile(getPageScriptPath('wizard'), 'utf8'));
   await window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
 }
 
