@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -15,10 +15,11 @@ export function makeCertificate({ days = 2, address = '127.0.0.1' } = {}): Certi
     execFileSync('openssl', args.split(' '), { cwd, stdio: ['ignore', 'ignore', 'pipe'] });
   const read = (name: string) => readFileSync(join(cwd, name), 'utf8');
   try {
-    writeFileSync(join(cwd, 'names'), `subjectAltName=DNS:localhost,IP:${address}`);
-    openssl('ecparam -name prime256v1 -genkey -noout -out key');
-    openssl('req -new -key key -subj /CN=localhost -out request');
-    openssl(`x509 -req -in request -signkey key -days ${days} -extfile names -out cert`);
+    // Made whole first, with key identifiers: they tell two anchors of one name apart.
+    openssl(
+      `req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -keyout key -out whole -subj /CN=localhost -addext subjectAltName=DNS:localhost,IP:${address}`,
+    );
+    openssl(`x509 -in whole -signkey key -days ${days} -out cert`);
     return { cert: read('cert'), key: read('key') };
   } finally {
     rmSync(cwd, { recursive: true });

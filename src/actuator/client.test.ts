@@ -1,22 +1,19 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import { create } from '@bufbuild/protobuf';
 import { anyPack } from '@bufbuild/protobuf/wkt';
 import { Code } from '@connectrpc/connect';
+import { refusal } from '../../standins/languageServer/actuatorService.ts';
 import {
-  ActuatorServiceStandin,
-  refusal,
-  serveActuators,
-} from '../../standins/languageServer/actuatorService.ts';
-import { makeCertificate } from '../../test/certificates.ts';
-import { ActuatorClient } from './client.ts';
-import type {
-  ActuatorClientOptions,
-  ActuatorHandler,
-  FulfillResult,
-  RequestContext,
-} from './contract.ts';
-import { nodeTransportFactory } from './nodeTransport.ts';
+  cleanUp,
+  connect,
+  hello,
+  payload,
+  result,
+  serve,
+  until,
+  viewer,
+} from '../../test/actuator.ts';
+import type { FulfillResult, RequestContext } from './contract.ts';
 import { ActuatorErrorCode, ActuatorStatus } from './proto/gen/actuator_pb.js';
 import {
   ComputerViewerHelloSchema,
@@ -24,87 +21,7 @@ import {
   ComputerViewerResultSchema,
 } from './proto/gen/computer_viewer_pb.js';
 
-const CSRF = 'admin-token';
-const certificate = makeCertificate();
-const undo: (() => unknown)[] = [];
-afterEach(async () => {
-  for (const step of undo.splice(0).reverse()) await step();
-});
-
-async function until(condition: () => unknown) {
-  while (!condition()) await new Promise(setImmediate);
-}
-
-async function serve() {
-  const ls = new ActuatorServiceStandin({ csrfToken: CSRF });
-  const { port, close } = await serveActuators(ls, certificate);
-  undo.push(close);
-  return { ls, port, close };
-}
-
-/** A client for the server, and its log. */
-function connect(port: () => number, options: Partial<ActuatorClientOptions> = {}) {
-  const log: string[] = [];
-  const note = (message: string) => log.push(message);
-  const transports = nodeTransportFactory({
-    getPort: port,
-    getCsrfToken: () => CSRF,
-    pinnedCertsPem: [certificate.cert],
-  });
-  const client = new ActuatorClient({
-    transportFactory: transports,
-    clientName: 'test',
-    clientVersion: '1.2.3',
-    logger: { debug: note, info: note, warn: note, error: note },
-    backoff: { initialMs: 5, maxMs: 20, jitter: 0 },
-    updateDebounceMs: 10,
-    ...options,
-  });
-  undo.push(async () => {
-    await client.stop();
-    transports.close();
-  });
-  return { client, log };
-}
-
-type Viewer = ActuatorHandler<
-  typeof ComputerViewerHelloSchema,
-  typeof ComputerViewerRequestSchema,
-  typeof ComputerViewerResultSchema
->;
-
-const hello = (desktopLabel: string) => create(ComputerViewerHelloSchema, { desktopLabel });
-const result = (answerSdp: string) => create(ComputerViewerResultSchema, { answerSdp });
-const payload = anyPack(
-  ComputerViewerRequestSchema,
-  create(ComputerViewerRequestSchema, { sessionId: 'viewer' }),
-);
-
-/** A handler that notes what is asked of it, and leaves the answers to the test. */
-function viewer(overrides: Partial<Viewer> = {}) {
-  const contexts: RequestContext<typeof ComputerViewerResultSchema>[] = [];
-  const events: string[] = [];
-  const handler: Viewer = {
-    actuatorType: 'computer_viewer',
-    actuatorId: 'desk',
-    actuatorTypeVersion: 1,
-    schemas: {
-      hello: ComputerViewerHelloSchema,
-      request: ComputerViewerRequestSchema,
-      result: ComputerViewerResultSchema,
-    },
-    hello: () => ({ hello: hello('own'), conversationIds: ['own'] }),
-    onRequest: ({ requestId, payload }, context) => {
-      events.push(`request ${requestId} ${payload.sessionId}`);
-      contexts.push(context);
-    },
-    onStreamLost: (reason) => events.push(`lost ${reason}`),
-    onSubscribeFailed: ({ reason, state, acked }) =>
-      events.push(`failed ${reason}, ${state}, ${acked}`),
-    ...overrides,
-  };
-  return { handler, contexts, events };
-}
+afterEach(cleanUp);
 
 test('a request reaches its handler once, and one answer goes back', async () => {
   const { ls, port } = await serve();
@@ -131,7 +48,7 @@ test('a request reaches its handler once, and one answer goes back', async () =>
     case: 'payload',
     value: anyPack(ComputerViewerResultSchema, result('sdp')),
   });
-  assert.equal(header.get('x-parlune-csrf-token'), CSRF);
+  assert.equal(header.get('x-parlune-csrf-token'), 'admin-token');
   assert.equal(header.get('content-type'), 'application/proto');
   assert.deepEqual(await settled.promise, { status: 'delivered' });
   assert.equal(ls.journal.filter(({ call }) => call === 'fulfill').length, 1);

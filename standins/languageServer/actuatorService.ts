@@ -185,7 +185,7 @@ export class ActuatorServiceStandin {
 export async function serveActuators(
   service: ActuatorServiceStandin,
   certificate: { cert: string; key: string },
-): Promise<{ port: number; close: () => Promise<void> }> {
+) {
   const server = createSecureServer(certificate, service.handler);
   const sessions = new Set<ServerHttp2Session>();
   server.on('session', (session) => {
@@ -199,5 +199,5 @@ export async function serveActuators(
     for (const session of sessions) session.destroy();
     await once(server, 'close');
   };
-  return { port: (server.address() as AddressInfo).port, close };
+  return { port: (server.address() as AddressInfo).port, sessions, close };
 }

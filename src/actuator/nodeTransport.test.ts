@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { afterEach, test } from 'node:test';
+import { createServer } from 'node:tls';
+import { createClient } from '@connectrpc/connect';
+import { cleanUp, serve } from '../../test/actuator.ts';
+import { makeCertificate } from '../../test/certificates.ts';
+import { nodeTransportFactory } from './nodeTransport.ts';
+import { ActuatorService } from './proto/gen/actuator_pb.js';
+
+afterEach(cleanUp);
+
+test('only a pinned certificate gets anything after the handshake', async () => {
+  const expired = makeCertificate({ days: -1 });
+  const elsewhere = makeCertificate({ address: '127.0.0.2' });
+  const pinnedCertsPem = [expired.cert, elsewhere.cert];
+  const refused = 'TLS verification failed:';
+  for (const [presented, expected] of [
+    [expired, 'accepted the pinned LS certificate despite CERT_HAS_EXPIRED'],
+    [
+      makeCertificate({ days: -1 }),
+      `${refused} CERT_HAS_EXPIRED and the certificate is not the pinned LS certificate`,
+    ],
+    [makeCertificate(), `${refused} DEPTH_ZERO_SELF_SIGNED_CERT`],
+    [elsewhere, `${refused} ERR_TLS_CERT_ALTNAME_INVALID`],
+  ] as const) {
+    const server = createServer({ ...presented, ALPNProtocols: ['h2'] }).listen(0, '127.0.0.1');
+    await once(server.unref(), 'listening');
+    const log: string[] = [];
+    const transports = nodeTransportFactory({
+      getPort: () => (server.address() as AddressInfo).port,
+      getCsrfToken: () => 'secret',
+      pinnedCertsPem,
+      log: (line) => log.push(line),
+    });
+    let received = '';
+    server.on('secureConnection', (socket) => {
+      socket.on('data', (chunk) => {
+        received += chunk.toString('latin1');
+        socket.destroy();
+      });
+    });
+    const call = createClient(ActuatorService, transports()).update({}, { timeoutMs: 2000 });
+    const failed = assert.rejects(call);
+    const [connection] = await once(server, 'connection');
+    await once(connection, 'close');
+    await failed;
+    assert.deepEqual(log, [`[ActuatorTransport] ${expected}`]);
+    assert.equal(received.startsWith('PRI * HTTP/2.0'), presented === expired);
+    if (presented !== expired) assert.equal(received, '');
+    transports.close();
+    server.close();
+  }
+});
+
+test('transports for one port share a session, which another port or a close ends', async () => {
+  const [first, second] = [await serve(), await serve()];
+  let { port } = first;
+  let csrf = 'wrong';
+  const transports = nodeTransportFactory({
+    getPort: () => port,
+    getCsrfToken: () => csrf,
+    pinnedCertsPem: [first.certificate.cert],
+  });
+  const subscribe = async () => {
+    const stream = createClient(ActuatorService, transports()).subscribe({});
+    return stream[Symbol.asyncIterator]();
+  };
+  await assert.rejects((await subscribe()).next(), { rawMessage: 'wrong CSRF token' });
+  csrf = 'admin-token';
+  const streams = [await subscribe(), await subscribe()];
+  for (const stream of streams) await stream.next();
+  assert.equal(first.sessions.size, 1);
+
+  for (const wrong of [0, 65_536, 1.5]) {
+    port = wrong;
+    assert.throws(transports, { message: `invalid language server port: ${wrong}` });
+  }
+  port = second.port;
+  const ended = streams.map((stream) =>
+    assert.rejects(stream.next(), /language server port changed/),
+  );
+  const moved = await subscribe();
+  await Promise.all(ended);
+  await moved.next();
+  const closed = assert.rejects(moved.next(), /actuator transport closed/);
+  transports.close();
+  await closed;
+  await (await subscribe()).next();
+  transports.close();
+});

@@ -1,0 +1,182 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { Code } from '@connectrpc/connect';
+import { refusal } from '../../standins/languageServer/actuatorService.ts';
+import {
+  cleanUp,
+  connect,
+  hello,
+  payload,
+  result,
+  serve,
+  until,
+  viewer,
+} from '../../test/actuator.ts';
+import { ActuatorStatus } from './proto/gen/actuator_pb.js';
+
+afterEach(cleanUp);
+
+test('each end of a stream leads to its retry', async () => {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port, { unimplementedRetryMs: 7, typeUnavailableRetryMs: 8 });
+  const { handler, events } = viewer();
+  const registration = client.register(handler);
+  let refused: Error | undefined;
+  ls.onCall = ({ call }) => {
+    if (call === 'subscribe' && refused) throw refused;
+  };
+  client.start();
+  (await ls.next('subscribe')).session.end();
+  (await ls.next('subscribe')).session.fail(refusal(Code.Internal, 'ACTUATOR_BUSY'));
+  const { session } = await ls.next('subscribe');
+  await until(() => registration.state === 'subscribed');
+
+  refused = refusal(Code.Unimplemented, 'ACTUATOR_REPLACED');
+  session.fail(refusal(Code.FailedPrecondition, 'ACTUATOR_TYPE_UNAVAILABLE'));
+  await ls.next('subscribe');
+  const waiting = registration.update({ conversationIds: [] });
+  await assert.rejects(waiting, {
+    message: 'computer_viewer/desk is not subscribed: ActuatorService unimplemented',
+  });
+  refused = undefined;
+  await until(() => registration.state === 'subscribed');
+  assert.deepEqual(events.slice(0, 7), [
+    'lost stream closed by server',
+    'failed stream closed by server, backoff, true',
+    'lost [internal] refused',
+    'failed ACTUATOR_BUSY, backoff, true',
+    'lost [failed_precondition] refused',
+    'failed ACTUATOR_TYPE_UNAVAILABLE, backoff, true',
+    'failed ActuatorService unimplemented, unimplemented, false',
+  ]);
+});
+
+test('resubscribe from within onStreamLost reconnects without a wait', async () => {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port, { backoff: { initialMs: 1e6, maxMs: 1e6, jitter: 0 } });
+  const states: string[] = [];
+  const { handler, events } = viewer({
+    onStreamLost() {
+      states.push(registration.state);
+      registration.resubscribe();
+    },
+  });
+  const registration = client.register(handler);
+  client.start();
+  (await ls.next('subscribe')).session.end();
+  await ls.next('subscribe');
+  assert.deepEqual(states, ['subscribed']);
+  assert.deepEqual(events, []);
+});
+
+test('a replaced actuator gives up until it is told to resubscribe', async () => {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port);
+  const { handler, contexts } = viewer();
+  const registration = client.register(handler);
+  client.start();
+  const { session } = await ls.next('subscribe');
+  session.request({ requestId: 'r1', payload });
+  await until(() => contexts.length === 1);
+  session.fail(refusal(Code.Aborted, 'ACTUATOR_REPLACED'));
+  await until(() => registration.state === 'stopped');
+  assert.equal(contexts[0]?.abandoned, true);
+  assert.equal(contexts[0]?.signal.reason.message, 'ACTUATOR_REPLACED');
+  registration.resubscribe();
+  await ls.next('subscribe');
+});
+
+test('silence ends a stream, and a hello that never settles ends its attempt', async () => {
+  const { ls, port } = await serve();
+  ls.onCall = ({ call }) => (call === 'subscribe' ? new Promise(() => {}) : undefined);
+  const { client, log } = connect(() => port, { heartbeatTimeoutMs: 30 });
+  const silent = viewer();
+  const stuck = viewer({ actuatorId: 'stuck', hello: () => new Promise(() => {}) });
+  client.register(silent.handler);
+  client.register(stuck.handler);
+  client.start();
+  await until(() => silent.events.length > 0 && stuck.events.length > 0);
+  assert.equal(silent.events[0], 'failed no message for 30 ms, backoff, false');
+  const text = 'handler hello() did not settle within 30 ms';
+  assert.equal(stuck.events[0], `failed ${text}, backoff, false`);
+  assert.ok(log.includes(`computer_viewer/stuck stream lost (${text}); reconnecting in 5 ms`));
+});
+
+test('stop says goodbye, also on a session that is only just opening', async () => {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port);
+  const registration = client.register(viewer().handler);
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  ls.onCall = ({ call }) => (call === 'subscribe' ? held : undefined);
+  client.start();
+  const { session } = await ls.next('subscribe');
+  const stopped = client.stop();
+  letGo();
+  const { message } = await ls.next('reportStatus');
+  assert.equal(message.status?.status, ActuatorStatus.GOING_AWAY);
+  assert.equal(message.sessionToken, session.token);
+  await stopped;
+  assert.equal(registration.state, 'stopped');
+  await until(() => session.ended);
+});
+
+test('a start overtakes a stop: the old requests are given up, the new ones are not', async () => {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port);
+  const { handler, contexts } = viewer();
+  client.register(handler);
+  client.start();
+  const first = await ls.next('subscribe');
+  first.session.request({ requestId: 'old', payload });
+  await until(() => contexts.length === 1);
+
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  ls.onCall = ({ call }) => (call === 'reportStatus' ? held : undefined);
+  const stopped = client.stop();
+  await ls.next('reportStatus');
+  client.start();
+  assert.equal(contexts[0]?.signal.reason.message, 'actuator client stopped');
+  const second = await ls.next('subscribe');
+  assert.notEqual(second.message.clientInstanceId, first.message.clientInstanceId);
+  second.session.request({ requestId: 'new', payload });
+  await until(() => contexts.length === 2);
+  letGo();
+  await stopped;
+  assert.equal(contexts[1]?.abandoned, false);
+  assert.deepEqual(await contexts[1]?.fulfill(result('sdp')), { status: 'delivered' });
+});
+
+test('unsubscribe frees the place, which a resubscribe takes again only while it is free', async () => {
+  const { ls, port } = await serve();
+  const { client, log } = connect(() => port);
+  const registration = client.register(viewer().handler);
+  assert.throws(() => client.register(viewer().handler), {
+    message: 'actuator type "computer_viewer" actuator "desk" is already registered',
+  });
+  client.start();
+  await ls.next('subscribe');
+  await registration.unsubscribe();
+  await assert.rejects(registration.update({}), {
+    message: 'computer_viewer/desk is unsubscribed',
+  });
+  registration.resubscribe();
+  await ls.next('subscribe');
+  await registration.unsubscribe();
+  client.register(viewer().handler);
+  registration.resubscribe();
+  assert.equal(registration.state, 'stopped');
+  assert.match(log.join('\n'), /was registered again; not reviving this registration/);
+});
+
+test('a Hello that is too large is retried until it shrinks', async () => {
+  const { ls, port } = await serve();
+  const { client, log } = connect(() => port);
+  const labels = ['x'.repeat(70_000), 'short'];
+  const { handler } = viewer({
+    hello: () => ({ hello: hello(labels.shift() ?? ''), conversationIds: [] }),
+  });
+  client.register(handler);
+  client.start();
+  await ls.next('subscribe');
+  assert.match(log[0] ?? '', /cannot subscribe: hello is 70004 B, max 65536 B$/);
+});

@@ -1,0 +1,123 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { Code } from '@connectrpc/connect';
+import {
+  type ActuatorServiceStandin,
+  refusal,
+} from '../../standins/languageServer/actuatorService.ts';
+import { cleanUp, connect, serve, until, viewer } from '../../test/actuator.ts';
+import { ActuatorStatus, type ActuatorStatusReport } from './proto/gen/actuator_pb.js';
+
+const { HEALTHY, DEGRADED, USER_TAKEOVER, USER_STOP, USER_RESUME } = ActuatorStatus;
+
+afterEach(cleanUp);
+
+const brief = ({ status, rootConversationId }: ActuatorStatusReport) =>
+  `${ActuatorStatus[status]} ${rootConversationId}`.trim();
+
+const reported = (ls: ActuatorServiceStandin) =>
+  ls.journal.flatMap((entry) =>
+    entry.call === 'reportStatus' && entry.message.status ? [entry.message.status] : [],
+  );
+
+async function start() {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port);
+  const registration = client.register(viewer().handler);
+  return { ls, client, registration };
+}
+
+test('too many fences become one, which only a resume for all lifts', async () => {
+  for (const [odd, expected] of [
+    [USER_TAKEOVER, 'USER_TAKEOVER'],
+    [USER_STOP, 'USER_STOP'],
+  ] as const) {
+    const { ls, client, registration } = await start();
+    for (let i = 0; i < 256; i++) {
+      const status = i === 100 ? odd : USER_TAKEOVER;
+      await registration.reportStatus({ status, rootConversationId: `c${i}` });
+    }
+    client.start();
+    const first = await ls.next('subscribe');
+    assert.equal(first.message.initialPauses.length, 256);
+    await until(() => reported(ls).length === 256);
+
+    const report = (status: ActuatorStatus, rootConversationId = '') =>
+      registration.reportStatus({ status, rootConversationId });
+    assert.equal(await report(USER_TAKEOVER, 'one more'), true);
+    assert.equal(await report(USER_RESUME, 'c1'), false);
+    registration.resubscribe();
+    const second = await ls.next('subscribe');
+    assert.deepEqual(second.message.initialPauses.map(brief), [expected]);
+    await until(() => reported(ls).length === 258);
+    assert.equal(await report(USER_RESUME), true);
+    assert.deepEqual(reported(ls).slice(256).map(brief), [expected, expected, 'USER_RESUME']);
+    registration.resubscribe();
+    assert.deepEqual((await ls.next('subscribe')).message.initialPauses, []);
+  }
+});
+
+test('a live report overtakes the replay, and the report it replaces is not told again', async () => {
+  const { ls, client, registration } = await start();
+  for (const rootConversationId of ['a', 'b', 'c']) {
+    await registration.reportStatus({ status: USER_STOP, rootConversationId });
+  }
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  ls.onCall = ({ call }) => (call === 'reportStatus' ? held : undefined);
+  client.start();
+  await ls.next('reportStatus');
+  const live = [
+    registration.reportStatus({ status: USER_RESUME, rootConversationId: 'b' }),
+    registration.reportStatus({ status: DEGRADED }),
+  ];
+  letGo();
+  assert.deepEqual(await Promise.all(live), [true, true]);
+  await until(() => reported(ls).length === 4);
+  assert.deepEqual(reported(ls).map(brief), [
+    'USER_STOP a',
+    'USER_RESUME b',
+    'DEGRADED',
+    'USER_STOP c',
+  ]);
+});
+
+test('a report that got lost is owned up to and told again; a delivered resume is not', async () => {
+  const { ls, client, registration } = await start();
+  client.start();
+  await ls.next('subscribe');
+  await until(() => registration.state === 'subscribed');
+  const resume = (rootConversationId: string) =>
+    registration.reportStatus({ status: USER_RESUME, rootConversationId });
+  assert.equal(await resume('delivered'), true);
+  ls.onCall = ({ call }) => {
+    if (call === 'reportStatus') throw refusal(Code.Unavailable, '');
+  };
+  assert.equal(await resume('lost'), false);
+  ls.onCall = undefined;
+  registration.resubscribe();
+  await until(() => reported(ls).length === 3);
+  assert.equal(await registration.reportStatus({ status: HEALTHY }), true);
+  assert.deepEqual(reported(ls).map(brief), [
+    'USER_RESUME delivered',
+    'USER_RESUME lost',
+    'USER_RESUME lost',
+    'HEALTHY',
+  ]);
+});
+
+test('observation times strictly increase', async () => {
+  const { ls, client, registration } = await start();
+  client.start();
+  await ls.next('subscribe');
+  await until(() => registration.state === 'subscribed');
+  await Promise.all(
+    Array.from({ length: 5 }, () => registration.reportStatus({ status: HEALTHY })),
+  );
+  const times = reported(ls).map(({ observedAtUnixMs }) => Number(observedAtUnixMs));
+  assert.equal(times.length, 5);
+  assert.deepEqual(
+    times,
+    [...new Set(times)].sort((a, b) => a - b),
+  );
+  assert.ok(Math.abs((times[0] ?? 0) - Date.now()) < 60_000);
+});

@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { decideTlsTrust, type Handshake, type TlsTrust } from './lsTrust.ts';
+
+const refused = (reason: string): TlsTrust => ({
+  accepted: false,
+  reason: `TLS verification failed: ${reason}`,
+});
+const foreign = 'and the certificate is not the pinned LS certificate';
+
+test('only dates may be wrong, and only on the pinned certificate itself', () => {
+  for (const [handshake, expected] of [
+    [{ authorized: true }, { accepted: true, viaPinFallback: false }],
+    [
+      { authorizationError: 'CERT_HAS_EXPIRED', peerFingerprint256: 'ab:cd' },
+      { accepted: true, viaPinFallback: true },
+    ],
+    [
+      { authorizationError: { code: 'CERT_NOT_YET_VALID' }, peerFingerprint256: 'AB:CE' },
+      refused(`CERT_NOT_YET_VALID ${foreign}`),
+    ],
+    [{ authorizationError: 'CERT_HAS_EXPIRED' }, refused(`CERT_HAS_EXPIRED ${foreign}`)],
+    [
+      { authorizationError: 'SELF_SIGNED_CERT_IN_CHAIN', peerFingerprint256: 'AB:CD' },
+      refused('SELF_SIGNED_CERT_IN_CHAIN'),
+    ],
+    [{ authorizationError: new Error('odd') }, refused('odd')],
+    [{}, refused('UNKNOWN')],
+  ] satisfies [Partial<Handshake>, TlsTrust][]) {
+    assert.deepEqual(decideTlsTrust({ authorized: false, ...handshake }, ['AB:CD']), expected);
+  }
+});
