@@ -4,6 +4,7 @@ import { markDestroyed, Offered, offer } from './offered.ts';
 import { type Failure, type Navigation, Page, type WindowRequest } from './page.ts';
 import { PageStyles } from './pageStyles.ts';
 import { PageZoom } from './pageZoom.ts';
+import { addressInEngine, Schemes } from './schemes.ts';
 import { Session, sessionFor } from './session.ts';
 import { startupMark } from './startup.ts';
 import { later, runningEngine } from './state.ts';
@@ -86,6 +87,7 @@ export class WebContents extends Offered implements Offers {
       mayNavigate: (navigation, redirected) => this.#mayNavigate(navigation, redirected),
       mayOpen: (request) => this.#mayOpen(request),
       mayTrust: (url, error) => Session.trusts(this.#session, url, error),
+      addressFor: (url) => Schemes.answerFor(this.#session.protocol, url),
     });
     this.#messages = new PageMessages(this, this.#page, preferences);
     this.#zoom = new PageZoom(this.#page, this.#session);
@@ -149,7 +151,7 @@ export class WebContents extends Offered implements Offers {
     const loading = new Promise<void>((resolve, reject) => {
       const load: PendingLoad = { url, resolve, reject };
       this.#load = load;
-      this.#page.send('Page.navigate', { url }).then(
+      this.#page.send('Page.navigate', { url: addressInEngine(url) }).then(
         ({ loaderId, errorText }) => {
           load.loaderId = loaderId;
           // Only a changed fragment: the document stays, and nothing further will load.

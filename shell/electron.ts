@@ -4,20 +4,17 @@ import { webContents } from './contents.ts';
 import { dialog, nativeTheme } from './dialog.ts';
 import { Menu, MenuItem } from './menu.ts';
 import { ipcMain } from './messaging/ipc.ts';
+import { net } from './net.ts';
 import { Notification } from './notification.ts';
 import { offer } from './offered.ts';
 import { powerSaveBlocker } from './power.ts';
 import { screen } from './screen.ts';
-import { session } from './session.ts';
+import { protocol, session } from './session.ts';
 import { systemPreferences } from './systemPreferences.ts';
 import { shell } from './systemShell.ts';
 import { Tray } from './tray.ts';
 import { View, WebContentsView } from './views.ts';
 import { BaseWindow, BrowserWindow } from './windows.ts';
-
-/** Nothing of these is there yet: whatever is used of them says so. */
-const net = offer('net', {});
-const protocol = offer('protocol', {});
 
 export {
   app,

@@ -3,6 +3,7 @@ import { Chromium, type ChromiumOptions } from './chromium.ts';
 import type { Session } from './devtools.ts';
 import { Forwarder } from './forwarder.ts';
 import type { Page } from './page.ts';
+import { schemePatterns } from './schemes.ts';
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 type Attached = Protocol.Target.AttachedToTargetEvent;
@@ -39,7 +40,7 @@ export class Engine {
     this.browser.on('Fetch.requestPaused', (event) => void this.#judge(event));
     // On before the first document and never off: one that loads without it stays unseen.
     this.browser.post('Fetch.enable', {
-      patterns: [{ urlPattern: '*', resourceType: 'Document' }],
+      patterns: [{ urlPattern: '*', resourceType: 'Document' }, ...schemePatterns()],
     });
     this.browser.post('Target.setAutoAttach', {
       autoAttach: true,
@@ -118,7 +119,8 @@ export class Engine {
     // No page of ours: a window that a link is opening, and that nobody allowed.
     const allowed = page ? await page.judgeRequest(request) : false;
     // Any other reason than "Aborted" would put an error page in the place of the old document.
-    if (allowed) this.browser.post('Fetch.continueRequest', { requestId });
+    const url = allowed ? await page?.addressFor(request.request.url) : undefined;
+    if (allowed) this.browser.post('Fetch.continueRequest', { requestId, url });
     else this.browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
 }

@@ -5,6 +5,7 @@ import type { Engine, Target } from './engine.ts';
 import { FrameTree, type WebFrameMain } from './frames.ts';
 import { netErrorCode } from './netErrors.ts';
 import { pageScript, REPORT, SECRET, WORLD } from './pageScripts.ts';
+import { addressInApplication, customSchemes } from './schemes.ts';
 
 export interface Navigation {
   url: string;
@@ -50,6 +51,8 @@ export interface PageRules {
   mayNavigate(navigation: Navigation, redirected: boolean): boolean;
   mayOpen(request: WindowRequest): boolean;
   mayTrust(url: string, error: string): Promise<boolean>;
+  /** Where a request to a custom scheme is answered. */
+  addressFor(url: string): Promise<string | undefined>;
 }
 
 export interface PageDialog {
@@ -144,6 +147,11 @@ export class Page extends EventEmitter<PageEvents> {
       source: pageScript('watcher.page.ts', 'watchPage', SECRET, REPORT),
       worldName: WORLD,
     });
+    if (customSchemes.size > 0) {
+      session.post('Page.addScriptToEvaluateOnNewDocument', {
+        source: pageScript('schemes.page.ts', 'leadToSchemes', [...customSchemes]),
+      });
+    }
     session.post('Runtime.runIfWaitingForDebugger');
   }
 
@@ -240,6 +248,10 @@ export class Page extends EventEmitter<PageEvents> {
     if (request) this.#rules.mayOpen(request);
   }
 
+  addressFor(url: string): Promise<string | undefined> {
+    return this.#rules.addressFor(url);
+  }
+
   async judgeRequest(request: Protocol.Fetch.RequestPausedEvent): Promise<boolean> {
     const {
       networkId,
@@ -248,7 +260,7 @@ export class Page extends EventEmitter<PageEvents> {
     } = request;
     const navigation = this.#navigations.get(networkId ?? '');
     if (!navigation) return true;
-    navigation.url = url;
+    navigation.url = addressInApplication(url);
     const redirected = redirectedRequestId !== undefined;
     if (!redirected && !navigation.byPage) return true;
     const allowed = this.#rules.mayNavigate(navigation, redirected);
@@ -289,7 +301,7 @@ export class Page extends EventEmitter<PageEvents> {
     });
     session.on('Page.frameNavigated', ({ frame }) => this.#navigated(frame));
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
-      this.#movedWithin(frameId, url),
+      this.#movedWithin(frameId, addressInApplication(url)),
     );
     session.on('Page.domContentEventFired', () => {
       if (this.url) this.emit('dom-ready');
@@ -327,11 +339,11 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   #started(event: Protocol.Page.FrameStartedNavigatingEvent): void {
-    const { frameId, url, loaderId, navigationType } = event;
+    const { frameId, loaderId, navigationType } = event;
     const frame = this.frames.get(frameId);
     if (!frame) return;
     const navigation: Navigation = {
-      url,
+      url: addressInApplication(event.url),
       frame,
       loaderId,
       isMainFrame: this.frames.isMain(frameId),
@@ -363,6 +375,7 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   #navigated(frame: Protocol.Page.Frame): void {
+    frame.url = addressInApplication(frame.url);
     this.frames.navigated(frame);
     const navigation = this.#navigations.get(frame.loaderId);
     this.#navigations.delete(frame.loaderId);

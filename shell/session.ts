@@ -3,11 +3,12 @@ import { isIP } from 'node:net';
 import { connect } from 'node:tls';
 import { netErrorCode } from './netErrors.ts';
 import { Offered, offer } from './offered.ts';
+import { customSchemes, Schemes } from './schemes.ts';
 import { runningEngine } from './state.ts';
 
 type Offers = Pick<
   Electron.Session,
-  'storagePath' | 'isPersistent' | 'setCertificateVerifyProc' | 'closeAllConnections'
+  'storagePath' | 'protocol' | 'isPersistent' | 'setCertificateVerifyProc' | 'closeAllConnections'
 >;
 type VerifyProc = Parameters<Electron.Session['setCertificateVerifyProc']>[0];
 
@@ -16,6 +17,7 @@ const ACCEPT = 0;
 /** One browsing session: a browser context of Chromium, the default one being Chromium's own. */
 export class Session extends Offered implements Offers {
   readonly partition: string;
+  readonly protocol = new Schemes() as Schemes & Electron.Protocol;
   #verify: VerifyProc = null;
 
   constructor(partition: string) {
@@ -132,4 +134,14 @@ export const session = offer('session', {
     return sessionFor('');
   },
   fromPartition: (partition: string) => sessionFor(partition),
+});
+
+/** The default session's schemes, and the place to declare them. */
+export const protocol = offer('protocol', {
+  registerSchemesAsPrivileged(schemes: Electron.CustomScheme[]) {
+    for (const { scheme } of schemes) customSchemes.add(scheme);
+  },
+  handle: (...args: Parameters<Schemes['handle']>) => sessionFor('').protocol.handle(...args),
+  unhandle: (scheme: string) => sessionFor('').protocol.unhandle(scheme),
+  isProtocolHandled: (scheme: string) => sessionFor('').protocol.isProtocolHandled(scheme),
 });

@@ -1,0 +1,169 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { after, before, test } from 'node:test';
+import { type WebContents, WebContentsView } from 'electron';
+import { startShell } from '../../../test/shell.ts';
+import { FaviconStore } from '../favicons/faviconStore.ts';
+import {
+  handleFaviconProtocolRequest,
+  registerCustomSchemeHandlers,
+  registerCustomSchemes,
+} from './customSchemes.ts';
+import { fetchWithoutFollowing } from './fetchWithoutFollowing.ts';
+import { handlePluginRequest, setExtensionAuthorities } from './pluginProxy.ts';
+
+const MEGABYTE = Buffer.alloc(2 ** 20, 'x');
+
+type Answer = (request: IncomingMessage, response: ServerResponse) => unknown;
+
+const answers: Record<string, Answer> = {
+  '/page': (_request, response) =>
+    response
+      .writeHead(200, { 'content-type': 'text/html' })
+      .end(
+        'a sidecar<script>parent.postMessage(location.pathname + location.search + location.hash, "*")</script>',
+      ),
+  '/echo': async (request, response) =>
+    response.end(`${request.headers['x-own']} ${await text(request)}`),
+  '/nothing': (_request, response) => response.writeHead(204).end(),
+  '/inside': (_request, response) => response.writeHead(302, { location: '/page?b=2#c' }).end(),
+  '/outside': (_request, response) =>
+    response.writeHead(302, { location: 'http://127.0.0.1:1/' }).end(),
+  '/cookies': (request, response) =>
+    response.writeHead(200, { 'set-cookie': 'session=1; HttpOnly' }).end(request.headers.cookie),
+  '/large': async (_request, response) => {
+    for (let n = 0; n < 200; n++) {
+      if (!response.write(MEGABYTE)) await once(response, 'drain');
+    }
+    response.end();
+  },
+};
+const sidecar = createServer((request, response) => {
+  response.setHeader('access-control-allow-origin', '*');
+  response.setHeader('access-control-allow-headers', '*');
+  const [path = ''] = request.url?.split('?') ?? [];
+  const answer = answers[path];
+  if (answer) answer(request, response);
+  else response.end(request.url);
+});
+
+const favicons = new FaviconStore();
+let stop: () => Promise<void>;
+let page: WebContents;
+before(async () => {
+  registerCustomSchemes();
+  ({ stop } = await startShell());
+  registerCustomSchemeHandlers(favicons);
+  await once(sidecar.listen(0, '127.0.0.1'), 'listening');
+  const { port } = sidecar.address() as AddressInfo;
+  setExtensionAuthorities({
+    'My-Sidecar': `http://127.0.0.1:${port}/base`,
+    dead: 'http://127.0.0.1:1',
+  });
+  page = new WebContentsView().webContents;
+  await page.loadURL('data:text/html,<body>');
+});
+after(async () => {
+  page.close();
+  sidecar.closeAllConnections();
+  sidecar.close();
+  await stop();
+});
+
+const run = (code: string) => page.executeJavaScript(code);
+
+test('a page talks to a sidecar through its plugin address', async () => {
+  const long = 'x'.repeat(100_000);
+  const cases: [request: string, status: number, body: string | RegExp][] = [
+    [
+      `'/echo', { method: 'POST', body: '${long}', headers: { 'x-own': 'kept' } }`,
+      200,
+      `kept ${long}`,
+    ],
+    [`'//127.0.0.2/elsewhere?a=b'`, 200, '//127.0.0.2/elsewhere?a=b'],
+    [`'/inside?a=1'`, 200, /a sidecar/],
+    [`'/nothing'`, 204, ''],
+  ];
+  for (const [request, status, body] of cases) {
+    const answer = await run(
+      `((path, init) => fetch('plugin://My-Sidecar' + path, init))(${request})
+        .then(async (answer) => ({ status: answer.status, body: await answer.text() }))`,
+    );
+    assert.equal(answer.status, status, request);
+    if (typeof body === 'string') assert.ok(answer.body === body, request);
+    else assert.match(answer.body, body);
+  }
+});
+
+test('a frame follows redirects within the sidecar', async () => {
+  const address = await run(`new Promise((resolve) => {
+    addEventListener('message', ({ data }) => resolve(data));
+    document.body.append(Object.assign(document.createElement('iframe'), { src: 'plugin://my-sidecar/inside?a=1' }));
+  })`);
+  assert.equal(address, '/page?b=2#c');
+});
+
+test('what has no sound answer gets a status of its own', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  t.mock.method(console, 'error', () => {});
+  const cases: [url: string, status: number][] = [
+    ['plugin://unknown/', 404],
+    ['plugin://dead/', 500],
+    ['plugin://my-sidecar/outside', 502],
+  ];
+  for (const [url, status] of cases) {
+    const answer = await handlePluginRequest(new Request(url));
+    assert.equal(answer.status, status, url);
+  }
+});
+
+test('a large download streams', async () => {
+  const before = process.memoryUsage().rss;
+  let peak = before;
+  const answer = await handlePluginRequest(new Request('plugin://my-sidecar/large'));
+  let size = 0;
+  for await (const chunk of answer.body ?? []) {
+    size += chunk.length;
+    peak = Math.max(peak, process.memoryUsage().rss);
+  }
+  assert.equal(size, 200 * MEGABYTE.length);
+  assert.ok(peak - before < 100 * MEGABYTE.length, `grew by ${peak - before} bytes`);
+});
+
+test('cookies go only where the asking origin is the same', async () => {
+  const { port } = sidecar.address() as AddressInfo;
+  const ask = async (headers: Record<string, string>) =>
+    (
+      await fetchWithoutFollowing(
+        `http://127.0.0.1:${port}/cookies`,
+        new Request('plugin://x/', { headers }),
+      )
+    ).text();
+  await ask({});
+  assert.equal(await ask({}), 'session=1');
+  assert.equal(await ask({ origin: `http://127.0.0.1:${port}` }), 'session=1');
+  assert.equal(await ask({ origin: 'https://elsewhere.example' }), '');
+});
+
+test('the Hub page shows icons from the store, and nothing else is served', async () => {
+  const svg = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="7" height="9"/>');
+  const stored = favicons.resolveFaviconBytes('tab', 'icon', { bytes: svg, mime: 'image/svg+xml' });
+  const url = stored?.servable?.url ?? '';
+  const width = await run(`new Promise((resolve) => {
+    const image = Object.assign(new Image(), { src: '${url}', onload: () => resolve(image.width), onerror: () => resolve('failed') });
+  })`);
+  assert.equal(width, 7);
+  const cases: [url: string, method: string, status: number][] = [
+    [url, 'GET', 200],
+    [url, 'POST', 405],
+    [`${url}other`, 'GET', 404],
+    ['vmr-favicon://0123456789abcdef0123456789abcdef/', 'GET', 404],
+  ];
+  for (const [address, method, status] of cases) {
+    const answer = handleFaviconProtocolRequest(new Request(address, { method }), favicons);
+    assert.equal(answer.status, status, `${method} ${address}`);
+  }
+});
