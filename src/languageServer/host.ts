@@ -164,8 +164,11 @@ export class LanguageServerHost {
       if (this.#lsProcess === child) this.#lsProcess = undefined;
     };
     child.on('error', (error) => {
-      if (child.pid === undefined) forget();
       reported.reject(error);
+      if (child.pid !== undefined) return;
+      // It never ran, so no exit will follow.
+      forget();
+      void endOutput();
     });
     const exitPromise = new Promise<LsExitInfo>((resolve) => {
       child.once('exit', async (code, signal) => {

@@ -3,7 +3,7 @@ import { request } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { ensureCertificate } from './certificate.ts';
+import { standinEnvironment } from './environment.ts';
 import {
   COMMAND_PATH,
   SCRIPT_ENV,
@@ -12,24 +12,36 @@ import {
   type ServerScript,
 } from './script.ts';
 
-export const STANDIN_SERVER_PATH = join(import.meta.dirname, 'quorvane-ls');
+/** Resolves once the server on that port has taken the command. */
+export function commandServer(port: number, command: ServerCommand): Promise<void> {
+  return new Promise((resolve, reject) => {
+    request({
+      host: '127.0.0.1',
+      port,
+      path: COMMAND_PATH,
+      method: 'POST',
+      agent: false,
+      rejectUnauthorized: false,
+    })
+      .on('response', (response) => response.resume().on('end', resolve))
+      .on('error', reject)
+      .end(JSON.stringify(command));
+  });
+}
 
 type EventOf<Name extends ServerEvent['event']> = Extract<ServerEvent, { event: Name }>;
 
 /** A test's hold on the stand-in server that its application starts: script, commands, journal. */
 export class ScriptedServer {
   readonly dir = mkdtempSync(join(tmpdir(), 'hub-ls-'));
-  readonly #certificate = join(this.dir, 'cert.pem');
   readonly #journal = join(this.dir, 'journal');
   /** Belongs into the application's environment, from which the server inherits it. */
   readonly env: Record<string, string>;
 
   constructor(script: ServerScript = {}) {
-    ensureCertificate(this.#certificate);
     writeFileSync(this.#journal, '');
     this.env = {
-      PARLUNE_LANGUAGE_SERVER_BIN: STANDIN_SERVER_PATH,
-      VMR_LS_PINNED_CERT_PATH: this.#certificate,
+      ...standinEnvironment(),
       [SCRIPT_ENV]: JSON.stringify({ journal: this.#journal, ...script }),
     };
   }
@@ -52,19 +64,12 @@ export class ScriptedServer {
     }
   }
 
-  /** Resolves once the server that started last has taken the command. */
+  /** Tells the server that started last. */
   command(command: ServerCommand): Promise<void> {
-    const port = this.eventsOf('port').at(-1)?.port;
-    const ca = readFileSync(this.#certificate);
-    return new Promise((resolve, reject) => {
-      request({ host: '127.0.0.1', port, ca, path: COMMAND_PATH, method: 'POST', agent: false })
-        .on('response', (response) => response.resume().on('end', resolve))
-        .on('error', reject)
-        .end(JSON.stringify(command));
-    });
+    return commandServer(this.eventsOf('port').at(-1)?.port ?? 0, command);
   }
 
   [Symbol.dispose](): void {
-    rmSync(this.dir, { recursive: true, force: true });
+    rmSync(this.dir, { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -1,0 +1,284 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ServerScript } from '../../standins/languageServer/script.ts';
+import { ScriptedServer } from '../../standins/languageServer/scriptedServer.ts';
+import { getActiveLsCsrfToken, getActiveLsPort } from './endpoint.ts';
+import { type LanguageServerHandle, LanguageServerHost, type LsStartOptions } from './host.ts';
+import { findLsBinary } from './lsBinary.ts';
+
+const OWN_ENV = { ...process.env };
+let server: ScriptedServer;
+let host: LanguageServerHost;
+/** What the host told the application. */
+let told: { ports: number[]; exits: number; opened: string[] };
+let now = 1_000_000;
+
+beforeEach(() => {
+  told = { ports: [], exits: 0, opened: [] };
+});
+afterEach(async () => {
+  await host.killLanguageServer();
+  server[Symbol.dispose]();
+  process.env = { ...OWN_ENV };
+});
+
+/** A host of the stand-in server, or of a program of the test's own, with short times. */
+function setUp(script: ServerScript = {}, lsBinary?: string, startupTimeoutMs = 10_000): void {
+  server = new ScriptedServer(script);
+  // The user's own start-up files are none of the test's business.
+  Object.assign(process.env, server.env, { HOME: server.dir, SHELL: '/bin/sh' });
+  const app = {
+    version: '1.2.3',
+    isPackaged: false,
+    resourcesDir: server.dir,
+    projectDir: server.dir,
+    userDataDir: join(server.dir, 'user data'),
+    appDataDirName: 'quorvane-dev',
+    lsLogPath: join(server.dir, 'language_server.log'),
+  };
+  host = new LanguageServerHost({
+    app,
+    lsBinary: lsBinary ?? findLsBinary(app),
+    openUrl: (url) => told.opened.push(url),
+    now: () => now,
+    times: {
+      LS_STARTUP_TIMEOUT_MS: startupTimeoutMs,
+      RESTART_COOLDOWN_MS: 20,
+      STOP_GRACE_MS: 300,
+    },
+  });
+}
+
+function start(options: Partial<LsStartOptions> = {}): Promise<LanguageServerHandle> {
+  // The exit of one test's server may be told while the next test runs.
+  const own = told;
+  return host.startAndMonitorLanguageServer(0, 'admin-token', {
+    headless: false,
+    onPortChanged: (port) => own.ports.push(port),
+    onExited: () => own.exits++,
+    ...options,
+  });
+}
+
+async function until(condition: () => boolean): Promise<void> {
+  while (!condition()) await pause(5);
+}
+
+function logged(t: TestContext): () => string {
+  const methods = (['log', 'warn', 'error'] as const).map((name) =>
+    t.mock.method(console, name, () => {}),
+  );
+  return () =>
+    methods.flatMap(({ mock }) => mock.calls.flatMap((call) => call.arguments)).join('\n');
+}
+
+test('a start tells the port, a stop ends the server, and no token is on a command line', async () => {
+  setUp();
+  const handle = await start();
+  assert.deepEqual(told.ports, [handle.port]);
+  assert.equal(getActiveLsPort(), handle.port);
+  const { args, env, pid } = await server.next('start');
+  assert.deepEqual(args.slice(0, 12), [
+    '--standalone',
+    ...['--override_ide_name', 'velmora'],
+    ...['--subclient_type', 'hub'],
+    ...['--override_ide_version', '1.2.3'],
+    ...['--override_user_agent_name', 'velmora'],
+    ...['--https_server_port', '0'],
+    '--app_data_dir',
+  ]);
+  assert.ok(!args.join().includes('admin-token'));
+  assert.equal(env.VELMORA_SERVER_CSRF_TOKEN, 'admin-token');
+  assert.equal(env.TAVEN_CONFIG_DIR, join(server.dir, 'user data'));
+
+  await Promise.all([host.killLanguageServer(), host.killLanguageServer()]);
+  assert.equal(server.eventsOf('signal').length, 1);
+  assert.throws(() => process.kill(pid, 0));
+  await until(() => told.exits === 1);
+  assert.deepEqual([getActiveLsPort(), getActiveLsCsrfToken()], [0, '']);
+  assert.match(readFileSync(join(server.dir, 'language_server.log'), 'utf8'), /listening on/);
+});
+
+const bridge = { url: 'http://127.0.0.1:9', token: 'secret' };
+const INPUTS: [string, Partial<LsStartOptions>, input: string, ends: boolean][] = [
+  ['a desktop start closes the input', {}, '', true],
+  ['a desktop start hands over the bridge’s token', { hostBridge: bridge }, 'secret\n\n', true],
+  ['a headless start keeps the input', { headless: true }, 'typed\n', false],
+  [
+    'a headless start hands over the bridge’s token',
+    { headless: true, hostBridge: bridge },
+    'secret\n\ntyped\n',
+    false,
+  ],
+];
+for (const [name, options, input, ends] of INPUTS) {
+  test(name, async () => {
+    setUp();
+    await start(options);
+    if (!ends) host.getLsProcess()?.stdin.write('typed\n');
+    const read = () =>
+      server
+        .eventsOf('stdin')
+        .map(({ text }) => text)
+        .join('');
+    await until(() => read() === input && (!ends || server.eventsOf('stdinEnd').length === 1));
+    assert.equal(server.eventsOf('stdinEnd').length, ends ? 1 : 0);
+  });
+}
+
+test('inside WSL the end of its input stops the server', async (t) => {
+  const log = logged(t);
+  setUp();
+  const { PARLUNE_LANGUAGE_SERVER_BIN: standin = '' } = process.env;
+  // The tool runs the words after --exec in the distribution: here that is this machine.
+  const bin = join(server.dir, 'bin');
+  mkdirSync(bin);
+  const tool = '#!/bin/sh\n[ "$1 $2 $3" = "-d Ubuntu --exec" ] || exit 9\nshift 3\nexec "$@"\n';
+  writeFileSync(join(bin, 'C:\\Windows\\System32\\wsl.exe'), tool, { mode: 0o755 });
+  writeFileSync(join(server.dir, '.profile'), `export PATH="${bin}:$PATH"`);
+  process.env.SERVER_HOME = standin.replace(/\/[^/]+$/, '');
+  await start({
+    hostBridge: bridge,
+    wsl: { distro: 'Ubuntu', binaryPath: '$SERVER_HOME/quorvane-ls' },
+  });
+  const { args, env } = await server.next('start');
+  assert.equal(args.at(-1), '--exit_on_stdin_close');
+  assert.equal(env.VELMORA_VSCODE_HOST, '1');
+  assert.equal(env.TAVEN_CONFIG_DIR, undefined);
+  assert.match(env.WSLENV ?? '', /VELMORA_SERVER_CSRF_TOKEN\/u/);
+  assert.equal((await server.next('stdin')).text, 'secret\n');
+  await host.killLanguageServer();
+  assert.equal(server.eventsOf('signal').length, 0);
+  assert.equal(server.eventsOf('stdinEnd').length, 1);
+  assert.doesNotMatch(log(), /SIGKILL|secret/);
+});
+
+test('a server that ends before it reports its port fails the start', async () => {
+  setUp({ exitAtStart: 3 });
+  await assert.rejects(start(), {
+    message: 'Language server exited unexpectedly (code=3, signal=null)',
+  });
+  assert.deepEqual([told.ports, told.exits], [[], 0]);
+  assert.equal(host.getLsProcess(), undefined);
+});
+
+test('an executable that cannot run fails the start at once', async () => {
+  setUp({}, import.meta.filename);
+  await assert.rejects(start(), { code: 'EACCES' });
+  assert.equal(host.getLsProcess(), undefined);
+});
+
+test('a server that reports no port in time can still be stopped', async () => {
+  setUp({ noPortLine: true }, undefined, 400);
+  await assert.rejects(start(), {
+    message: 'Timeout: language server did not report its port within 0.4s',
+  });
+  const { pid } = await server.next('start');
+  await host.killLanguageServer();
+  assert.throws(() => process.kill(pid, 0));
+});
+
+test('a server deaf to the polite signal is killed', async (t) => {
+  const log = logged(t);
+  setUp({ ignoreSigterm: true });
+  const { process: child } = await start();
+  await host.killLanguageServer();
+  assert.match(log(), /\(PID \d+\) did not exit gracefully within 0\.3s\. Sending SIGKILL\./);
+  await until(() => child.signalCode === 'SIGKILL');
+});
+
+test('a crash is reported with its trace, and the server comes back', async (t) => {
+  const log = logged(t);
+  setUp();
+  await start();
+  await server.command({ do: 'crash' });
+  await until(() => told.ports.length === 2);
+  assert.equal(getActiveLsPort(), told.ports[1]);
+  assert.equal(told.exits, 1);
+  assert.match(
+    log(),
+    /\nLanguage server crashed: exited with code 2\n--- Crash Stack Trace ---\npanic: told to crash\n\ngoroutine 1 \[running\]:\nmain.main\(\)\n\n--- End Crash Stack trace ---/,
+  );
+});
+
+test('a process that holds the output open does not hold up the restart', async (t) => {
+  const log = logged(t);
+  setUp();
+  const script = join(server.dir, 'server');
+  const body = 'echo listening on fixed port at 5 for HTTP; echo panic: late >&2; sleep 3 & exit 1';
+  writeFileSync(script, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
+  setUp({}, script);
+  await start();
+  await until(() => told.ports.length === 2);
+  assert.match(log(), /panic: late/);
+});
+
+test('the fourth crash of a run is the last', async (t) => {
+  const log = logged(t);
+  setUp();
+  await start();
+  for (const [index, seconds] of [0, 30, 40, 30].entries()) {
+    await until(() => told.ports.length === index + 1);
+    now += seconds * 1000;
+    process.kill((await server.next('start', index + 1)).pid, 'SIGKILL');
+    await until(() => told.exits === index + 1);
+  }
+  await until(() => getActiveLsCsrfToken() === '');
+  assert.equal(told.ports.length, 4);
+  assert.match(log(), /Language server crashed: killed by signal SIGKILL/);
+  assert.match(log(), /Attempting restart 3\/3/);
+  assert.match(log(), /Language server crashed 3 times in a row\. Giving up\./);
+});
+
+test('a crash long after the last begins a new run; a restart on request counts for none', async (t) => {
+  const log = logged(t);
+  setUp();
+  await start();
+  const steps = [
+    ['crash', 1],
+    ['exit', 1],
+    ['exit', 1],
+    ['crash', 58],
+    ['crash', 61],
+  ] as const;
+  for (const [index, [kind, seconds]] of steps.entries()) {
+    now += seconds * 1000;
+    await server.command(kind === 'exit' ? { do: 'exit', code: 42 } : { do: 'crash' });
+    await until(() => told.ports.length === index + 2);
+  }
+  const attempts = [...log().matchAll(/Attempting restart (\d)\/3/g)].map(([, count]) => count);
+  assert.deepEqual(attempts, ['1', '2', '1']);
+  assert.equal(log().split('Language server exited for restart (code 42). Restarting…').length, 3);
+});
+
+test('a stop during the pause after a crash ends it all quietly', async (t) => {
+  const log = logged(t);
+  setUp();
+  await start();
+  await server.command({ do: 'crash' });
+  await until(() => log().includes('Attempting restart'));
+  await host.killLanguageServer();
+  await pause(60);
+  assert.equal(server.eventsOf('start').length, 1);
+  assert.doesNotMatch(log(), /Failed/);
+});
+
+test('web addresses that the server wants opened are, and no others', async (t) => {
+  const log = logged(t);
+  setUp();
+  await start();
+  for (const line of [
+    'see VELMORA_OPEN_URL: https://docs.example/a?b=c now',
+    'VELMORA_OPEN_URL: file:///etc/passwd',
+    'VELMORA_OPEN_URL: HTTP://plain.example',
+    'go to https://accounts.quorvane.example/o/oauth2/auth?client=1 please',
+  ]) {
+    await server.command({ do: 'print', line });
+  }
+  await until(() => log().includes('  Please visit the following URL to authorize.'));
+  assert.deepEqual(told.opened, ['https://docs.example/a?b=c', 'HTTP://plain.example']);
+  assert.match(log(), /\n {2}https:\/\/accounts\.quorvane\.example\/o\/oauth2\/auth\?client=1\n=/);
+});

@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { loadLoginShellEnv, parseShellEnvOutput, readLoginShellEnv } from './loginShellEnv.ts';
+
+const OWN_ENV = { ...process.env };
+const MARK = '_VMR_SHELL_ENV_DELIMITER_';
+let home: string;
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'login-shell-'));
+  process.env.HOME = home;
+});
+afterEach(() => {
+  process.env = { ...OWN_ENV };
+  rmSync(home, { recursive: true, maxRetries: 5 });
+});
+
+/** A program to be used as the login shell. */
+function shellOf(body: string): string {
+  const path = join(home, 'shell');
+  writeFileSync(path, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
+  return path;
+}
+
+async function hasEnded(pidFile: string): Promise<boolean> {
+  for (let i = 0; i < 200; i++) {
+    try {
+      process.kill(Number(readFileSync(join(home, pidFile), 'utf8')), 0);
+    } catch {
+      return true;
+    }
+    await pause(10);
+  }
+  return false;
+}
+
+test('the listing ends at the first marker that begins a line', () => {
+  const cases: [string, string, ReturnType<typeof parseShellEnvOutput>][] = [
+    [
+      'noise, a value with the marker, later noise',
+      `hello${MARK}A=1=2\n_=${MARK}\nB=\n${MARK}C=3\n${MARK}`,
+      { A: '1=2', B: '' },
+    ],
+    [
+      'colours, a title, an unfinished sequence',
+      `${MARK}\x1b[1;32mA=\x1b]0;title\x07x\x1b[0m\nB=\x1b]0;open\nC=3\n${MARK}`,
+      { A: 'x', B: '', C: '3' },
+    ],
+    ['only skipped names', `${MARK}PWD=/\nSHLVL=1\nDISABLE_AUTO_UPDATE=true\n${MARK}`, {}],
+    ['no variable at all', `${MARK}=x\nnothing\n${MARK}`, undefined],
+    ['an open listing', `${MARK}A=1\nB=2${MARK}`, undefined],
+    ['no listing', 'A=1', undefined],
+  ];
+  for (const [name, text, expected] of cases) {
+    assert.deepEqual(parseShellEnvOutput(text), expected, name);
+  }
+});
+
+/** Holds the shell's output open, and ends with the test's home folder. */
+const LASTING_JOB = `sh -c 'while [ -d "$HOME" ]; do sleep 0.1; done' &`;
+
+const SHELLS: [shell: string, startUpFile: string, exports: string][] = [
+  ['/bin/bash', '.bash_profile', 'export FROM_PROFILE="a b"'],
+  ['/bin/zsh', '.zprofile', 'export FROM_PROFILE="a b"'],
+  ['/bin/tcsh', '.login', 'setenv FROM_PROFILE "a b"'],
+];
+for (const [shell, file, exports] of SHELLS) {
+  test(`${shell} tells what its start-up files export`, { skip: !existsSync(shell) }, async () => {
+    writeFileSync(join(home, file), `${exports}\necho hi\n${LASTING_JOB}\n`);
+    const environment = await readLoginShellEnv({ shell, timeoutMs: 10_000 });
+    assert.equal(environment.FROM_PROFILE, 'a b');
+    assert.equal(environment.VELMORA_RESOLVING_ENVIRONMENT, undefined);
+    assert.equal(environment.PWD, undefined);
+  });
+}
+
+test('a shell that tells nothing in time is hung up on, then killed, with all it started', async () => {
+  const shell = shellOf(`trap '' HUP; echo $$ > ${home}/pid; (trap '' HUP; exec sleep 60)`);
+  await assert.rejects(readLoginShellEnv({ shell, timeoutMs: 200 }), {
+    message: 'timed out after 200 ms',
+  });
+  assert.ok(await hasEnded('pid'));
+});
+
+test('a shell that prints without end is given up long before its time', async () => {
+  await assert.rejects(readLoginShellEnv({ shell: shellOf('exec yes'), timeoutMs: 60_000 }), {
+    message: 'no environment in 1048576 characters of output',
+  });
+});
+
+test('another shell answers for one that fails, and the log says so', async (t) => {
+  const warn = t.mock.method(console, 'warn', () => {});
+  process.env.SHELL = shellOf('exit 3');
+  writeFileSync(join(home, '.bash_profile'), 'export FROM_PROFILE=1\n');
+  writeFileSync(join(home, '.zprofile'), 'export FROM_PROFILE=1\n');
+  assert.equal((await loadLoginShellEnv())?.FROM_PROFILE, '1');
+  const reason = `${process.env.SHELL}: the login shell exited (code 3) without an environment`;
+  assert.match(
+    warn.mock.calls[0]?.arguments[0],
+    /^Read the login shell environment with \/bin\/(zsh|bash), as /,
+  );
+  assert.ok(warn.mock.calls[0]?.arguments[0].endsWith(reason));
+});
+
+test('a read that runs out of time yields nothing, and no fallback is tried then', async (t) => {
+  const warn = t.mock.method(console, 'warn', () => {});
+  process.env.SHELL = shellOf('exec sleep 60');
+  assert.equal(await loadLoginShellEnv(100), undefined);
+  assert.match(warn.mock.calls[0]?.arguments[0], /^Could not read [^;]*timed out after \d+ ms$/);
+});

@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Environment } from './loginShellEnv.ts';
+import { LoginShellEnvReads } from './loginShellEnvReads.ts';
+
+/** Reads whose loads the test answers itself. */
+function makeReads(keep: boolean) {
+  const loads: PromiseWithResolvers<Environment | undefined>[] = [];
+  const load = () => {
+    const answer = Promise.withResolvers<Environment | undefined>();
+    loads.push(answer);
+    return answer.promise;
+  };
+  return { loads, reads: new LoginShellEnvReads({ keep, load }) };
+}
+
+for (const keep of [false, true]) {
+  test(`a result answers ${keep ? 'every later caller' : 'the next caller only'}`, async () => {
+    const { loads, reads } = makeReads(keep);
+    reads.prefetch();
+    reads.prefetch();
+    loads[0]?.resolve({ A: '1' });
+    assert.deepEqual(await reads.take(), { A: '1' });
+    const next = reads.take();
+    assert.equal(loads.length, keep ? 1 : 2);
+    loads[1]?.resolve({ A: '2' });
+    assert.deepEqual(await next, { A: keep ? '1' : '2' });
+  });
+}
+
+test('a failed read is repeated for the next caller', async () => {
+  const { loads, reads } = makeReads(true);
+  const first = reads.take();
+  loads[0]?.resolve(undefined);
+  assert.deepEqual(await first, {});
+  void reads.take();
+  assert.equal(loads.length, 2);
+  loads[1]?.resolve({});
+});
+
+test('a caller goes on without a slow read, whose result the next one gets', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const warn = t.mock.method(console, 'warn', () => {});
+  const { loads, reads } = makeReads(false);
+  const first = reads.take();
+  t.mock.timers.tick(10_000);
+  assert.deepEqual(await first, {});
+  assert.match(warn.mock.calls[0]?.arguments[0], /within 10 s/);
+  loads[0]?.resolve({ LATE: '1' });
+  assert.deepEqual(await reads.take(), { LATE: '1' });
+  assert.equal(loads.length, 1);
+});
