@@ -51,6 +51,23 @@ export function parseShellEnvOutput(text: string): Environment | undefined {
   return environment;
 }
 
+/** Searches output that arrives in chunks, in time linear in its length. */
+export class ShellEnvSearch {
+  #output = '';
+  #recent = '';
+
+  get length(): number {
+    return this.#output.length;
+  }
+
+  push(chunk: string): Environment | undefined {
+    this.#output += chunk;
+    // Only a chunk that completes a marker can complete the listing: parse nothing in vain.
+    this.#recent = this.#recent.slice(1 - DELIMITER.length) + chunk;
+    return this.#recent.includes(DELIMITER) ? parseShellEnvOutput(this.#output) : undefined;
+  }
+}
+
 /** Process groups of the login shells that are still running; they die with the application. */
 const runningShells = new Set<number>();
 
@@ -108,17 +125,13 @@ export async function readLoginShellEnv(options: {
     setTimeout(signalGroup, KILL_GRACE_MS, pid, 'SIGKILL').unref();
   };
   const timer = setTimeout(giveUp, timeoutMs, `timed out after ${timeoutMs} ms`).unref();
-  let output = '';
-  let searched = '';
+  const search = new ShellEnvSearch();
   const read = (chunk: string) => {
-    output += chunk;
-    // Only a chunk that completes a marker can complete the listing: parse no text in vain.
-    searched = searched.slice(1 - DELIMITER.length) + chunk;
-    const environment = searched.includes(DELIMITER) ? parseShellEnvOutput(output) : undefined;
+    const environment = search.push(chunk);
     if (environment) {
       letGo();
       resolve(environment);
-    } else if (output.length >= MAX_OUTPUT_CHARS) {
+    } else if (search.length >= MAX_OUTPUT_CHARS) {
       giveUp(`no environment in ${MAX_OUTPUT_CHARS} characters of output`);
     }
   };

@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { extractPort, LineSplitter } from './lsOutput.ts';
+
+test('a port line is one wherever it stands and however it is written', () => {
+  const cases: [string, number | undefined][] = [
+    ['I0101 server.go:7] Language server listening on random port at 41234 for HTTPS', 41234],
+    ['LISTENING ON FIXED_1 PORT AT 80 FOR HTTP, ready', 80],
+    ['listening on port at 80 for HTTPS', undefined],
+    ['listening on a random port at 80 for HTTPS', undefined],
+    ['listening on random port at 80 for HTTPSx', undefined],
+    ['listening on random port at 80 for HTTP_1', undefined],
+  ];
+  for (const [line, port] of cases) assert.equal(extractPort(line), port, line);
+});
+
+test('lines end at a line feed, a carriage return, or both, wherever the chunks are cut', () => {
+  const text = 'one\r\ntwo\rthree\n\r\n\nfour';
+  for (let size = 1; size <= text.length; size++) {
+    const splitter = new LineSplitter();
+    const lines: string[] = [];
+    for (let at = 0; at < text.length; at += size) {
+      lines.push(...splitter.push(text.slice(at, at + size)));
+    }
+    lines.push(...splitter.end());
+    assert.deepEqual(lines, ['one', 'two', 'three', '', '', 'four'], `chunks of ${size}`);
+  }
+});
