@@ -30,6 +30,7 @@ async function wizard(hub: Hub) {
 test('the IDE is offered once, before anything else starts', async (t) => {
   const userData = oldHome(t);
   const hub = new Hub({ userData });
+  t.after(() => hub.process.kill());
   const { window, page } = await wizard(hub);
   for (const folder of ['velmora-ide', 'velmora-backup']) {
     const copy = join(userData, '.ostrel', folder, 'settings.json');
@@ -59,6 +60,7 @@ test('the IDE is offered once, before anything else starts', async (t) => {
 
 test('a wizard that is closed downloads nothing, and the Hub starts', async (t) => {
   const hub = new Hub({ userData: oldHome(t) });
+  t.after(() => hub.process.kill());
   const { window } = await wizard(hub);
   await hub.ask('act', window, 'close');
   await hub.page();
