@@ -1,0 +1,108 @@
+import { statSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
+import { app, BrowserWindow, dialog, type OpenDialogOptions, webContents } from 'electron';
+import type { Handler, Handlers, SenderEvent } from '../ipc/registerHandlers.ts';
+import type { GuestControllers } from './controllers.ts';
+import { isGuestId, isTopLevel, notOwned, requireGuestId } from './guests.ts';
+
+/** Downloads of the sender's guests. */
+export function downloadHandlers({ downloads }: GuestControllers): Handlers {
+  if (!downloads) return {};
+  const ofDownload =
+    (channel: string, act: (ownerId: number, downloadId: string) => unknown): Handler =>
+    (event, id) => {
+      requireTopLevel(event, channel);
+      if (typeof id !== 'string') throw new Error('downloadId must be a string');
+      return act(event.sender.id, id);
+    };
+  return {
+    'webview:set-download-dir': (event, id, folder) => {
+      requireGuestId(id);
+      if (folder !== null && typeof folder !== 'string') {
+        throw new Error('downloadDir must be a string or null');
+      }
+      if (!isTopLevel(event)) {
+        const channel = 'webview:set-download-dir';
+        throw new Error(`Unauthorized ${channel} sender: subframe cannot configure downloads`);
+      }
+      const guest = webContents.fromId(id);
+      if (!guest || !downloads.isOwnedBrowserGuestWebContents(guest, event.sender.id)) {
+        throw notOwned(id);
+      }
+      return downloads.setGuestDownloadDirectory(guest, folder);
+    },
+    'webview:set-agent-controlled': (event, id, active) => {
+      if (!isGuestId(id) || typeof active !== 'boolean' || !isTopLevel(event)) return false;
+      const guest = webContents.fromId(id);
+      if (!guest || !downloads.isOwnedBrowserGuestWebContents(guest, event.sender.id)) return false;
+      return downloads.setGuestAgentControlled(guest, active);
+    },
+    'webview:open-download': ofDownload('webview:open-download', (owner, id) =>
+      downloads.openTrackedWebviewDownload(owner, id),
+    ),
+    'webview:show-download-in-folder': ofDownload('webview:show-download-in-folder', (owner, id) =>
+      downloads.showTrackedWebviewDownloadInFolder(owner, id),
+    ),
+    'webview:cancel-download': ofDownload('webview:cancel-download', (owner, id) =>
+      downloads.cancelTrackedWebviewDownload(owner, id),
+    ),
+    'webview:resolve-download': (event, id, approve) => {
+      if (!isTopLevel(event) || typeof id !== 'string' || typeof approve !== 'boolean')
+        return false;
+      return downloads.resolveTrackedWebviewDownload(event.sender.id, id, approve);
+    },
+  };
+}
+
+/** Where the built-in browser puts what the user downloads. */
+export function downloadFolderHandlers({ wcvBrowserRegistry }: GuestControllers): Handlers {
+  return {
+    'dialog:get-default-download-dir': (event) => {
+      const { sender } = event;
+      const isGuest =
+        sender.getType() === 'webview' || wcvBrowserRegistry?.isRegisteredWcv(sender.id);
+      if (isGuest || !isTopLevel(event)) {
+        throw new Error('Unauthorized dialog:get-default-download-dir sender');
+      }
+      return systemDownloadFolder() ?? null;
+    },
+
+    'dialog:select-download-dir': async (event, suggested) => {
+      requireTopLevel(event, 'dialog:select-download-dir');
+      const defaultPath = usableText(suggested) ?? systemDownloadFolder();
+      const options: OpenDialogOptions = {
+        title: 'Select Download Folder',
+        properties: ['openDirectory', 'createDirectory'],
+        ...(defaultPath && { defaultPath }),
+      };
+      const parent = BrowserWindow.fromWebContents(event.sender);
+      const { canceled, filePaths } = parent
+        ? await dialog.showOpenDialog(parent, options)
+        : await dialog.showOpenDialog(options);
+      const [chosen] = filePaths;
+      return !canceled && chosen && isFolder(chosen) ? chosen : null;
+    },
+  };
+}
+
+function requireTopLevel(event: SenderEvent, channel: string): void {
+  if (isTopLevel(event)) return;
+  throw new Error(`Unauthorized ${channel} sender: subframe cannot invoke ${channel}`);
+}
+
+function systemDownloadFolder(): string | undefined {
+  try {
+    return usableText(app.getPath('downloads'));
+  } catch {
+    return undefined;
+  }
+}
+
+function usableText(value: unknown): string | undefined {
+  const text = typeof value === 'string' ? value.trim() : '';
+  return text && !text.includes('\0') ? text : undefined;
+}
+
+function isFolder(path: string): boolean {
+  return isAbsolute(path) && (statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false);
+}

@@ -1,0 +1,243 @@
+import type { WebContents } from 'electron';
+import type { Handler, Handlers, SenderEvent } from '../ipc/registerHandlers.ts';
+import { isAuthorizedHubMainFrameEvent, isMainFrame } from '../ipc/senders.ts';
+import type { GuestControllers, GuestProcess } from './controllers.ts';
+import { downloadFolderHandlers, downloadHandlers } from './downloads.ts';
+import {
+  findGuest,
+  isGuestId,
+  isTopLevel,
+  ownsGuest,
+  requireGuestId,
+  resolveOwnedGuest,
+} from './guests.ts';
+import {
+  deviceChoiceOf,
+  dialogDecisionOf,
+  dialogPolicyOf,
+  fileChooserPolicyOf,
+  withUploadsRoot,
+} from './records.ts';
+
+/** World 0 is the page's own, low ones belong to bridge scripts, and huge ones end the renderer. */
+const MIN_ISOLATED_WORLD_ID = 1_000;
+const MAX_ISOLATED_WORLD_ID = 100_000;
+const MAX_QUERIED_GUESTS = 64;
+
+/** A channel whose first argument names a guest of the sender's. */
+interface GuestRow {
+  /** Dialogs may be handled from any frame of the page, all else from the page itself. */
+  fromAnyFrame?: boolean;
+  /** Judges the other arguments, which comes before the guest is looked for. */
+  check?(...args: unknown[]): void;
+  run(guest: WebContents, sender: WebContents, ...args: unknown[]): unknown;
+}
+
+/**
+ * The Hub page's way to the guests of its built-in browser. Every channel is closed to SSH windows,
+ * which have none.
+ */
+export function guestHandlers(controllers: GuestControllers): Handlers {
+  const { wcvBrowserRegistry: tabs } = controllers;
+  const ofGuest = ([channel, row]: [string, GuestRow]): [string, Handler] => [
+    channel,
+    (event, id, ...args) => {
+      requireGuestId(id);
+      row.check?.(...args);
+      const guest = resolveOwnedGuest(event.sender, id, tabs);
+      if (!row.fromAnyFrame) requireMainFrame(event, channel);
+      return row.run(guest, event.sender, ...args);
+    },
+  ];
+  return {
+    ...Object.fromEntries(Object.entries(guestRows(controllers)).map(ofGuest)),
+    ...downloadFolderHandlers(controllers),
+    ...downloadHandlers(controllers),
+    ...memoryHandlers(controllers),
+    ...promptHandlers(controllers),
+    ...deviceHandlers(controllers),
+    ...pageHandlers(controllers),
+  };
+}
+
+function guestRows(controllers: GuestControllers): Record<string, GuestRow> {
+  const {
+    guestDialogController: dialogs,
+    guestFileChooserController: files,
+    guestFrameBridge: frames,
+    executeScriptInIsolatedWorldWhenReady: execute,
+    guestNetworkController: network,
+    guestWebMcpController: tools,
+  } = controllers;
+  return {
+    ...(dialogs && {
+      'webview:set-dialog-policy': {
+        fromAnyFrame: true,
+        run: (guest, sender, policy) => dialogs.setPolicy(guest, sender, dialogPolicyOf(policy)),
+      },
+      'webview:handle-javascript-dialog': {
+        fromAnyFrame: true,
+        run: (guest, _sender, decision) => dialogs.handleDialog(guest, dialogDecisionOf(decision)),
+      },
+    }),
+    ...(files && {
+      'webview:set-file-chooser-policy': {
+        run: (guest, sender, policy) => files.setPolicy(guest, sender, fileChooserPolicyOf(policy)),
+      },
+      'webview:handle-file-chooser': {
+        run: (guest, _sender, decision) =>
+          files.handleFileChooser(
+            guest,
+            withUploadsRoot(decision ?? { chooserId: '' }, 'allowedUploadsDir'),
+          ),
+      },
+      'webview:set-input-files': {
+        run: (guest, _sender, request) =>
+          files.setInputFiles(guest, withUploadsRoot(request, 'allowedUploadsDir')),
+      },
+    }),
+    ...(frames && {
+      'webview:list-frames': {
+        run: (guest, _sender, options) => frames.listFrames(guest, options),
+      },
+      'webview:execute-js-frame-isolated-world': {
+        run: (guest, _sender, frameId, code, origin, options) =>
+          frames.executeInFrameIsolatedWorld(guest, frameId, code, origin, options),
+      },
+    }),
+    ...(execute && {
+      'webview:execute-js-isolated-world': {
+        check: requireScript,
+        run: (guest, _sender, worldId, code) =>
+          execute(guest, worldId as number, [{ code: code as string }], false),
+      },
+    }),
+    ...(network && {
+      'webview:get-network-requests': { run: (guest) => network.getRequests(guest.id) },
+      'webview:clear-network-requests': { run: (guest) => network.clearRequests(guest.id) },
+    }),
+    ...(tools && {
+      'webview:webmcp-list-tools': {
+        run: (guest, _sender, origin) => tools.listTools(guest, origin),
+      },
+      'webview:webmcp-call-tool': {
+        run: (guest, sender, origin, call) => tools.callTool(guest, sender, origin, call),
+      },
+      'webview:webmcp-cancel-tool-call': {
+        run: (guest, sender, callId) => tools.cancelToolCall(guest.id, callId, sender.id),
+      },
+    }),
+  };
+}
+
+function requireMainFrame(event: SenderEvent, channel: string): void {
+  if (isMainFrame(event)) return;
+  const subject = channel.startsWith('webview:webmcp-') ? 'WebMCP IPC' : channel;
+  throw new Error(`${subject} must be called from the main frame`);
+}
+
+function requireScript(worldId: unknown, code: unknown): void {
+  const id = Number.isInteger(worldId) ? (worldId as number) : 0;
+  if (id < MIN_ISOLATED_WORLD_ID || id > MAX_ISOLATED_WORLD_ID) {
+    const range = `[${MIN_ISOLATED_WORLD_ID}, ${MAX_ISOLATED_WORLD_ID}]`;
+    throw new Error(`Invalid isolated worldId: ${worldId} (must be in ${range})`);
+  }
+  if (typeof code !== 'string') throw new Error('code must be a string');
+}
+
+function memoryHandlers({ wcvBrowserRegistry: tabs }: GuestControllers): Handlers {
+  if (!tabs) return {};
+  return {
+    'webview:get-memory-usage': (event, ids) => {
+      if (!isTopLevel(event) || !Array.isArray(ids)) return {};
+      // Ids of dead or foreign guests count too: they cost a look.
+      const asked = new Set<number>();
+      for (const id of ids) {
+        if (asked.size === MAX_QUERIED_GUESTS) break;
+        if (isGuestId(id)) asked.add(id);
+      }
+      const guests = [...asked]
+        .map((id) => findGuest(id, tabs))
+        .filter((guest) => guest !== undefined)
+        .filter((guest) => ownsGuest(event.sender, guest, tabs));
+      if (guests.length === 0) return {};
+      return Object.fromEntries(tabs.computeGuestMemoryBytes(guests.map(processOf)));
+    },
+  };
+}
+
+function processOf(guest: WebContents): GuestProcess {
+  // A crashed renderer has none.
+  const pid = guest.getOSProcessId();
+  return { webContentsId: guest.id, ...(pid > 0 && { pid }) };
+}
+
+function promptHandlers({ guestPromptController: prompts }: GuestControllers): Handlers {
+  if (!prompts) return {};
+  return {
+    // Sent by the guest's own frames, which wait for the reply.
+    'webview:human-prompt-sync': (event, request) => prompts.handleSyncPrompt(event, request),
+    'webview:prompt-subscriber-state': (event, subscribed) => {
+      if (isTopLevel(event)) prompts.setHostSubscribed(event.sender, Boolean(subscribed));
+    },
+    'webview:prompt-response': (event, promptId, value) => {
+      if (!isTopLevel(event)) {
+        throw new Error('webview:prompt-response must be called from the main frame');
+      }
+      const text = typeof value === 'string' ? value : null;
+      return prompts.respondPrompt(event.sender.id, promptId, text);
+    },
+  };
+}
+
+function deviceHandlers({ deviceChooserController: devices }: GuestControllers): Handlers {
+  if (!devices) return {};
+  return {
+    'webview:device-chooser-subscriber-state': ({ sender }, subscribed) =>
+      devices.setHostSubscribed(sender, Boolean(subscribed)),
+    'webview:device-chooser-response': (event, requestId, resolution) => {
+      if (!isAuthorizedHubMainFrameEvent(event)) {
+        throw new Error('Unauthorized webview:device-chooser-response sender');
+      }
+      const choice = deviceChoiceOf(resolution);
+      if (typeof requestId !== 'string' || !requestId || !choice) return false;
+      return devices.respond(event.sender, requestId, choice);
+    },
+  };
+}
+
+/** Channels that name no guest. */
+function pageHandlers(controllers: GuestControllers): Handlers {
+  const {
+    guestFileChooserController: files,
+    guestWebMcpController: tools,
+    scriptJail: jail,
+  } = controllers;
+  return {
+    ...(files && {
+      'webview:resolve-upload-files': (event, request) => {
+        requireMainFrame(event, 'webview:resolve-upload-files');
+        return files.resolveGuestUploadFiles(
+          request ? withUploadsRoot(request, 'uploadsRoot') : undefined,
+        );
+      },
+    }),
+    ...(tools && {
+      'webview:webmcp-set-enabled': (event, enabled) => {
+        if (!isAuthorizedHubMainFrameEvent(event) || typeof enabled !== 'boolean') {
+          throw new Error('Invalid webview:webmcp-set-enabled call');
+        }
+        tools.setEnabled(enabled);
+        return tools.isEnabled();
+      },
+    }),
+    // The jail judges its callers by itself.
+    ...(jail && {
+      'script-jail:run': ({ sender, senderFrame }, run) =>
+        jail.runScriptInJail(sender, run, senderFrame),
+      'script-jail:abort': ({ sender, senderFrame }, jailId) =>
+        jail.abortScriptInJail(sender, jailId, senderFrame),
+      'script-jail:warm': ({ sender, senderFrame }) => jail.warmScriptJail(sender, senderFrame),
+    }),
+  };
+}
