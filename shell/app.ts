@@ -14,6 +14,8 @@ export interface Run {
   version: string;
   packaged: boolean;
   screen: { width: number; height: number };
+  /** What stands beside it. */
+  furtherDisplays: Electron.Rectangle[];
 }
 
 type Offers = Pick<
@@ -44,6 +46,7 @@ export class App extends Offered implements Offers {
     version: '0.0.0',
     packaged: false,
     screen: { width: 1920, height: 1080 },
+    furtherDisplays: [],
   };
   aboutPanel: Electron.AboutPanelOptionsOptions = {};
   protocolClients = new Set<string>();

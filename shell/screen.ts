@@ -8,27 +8,36 @@ type Offers = Pick<
 
 /** The displays of the run. The first one is the primary display. */
 class Screen extends Offered implements Offers {
-  displays: Electron.Display[] = [];
   cursor: Electron.Point = { x: 0, y: 0 };
 
   getAllDisplays(): Electron.Display[] {
     if (!app.isReady()) throw new Error("The 'screen' module can't be used before app is ready");
-    if (this.displays.length === 0) this.displays = [display(1, { x: 0, y: 0, ...app.run.screen })];
-    return this.displays;
+    return displays();
   }
   getPrimaryDisplay(): Electron.Display {
     return this.getAllDisplays()[0] as Electron.Display;
   }
   getDisplayMatching(rectangle: Electron.Rectangle): Electron.Display {
-    const shown = ({ bounds }: Electron.Display) => overlap(bounds, rectangle);
-    return this.getAllDisplays().reduce((best, next) => (shown(next) > shown(best) ? next : best));
+    return displayOf(rectangle);
   }
   getCursorScreenPoint(): Electron.Point {
     return this.cursor;
   }
 }
 
-export function display(id: number, bounds: Electron.Rectangle, scaleFactor = 1): Electron.Display {
+/** The displays of this run, the primary one first. */
+function displays(): Electron.Display[] {
+  const { screen, furtherDisplays } = app.run;
+  return [{ x: 0, y: 0, ...screen }, ...furtherDisplays].map((bounds, n) => display(n + 1, bounds));
+}
+
+/** The display that shows most of the rectangle. */
+export function displayOf(rectangle: Electron.Rectangle): Electron.Display {
+  const shown = ({ bounds }: Electron.Display) => overlap(bounds, rectangle);
+  return displays().reduce((best, next) => (shown(next) > shown(best) ? next : best));
+}
+
+function display(id: number, bounds: Electron.Rectangle): Electron.Display {
   const { width, height } = bounds;
   const known = {
     id,
@@ -37,7 +46,7 @@ export function display(id: number, bounds: Electron.Rectangle, scaleFactor = 1)
     size: { width, height },
     workAreaSize: { width, height },
   };
-  return { ...known, scaleFactor, rotation: 0, internal: false } as Electron.Display;
+  return { ...known, scaleFactor: 1, rotation: 0, internal: false } as Electron.Display;
 }
 
 function overlap(a: Electron.Rectangle, b: Electron.Rectangle): number {

@@ -1,6 +1,7 @@
 import { app } from './app.ts';
 import { preventable } from './contents.ts';
 import { markDestroyed, Offered } from './offered.ts';
+import { displayOf } from './screen.ts';
 import { later, state } from './state.ts';
 import { View, WebContentsView } from './views.ts';
 
@@ -42,9 +43,6 @@ type Offers = Pick<
 
 type Shape = 'normal' | 'maximized' | 'fullscreen';
 
-/** The area that a maximized window takes. */
-const workArea = () => ({ x: 0, y: 0, ...app.run.screen });
-
 let lastId = 0;
 
 /** A top-level window, kept in memory: its options, place and state are all there is of it. */
@@ -62,7 +60,7 @@ export class BaseWindow extends Offered implements Offers {
   constructor(options: Electron.BaseWindowConstructorOptions = {}) {
     super();
     const { width = 800, height = 600, title = app.getName(), show = true, fullscreen } = options;
-    const area = workArea();
+    const area = app.run.screen;
     const { x = Math.round((area.width - width) / 2), y = Math.round((area.height - height) / 2) } =
       options;
     this.#options = options;
@@ -104,7 +102,7 @@ export class BaseWindow extends Offered implements Offers {
   }
 
   getBounds(): Electron.Rectangle {
-    return this.#shape === 'normal' ? { ...this.#normal } : workArea();
+    return this.#shape === 'normal' ? { ...this.#normal } : displayOf(this.#normal).workArea;
   }
   setBounds(bounds: Partial<Electron.Rectangle>): void {
     const before = this.getBounds();
