@@ -3,6 +3,7 @@
  * serves a small Hub page, and answers the calls that the application and the page make.
  */
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { appendFileSync, readFileSync } from 'node:fs';
 import { createSecureServer, type Http2ServerRequest, type Http2ServerResponse } from 'node:http2';
 import type { AddressInfo, Socket } from 'node:net';
@@ -126,14 +127,20 @@ function obey(command: ServerCommand): void {
       );
       process.exit(2);
       break;
-    case 'print': {
-      const line = `${command.line}\n`;
-      const times = command.megabytes ? Math.ceil((command.megabytes * 2 ** 20) / line.length) : 1;
-      for (let i = 0; i < times; i++) process.stdout.write(line);
+    case 'print':
+      printed = printed.then(() => print(`${command.line}\n`, (command.megabytes ?? 0) * 2 ** 20));
       break;
-    }
     case 'setFlags':
       enabledFlags = command.flags;
+  }
+}
+
+let printed = Promise.resolve();
+
+/** Prints the text once, or until so many bytes are out. */
+async function print(text: string, bytes: number): Promise<void> {
+  for (let printed = 0; printed === 0 || printed < bytes; printed += text.length) {
+    if (!process.stdout.write(text)) await once(process.stdout, 'drain');
   }
 }
 
