@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { create, type MessageInitShape } from '@bufbuild/protobuf';
+import { create, type MessageInitShape, toBinary } from '@bufbuild/protobuf';
 import {
   clampConversationIds,
   clampErrorMessage,
   fulfillLimitViolation,
+  fulfillSize,
   validateActuatorId,
   validateActuatorType,
 } from './limits.ts';
@@ -70,4 +71,12 @@ test('the first limit that an answer breaks is named', () => {
     assert.equal(fulfillLimitViolation(answer, set, 100), expected);
   }
   assert.equal(fulfillLimitViolation(answer, undefined, 1e9), undefined);
+});
+
+test("an answer's size is known without encoding the blobs' data", () => {
+  for (const length of [0, 1, 100, 127, 128, 16_370, 16_383, 16_384, 3_000_000]) {
+    const blob = { name: 'b', data: new Uint8Array(length), widthPx: 300 };
+    const answer = create(FulfillRequestSchema, { requestId: 'r', blobs: [blob, {}] });
+    assert.equal(fulfillSize(answer), toBinary(FulfillRequestSchema, answer).length, `${length}`);
+  }
 });

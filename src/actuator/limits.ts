@@ -2,6 +2,7 @@ import { toBinary } from '@bufbuild/protobuf';
 import { truncateUtf8, utf8Length } from '../util/utf8.ts';
 import {
   type ActuatorLimits,
+  BlobSchema,
   type FulfillRequest,
   FulfillRequestSchema,
 } from './proto/gen/actuator_pb.js';
@@ -79,11 +80,30 @@ export function clampErrorMessage(message: string, limits?: Limits): string {
   return truncateUtf8(message, limit(limits, 'maxErrorBytes'));
 }
 
+/**
+ * The answer's size on the wire. Throws for what can't be encoded, yet doesn't copy the blobs'
+ * data: screenshots are large.
+ */
+export function fulfillSize(request: FulfillRequest): number {
+  let size = toBinary(FulfillRequestSchema, { ...request, blobs: [] }).length;
+  for (const blob of request.blobs) {
+    const rest = toBinary(BlobSchema, { ...blob, data: new Uint8Array() }).length;
+    const { length } = blob.data;
+    size += fieldSize(rest + (length && fieldSize(length)));
+  }
+  return size;
+}
+
+/** With its tag and its length, which takes a byte for each 7 bits. */
+function fieldSize(length: number): number {
+  return 1 + Math.ceil((32 - Math.clz32(length | 1)) / 7) + length;
+}
+
 /** The first limit of the server that an answer breaks, in words. */
 export function fulfillLimitViolation(
   request: FulfillRequest,
   limits: Limits,
-  encodedSize?: number,
+  size = fulfillSize(request),
 ): string | undefined {
   if (!limits) return undefined;
   const exceeds = (size: number, max: number) => max > 0 && size > max;
@@ -105,7 +125,6 @@ export function fulfillLimitViolation(
       return `blob "${name}" is ${widthPx}x${heightPx} px, max ${maxBlobDimensionPx} px`;
     }
   }
-  if (maxFulfillBytes <= 0) return undefined;
-  const size = encodedSize ?? toBinary(FulfillRequestSchema, request).length;
-  return size > maxFulfillBytes ? `fulfill is ${size} B, max ${maxFulfillBytes} B` : undefined;
+  if (exceeds(size, maxFulfillBytes)) return `fulfill is ${size} B, max ${maxFulfillBytes} B`;
+  return undefined;
 }

@@ -1,8 +1,13 @@
-import { create, type Message, type MessageInitShape, toBinary } from '@bufbuild/protobuf';
+import { create, type Message, type MessageInitShape } from '@bufbuild/protobuf';
 import { anyPack, anyUnpack } from '@bufbuild/protobuf/wkt';
 import { Code, ConnectError } from '@connectrpc/connect';
 import type { BlobInit, FulfillResult, RequestContext } from './contract.ts';
-import { clampErrorMessage, fulfillLimitViolation, RESULT_EXCEEDS_LIMITS } from './limits.ts';
+import {
+  clampErrorMessage,
+  fulfillLimitViolation,
+  fulfillSize,
+  RESULT_EXCEEDS_LIMITS,
+} from './limits.ts';
 import { guard, type Link, service } from './link.ts';
 import {
   ActuatorErrorCode,
@@ -213,7 +218,7 @@ export class Requests implements Sender {
     return limitExceeded ? { ...result, limitExceeded } : result;
   }
 
-  /** Encodes the answer once, so that whatever can't be sent shows here and not at each attempt. */
+  /** Whatever can't be sent must show here, and not at each attempt. */
   #build(
     requestId: string,
     answer: () => Answer,
@@ -226,8 +231,7 @@ export class Requests implements Sender {
       toRequest(errorAnswer(this.#link, ActuatorErrorCode.INTERNAL, text));
     try {
       const request = toRequest(answer());
-      const { length } = toBinary(FulfillRequestSchema, request);
-      const violation = fulfillLimitViolation(request, limits, length);
+      const violation = fulfillLimitViolation(request, limits, fulfillSize(request));
       if (!violation) return { request };
       host.logger.warn(`${label} ${requestId}: ${violation}; sending ${RESULT_EXCEEDS_LIMITS}`);
       return { request: internal(RESULT_EXCEEDS_LIMITS), limitExceeded: true };
