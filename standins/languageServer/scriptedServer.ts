@@ -1,3 +1,4 @@
+import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:https';
 import { tmpdir } from 'node:os';
@@ -44,6 +45,13 @@ export class ScriptedServer {
       ...standinEnvironment(),
       [SCRIPT_ENV]: JSON.stringify({ journal: this.#journal, ...script }),
     };
+  }
+
+  /** Starts the server itself, for tests that need no application around it. */
+  start(env: Record<string, string>): ChildProcess {
+    const binary = this.env.PARLUNE_LANGUAGE_SERVER_BIN ?? '';
+    const args = ['--https_server_port', '0'];
+    return spawn(binary, args, { env: { ...process.env, ...this.env, ...env }, stdio: 'ignore' });
   }
 
   events(): ServerEvent[] {
