@@ -26,12 +26,12 @@ export interface SettingsServiceOptions {
 }
 
 export class SettingsService {
-  private readonly storageManager: StorageManager;
-  private readonly sleepBlocker: SleepBlocker;
+  readonly #storageManager: StorageManager;
+  readonly #sleepBlocker: SleepBlocker;
 
   constructor({ storageManager, sleepBlocker }: SettingsServiceOptions) {
-    this.storageManager = storageManager;
-    this.sleepBlocker = sleepBlocker;
+    this.#storageManager = storageManager;
+    this.#sleepBlocker = sleepBlocker;
     storageManager.onDidChange((changes) => this.applySideEffects(changes));
     // Synchronously: a slow first read could undo an update that came after it.
     this.applySideEffects(storageManager.getItemsSync());
@@ -39,16 +39,16 @@ export class SettingsService {
 
   applySideEffects(settings: Changes): void {
     const keepAwake = readSetting(settings, SettingKey.KEEP_COMPUTER_AWAKE);
-    if (keepAwake !== undefined) this.sleepBlocker.shouldKeepComputerAwake(keepAwake);
+    if (keepAwake !== undefined) this.#sleepBlocker.shouldKeepComputerAwake(keepAwake);
   }
 
   async getSetting(key: SettingKey): Promise<boolean> {
-    return (await this.storageManager.getItems())[key] === 'true';
+    return (await this.#storageManager.getItems())[key] === 'true';
   }
 
   /** Hears of every update that holds the key, even one that repeats its value. */
   onSettingChanged(key: SettingKey, listener: (value: boolean) => void): { dispose(): void } {
-    return this.storageManager.onDidChange((changes) => {
+    return this.#storageManager.onDidChange((changes) => {
       const value = readSetting(changes, key);
       if (value !== undefined) listener(value);
     });

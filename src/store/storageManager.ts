@@ -33,39 +33,39 @@ export interface StorageManagerOptions {
 
 /** A JSON file of texts by key. Updates are saved whole, one at a time, in the order of the calls. */
 export class StorageManager {
-  private readonly storagePath: string;
-  private readonly defaults: Readonly<Record<string, string | boolean>>;
-  private readonly maxBytes: number;
-  private readonly publish: ChangeListener | undefined;
-  private readonly listeners = new Set<{ notify: ChangeListener }>();
-  private writeChain: Promise<void> = Promise.resolve();
-  private writeSeq = 0;
-  private renameRefused = false;
+  readonly #storagePath: string;
+  readonly #defaults: Readonly<Record<string, string | boolean>>;
+  readonly #maxBytes: number;
+  readonly #publish: ChangeListener | undefined;
+  readonly #listeners = new Set<{ notify: ChangeListener }>();
+  #writeChain: Promise<void> = Promise.resolve();
+  #writeSeq = 0;
+  #renameRefused = false;
 
   constructor(options: StorageManagerOptions) {
-    this.storagePath = options.storagePath;
-    this.defaults = options.defaults ?? {};
-    this.maxBytes = options.maxBytes ?? Number.POSITIVE_INFINITY;
-    this.publish = options.publish;
+    this.#storagePath = options.storagePath;
+    this.#defaults = options.defaults ?? {};
+    this.#maxBytes = options.maxBytes ?? Number.POSITIVE_INFINITY;
+    this.#publish = options.publish;
   }
 
   async getItems(): Promise<Items> {
-    return this.withDefaults(await this.getRawItems());
+    return this.#withDefaults(await this.getRawItems());
   }
 
   getItemsSync(): Items {
     try {
-      return this.withDefaults(parseItems(readFileSync(this.storagePath, 'utf8')) ?? noItems());
+      return this.#withDefaults(parseItems(readFileSync(this.#storagePath, 'utf8')) ?? noItems());
     } catch (error) {
       if (!isMissing(error)) console.error('Error reading storage items synchronously:', error);
-      return this.withDefaults(noItems());
+      return this.#withDefaults(noItems());
     }
   }
 
   /** The items as the file holds them, without defaults. */
   async getRawItems(): Promise<Items> {
     try {
-      return (await this.readRawItems()).items;
+      return (await this.#readRawItems()).items;
     } catch (error) {
       console.error('Error reading storage items:', error);
       return noItems();
@@ -74,8 +74,8 @@ export class StorageManager {
 
   /** Done once the changes are on the disk and announced. */
   updateItems(changes: Changes): Promise<void> {
-    const update = this.writeChain.then(() => this.applyChanges(changes));
-    this.writeChain = update.catch((error) => {
+    const update = this.#writeChain.then(() => this.#applyChanges(changes));
+    this.#writeChain = update.catch((error) => {
       if (!(error instanceof StorageFullError)) {
         console.error('Error updating storage items:', error);
       }
@@ -85,102 +85,102 @@ export class StorageManager {
 
   onDidChange(listener: ChangeListener): { dispose(): void } {
     const entry = { notify: listener };
-    this.listeners.add(entry);
-    return { dispose: () => void this.listeners.delete(entry) };
+    this.#listeners.add(entry);
+    return { dispose: () => void this.#listeners.delete(entry) };
   }
 
-  private withDefaults(items: Items): Items {
-    for (const [key, value] of Object.entries(this.defaults)) items[key] ??= String(value);
+  #withDefaults(items: Items): Items {
+    for (const [key, value] of Object.entries(this.#defaults)) items[key] ??= String(value);
     return items;
   }
 
-  private async readRawItems(): Promise<{ items: Items; corrupt: boolean }> {
-    const text = await fs.readFile(this.storagePath, 'utf8').catch((error) => {
+  async #readRawItems(): Promise<{ items: Items; corrupt: boolean }> {
+    const text = await fs.readFile(this.#storagePath, 'utf8').catch((error) => {
       if (isMissing(error)) return '';
       throw error;
     });
     try {
       const items = parseItems(text);
       if (items) return { items, corrupt: false };
-      console.error('Storage file is not a JSON object:', this.storagePath);
+      console.error('Storage file is not a JSON object:', this.#storagePath);
     } catch (error) {
       console.error('Error parsing storage items:', error);
     }
     return { items: noItems(), corrupt: true };
   }
 
-  private async applyChanges(changes: Changes): Promise<void> {
-    const { items, corrupt } = await this.readRawItems();
+  async #applyChanges(changes: Changes): Promise<void> {
+    const { items, corrupt } = await this.#readRawItems();
     for (const [key, value] of Object.entries(changes)) {
       if (value === null) delete items[key];
       else items[key] = value;
     }
     const text = JSON.stringify(items, null, 2);
-    if (Buffer.byteLength(text) > this.maxBytes) {
+    if (Buffer.byteLength(text) > this.#maxBytes) {
       const deletions = Object.entries(changes).filter(([, value]) => value === null);
       if (deletions.length < Object.keys(changes).length) {
         // A full store can always shrink.
-        if (deletions.length > 0) await this.applyChanges(Object.fromEntries(deletions));
+        if (deletions.length > 0) await this.#applyChanges(Object.fromEntries(deletions));
         throw new StorageFullError();
       }
     }
-    if (corrupt) await this.backUpCorruptFile();
-    await this.save(text);
-    this.announce(changes);
+    if (corrupt) await this.#backUpCorruptFile();
+    await this.#save(text);
+    this.#announce(changes);
   }
 
-  private async backUpCorruptFile(): Promise<void> {
-    const backup = `${this.storagePath}.corrupt-${Date.now()}.bak`;
+  async #backUpCorruptFile(): Promise<void> {
+    const backup = `${this.#storagePath}.corrupt-${Date.now()}.bak`;
     try {
-      await fs.copyFile(this.storagePath, backup);
+      await fs.copyFile(this.#storagePath, backup);
       console.log('Backed up corrupt storage file to', backup);
     } catch (error) {
       // Stopping here would fail every later update too.
-      console.error(`Error copying ${this.storagePath} to ${backup}:`, error);
+      console.error(`Error copying ${this.#storagePath} to ${backup}:`, error);
     }
   }
 
-  private async save(text: string): Promise<void> {
-    await fs.mkdir(dirname(this.storagePath), { recursive: true });
-    const tmp = `${this.storagePath}.${process.pid}.${++this.writeSeq}.tmp`;
+  async #save(text: string): Promise<void> {
+    await fs.mkdir(dirname(this.#storagePath), { recursive: true });
+    const tmp = `${this.#storagePath}.${process.pid}.${++this.#writeSeq}.tmp`;
     const removeTmp = () => fs.rm(tmp, { force: true }).catch(() => {});
     let replaced: boolean;
     try {
       await fs.writeFile(tmp, text);
-      replaced = await this.renameOver(tmp);
+      replaced = await this.#renameOver(tmp);
     } catch (error) {
       await removeTmp();
       throw error;
     }
     if (replaced) return;
     try {
-      await fs.writeFile(this.storagePath, text);
+      await fs.writeFile(this.#storagePath, text);
     } catch (error) {
-      console.error(`The new ${this.storagePath} stays in ${tmp}`);
+      console.error(`The new ${this.#storagePath} stays in ${tmp}`);
       throw error;
     }
     await removeTmp();
   }
 
   /** False when the file stays held by another program. The next update then tries only once. */
-  private async renameOver(tmp: string): Promise<boolean> {
-    for (const delay of this.renameRefused ? [0] : [0, ...RENAME_RETRY_DELAYS_MS]) {
+  async #renameOver(tmp: string): Promise<boolean> {
+    for (const delay of this.#renameRefused ? [0] : [0, ...RENAME_RETRY_DELAYS_MS]) {
       if (delay > 0) await wait(delay);
       try {
-        await fs.rename(tmp, this.storagePath);
-        this.renameRefused = false;
+        await fs.rename(tmp, this.#storagePath);
+        this.#renameRefused = false;
         return true;
       } catch (error) {
         if (!REPLACE_REFUSED_CODES.includes(errorCode(error))) throw error;
       }
     }
-    this.renameRefused = true;
+    this.#renameRefused = true;
     return false;
   }
 
   /** The update is saved by now: nobody who hears of it can make it fail. */
-  private announce(changes: Changes): void {
-    for (const notify of [this.publish, ...Array.from(this.listeners, (entry) => entry.notify)]) {
+  #announce(changes: Changes): void {
+    for (const notify of [this.#publish, ...Array.from(this.#listeners, (entry) => entry.notify)]) {
       try {
         notify?.(changes);
       } catch (error) {

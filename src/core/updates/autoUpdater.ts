@@ -29,29 +29,29 @@ export class AutoUpdater {
   /** What a click on the menu's update item does under its current label. */
   readonly updateActions: Readonly<Partial<Record<string, () => void>>> = {
     [MenuUpdateStep.CheckForUpdates]: () => void this.checkForUpdates(true),
-    [MenuUpdateStep.RestartToUpdate]: () => this.restartIntoUpdate(),
+    [MenuUpdateStep.RestartToUpdate]: () => this.#restartIntoUpdate(),
   };
 
-  private readonly options: AutoUpdaterOptions;
-  private readonly platform: NodeJS.Platform;
-  private client: Promise<UpdateClient> | undefined;
-  private lastState: UpdateStatus = { type: UpdateState.Idle };
+  readonly #options: AutoUpdaterOptions;
+  readonly #platform: NodeJS.Platform;
+  #client: Promise<UpdateClient> | undefined;
+  #lastState: UpdateStatus = { type: UpdateState.Idle };
   /** The check in progress was asked for by the user, who wants an answer either way. */
-  private isManualCheck = false;
-  private installingUpdate = false;
-  private updaterInitialized = false;
-  private checkTimer: NodeJS.Timeout | undefined;
+  #isManualCheck = false;
+  #installingUpdate = false;
+  #updaterInitialized = false;
+  #checkTimer: NodeJS.Timeout | undefined;
 
   constructor(options: AutoUpdaterOptions) {
-    this.options = options;
-    this.platform = options.platform ?? process.platform;
+    this.#options = options;
+    this.#platform = options.platform ?? process.platform;
   }
 
   /** Begins the regular checks, as far as the user wants them. */
   initAutoUpdater(): void {
-    const { settingsService } = this.options;
+    const { settingsService } = this.#options;
     const key = SettingKey.AUTO_CHECK_FOR_UPDATES;
-    this.updaterInitialized = true;
+    this.#updaterInitialized = true;
     setTimeout(async () => {
       this.setAutoUpdateChecking(await settingsService.getSetting(key));
     }, INITIAL_CHECK_DELAY_MS);
@@ -59,23 +59,23 @@ export class AutoUpdater {
   }
 
   setAutoUpdateChecking(enabled: boolean): void {
-    if (!this.updaterInitialized) return;
+    if (!this.#updaterInitialized) return;
     if (!enabled) {
       console.log('[AutoUpdater] Stopping auto update checks');
-      clearInterval(this.checkTimer);
-      this.checkTimer = undefined;
-    } else if (!this.checkTimer) {
+      clearInterval(this.#checkTimer);
+      this.#checkTimer = undefined;
+    } else if (!this.#checkTimer) {
       console.log('[AutoUpdater] Starting auto update checks');
       void this.checkForUpdates();
-      this.checkTimer = setInterval(() => void this.checkForUpdates(), CHECK_INTERVAL_MS);
+      this.#checkTimer = setInterval(() => void this.checkForUpdates(), CHECK_INTERVAL_MS);
     }
   }
 
   /** Never fails: the client reports how the check went. */
   async checkForUpdates(isManual = false): Promise<void> {
-    this.isManualCheck = isManual;
+    this.#isManualCheck = isManual;
     try {
-      const client = await this.getClient();
+      const client = await this.#getClient();
       const result = await client.checkForUpdates();
       // A failed download reports itself as well.
       result?.downloadPromise?.catch(() => {});
@@ -85,46 +85,46 @@ export class AutoUpdater {
   }
 
   async quitAndInstall(isSilent = false): Promise<void> {
-    if (!this.canInstall()) return;
-    const client = await this.getClient();
-    if (this.installingUpdate) return;
-    if (this.platform === 'linux' && process.env.APPIMAGE && client.installerPath) {
+    if (!this.#canInstall()) return;
+    const client = await this.#getClient();
+    if (this.#installingUpdate) return;
+    if (this.#platform === 'linux' && process.env.APPIMAGE && client.installerPath) {
       // The client would start the new version at once, which gives way to the one still running.
       client.autoInstallOnAppQuit = false;
-      this.replaceAndRestart(client.installerPath);
+      this.#replaceAndRestart(client.installerPath);
       return;
     }
-    if (this.platform !== 'win32' || !client.installerPath) {
+    if (this.#platform !== 'win32' || !client.installerPath) {
       client.quitAndInstall(isSilent, true);
       return;
     }
-    const { languageServer } = this.options;
-    this.installingUpdate = true;
+    const { languageServer } = this.#options;
+    this.#installingUpdate = true;
     try {
       // Here the installer starts before the application has quit.
       await languageServer.stop();
       client.quitAndInstall(isSilent, true);
     } finally {
       if (!client.quitAndInstallCalled) {
-        this.installingUpdate = false;
+        this.#installingUpdate = false;
         await languageServer.restart();
       }
     }
   }
 
   getLastState(): UpdateStatus {
-    return this.lastState;
+    return this.#lastState;
   }
 
   broadcastState(state: UpdateStatus): void {
-    this.lastState = state;
-    this.options.display.pushState(state);
+    this.#lastState = state;
+    this.#options.display.pushState(state);
   }
 
   /** Only what is known already: the language server may ask as often as it likes. */
   getHostUpdateStatus() {
-    const { type, update } = this.lastState;
-    const currentVersion = this.options.app.getVersion();
+    const { type, update } = this.#lastState;
+    const currentVersion = this.#options.app.getVersion();
     const updateAvailable = UPDATE_PENDING_STATES.includes(type) && update !== undefined;
     return {
       currentVersion,
@@ -135,10 +135,10 @@ export class AutoUpdater {
 
   /** Moves an update forward for the language server. False when there is nothing it can do. */
   applyHostUpdate(): boolean {
-    switch (this.lastState.type) {
+    switch (this.#lastState.type) {
       case UpdateState.Ready:
-        if (!this.canInstall()) return false;
-        this.restartIntoUpdate();
+        if (!this.#canInstall()) return false;
+        this.#restartIntoUpdate();
         return true;
       case UpdateState.AvailableForDownload:
       case UpdateState.Downloading:
@@ -152,78 +152,78 @@ export class AutoUpdater {
     }
   }
 
-  private canInstall(): boolean {
-    const { isPackaged } = this.options.app;
+  #canInstall(): boolean {
+    const { isPackaged } = this.#options.app;
     if (!isPackaged) {
       console.log('[AutoUpdater] Skipping quitAndInstall (requires a packaged app).');
     }
     return isPackaged;
   }
 
-  private restartIntoUpdate(isSilent = false): void {
+  #restartIntoUpdate(isSilent = false): void {
     this.quitAndInstall(isSilent).catch((error) => {
       console.error('[AutoUpdater] Failed to install the update:', messageOf(error));
     });
   }
 
-  private getClient(): Promise<UpdateClient> {
-    const { loadClient = () => loadUpdateClient(this.options) } = this.options;
-    this.client ??= loadClient().then((client) => {
-      this.follow(client);
+  #getClient(): Promise<UpdateClient> {
+    const { loadClient = () => loadUpdateClient(this.#options) } = this.#options;
+    this.#client ??= loadClient().then((client) => {
+      this.#follow(client);
       return client;
     });
-    return this.client;
+    return this.#client;
   }
 
-  private follow(client: UpdateClient): void {
+  #follow(client: UpdateClient): void {
     client.on('checking-for-update', () => {
       console.log('[AutoUpdater] Checking for update…');
-      this.show(MenuUpdateStep.CheckingForUpdates, UpdateState.CheckingForUpdates);
+      this.#show(MenuUpdateStep.CheckingForUpdates, UpdateState.CheckingForUpdates);
     });
     client.on('update-available', ({ version }) => {
       console.log(`[AutoUpdater] Update available: ${version}`);
-      this.isManualCheck = false;
-      this.show(MenuUpdateStep.DownloadingUpdate, UpdateState.AvailableForDownload, version);
+      this.#isManualCheck = false;
+      this.#show(MenuUpdateStep.DownloadingUpdate, UpdateState.AvailableForDownload, version);
     });
     client.on('update-not-available', ({ version }) => {
       console.log(`[AutoUpdater] Up to date (${version})`);
-      this.show(MenuUpdateStep.CheckForUpdates, UpdateState.Idle);
-      if (this.isManualCheck && !this.options.headless) this.options.display.sayUpToDate();
-      this.isManualCheck = false;
+      this.#show(MenuUpdateStep.CheckForUpdates, UpdateState.Idle);
+      if (this.#isManualCheck && !this.#options.headless) this.#options.display.sayUpToDate();
+      this.#isManualCheck = false;
     });
     client.on('download-progress', () => {
-      this.show(MenuUpdateStep.DownloadingUpdate, UpdateState.Downloading);
+      this.#show(MenuUpdateStep.DownloadingUpdate, UpdateState.Downloading);
     });
     client.on('update-downloaded', ({ version, downloadedFile }) => {
       console.log(`[AutoUpdater] Update downloaded: ${version}`);
-      if (this.options.headless) this.installHeadless(downloadedFile);
-      else this.show(MenuUpdateStep.RestartToUpdate, UpdateState.Ready, version);
+      if (this.#options.headless) this.#installHeadless(downloadedFile);
+      else this.#show(MenuUpdateStep.RestartToUpdate, UpdateState.Ready, version);
     });
     client.on('error', (error) => {
       console.error('[AutoUpdater] Error:', messageOf(error));
-      this.isManualCheck = false;
-      this.show(MenuUpdateStep.CheckForUpdates, UpdateState.Idle);
+      this.#isManualCheck = false;
+      this.#show(MenuUpdateStep.CheckForUpdates, UpdateState.Idle);
     });
   }
 
-  private show(step: MenuUpdateStep, type: UpdateState, version?: string): void {
+  #show(step: MenuUpdateStep, type: UpdateState, version?: string): void {
     this.broadcastState(version === undefined ? { type } : { type, update: { version } });
-    this.options.display.showMenuStep(step, step in this.updateActions);
+    this.#options.display.showMenuStep(step, step in this.updateActions);
   }
 
-  private replaceAndRestart(downloadedFile: string): void {
-    const { app, headless } = this.options;
+  #replaceAndRestart(downloadedFile: string): void {
+    const { app, headless } = this.#options;
     restartAfterQuit({ headless, downloadedFile });
     app.quit();
   }
 
-  private installHeadless(downloadedFile: string): void {
-    if (!this.options.app.isPackaged) {
+  #installHeadless(downloadedFile: string): void {
+    if (!this.#options.app.isPackaged) {
       console.log('[AutoUpdater] Headless mode: Skipping quitAndInstall (not packaged).');
-    } else if (this.platform === 'linux') {
-      this.replaceAndRestart(downloadedFile);
+    } else if (this.#platform === 'linux') {
+      this.#replaceAndRestart(downloadedFile);
     } else {
-      this.restartIntoUpdate(true);
+      this.#restartIntoUpdate(true);
     }
   }
 }
