@@ -132,7 +132,22 @@ function obey(command: ServerCommand): void {
       break;
     case 'setFlags':
       enabledFlags = command.flags;
+      break;
+    case 'callBridge':
+      void callBridge(command.procedure);
   }
+}
+
+/** The first line of the input is the bridge's token. */
+async function callBridge(procedure: string): Promise<void> {
+  const [token] = input.split('\n', 1);
+  const path = `/ryx.host_bridge_pb.HostBridgeService/${procedure}`;
+  const response = await fetch(`${options.host_bridge_url}${path}`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    body: '{}',
+  });
+  note({ event: 'bridge', status: response.status, answer: await response.json() });
 }
 
 let printed = Promise.resolve();
@@ -206,9 +221,14 @@ function endWithParent(): void {
   process.stdout.on('error', () => process.exit());
 }
 
+let input = '';
+
 function readInput(): void {
   process.stdin.setEncoding('utf8');
-  process.stdin.on('data', (text: string) => note({ event: 'stdin', text }));
+  process.stdin.on('data', (text: string) => {
+    input += text;
+    note({ event: 'stdin', text });
+  });
   process.stdin.on('end', () => {
     note({ event: 'stdinEnd' });
     if (options.exit_on_stdin_close) process.exit();

@@ -27,7 +27,8 @@ export type ServerCommand =
   | { do: 'exit'; code: number }
   | { do: 'crash' }
   | { do: 'print'; line: string; megabytes?: number }
-  | { do: 'setFlags'; flags: string[] };
+  | { do: 'setFlags'; flags: string[] }
+  | { do: 'callBridge'; procedure: 'GetUpdateStatus' | 'ApplyUpdate' };
 
 export const COMMAND_PATH = '/standin/command';
 
@@ -37,6 +38,8 @@ export type ServerEvent =
   | { event: 'stdin'; text: string }
   | { event: 'stdinEnd' }
   | { event: 'signal'; signal: string }
+  /** What the application's host bridge answered. */
+  | { event: 'bridge'; status: number; answer: unknown }
   | {
       event: 'request';
       method: string;

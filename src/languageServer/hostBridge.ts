@@ -1,0 +1,102 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { promisify } from 'node:util';
+import type { MessageInitShape } from '@bufbuild/protobuf';
+import { connectNodeAdapter } from '@connectrpc/connect-node';
+import { HostBridgeService, type UpdateStatusSchema } from './proto/gen/host_bridge_pb.js';
+
+const BIND_HOST = '127.0.0.1';
+const LOOPBACK_ADDRESSES = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
+/** A caller can't tell from these which check has failed. */
+const FORBIDDEN_BODY = '{"error":"forbidden"}';
+const UNAUTHORIZED_BODY = '{"error":"unauthorized"}';
+
+type UpdateStatus = MessageInitShape<typeof UpdateStatusSchema>;
+
+export interface HostBridgeOptions {
+  getUpdateStatus: () => UpdateStatus | Promise<UpdateStatus>;
+  /** Whether the request is accepted. */
+  applyUpdate: () => boolean | Promise<boolean>;
+}
+
+export interface HostBridgeServerHandle {
+  url: string;
+  /** What the language server has to present with every call. */
+  token: string;
+  close(): Promise<void>;
+}
+
+interface Refusal {
+  status: 401 | 403;
+  reason: string;
+  detail?: string;
+}
+
+/** Serves the language server, and nobody else, what it asks of the application. */
+export async function startHostBridgeServer(
+  options: HostBridgeOptions,
+): Promise<HostBridgeServerHandle> {
+  const token = randomBytes(32).toString('hex');
+  const serve = connectNodeAdapter({
+    grpc: false,
+    grpcWeb: false,
+    routes: ({ service }) =>
+      service(HostBridgeService, {
+        getUpdateStatus: async () => ({ status: await options.getUpdateStatus() }),
+        applyUpdate: async () => ({ accepted: await options.applyUpdate() }),
+      }),
+  });
+  let expectedHost = '';
+  const server = createServer((request, response) => {
+    const refusal = refuse(request, expectedHost, token);
+    if (!refusal) return serve(request, response);
+    const { status, reason, detail } = refusal;
+    console.warn(`[HostBridgeServer] Rejected request: ${reason}${detail ? ` (${detail})` : ''}`);
+    const body = status === 403 ? FORBIDDEN_BODY : UNAUTHORIZED_BODY;
+    response
+      .writeHead(status, {
+        'Content-Type': 'application/json',
+        'Content-Length': body.length,
+        'Cache-Control': 'no-store',
+      })
+      .end(body);
+  });
+  server.listen(0, BIND_HOST);
+  await once(server, 'listening');
+  server.on('error', ({ message }) => {
+    console.error(`[HostBridgeServer] Server error: ${message}`);
+  });
+  const { port } = server.address() as AddressInfo;
+  expectedHost = `${BIND_HOST}:${port}`;
+  return { url: `http://${expectedHost}`, token, close: () => close(server) };
+}
+
+/** What is wrong with a request, by the first check that it fails. */
+function refuse(request: IncomingMessage, host: string, token: string): Refusal | undefined {
+  const { remoteAddress } = request.socket;
+  if (!LOOPBACK_ADDRESSES.includes(remoteAddress ?? '')) {
+    return { status: 403, reason: 'non-loopback peer', detail: remoteAddress };
+  }
+  // A page whose own host name was made to lead here sends that name.
+  if (request.headers.host !== host) {
+    return { status: 403, reason: 'unexpected Host header', detail: request.headers.host };
+  }
+  const presented = /^Bearer\s+(\S+)$/i.exec(request.headers.authorization?.trim() ?? '')?.[1];
+  if (!presented) return { status: 401, reason: 'missing bearer token' };
+  if (!isSameText(presented, token)) return { status: 401, reason: 'bad bearer token' };
+  return undefined;
+}
+
+function isSameText(a: string, b: string): boolean {
+  const [bytesOfA, bytesOfB] = [Buffer.from(a), Buffer.from(b)];
+  return bytesOfA.length === bytesOfB.length && timingSafeEqual(bytesOfA, bytesOfB);
+}
+
+/** Never waits for a client that only keeps its connection open. */
+function close(server: Server): Promise<void> {
+  const closed = promisify(server.close.bind(server))();
+  server.closeAllConnections();
+  return closed;
+}
