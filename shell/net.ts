@@ -29,9 +29,8 @@ class ClientRequest extends Offered implements Offers {
   constructor(options: Options | string) {
     super();
     this.#options = typeof options === 'string' ? { url: options } : options;
-    const { url, method = 'GET', headers = {} } = this.#options;
-    if (!url) throw new Error('The stand-in shell takes whole URLs only');
-    this.#url = new URL(url);
+    const { method = 'GET', headers = {} } = this.#options;
+    this.#url = addressOf(this.#options);
     this.#method = method.toUpperCase();
     for (const [name, value] of Object.entries(headers)) this.setHeader(name, String(value));
   }
@@ -112,6 +111,11 @@ class ClientRequest extends Offered implements Offers {
     this.#url = target;
     this.#send().catch((error) => this.#fail(error));
   }
+}
+
+/** The address comes whole or in parts. */
+function addressOf({ url, protocol = 'http:', hostname, port, path = '/' }: Options): URL {
+  return new URL(url ?? `${protocol}//${hostname}${port ? `:${port}` : ''}${path}`);
 }
 
 export const net = offer('net', {

@@ -18,6 +18,7 @@ import { later, state } from './state.ts';
 /** What a test may choose for a run, beside the switches. */
 export interface RunSettings extends Partial<Run> {
   platform?: NodeJS.Platform;
+  resourcesPath?: string;
 }
 
 /** What a run tells its test at the end. */
@@ -32,7 +33,11 @@ const settings: RunSettings = JSON.parse(process.env.HUB_SHELL_RUN ?? '{}');
 delete process.env.HUB_SHELL_RUN;
 
 const manifest = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8'));
-const { platform = process.platform, ...run } = settings;
+const {
+  platform = process.platform,
+  resourcesPath = join(appPath, 'resources'),
+  ...run
+} = settings;
 Object.assign(app.run, { appPath, name: manifest.productName, version: manifest.version }, run);
 process.argv = [process.execPath, appPath, ...args];
 readSwitches(args);
@@ -40,7 +45,7 @@ Object.defineProperty(process, 'platform', { value: platform });
 Object.assign(process, {
   type: 'browser',
   defaultApp: !app.isPackaged,
-  resourcesPath: join(appPath, 'resources'),
+  resourcesPath,
 });
 Object.defineProperty(process.versions, 'electron', { value: '45.8.3', enumerable: true });
 
