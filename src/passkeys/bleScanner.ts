@@ -1,0 +1,63 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { accessSync, constants } from 'node:fs';
+import { join } from 'node:path';
+import { type CableEid, decryptCableEid } from './cableEid.ts';
+
+export interface AppFolders {
+  isPackaged: boolean;
+  resourcesPath: string;
+  appPath?: string;
+}
+
+/** Where the application keeps the helper that listens for Bluetooth adverts. */
+export function resolveCableBleScannerBinaryPath(folders: AppFolders): string {
+  const { isPackaged, resourcesPath, appPath = process.cwd() } = folders;
+  return join(isPackaged ? resourcesPath : appPath, 'bin', 'cable_ble_scanner');
+}
+
+export function isCableBleScannerAvailable(
+  binaryPath: string,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  if (platform !== 'darwin') return false;
+  try {
+    accessSync(binaryPath, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Resolves with the first advert that belongs to this key. Fails when the scanner gives up before
+ * that; what it says or does later is of no interest.
+ */
+export function readAdvert(
+  scanner: ChildProcessWithoutNullStreams,
+  eidKey: Uint8Array,
+): Promise<CableEid> {
+  const { promise, resolve, reject } = Promise.withResolvers<CableEid>();
+  const readLine = (line: string) => {
+    if (line.startsWith('ERROR:')) {
+      const reason = line.slice('ERROR:'.length);
+      reject(new Error(`[NotAllowedError] Bluetooth scanner error (${reason})`));
+    }
+    const serviceData = /^EID:([0-9a-f]{40,})$/i.exec(line)?.[1];
+    const eid = serviceData && decryptCableEid(Buffer.from(serviceData, 'hex'), eidKey);
+    if (eid) resolve(eid);
+  };
+  let rest = '';
+  scanner.stdout.setEncoding('utf8').on('data', (text: string) => {
+    const lines = (rest + text).split('\n');
+    rest = lines.pop()!;
+    for (const line of lines) readLine(line.trim());
+  });
+  // Unread, it would fill its pipe and stall the scanner.
+  scanner.stderr.resume();
+  scanner.on('error', reject);
+  // Not `exit`: the scanner's last line may still be on its way then.
+  scanner.on('close', (code) => {
+    reject(new Error(`[NotAllowedError] Bluetooth scanner exited unexpectedly (code ${code})`));
+  });
+  return promise;
+}

@@ -1,0 +1,19 @@
+/** A page's passkey request as it comes through IPC: nothing in it is checked yet. */
+export interface CableAssertionRequest {
+  requestId: string;
+  rpId?: string;
+  challengeBase64Url: string;
+  allowCredentials?: { idBase64Url: string; transports?: string[] }[];
+  userVerification?: string;
+  timeoutMs?: number;
+}
+
+/** The phone's answer as the page gets it. All bytes are unpadded base64url. */
+export interface CableAssertionResult {
+  id: string;
+  rawIdBase64Url: string;
+  clientDataJSONBase64Url: string;
+  authenticatorDataBase64Url: string;
+  signatureBase64Url: string;
+  userHandleBase64Url: string | null;
+}

@@ -1,0 +1,136 @@
+import { hash, randomBytes } from 'node:crypto';
+import type { IncomingMessage } from 'node:http';
+import { request as httpsRequest } from 'node:https';
+import type { Duplex } from 'node:stream';
+import { encodeWebSocketFrame, Opcode, WebSocketReader } from './webSocketFrames.ts';
+
+export const CABLE_WEBSOCKET_SUBPROTOCOL = 'fido.cable';
+const WEBSOCKET_GUID = '258EAFA5-E914-47DA-95CA-C5AB0DC85B11';
+/** How long a server may take to accept our last words. */
+const GOODBYE_MS = 2000;
+
+export interface CableWebSocketConnection {
+  send(message: Uint8Array): void;
+  /** Says goodbye after everything sent before. */
+  close(): void;
+}
+
+/** At most one of `onClose` and `onError` is called, and neither once the owner has closed or aborted. */
+export interface CableWebSocketCallbacks {
+  onOpen(connection: CableWebSocketConnection): void;
+  onMessage(message: Buffer): void;
+  onClose(): void;
+  onError(error: Error): void;
+}
+
+export interface CableWebSocketAttempt {
+  abort(): void;
+}
+
+/** Opens a WebSocket to a tunnel server. It takes as long as it takes: the caller sets the limit. */
+export function connectCableWebSocket(
+  targetUrl: string,
+  callbacks: CableWebSocketCallbacks,
+  requestImpl = httpsRequest,
+): CableWebSocketAttempt {
+  const url = new URL(targetUrl);
+  const key = randomBytes(16).toString('base64');
+  let closed = false;
+  let socket: Duplex | undefined;
+
+  const request = requestImpl({
+    host: url.hostname,
+    port: url.port || 443,
+    path: url.pathname + url.search,
+    headers: {
+      Host: url.host,
+      Upgrade: 'websocket',
+      Connection: 'Upgrade',
+      'Sec-WebSocket-Key': key,
+      'Sec-WebSocket-Version': '13',
+      'Sec-WebSocket-Protocol': CABLE_WEBSOCKET_SUBPROTOCOL,
+    },
+  });
+  request.on('response', ({ statusCode = 'unknown' }) => {
+    fail(new Error(`caBLEv2 tunnel server returned HTTP ${statusCode}`));
+  });
+  request.on('error', fail);
+  request.on('upgrade', (response, upgraded, firstBytes) => {
+    socket = upgraded;
+    socket.on('error', fail);
+    socket.on('close', hangUp);
+    if (closed) return socket.destroy();
+    const refusal = refusalOf(response, key);
+    if (refusal) return fail(new Error(refusal));
+    callbacks.onOpen({ send: (message) => write(Opcode.BINARY, message), close });
+    const reader = new WebSocketReader();
+    receive(reader, firstBytes);
+    socket.on('data', (chunk) => receive(reader, chunk));
+  });
+  request.end();
+
+  function receive(reader: WebSocketReader, chunk: Buffer): void {
+    if (closed) return;
+    try {
+      for (const { kind, payload } of reader.read(chunk)) {
+        if (kind === 'data') callbacks.onMessage(payload);
+        else if (kind === 'ping') write(Opcode.PONG, payload);
+        else hangUp();
+        if (closed) return;
+      }
+    } catch (error) {
+      fail(error as Error);
+    }
+  }
+
+  function write(opcode: number, payload: Uint8Array): void {
+    if (!closed) socket?.write(encodeWebSocketFrame(opcode, payload));
+  }
+
+  function close(): void {
+    if (closed) return;
+    write(Opcode.CLOSE, Buffer.alloc(0));
+    closed = true;
+    socket?.end(() => socket?.destroy());
+    setTimeout(() => socket?.destroy(), GOODBYE_MS).unref();
+  }
+
+  function abort(): void {
+    if (closed) return;
+    closed = true;
+    request.destroy();
+    socket?.destroy();
+  }
+
+  function fail(error: Error): void {
+    if (closed) return;
+    abort();
+    callbacks.onError(error);
+  }
+
+  function hangUp(): void {
+    if (closed) return;
+    abort();
+    callbacks.onClose();
+  }
+
+  return { abort };
+}
+
+function refusalOf(response: IncomingMessage, key: string): string | undefined {
+  if (response.headers['sec-websocket-accept'] !== webSocketAccept(key)) {
+    return 'Invalid Sec-WebSocket-Accept from tunnel';
+  }
+  const header = (response.headersDistinct['sec-websocket-protocol'] ?? []).join(',');
+  const [protocol, ...others] = header
+    .split(',')
+    .map((name) => name.trim())
+    .filter(Boolean);
+  if (protocol === CABLE_WEBSOCKET_SUBPROTOCOL && others.length === 0) return;
+  return `Invalid or missing Sec-WebSocket-Protocol from tunnel: "${header}"`;
+}
+
+/** What a server has to answer to a client's key. */
+export function webSocketAccept(key: string): string {
+  return hash('sha1', key + WEBSOCKET_GUID, 'base64');
+}
