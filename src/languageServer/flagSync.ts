@@ -154,7 +154,7 @@ class PortPolls {
 }
 
 /** Keeps the main store's flags as the language server has them. */
-export class KestrowFlagSync {
+export class KestrowFlagSyncHandle {
   readonly #options: FlagSyncOptions;
   #polls?: PortPolls;
   #isDisposed = false;
@@ -181,8 +181,10 @@ export class KestrowFlagSync {
   }
 }
 
-export function startKestrowFlagSync(options: FlagSyncOptions & { port: number }): KestrowFlagSync {
-  const sync = new KestrowFlagSync(options);
+export function startKestrowFlagSync(
+  options: FlagSyncOptions & { port: number },
+): KestrowFlagSyncHandle {
+  const sync = new KestrowFlagSyncHandle(options);
   sync.onPortChanged(options.port);
   return sync;
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -132,23 +132,18 @@ for (const [name, options, input, ends] of INPUTS) {
 test('inside WSL the end of its input stops the server', async (t) => {
   const log = logged(t);
   setUp();
-  const { PARLUNE_LANGUAGE_SERVER_BIN: standin = '' } = process.env;
-  // The tool runs the words after --exec in the distribution: here that is this machine.
-  const bin = join(server.dir, 'bin');
-  mkdirSync(bin);
-  const tool = '#!/bin/sh\n[ "$1 $2 $3" = "-d Ubuntu --exec" ] || exit 9\nshift 3\nexec "$@"\n';
-  writeFileSync(join(bin, 'C:\\Windows\\System32\\wsl.exe'), tool, { mode: 0o755 });
-  writeFileSync(join(server.dir, '.profile'), `export PATH="${bin}:$PATH"`);
-  process.env.SERVER_HOME = standin.replace(/\/[^/]+$/, '');
+  const standins = join(import.meta.dirname, '../../standins');
+  process.env.SystemRoot = join(standins, 'wsl');
+  process.env.HUB_STANDIN_WSL_HOME = join(standins, 'languageServer');
   await start({
     hostBridge: bridge,
-    wsl: { distro: 'Ubuntu', binaryPath: '$SERVER_HOME/quorvane-ls' },
+    wsl: { distro: 'Ubuntu', binaryPath: '$HOME/quorvane-ls' },
   });
   const { args, env } = await server.next('start');
   assert.equal(args.at(-1), '--exit_on_stdin_close');
   assert.equal(env.VELMORA_VSCODE_HOST, '1');
+  assert.equal(env.VELMORA_SERVER_CSRF_TOKEN, 'admin-token');
   assert.equal(env.TAVEN_CONFIG_DIR, undefined);
-  assert.match(env.WSLENV ?? '', /VELMORA_SERVER_CSRF_TOKEN\/u/);
   assert.equal((await server.next('stdin')).text, 'secret\n');
   await host.killLanguageServer();
   assert.equal(server.eventsOf('signal').length, 0);

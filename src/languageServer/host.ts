@@ -8,7 +8,7 @@ import { baseLsArgs } from './lsArgs.ts';
 import { lsEnvironment } from './lsEnvironment.ts';
 import { extractAuthUrl, extractOpenUrl, extractPort, followOutput } from './lsOutput.ts';
 import { redactSensitiveArgsForLog } from './redaction.ts';
-import { WSL_EXE, wslShellArgs } from './wsl/tool.ts';
+import { wslExe, wslShellArgs } from './wsl/tool.ts';
 
 /** Exit code by which the server asks to be started again at once. */
 const LS_RESTART_EXIT_CODE = 42;
@@ -217,7 +217,7 @@ export class LanguageServerHost {
     args.push('--exit_on_stdin_close');
     // With this variable the server prints the addresses it wants opened.
     const script = `export VELMORA_VSCODE_HOST=1; exec "${wsl.binaryPath}" "$@"`;
-    return { command: WSL_EXE, args: wslShellArgs(wsl.distro, script, args) };
+    return { command: wslExe(), args: wslShellArgs(wsl.distro, script, args) };
   }
 
   /** Does what a line of the server's output asks for. */

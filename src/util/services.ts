@@ -6,3 +6,6 @@ export const DOCS_URL = 'https://quorvane.example/docs';
 /** Knows the newest build of the separate IDE for each platform. */
 export const IDE_DOWNLOAD_SERVICE_URL = 'https://ide.quorvane.example';
 export const WEB_FONT_URL = 'https://fonts.quorvane.example/inter.css?weights=400,500,600,700';
+/** Lists the released versions with their build ids. */
+export const DEFAULT_UPDATER_BASE_URL = 'https://updates.quorvane.example';
+export const PUBLIC_ARTIFACT_BASE_URL = 'https://artifacts.quorvane.example';
