@@ -44,7 +44,7 @@ test('the main client follows the server to its new port, says goodbye and lets 
   const application = spawn(process.execPath, [...args, APPLICATION], {
     cwd: join(import.meta.dirname, '../..'),
     env: { ...process.env, VMR_LS_PINNED_CERT_PATH, PORT: String(first.port) },
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
   });
   const exited = once(application, 'exit');
   try {

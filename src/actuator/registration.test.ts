@@ -149,13 +149,18 @@ test('a start overtakes a stop: the old requests are given up, the new ones are 
 test('unsubscribe frees the place, which a resubscribe takes again only while it is free', async () => {
   const { ls, port } = await serve();
   const { client, log } = connect(() => port);
-  const registration = client.register(viewer().handler);
+  const { handler, events } = viewer();
+  const registration = client.register(handler);
   assert.throws(() => client.register(viewer().handler), {
     message: 'actuator type "computer_viewer" actuator "desk" is already registered',
   });
   client.start();
   await ls.next('subscribe');
+  await until(() => registration.state === 'subscribed');
+  registration.resubscribe();
+  await ls.next('subscribe');
   await registration.unsubscribe();
+  assert.deepEqual(events, ['lost resubscribe']);
   await assert.rejects(registration.update({}), {
     message: 'computer_viewer/desk is unsubscribed',
   });

@@ -285,7 +285,7 @@ export class ActuatorRegistration implements Registration {
       clientName,
       clientVersion,
       clientInstanceId,
-      initialPauses: this.#statuses.initialPauses(),
+      initialPauses: this.#statuses.fences(),
     });
   }
 

@@ -27,11 +27,6 @@ const FULFILLED_CACHE_MAX = 64;
 
 type Answer = Pick<MessageInitShape<typeof FulfillRequestSchema>, 'outcome' | 'blobs'>;
 
-interface Sender {
-  send(entry: RequestEntry, answer: () => Answer): Promise<FulfillResult>;
-  expire(entry: RequestEntry): void;
-}
-
 class RequestEntry implements RequestContext {
   readonly requestId: string;
   /** The session that the answer goes out on: of the stream that asked last. */
@@ -39,19 +34,17 @@ class RequestEntry implements RequestContext {
   /** On our clock. */
   readonly deadlineMs: number;
   isSettled = false;
+  readonly #requests: Requests;
   readonly #abort = new AbortController();
-  readonly #link: Link;
-  readonly #sender: Sender;
   #timer: NodeJS.Timeout;
 
-  constructor(link: Link, requestId: string, deadlineMs: number, sender: Sender) {
-    this.#link = link;
+  constructor(requests: Requests, requestId: string, replyToken: string, deadlineMs: number) {
+    this.#requests = requests;
     this.requestId = requestId;
-    this.replyToken = link.sessionToken;
+    this.replyToken = replyToken;
     this.deadlineMs = deadlineMs;
-    this.#sender = sender;
     this.#timer = after(deadlineMs - Date.now(), () => {
-      this.#timer = after(UNFULFILLED_RETENTION_MS, () => sender.expire(this));
+      this.#timer = after(UNFULFILLED_RETENTION_MS, () => requests.expire(this));
       this.abandon('request deadline exceeded');
     });
   }
@@ -66,16 +59,12 @@ class RequestEntry implements RequestContext {
 
   fulfill(result: Message, blobs: readonly BlobInit[] = []): Promise<FulfillResult> {
     this.#settle();
-    const { schemas } = this.#link.handler;
-    return this.#sender.send(this, () => ({
-      outcome: { case: 'payload', value: anyPack(schemas.result, result) },
-      blobs: [...blobs],
-    }));
+    return this.#requests.sendResult(this, result, blobs);
   }
 
   fail(code: ActuatorErrorCode, message: string): Promise<FulfillResult> {
     this.#settle();
-    return this.#sender.send(this, () => errorAnswer(this.#link, code, message));
+    return this.#requests.sendError(this, code, message);
   }
 
   abandon(reason: string): void {
@@ -93,19 +82,13 @@ class RequestEntry implements RequestContext {
   }
 }
 
-function errorAnswer(link: Link, code: ActuatorErrorCode, message: string): Answer {
-  return {
-    outcome: { case: 'error', value: { code, message: clampErrorMessage(message, link.limits) } },
-  };
-}
-
 interface Undelivered {
   request: FulfillRequest;
   timer: NodeJS.Timeout;
 }
 
 /** Turns each request of a registration into exactly one answer. */
-export class Requests implements Sender {
+export class Requests {
   readonly #link: Link;
   readonly #inFlight = new Map<string, RequestEntry>();
   /** Answers that the language server didn't take, oldest first: it may ask for them again. */
@@ -136,21 +119,17 @@ export class Requests implements Sender {
       return;
     }
 
-    const entry = new RequestEntry(this.#link, requestId, deadlineMs, this);
+    const entry = new RequestEntry(this, requestId, sessionToken, deadlineMs);
     this.#inFlight.set(requestId, entry);
-    const { typeName } = handler.schemas.request;
+    const schema = handler.schemas.request;
+    const refuse = (text: string) => void entry.fail(ActuatorErrorCode.INVALID_REQUEST, text);
     let payload: Message | undefined;
     try {
-      payload = request.payload && anyUnpack(request.payload, handler.schemas.request);
+      payload = request.payload && anyUnpack(request.payload, schema);
     } catch (error) {
-      const text = `undecodable ${typeName}: ${errorMessage(error)}`;
-      void entry.fail(ActuatorErrorCode.INVALID_REQUEST, text);
-      return;
+      return refuse(`undecodable ${schema.typeName}: ${errorMessage(error)}`);
     }
-    if (!payload) {
-      void entry.fail(ActuatorErrorCode.INVALID_REQUEST, `payload is not ${typeName}`);
-      return;
-    }
+    if (!payload) return refuse(`payload is not ${schema.typeName}`);
     const incoming = {
       requestId,
       rootConversationId,
@@ -208,7 +187,23 @@ export class Requests implements Sender {
     host.logger.warn(`${label} request ${entry.requestId} was never fulfilled`);
   }
 
-  async send(entry: RequestEntry, answer: () => Answer): Promise<FulfillResult> {
+  sendResult(
+    entry: RequestEntry,
+    result: Message,
+    blobs: readonly BlobInit[],
+  ): Promise<FulfillResult> {
+    const { schemas } = this.#link.handler;
+    return this.#send(entry, () => ({
+      outcome: { case: 'payload', value: anyPack(schemas.result, result) },
+      blobs: [...blobs],
+    }));
+  }
+
+  sendError(entry: RequestEntry, code: ActuatorErrorCode, text: string): Promise<FulfillResult> {
+    return this.#send(entry, () => this.#error(code, text));
+  }
+
+  async #send(entry: RequestEntry, answer: () => Answer): Promise<FulfillResult> {
     const { requestId } = entry;
     const { request, limitExceeded } = this.#build(requestId, answer);
     const result = await this.#deliver(request, () => entry.replyToken, entry.deadlineMs);
@@ -216,6 +211,11 @@ export class Requests implements Sender {
     this.#forget(requestId);
     if (result.status === 'rejected' || result.status === 'expired') this.#keep(request);
     return limitExceeded ? { ...result, limitExceeded } : result;
+  }
+
+  #error(code: ActuatorErrorCode, text: string): Answer {
+    const message = clampErrorMessage(text, this.#link.limits);
+    return { outcome: { case: 'error', value: { code, message } } };
   }
 
   /** Whatever can't be sent must show here, and not at each attempt. */
@@ -227,8 +227,7 @@ export class Requests implements Sender {
     const { actuatorType, actuatorId } = handler;
     const toRequest = (answer: Answer) =>
       create(FulfillRequestSchema, { requestId, actuatorType, actuatorId, ...answer });
-    const internal = (text: string) =>
-      toRequest(errorAnswer(this.#link, ActuatorErrorCode.INTERNAL, text));
+    const internal = (text: string) => toRequest(this.#error(ActuatorErrorCode.INTERNAL, text));
     try {
       const request = toRequest(answer());
       const violation = fulfillLimitViolation(request, limits, fulfillSize(request));

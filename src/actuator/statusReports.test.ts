@@ -28,30 +28,26 @@ async function start() {
 }
 
 test('too many fences become one, which only a resume for all lifts', async () => {
-  for (const [odd, expected] of [
-    [USER_TAKEOVER, 'USER_TAKEOVER'],
-    [USER_STOP, 'USER_STOP'],
+  for (const [count, odd, expected] of [
+    [256, USER_STOP, undefined],
+    [257, USER_TAKEOVER, 'USER_TAKEOVER'],
+    [258, USER_STOP, 'USER_STOP'],
   ] as const) {
     const { ls, client, registration } = await start();
-    for (let i = 0; i < 256; i++) {
-      const status = i === 100 ? odd : USER_TAKEOVER;
-      await registration.reportStatus({ status, rootConversationId: `c${i}` });
-    }
-    client.start();
-    const first = await ls.next('subscribe');
-    assert.equal(first.message.initialPauses.length, 256);
-    await until(() => reported(ls).length === 256);
-
     const report = (status: ActuatorStatus, rootConversationId = '') =>
       registration.reportStatus({ status, rootConversationId });
-    assert.equal(await report(USER_TAKEOVER, 'one more'), true);
+    for (let i = 0; i < count; i++) await report(i === 100 ? odd : USER_TAKEOVER, `c${i}`);
+    client.start();
+    const { initialPauses } = (await ls.next('subscribe')).message;
+    if (!expected) {
+      assert.equal(initialPauses.length, count);
+      continue;
+    }
+    assert.deepEqual(initialPauses.map(brief), [expected]);
+    await until(() => reported(ls).length === 1);
     assert.equal(await report(USER_RESUME, 'c1'), false);
-    registration.resubscribe();
-    const second = await ls.next('subscribe');
-    assert.deepEqual(second.message.initialPauses.map(brief), [expected]);
-    await until(() => reported(ls).length === 258);
     assert.equal(await report(USER_RESUME), true);
-    assert.deepEqual(reported(ls).slice(256).map(brief), [expected, expected, 'USER_RESUME']);
+    assert.deepEqual(reported(ls).map(brief), [expected, 'USER_RESUME']);
     registration.resubscribe();
     assert.deepEqual((await ls.next('subscribe')).message.initialPauses, []);
   }

@@ -12,7 +12,7 @@ import {
 export const CONTROL_RPC_TIMEOUT_MS = 10_000;
 /** Shorter, so that a slow server can't hold live reports back for long. */
 const REPLAY_RPC_TIMEOUT_MS = 3000;
-const MAX_INITIAL_PAUSES = 256;
+const MAX_FENCES = 256;
 
 const { HEALTHY, DEGRADED, USER_TAKEOVER, USER_STOP, USER_RESUME, GOING_AWAY } = ActuatorStatus;
 
@@ -85,9 +85,9 @@ export class StatusReports {
     return this.#initialStatus;
   }
 
-  /** The fences that hold from the first moment of a new session. */
-  initialPauses(): ActuatorStatusReport[] {
-    return [...this.#remembered.values()].filter(isPause).slice(-MAX_INITIAL_PAUSES);
+  /** The pauses in force: a new session starts with them. */
+  fences(): ActuatorStatusReport[] {
+    return [...this.#remembered.values()].filter(isPause);
   }
 
   /** What a new session is told again: all but its initial status. */
@@ -117,32 +117,38 @@ export class StatusReports {
   /** Returns what is to be sent, if anything. */
   #remember(report: ActuatorStatusReport): ActuatorStatusReport | undefined {
     if (!statusDimension(report.status)) return report;
-    if (!isControl(report)) return this.#write(report);
     if (report.status === USER_RESUME) {
-      if (!report.rootConversationId) this.#forgetFences();
+      if (!report.rootConversationId) this.#forgetControl();
       // One scope can't lift the fence that stands for all.
       else if (this.#collapsed) return undefined;
     }
-    const standing = this.#collapsed ? [...this.#remembered.values()].filter(isPause) : [];
+    if (this.#collapsed && isPause(report)) return this.#collapse([...this.fences(), report]);
     this.#write(report);
-    const controls = [...this.#remembered.values()].filter(isControl);
-    const pauses = controls.filter(isPause);
-    const surplus = controls.length - MAX_INITIAL_PAUSES;
-    const resumes = controls.filter((control) => !isPause(control));
-    for (const resume of resumes.slice(0, Math.max(0, surplus))) {
-      this.#remembered.delete(keyOf(resume));
-    }
-    if (pauses.length > MAX_INITIAL_PAUSES) this.#collapsed = true;
-    if (!this.#collapsed || !isPause(report)) return report;
+    this.#trimResumes();
+    const fences = this.fences();
+    return fences.length > MAX_FENCES ? this.#collapse(fences) : report;
+  }
 
-    const stopped = [...standing, ...pauses].some(({ status }) => status === USER_STOP);
-    this.#forgetFences();
+  /** Puts one fence over the whole actuator in the place of all. */
+  #collapse(fences: ActuatorStatusReport[]): ActuatorStatusReport {
+    const latest = fences.at(-1)!;
+    const stopped = fences.some(({ status }) => status === USER_STOP);
+    this.#forgetControl();
     this.#collapsed = true;
     return this.#write({
-      ...report,
-      status: stopped ? USER_STOP : report.status,
+      ...latest,
+      status: stopped ? USER_STOP : latest.status,
       rootConversationId: '',
     });
+  }
+
+  /** Undelivered resumes give way to fences, the oldest first. */
+  #trimResumes(): void {
+    const controls = [...this.#remembered.values()].filter(isControl);
+    const resumes = controls.filter(({ status }) => status === USER_RESUME);
+    for (const resume of resumes.slice(0, Math.max(0, controls.length - MAX_FENCES))) {
+      this.#remembered.delete(keyOf(resume));
+    }
   }
 
   #write(report: ActuatorStatusReport): ActuatorStatusReport {
@@ -152,7 +158,7 @@ export class StatusReports {
     return report;
   }
 
-  #forgetFences(): void {
+  #forgetControl(): void {
     this.#collapsed = false;
     for (const [key, report] of this.#remembered) {
       if (isControl(report)) this.#remembered.delete(key);

@@ -1,0 +1,97 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { create } from '@bufbuild/protobuf';
+import { Code } from '@connectrpc/connect';
+import { refusal } from '../../standins/languageServer/actuatorService.ts';
+import { cleanUp, connect, payload, result, serve, until, viewer } from '../../test/actuator.ts';
+import type { ActuatorClientOptions } from './contract.ts';
+import type { ClientHost } from './link.ts';
+import { ActuatorRequestSchema } from './proto/gen/actuator_pb.js';
+import { Requests } from './requests.ts';
+
+afterEach(cleanUp);
+
+const DAY_MS = 86_400_000;
+
+async function start(options?: Partial<ActuatorClientOptions>, serverAheadMs = 0) {
+  const { ls, port } = await serve();
+  const serverTimeUnixMs = BigInt(Date.now() + serverAheadMs);
+  ls.ack = { actuatorTypeCompatible: true, serverTimeUnixMs };
+  const { client, log } = connect(() => port, options);
+  const { handler, contexts } = viewer();
+  client.register(handler);
+  client.start();
+  const { session } = await ls.next('subscribe');
+  const request = async (requestId: string, dueInMs?: number) => {
+    const deadlineUnixMs = BigInt(dueInMs ? Date.now() + serverAheadMs + dueInMs : 0);
+    session.request({ requestId, deadlineUnixMs, payload });
+    await until(() => contexts.at(-1)?.requestId === requestId);
+    return contexts.at(-1)!;
+  };
+  return { ls, client, log, request };
+}
+
+test('a request is given up at its deadline on the clock of the server, and may still be answered', async () => {
+  const { ls, request } = await start({}, 5 * DAY_MS);
+  const context = await request('soon', 30);
+  assert.equal(context.abandoned, false);
+  await until(() => context.abandoned);
+  assert.equal(context.signal.reason.message, 'request deadline exceeded');
+  assert.deepEqual(await context.fulfill(result('late')), { status: 'delivered' });
+  assert.equal((await ls.next('fulfill')).message.outcome.case, 'payload');
+});
+
+test('a deadline beyond the reach of timers is no deadline passed', async () => {
+  const { request } = await start();
+  const context = await request('far', 100 * DAY_MS);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  assert.equal(context.abandoned, false);
+  assert.deepEqual(await context.fulfill(result('')), { status: 'delivered' });
+});
+
+test('without a deadline a request has two minutes, and is forgotten half a minute later', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  const { handler, contexts } = viewer();
+  const log: string[] = [];
+  const logger = { warn: (line: string) => log.push(line), debug() {} };
+  const requests = new Requests({
+    host: { logger } as unknown as ClientHost,
+    handler,
+    label: 'desk',
+    active: true,
+    unsubscribed: false,
+    sessionToken: 'session',
+    limits: undefined,
+    clockSkewMs: 0,
+  });
+  const request = create(ActuatorRequestSchema, { requestId: 'r1', payload });
+  requests.dispatch(request);
+  t.mock.timers.tick(119_999);
+  assert.equal(contexts[0]?.abandoned, false);
+  t.mock.timers.tick(1);
+  assert.equal(contexts[0]?.abandoned, true);
+  t.mock.timers.tick(29_999);
+  requests.dispatch(request);
+  assert.equal(contexts.length, 1);
+  t.mock.timers.tick(1);
+  assert.deepEqual(log, ['desk request r1 was never fulfilled']);
+  requests.dispatch(request);
+  assert.equal(contexts.length, 2);
+});
+
+test('delivery is retried until the deadline or the stop, whichever comes first', async () => {
+  const { ls, client, log, request } = await start();
+  ls.onCall = ({ call }) => {
+    if (call === 'fulfill') throw refusal(Code.Unavailable, '');
+  };
+  const short = await request('short', 60);
+  assert.deepEqual(await short.fulfill(result('')), { status: 'expired' });
+  assert.ok(ls.journal.filter(({ call }) => call === 'fulfill').length > 2);
+  assert.ok(log.includes('computer_viewer/desk Fulfill short not delivered before its deadline'));
+
+  const long = await request('long', DAY_MS);
+  const answered = long.fulfill(result(''));
+  await until(() => ls.journal.at(-1)?.call === 'fulfill');
+  await client.stop();
+  assert.deepEqual(await answered, { status: 'stopped' });
+});
