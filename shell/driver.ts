@@ -1,5 +1,5 @@
 import { app } from './app.ts';
-import { type WebContents, webContents } from './contents.ts';
+import { WebContents, webContents } from './contents.ts';
 import { errorBoxes, nativeTheme, openBoxes } from './dialog.ts';
 import { clickWindow, pressKeys, typeText } from './input.ts';
 import { menuCommands } from './menuCommands.ts';
@@ -45,6 +45,8 @@ export const commands = {
     })),
   evaluate: (page: number, code: string, userGesture: boolean) =>
     contentsOf(page).executeJavaScript(code, userGesture),
+  /** Ends the renderer of a page, as a fault in it would. */
+  crash: (page: number) => WebContents.pageOf(contentsOf(page)).post('Page.crash'),
   act: (window: number, act: WindowAct) => windowOf(window)[act](),
   setBounds: (window: number, bounds: Partial<Electron.Rectangle>) =>
     windowOf(window).setBounds(bounds),

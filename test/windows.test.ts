@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import { Hub } from './hub.ts';
+
+test('windows reopen where they were left, as far as the displays allow', async (t) => {
+  const userData = mkdtempSync(join(tmpdir(), 'hub-test-'));
+  t.after(() => rmSync(userData, { recursive: true, force: true }));
+  const place = { x: 2000, y: 100, width: 1100, height: 900 };
+  const run = async (...furtherDisplays: Electron.Rectangle[]) => {
+    const hub = await Hub.start({ userData, settings: { furtherDisplays } });
+    const [window] = await hub.ask('windows');
+    assert.ok(window);
+    return { hub, window };
+  };
+  const second = { x: 1920, y: 0, width: 1280, height: 1024 };
+
+  const first = await run(second);
+  await first.hub.ask('setBounds', first.window.id, place);
+  await first.hub.quit();
+
+  const { hub, window } = await run(second);
+  assert.deepEqual(window.bounds, place);
+  await hub.ask('press', 'Control+Shift+N');
+  const sibling = await hub.until('a second window', async () => (await hub.ask('windows'))[1]);
+  // Beside the first it would pass the lower edge.
+  assert.deepEqual(sibling.bounds, { ...place, x: 1948, y: 28 });
+  await hub.ask('act', sibling.id, 'close');
+  await hub.ask('act', window.id, 'maximize');
+  await hub.quit();
+
+  const alone = await run();
+  assert.ok(alone.window.maximized);
+  await alone.hub.ask('act', alone.window.id, 'unmaximize');
+  const [restored] = await alone.hub.ask('windows');
+  assert.deepEqual(restored?.bounds, { x: 410, y: 90, width: 1100, height: 900 });
+  await alone.hub.quit();
+});
+
+describe('around a window', () => {
+  let hub: Hub;
+  let page: number;
+  before(async () => {
+    hub = await Hub.start();
+    page = await hub.page();
+  });
+  after(() => hub.quit());
+
+  const zoomOf = (id: number) => hub.evaluate<number>(id, 'devicePixelRatio');
+  const storedZoom = async () =>
+    (await hub.evaluate<Record<string, string>>(page, 'nativeStorage.getItems()')).zoomLevel;
+
+  test('menu, keys and page zoom alike, and a new window starts in the same zoom', async () => {
+    const ways: [level: string, () => Promise<unknown>][] = [
+      ['0.5', () => hub.ask('chooseMenuItem', 'Zoom In')],
+      ['1', () => hub.ask('press', 'Control+=')],
+      ['1.5', () => hub.ask('press', 'Control+Shift++')],
+      ['2', () => hub.evaluate(page, 'electronNative.zoomIn()')],
+      ['1.5', () => hub.ask('press', 'Control+-')],
+    ];
+    for (const [level, zoom] of ways) {
+      await zoom();
+      await hub.until(`level ${level}`, async () => (await storedZoom()) === level);
+    }
+    const factor = 1.2 ** 1.5;
+    assert.ok(Math.abs((await zoomOf(page)) - factor) < 0.01);
+    await hub.ask('press', 'Control+Shift+N');
+    const sibling = await hub.page(1);
+    await hub.until('the zoom', async () => Math.abs((await zoomOf(sibling)) - factor) < 0.01);
+    await hub.ask('press', 'Control+0');
+    await hub.until('the reset', async () => (await storedZoom()) === '0');
+  });
+
+  test('the tray counts the agents and opens the window', async () => {
+    const label = async () => (await hub.ask('tray')).items[0]?.label;
+    for (const [count, text] of [
+      [1, '1 agent running'],
+      [3, '3 agents running'],
+      [0, 'No agents running'],
+    ]) {
+      await hub.evaluate(page, `agent.updateActiveAgentCount(${count})`);
+      assert.equal(await label(), text);
+    }
+    const [window] = await hub.ask('windows');
+    await hub.ask('act', window?.id ?? 0, 'minimize');
+    await hub.ask('clickTray');
+    const [shown] = await hub.ask('windows');
+    assert.ok(shown?.focused && !shown.minimized);
+  });
+
+  test('a curtain that crashed comes back in the colour of the day', async () => {
+    const curtain = (await hub.ask('pages')).find(({ url }) => url.startsWith('data:'))?.id ?? 0;
+    const color = () => hub.evaluate(curtain, 'getComputedStyle(document.body).backgroundColor');
+    await hub.evaluate(page, 'electronNative.wcvBrowser.setThemeColor("#102030")');
+    await hub.until('the colour', async () => (await color()) === 'rgb(16, 32, 48)');
+    await hub.ask('crash', curtain);
+    await hub.until(
+      'the repainted curtain',
+      async () => (await color().catch(() => '')) === 'rgb(16, 32, 48)',
+    );
+  });
+});
