@@ -154,7 +154,7 @@ class PortPolls {
 }
 
 /** Keeps the main store's flags as the language server has them. */
-export class KestrowFlagSyncHandle {
+export class KestrowFlagSync {
   readonly #options: FlagSyncOptions;
   #polls?: PortPolls;
   #isDisposed = false;
@@ -183,8 +183,8 @@ export class KestrowFlagSyncHandle {
 
 export function startKestrowFlagSync(
   options: FlagSyncOptions & { port: number },
-): KestrowFlagSyncHandle {
-  const sync = new KestrowFlagSyncHandle(options);
+): KestrowFlagSync {
+  const sync = new KestrowFlagSync(options);
   sync.onPortChanged(options.port);
   return sync;
 }

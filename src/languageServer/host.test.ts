@@ -6,8 +6,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { ServerScript } from '../../standins/languageServer/script.ts';
 import { ScriptedServer } from '../../standins/languageServer/scriptedServer.ts';
 import { getActiveLsCsrfToken, getActiveLsPort } from './endpoint.ts';
-import { type LanguageServerHandle, LanguageServerHost, type LsStartOptions } from './host.ts';
+import { type LanguageServerHandle, LanguageServerHost } from './host.ts';
 import { findLsBinary } from './lsBinary.ts';
+import type { LsStartOptions } from './lsLaunch.ts';
 
 const OWN_ENV = { ...process.env };
 let server: ScriptedServer;
@@ -259,6 +260,16 @@ test('a stop during the pause after a crash ends it all quietly', async (t) => {
   await pause(60);
   assert.equal(server.eventsOf('start').length, 1);
   assert.doesNotMatch(log(), /Failed/);
+});
+
+test('a start right after a stop is not mixed up with the end of the old server', async () => {
+  setUp();
+  await start();
+  await host.killLanguageServer();
+  const { port } = await start();
+  await pause(60);
+  assert.equal(getActiveLsPort(), port);
+  assert.deepEqual([told.exits, server.eventsOf('start').length], [1, 2]);
 });
 
 test('web addresses that the server wants opened are, and no others', async (t) => {

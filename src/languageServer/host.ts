@@ -4,11 +4,10 @@ import { promisify } from 'node:util';
 import type { ApplicationFacts } from './applicationFacts.ts';
 import { getActiveLsPort, setActiveLanguageServerAuth } from './endpoint.ts';
 import { LoginShellEnvReads } from './loginShellEnvReads.ts';
-import { baseLsArgs } from './lsArgs.ts';
 import { lsEnvironment } from './lsEnvironment.ts';
+import { type LsStartOptions, lsCommand, writeLsInput } from './lsLaunch.ts';
 import { extractAuthUrl, extractOpenUrl, extractPort, followOutput } from './lsOutput.ts';
 import { redactSensitiveArgsForLog } from './redaction.ts';
-import { wslExe, wslShellArgs } from './wsl/tool.ts';
 
 /** Exit code by which the server asks to be started again at once. */
 const LS_RESTART_EXIT_CODE = 42;
@@ -24,21 +23,11 @@ export const LS_TIMES = {
   TREE_KILL_TIMEOUT_MS: 5000,
 };
 
-export interface LsStartOptions {
-  headless: boolean;
-  /** Runs the server inside this distribution; `binaryPath` may begin with `$HOME`. */
-  wsl?: { distro: string; binaryPath: string };
-  hostBridge?: { url: string; token: string };
-  /** Told after every successful start, the first included. */
-  onPortChanged?: (port: number) => void;
-  /** Told of every exit of a server that had reported its port, whatever the reason. */
-  onExited?: () => void;
-}
-
 export interface LsExitInfo {
   code: number | null;
   signal: NodeJS.Signals | null;
-  crashStackTrace?: string;
+  /** Comes a moment after the exit, with the end of the output. */
+  crashStackTrace: Promise<string | undefined>;
 }
 
 export interface LanguageServerHandle {
@@ -73,7 +62,8 @@ export class LanguageServerHost {
   #lsProcess?: ChildProcessWithoutNullStreams;
   /** In WSL a signal reaches only the tool's relay: the end of its input is what stops the server. */
   #lsStdinIsLiveness = false;
-  #intentionalTermination = false;
+  /** From a start to the next stop, which aborts it: nothing is started again then. */
+  #run = new AbortController();
   #restartCount = 0;
   #lastRestartTime = 0;
   #killLsPromise?: Promise<void>;
@@ -110,14 +100,12 @@ export class LanguageServerHost {
     csrf: string,
     options: LsStartOptions,
   ): Promise<LanguageServerHandle> {
-    this.#intentionalTermination = false;
-    const start = async () => {
-      const handle = await this.startLanguageServer(port, csrf, options);
-      options.onPortChanged?.(handle.port);
-      return handle;
-    };
+    this.#run = new AbortController();
+    const { signal: stopped } = this.#run;
+    const start = () => this.startLanguageServer(port, csrf, options);
     const handle = await start();
-    void this.#monitor(handle, start, options);
+    options.onPortChanged?.(handle.port);
+    void this.#monitor(handle, start, options, stopped);
     return handle;
   }
 
@@ -127,12 +115,11 @@ export class LanguageServerHost {
     csrf: string,
     options: LsStartOptions,
   ): Promise<LanguageServerHandle> {
+    const { signal: stopped } = this.#run;
     const shellEnv = await this.#shellEnv.take();
-    if (this.#intentionalTermination) {
-      throw new Error('Language server startup aborted during shutdown');
-    }
+    if (stopped.aborted) throw new Error('Language server startup aborted during shutdown');
     setActiveLanguageServerAuth({ csrfToken: csrf });
-    const { command, args } = this.#commandLine(port, options);
+    const { command, args } = lsCommand(this.#app, this.#lsBinary, port, options);
     const env = lsEnvironment({
       app: this.#app,
       shellEnv,
@@ -144,44 +131,43 @@ export class LanguageServerHost {
     const child = spawn(command, args, { env, windowsHide: true });
     this.#lsProcess = child;
     this.#lsStdinIsLiveness = Boolean(options.wsl);
-    writeInput(child, options);
+    writeLsInput(child.stdin, options);
 
-    const reported = Promise.withResolvers<number>();
+    const { promise: reported, resolve, reject } = Promise.withResolvers<number>();
     let isStarting = true;
-    const endOutput = followOutput(child, this.#app.lsLogPath, (line) => {
+    const crashStackTrace = followOutput(child, this.#app.lsLogPath, (line) => {
       const reportedPort = isStarting ? extractPort(line) : undefined;
-      if (reportedPort !== undefined) reported.resolve(reportedPort);
+      if (reportedPort !== undefined) resolve(reportedPort);
       this.#obey(line);
     });
-    const { LS_STARTUP_TIMEOUT_MS } = this.#times;
-    const timer = setTimeout(() => {
-      const seconds = LS_STARTUP_TIMEOUT_MS / 1000;
-      reported.reject(
-        new Error(`Timeout: language server did not report its port within ${seconds}s`),
-      );
-    }, LS_STARTUP_TIMEOUT_MS);
     const forget = () => {
       if (this.#lsProcess === child) this.#lsProcess = undefined;
     };
     child.on('error', (error) => {
-      reported.reject(error);
-      if (child.pid !== undefined) return;
-      // It never ran, so no exit will follow.
-      forget();
-      void endOutput();
+      // Without a process no exit will follow.
+      if (child.pid === undefined) forget();
+      reject(error);
     });
-    const exitPromise = new Promise<LsExitInfo>((resolve) => {
-      child.once('exit', async (code, signal) => {
+    const exitPromise = new Promise<LsExitInfo>((exited) => {
+      child.once('exit', (code, signal) => {
         forget();
-        const crashStackTrace = await endOutput();
-        reported.reject(
-          new Error(`Language server exited unexpectedly (code=${code}, signal=${signal})`),
-        );
-        resolve({ code, signal, crashStackTrace });
+        exited({ code, signal, crashStackTrace });
       });
     });
+    // Not at the exit itself: the port may still be among the last lines.
+    void crashStackTrace.then(() => {
+      const { exitCode, signalCode } = child;
+      reject(
+        new Error(`Language server exited unexpectedly (code=${exitCode}, signal=${signalCode})`),
+      );
+    });
+    const { LS_STARTUP_TIMEOUT_MS } = this.#times;
+    const timer = setTimeout(() => {
+      const seconds = LS_STARTUP_TIMEOUT_MS / 1000;
+      reject(new Error(`Timeout: language server did not report its port within ${seconds}s`));
+    }, LS_STARTUP_TIMEOUT_MS);
     try {
-      const handle = { port: await reported.promise, process: child, exitPromise };
+      const handle = { port: await reported, process: child, exitPromise };
       setActiveLanguageServerAuth({ port: handle.port, csrfToken: csrf });
       return handle;
     } finally {
@@ -192,32 +178,13 @@ export class LanguageServerHost {
 
   /** Stops the server for good; resolves when it has ended. Concurrent calls share one stop. */
   killLanguageServer(): Promise<void> {
-    this.#intentionalTermination = true;
+    this.#run.abort();
     this.#killLsPromise ??= this.#stop().finally(() => {
       this.#lsProcess = undefined;
       this.#killLsPromise = undefined;
       setActiveLanguageServerAuth({ port: 0, csrfToken: '' });
     });
     return this.#killLsPromise;
-  }
-
-  #commandLine(port: number, options: LsStartOptions): { command: string; args: string[] } {
-    const { wsl, hostBridge, headless } = options;
-    const args = baseLsArgs({
-      ideVersion: this.#app.version,
-      httpsServerPort: port,
-      appDataDir: this.#app.appDataDirName,
-    });
-    args.push('--enable_sidecars');
-    if (hostBridge) {
-      args.push(`--host_bridge_url=${hostBridge.url}`, '--read_host_bridge_token_from_stdin');
-    }
-    if (headless) args.push('--headless');
-    if (!wsl) return { command: this.#lsBinary, args };
-    args.push('--exit_on_stdin_close');
-    // With this variable the server prints the addresses it wants opened.
-    const script = `export VELMORA_VSCODE_HOST=1; exec "${wsl.binaryPath}" "$@"`;
-    return { command: wslExe(), args: wslShellArgs(wsl.distro, script, args) };
   }
 
   /** Does what a line of the server's output asks for. */
@@ -242,34 +209,36 @@ export class LanguageServerHost {
   async #monitor(
     first: LanguageServerHandle,
     start: () => Promise<LanguageServerHandle>,
-    { onExited }: LsStartOptions,
+    { onPortChanged, onExited }: LsStartOptions,
+    stopped: AbortSignal,
   ): Promise<void> {
     for (let handle = first; ; ) {
       const exit = await handle.exitPromise;
       setActiveLanguageServerAuth({ port: 0 });
       onExited?.();
-      if (this.#intentionalTermination) return;
+      if (stopped.aborted) return;
       if (exit.code === LS_RESTART_EXIT_CODE) {
         console.log('Language server exited for restart (code 42). Restarting…');
-      } else if (!(await this.#recover(exit))) {
-        return;
+      } else {
+        await reportCrash(exit);
+        if (!this.#mayRestart()) return;
+        await pause(this.#times.RESTART_COOLDOWN_MS, undefined, { ref: false });
       }
-      if (this.#intentionalTermination) return;
+      if (stopped.aborted) return;
       try {
         handle = await start();
       } catch (error) {
-        if (!this.#intentionalTermination) {
-          console.error(`Failed to restart language server: ${(error as Error).message}`);
-        }
+        if (stopped.aborted) return;
+        console.error(`Failed to restart language server: ${(error as Error).message}`);
         setActiveLanguageServerAuth({ port: 0, csrfToken: '' });
         return;
       }
+      onPortChanged?.(handle.port);
     }
   }
 
-  /** Reports a crash and waits until the next start may begin; false when there are too many. */
-  async #recover(exit: LsExitInfo): Promise<boolean> {
-    reportCrash(exit);
+  /** Counts a crash; false when it was one too many. */
+  #mayRestart(): boolean {
     const now = this.#now();
     if (now - this.#lastRestartTime > this.#times.RESTART_WINDOW_MS) this.#restartCount = 0;
     this.#lastRestartTime = now;
@@ -279,10 +248,8 @@ export class LanguageServerHost {
       return false;
     }
     this.#restartCount++;
-    const { RESTART_COOLDOWN_MS } = this.#times;
-    const seconds = RESTART_COOLDOWN_MS / 1000;
+    const seconds = this.#times.RESTART_COOLDOWN_MS / 1000;
     console.log(`Attempting restart ${this.#restartCount}/${MAX_RESTARTS} in ${seconds}s...`);
-    await pause(RESTART_COOLDOWN_MS, undefined, { ref: false });
     return true;
   }
 
@@ -318,19 +285,10 @@ export class LanguageServerHost {
   }
 }
 
-/** Hands over the bridge's token, and leaves the input open only for those who go on using it. */
-function writeInput(child: ChildProcessWithoutNullStreams, options: LsStartOptions): void {
-  const { wsl, headless, hostBridge } = options;
-  // A server that has ended before it read its input says so by its exit.
-  child.stdin.on('error', () => {});
-  if (hostBridge) child.stdin.write(wsl ? `${hostBridge.token}\n` : `${hostBridge.token}\n\n`);
-  if (!wsl && !headless) child.stdin.end();
-}
-
-function reportCrash({ code, signal, crashStackTrace }: LsExitInfo): void {
+async function reportCrash({ code, signal, crashStackTrace }: LsExitInfo): Promise<void> {
   const cause = signal ? `killed by signal ${signal}` : `exited with code ${code}`;
-  const trace = crashStackTrace
-    ? ['--- Crash Stack Trace ---', crashStackTrace, '--- End Crash Stack trace ---']
-    : [];
-  console.error(['', `Language server crashed: ${cause}`, ...trace].join('\n'));
+  const lines = ['', `Language server crashed: ${cause}`];
+  const trace = await crashStackTrace;
+  if (trace) lines.push('--- Crash Stack Trace ---', trace, '--- End Crash Stack trace ---');
+  console.error(lines.join('\n'));
 }

@@ -47,14 +47,13 @@ export class LineSplitter {
 
 /**
  * Writes every line that the server prints to a log file, emptied first, and hands it to `onLine`.
- * Call the result at the server's exit: it waits briefly for the end of the output, closes the log
- * and gives the crash trace, if there is one.
+ * Resolves after the server's exit, when its output has ended, with the crash trace if there is one.
  */
 export function followOutput(
   child: ChildProcessWithoutNullStreams,
   logPath: string,
   onLine: (line: string) => void,
-): () => Promise<string | undefined> {
+): Promise<string | undefined> {
   const log = createWriteStream(logPath);
   const stderrTail = new TextTail();
   const outputs = [child.stdout, child.stderr] as Socket[];
@@ -78,16 +77,12 @@ export function followOutput(
     output.on('end', () => take(lines.end()));
   }
 
-  return async () => {
-    await new Promise<void>((resolve) => {
-      const timer = setTimeout(resolve, OUTPUT_END_WAIT_MS);
-      child.once('close', () => {
-        clearTimeout(timer);
-        resolve();
-      });
-    });
+  const ended = Promise.withResolvers<void>();
+  child.once('close', ended.resolve);
+  child.once('exit', () => setTimeout(ended.resolve, OUTPUT_END_WAIT_MS).unref());
+  return ended.promise.then(() => {
     for (const output of outputs) output.removeAllListeners('data').resume().unref();
     log.end();
     return extractCrashStackTrace(stderrTail.toString());
-  };
+  });
 }
