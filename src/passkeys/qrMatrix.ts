@@ -1,9 +1,4 @@
-import {
-  encodeQrCodewords,
-  MAX_QR_VERSION,
-  type QrCodewords,
-  type QrErrorCorrectionLevel,
-} from './qrCodewords.ts';
+import { encodeQrCodewords, MAX_QR_VERSION, type QrErrorCorrectionLevel } from './qrCodewords.ts';
 
 export interface QrMatrixOptions {
   ecLevel?: QrErrorCorrectionLevel;

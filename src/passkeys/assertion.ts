@@ -1,0 +1,77 @@
+import type { CableAssertionRequest, CableAssertionResult } from './cableAssertion.ts';
+import { buildCollectedClientDataJson, canonicalizeWebAuthnChallenge } from './clientData.ts';
+import {
+  decodeCtapGetAssertionResponse,
+  encodeCtapGetAssertionRequest,
+  verifyAuthenticatorData,
+} from './ctapAssertion.ts';
+import { isValidRpIdForOrigin } from './rpId.ts';
+
+const MIN_WEBAUTHN_CHALLENGE_BYTES = 16;
+
+export interface PreparedAssertion {
+  /** As the page spells it. */
+  rpId: string;
+  command: Buffer;
+  readAnswer(body: Uint8Array): CableAssertionResult;
+}
+
+/** Checks a page's request and turns it into a command for an authenticator. */
+export function prepareAssertion(
+  request: CableAssertionRequest,
+  origin: string,
+): PreparedAssertion {
+  if (typeof request.requestId !== 'string' || !request.requestId) {
+    throw new Error('[TypeError] Missing WebAuthn requestId');
+  }
+  const rpId = request.rpId || (URL.parse(origin)?.hostname ?? '');
+  if (!isValidRpIdForOrigin(rpId, origin)) {
+    throw new Error(`[SecurityError] Invalid WebAuthn rpId "${rpId}" for origin "${origin}"`);
+  }
+  const { canonicalBase64Url } = canonicalizeWebAuthnChallenge(
+    request.challengeBase64Url,
+    MIN_WEBAUTHN_CHALLENGE_BYTES,
+  );
+  const { clientDataJSON, clientDataHash } = buildCollectedClientDataJson(
+    canonicalBase64Url,
+    origin,
+  );
+  const allowCredentialIds = (request.allowCredentials ?? []).map(({ idBase64Url }) =>
+    Buffer.from(idBase64Url, 'base64url'),
+  );
+  const command = encodeCtapGetAssertionRequest({
+    // The phone hashes the id as it comes, and only the hash of its lower case is right.
+    rpId: rpId.toLowerCase(),
+    clientDataHash,
+    allowCredentialIds,
+    userVerificationRequired: request.userVerification !== 'discouraged',
+  });
+
+  const readAnswer = (body: Uint8Array): CableAssertionResult => {
+    const response = decodeCtapGetAssertionResponse(body);
+    // "preferred" asks, too, but takes no for an answer.
+    verifyAuthenticatorData(
+      response.authenticatorData,
+      rpId,
+      request.userVerification === 'required',
+    );
+    // An authenticator may leave out the id when it had no choice.
+    const onlyId = allowCredentialIds.length === 1 ? allowCredentialIds[0] : undefined;
+    const credentialId = response.credentialId ?? onlyId;
+    if (!credentialId) throw new Error('CTAP2 assertion response omitted credential ID');
+    const id = toBase64Url(credentialId);
+    return {
+      id,
+      rawIdBase64Url: id,
+      clientDataJSONBase64Url: toBase64Url(clientDataJSON),
+      authenticatorDataBase64Url: toBase64Url(response.authenticatorData),
+      signatureBase64Url: toBase64Url(response.signature),
+      userHandleBase64Url: response.userHandle && toBase64Url(response.userHandle),
+    };
+  };
+  return { rpId, command, readAnswer };
+}
+
+function toBase64Url(bytes: Uint8Array): string {
+  return Buffer.from(bytes).toString('base64url');
+}

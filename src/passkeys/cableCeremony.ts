@@ -1,0 +1,121 @@
+import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { prepareAssertion } from './assertion.ts';
+import { isCableBleScannerAvailable, readAdvert } from './bleScanner.ts';
+import type { CableAssertionRequest, CableAssertionResult } from './cableAssertion.ts';
+import { CableKeyPurpose, deriveCableKey } from './cableKeys.ts';
+import { askThroughTunnel, type PhoneTunnel } from './phoneConversation.ts';
+import { generateCableQrSession } from './qrSession.ts';
+import { renderQrSvg } from './qrSvg.ts';
+import type { connectCableWebSocket } from './tunnelSocket.ts';
+import { buildCableTunnelConnectUrl } from './tunnelUrl.ts';
+
+const DEFAULT_TIMEOUT_MS = 120_000;
+const MIN_TIMEOUT_MS = 15_000;
+const MAX_TIMEOUT_MS = 180_000;
+
+/** The sheet that shows the QR code and how far the sign-in has come. */
+export interface CableQrSheet {
+  updateStatus(text: string): void;
+  /** Closes without calling `onUserClosed`. */
+  close(): void;
+}
+
+export interface CableCeremonyDeps {
+  /** The guest page that asks. */
+  senderId: number;
+  scannerBinaryPath: string;
+  /** Absent where there is no display: then the phone has to have the code from elsewhere. */
+  createModalWindow?: (rpId: string, qrSvg: string, onUserClosed: () => void) => CableQrSheet;
+  spawnBleScanner?: (path: string) => ChildProcessWithoutNullStreams;
+  connectWebSocket?: typeof connectCableWebSocket;
+}
+
+/** The cancel actions of the ceremonies that run, by guest page and request. */
+export const activeCableAborters = new Map<string, () => void>();
+
+/** Ends the ceremony of this request, if it still runs. A page reaches only its own. */
+export function cancelCableGetAssertion(requestId: string, senderId: number): void {
+  activeCableAborters.get(buildCableAborterKey(requestId, senderId))?.();
+}
+
+function buildCableAborterKey(requestId: string, senderId: number): string {
+  return `${senderId}:${requestId}`;
+}
+
+/**
+ * Signs a page in with a passkey on the user's phone: shows a QR code, waits for the advert of the
+ * phone that scanned it, and asks that phone through the tunnel it names.
+ */
+export async function performCableGetAssertion(
+  request: CableAssertionRequest,
+  origin: string,
+  deps: CableCeremonyDeps,
+): Promise<CableAssertionResult> {
+  const { scannerBinaryPath, createModalWindow, spawnBleScanner, connectWebSocket } = deps;
+  const assertion = prepareAssertion(request, origin);
+  const session = generateCableQrSession();
+  const qrSvg = renderQrSvg(session.qrUri);
+  if (!spawnBleScanner && !isCableBleScannerAvailable(scannerBinaryPath)) {
+    throw new Error('[NotAllowedError] Prebuilt macOS BLE scanner helper is unavailable');
+  }
+
+  const interruption = new AbortController();
+  const { signal } = interruption;
+  const interrupt = (message: string) => interruption.abort(new Error(message));
+  const open: {
+    sheet?: CableQrSheet;
+    scanner?: ChildProcess;
+    tunnel?: PhoneTunnel<CableAssertionResult>;
+  } = {};
+
+  const signIn = async () => {
+    const scanner = (spawnBleScanner ?? spawn)(scannerBinaryPath);
+    open.scanner = scanner;
+    const eid = await readAdvert(scanner, session.eidKey);
+    signal.throwIfAborted();
+    scanner.kill();
+    open.sheet?.updateStatus('Connecting to your device…');
+    const question = {
+      psk: deriveCableKey(session.qrSecret, eid.decryptedEid, CableKeyPurpose.PSK, 32),
+      identityPrivateKey: session.identityPrivateKey,
+      command: assertion.command,
+      readAnswer: assertion.readAnswer,
+      onAsked: () => open.sheet?.updateStatus('Verify on your device to continue…'),
+    };
+    const url = buildCableTunnelConnectUrl(eid, session.tunnelId);
+    open.tunnel = askThroughTunnel(url, question, connectWebSocket);
+    return open.tunnel.answer;
+  };
+
+  const key = buildCableAborterKey(request.requestId, deps.senderId);
+  const timer = setTimeout(
+    () => interrupt('[NotAllowedError] Passkey sign-in timed out'),
+    timeoutOf(request),
+  );
+  activeCableAborters.set(key, () => interrupt('[AbortError] Passkey sign-in was cancelled'));
+  try {
+    open.sheet = createModalWindow?.(assertion.rpId, qrSvg, () =>
+      interrupt('[NotAllowedError] Passkey sign-in cancelled by user'),
+    );
+    signal.throwIfAborted();
+    return await Promise.race([rejectOnAbort(signal), signIn()]);
+  } finally {
+    activeCableAborters.delete(key);
+    clearTimeout(timer);
+    open.scanner?.kill();
+    open.tunnel?.close();
+    open.sheet?.close();
+  }
+}
+
+function timeoutOf({ timeoutMs }: CableAssertionRequest): number {
+  const wanted =
+    typeof timeoutMs === 'number' && !Number.isNaN(timeoutMs) ? timeoutMs : DEFAULT_TIMEOUT_MS;
+  return Math.min(Math.max(wanted, MIN_TIMEOUT_MS), MAX_TIMEOUT_MS);
+}
+
+function rejectOnAbort(signal: AbortSignal): Promise<never> {
+  return new Promise((_, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason));
+  });
+}

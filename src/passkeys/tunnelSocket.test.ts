@@ -1,0 +1,134 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { TunnelServer } from '../../standins/phone/tunnelServer.ts';
+import {
+  readClientFrame,
+  serverFrame,
+  upgradeResponse,
+  WebSocketPeer,
+} from '../../standins/phone/webSocketPeer.ts';
+import {
+  type CableWebSocketCallbacks,
+  connectCableWebSocket,
+  webSocketAccept,
+} from './tunnelSocket.ts';
+
+const limit = { timeout: 20_000 };
+const url = 'wss://cable.ua5v.com/cable/connect/010203/ff?x=1';
+const path = '/cable/connect/010203/ff?x=1';
+const text = (words: string) => serverFrame(0x81, Buffer.from(words));
+const goodbye = serverFrame(0x88, Buffer.alloc(0));
+
+/** Connects and notes what is reported, up to the first end. */
+async function eventsOf(
+  tunnel: TunnelServer,
+  target = url,
+  onOpen: CableWebSocketCallbacks['onOpen'] = () => {},
+): Promise<string[]> {
+  const events: string[] = [];
+  const { promise: ended, resolve: end } = Promise.withResolvers<string>();
+  const callbacks: CableWebSocketCallbacks = {
+    onOpen(connection) {
+      onOpen(connection);
+      events.push('open');
+    },
+    onMessage: (message) => events.push(message.toString()),
+    onClose: () => end('close'),
+    onError: (error) => end(error.message),
+  };
+  connectCableWebSocket(target, callbacks, tunnel.request);
+  const last = await ended;
+  return [...events, last];
+}
+
+test('the accept value is that of the standard', () => {
+  assert.equal(webSocketAccept('dGhlIHNhbXBsZSBub25jZQ=='), 's3pPLMBiTxaQ9kYGzzhZRbK+xOo=');
+});
+
+test('only a server that speaks the protocol, and nothing else, gets through', limit, async () => {
+  await using tunnel = await TunnelServer.start();
+  const refused = (header: string) =>
+    `Invalid or missing Sec-WebSocket-Protocol from tunnel: "${header}"`;
+  const answers: [Parameters<typeof upgradeResponse>[1], string[]][] = [
+    [{ accept: 'AAAA' }, ['Invalid Sec-WebSocket-Accept from tunnel']],
+    [{ protocol: '' }, [refused('')]],
+    [{ protocol: 'fido.cable, chat' }, [refused('fido.cable, chat')]],
+    [
+      { protocol: 'fido.cable\r\nSec-WebSocket-Protocol: fido.cable' },
+      [refused('fido.cable,fido.cable')],
+    ],
+    [{ protocol: ' ,fido.cable' }, ['open', 'first', 'second', 'close']],
+  ];
+  for (const [answer, events] of answers) {
+    tunnel.await(path, (request, socket) => {
+      // All in one piece, so that the messages arrive with the upgrade.
+      const messages = Buffer.concat([text('first'), text('second'), goodbye, text('third')]);
+      socket.write(Buffer.concat([Buffer.from(upgradeResponse(request, answer)), messages]));
+    });
+    assert.deepEqual(await eventsOf(tunnel), events);
+  }
+  const elsewhere = await eventsOf(tunnel, 'wss://cable.ua5v.com/nowhere');
+  assert.deepEqual(elsewhere, ['caBLEv2 tunnel server returned HTTP 404']);
+  const [distrust] = await eventsOf(tunnel, 'wss://cable.example.com/');
+  assert.match(distrust!, /does not match certificate/);
+});
+
+test('the request carries what the standard asks for and nothing more', limit, async () => {
+  await using tunnel = await TunnelServer.start();
+  let headers: string[] = [];
+  tunnel.await(path, (request, socket) => {
+    headers = request.rawHeaders;
+    socket.end(upgradeResponse(request));
+  });
+  assert.deepEqual(await eventsOf(tunnel), ['open', 'close']);
+  const key = headers[headers.indexOf('Sec-WebSocket-Key') + 1]!;
+  assert.equal(Buffer.from(key, 'base64').length, 16);
+  assert.deepEqual(headers, [
+    ...['Host', 'cable.ua5v.com', 'Upgrade', 'websocket', 'Connection', 'Upgrade'],
+    ...['Sec-WebSocket-Key', key, 'Sec-WebSocket-Version', '13'],
+    ...['Sec-WebSocket-Protocol', 'fido.cable'],
+  ]);
+});
+
+test('a ping comes back', limit, async () => {
+  await using tunnel = await TunnelServer.start();
+  const pong = Promise.withResolvers<Buffer>();
+  tunnel.await(path, (request, socket) => {
+    socket.write(upgradeResponse(request));
+    socket.write(serverFrame(0x89, Buffer.from('here?')));
+    socket.once('data', (frame) => {
+      pong.resolve(frame);
+      socket.end(goodbye);
+    });
+  });
+  assert.deepEqual(await eventsOf(tunnel), ['open', 'close']);
+  const { head, payload } = readClientFrame(await pong.promise)!;
+  assert.deepEqual([head, payload.toString()], [0x8a, 'here?']);
+});
+
+test('last words arrive, and nothing is reported after them', limit, async () => {
+  await using tunnel = await TunnelServer.start();
+  const arrived = Promise.withResolvers<WebSocketPeer>();
+  tunnel.await(path, (request, socket) => arrived.resolve(new WebSocketPeer(request, socket)));
+  const lastWords = Buffer.alloc(1_000_000, 'bye');
+  const fail = () => assert.fail('reported after the end');
+  const attempt = connectCableWebSocket(
+    url,
+    {
+      onOpen(connection) {
+        connection.send(lastWords);
+        connection.close();
+        connection.send(Buffer.from('too late'));
+        attempt.abort();
+      },
+      onMessage: fail,
+      onClose: fail,
+      onError: fail,
+    },
+    tunnel.request,
+  );
+  const peer = await arrived.promise;
+  assert.ok(lastWords.equals((await peer.receive())!));
+  assert.equal(await peer.receive(), undefined);
+  assert.ok(peer.closedByClient);
+});
