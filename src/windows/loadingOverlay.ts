@@ -2,7 +2,7 @@ import { type BaseWindow, WebContentsView } from 'electron';
 import { getHubWebContents } from './registry.ts';
 
 const MARK = `<svg viewBox="0 0 64 64" width="64" height="64" fill="none" stroke="currentColor"
-  stroke-width="7" stroke-linecap="round"><circle cx="29" cy="29" r="22"/><path d="M34 34l24 24"/></svg>`;
+  stroke-width="7" stroke-linecap="round"><circle cx="30" cy="30" r="22"/><path d="M38 38l16 16"/></svg>`;
 
 /** Covers a new window until its Hub page has loaded for the first time. */
 export function attachLoadingOverlay(
