@@ -1,0 +1,143 @@
+import assert from 'node:assert/strict';
+import { hash } from 'node:crypto';
+import { test } from 'node:test';
+import { prepareAssertion } from './assertion.ts';
+import type { CableAssertionRequest } from './cableAssertion.ts';
+import { type CborValue, decodeCbor, encodeCbor } from './cbor.ts';
+import { buildCollectedClientDataJson, canonicalizeWebAuthnChallenge } from './clientData.ts';
+import { isValidRpIdForOrigin } from './rpId.ts';
+
+const origin = 'https://login.example.com';
+const challengeBase64Url = Buffer.alloc(16, 'c').toString('base64url');
+const prepare = (request: Partial<CableAssertionRequest> = {}) =>
+  prepareAssertion({ requestId: 'r', challengeBase64Url, ...request }, origin);
+const id = (text: string) => ({ idBase64Url: Buffer.from(text).toString('base64url') });
+
+test('which relying party an origin may speak for', () => {
+  const valid: [string, string][] = [
+    ['example.com', 'https://example.com:8443'],
+    ['Example.COM', 'https://login.example.com'],
+    ['example.co.uk', 'https://login.example.co.uk'],
+    ['localhost', 'http://localhost:3000'],
+    ['127.0.0.1', 'https://127.0.0.1'],
+  ];
+  const invalid: [string, string][] = [
+    ['example.com', 'http://example.com'],
+    ['example.com', 'null'],
+    ['', 'https://example.com'],
+    ['com', 'https://example.com'],
+    ['co.uk', 'https://example.co.uk'],
+    ['com.xy', 'https://example.com.xy'],
+    ['github.io', 'https://somebody.github.io'],
+    ['ample.com', 'https://example.com'],
+    ['other.example.com', 'https://example.com'],
+    ['-x.example.com', 'https://-x.example.com'],
+    ['example..com', 'https://example.com'],
+    ['example.com/', 'https://example.com'],
+    ['127.0.0.1', 'http://localhost'],
+    ['192.168.1.10', 'https://192.168.1.10'],
+    ['[::1]', 'https://[::1]'],
+  ];
+  for (const [rpId, page] of valid) assert.ok(isValidRpIdForOrigin(rpId, page), `${rpId} ${page}`);
+  for (const [rpId, page] of invalid) {
+    assert.ok(!isValidRpIdForOrigin(rpId, page), `${rpId} ${page}`);
+  }
+});
+
+test('client data has one spelling', () => {
+  const { clientDataJSON, clientDataHash } = buildCollectedClientDataJson(
+    'YWJj',
+    'https://example.com',
+  );
+  assert.equal(
+    clientDataJSON.toString(),
+    '{"type":"webauthn.get","challenge":"YWJj","origin":"https://example.com","crossOrigin":false}',
+  );
+  assert.deepEqual(clientDataHash, hash('sha256', clientDataJSON, 'buffer'));
+  // The last character's stray bits don't survive.
+  assert.equal(canonicalizeWebAuthnChallenge('YR').canonicalBase64Url, 'YQ');
+});
+
+test('a request that cannot be right goes no further', () => {
+  const refused: [Partial<CableAssertionRequest>, string][] = [
+    [{ requestId: '' }, '[TypeError] Missing WebAuthn requestId'],
+    [
+      { rpId: 'example.org' },
+      '[SecurityError] Invalid WebAuthn rpId "example.org" for origin "https://login.example.com"',
+    ],
+    [{ challengeBase64Url: 'YWJj==' }, '[TypeError] Invalid Base64URL WebAuthn challenge'],
+    [
+      { challengeBase64Url: 'YWJj' },
+      '[TypeError] WebAuthn challenge length (3 bytes) must be in 16..65536',
+    ],
+    [
+      { challengeBase64Url: Buffer.alloc(65_537).toString('base64url') },
+      '[TypeError] WebAuthn challenge length (65537 bytes) must be in 16..65536',
+    ],
+  ];
+  for (const [request, message] of refused) assert.throws(() => prepare(request), { message });
+});
+
+test('the command asks for no more than the page does', () => {
+  const parameters = (request: Partial<CableAssertionRequest>) => {
+    const { command } = prepare(request);
+    assert.equal(command[0], 2);
+    return decodeCbor(command, 1) as Map<number, CborValue>;
+  };
+  const bare = parameters({ userVerification: 'discouraged' });
+  assert.deepEqual([...bare.keys()], [1, 2]);
+  assert.equal(bare.get(1), 'login.example.com');
+  const full = parameters({ rpId: 'EXAMPLE.com', allowCredentials: [id('b'), id('a')] });
+  assert.equal(full.get(1), 'example.com');
+  const credential = (name: string) =>
+    new Map<string, CborValue>([
+      ['id', Buffer.from(name)],
+      ['type', 'public-key'],
+    ]);
+  assert.deepEqual(full.get(3), [credential('b'), credential('a')]);
+  assert.deepEqual(full.get(5), new Map([['uv', true]]));
+});
+
+test('an answer counts only when the authenticator stands for it', () => {
+  const data = (flags: number, rpId = 'login.example.com') =>
+    Buffer.concat([hash('sha256', rpId, 'buffer'), Buffer.of(flags, 0, 0, 0, 0)]);
+  const answer = (...entries: [number, CborValue][]) =>
+    Buffer.concat([Buffer.of(0), encodeCbor(new Map(entries))]);
+  const signed = (authenticatorData: Buffer) => answer([2, authenticatorData], [3, Buffer.of(1)]);
+  const allowed = { allowCredentials: [id('a')] };
+
+  const refused: [Partial<CableAssertionRequest>, Buffer, string][] = [
+    [{}, Buffer.alloc(0), 'Empty CTAP2 assertion response'],
+    [{}, Buffer.of(0x2e), 'CTAP2 authenticatorGetAssertion failed with status 0x2e'],
+    [{}, Buffer.of(0, 1), 'CTAP2 assertion response is not a CBOR map'],
+    [{}, answer([2, data(5)]), 'CTAP2 assertion response missing authenticatorData or signature'],
+    [
+      {},
+      signed(data(5).subarray(1)),
+      '[SecurityError] Authenticator data is shorter than 37 bytes',
+    ],
+    [
+      {},
+      signed(data(5, 'example.com')),
+      '[SecurityError] Authenticator rpIdHash does not match requested rpId',
+    ],
+    [{}, signed(data(4)), '[NotAllowedError] Authenticator did not assert User Presence (UP)'],
+    [
+      { userVerification: 'required' },
+      signed(data(1)),
+      '[NotAllowedError] Authenticator did not assert User Verification (UV)',
+    ],
+    [{}, signed(data(5)), 'CTAP2 assertion response omitted credential ID'],
+    [
+      { allowCredentials: [id('a'), id('b')] },
+      signed(data(5)),
+      'CTAP2 assertion response omitted credential ID',
+    ],
+  ];
+  for (const [request, body, message] of refused) {
+    assert.throws(() => prepare(request).readAnswer(body), { message });
+  }
+  const result = prepare({ ...allowed, userVerification: 'preferred' }).readAnswer(signed(data(1)));
+  assert.equal(result.id, id('a').idBase64Url);
+  assert.equal(result.userHandleBase64Url, null);
+});

@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import { generateKeyPairSync } from 'node:crypto';
+import { test } from 'node:test';
+import { respond } from '../../standins/phone/noiseResponder.ts';
+import { sealAesGcm } from './aesGcm.ts';
+import { buildNonce, CableCrypter } from './cableCrypter.ts';
+import { p256KeyPair } from './cableKeys.ts';
+import { NoiseKNpsk0Initiator, noiseHkdf } from './noise.ts';
+
+const psk = Buffer.alloc(32, 'psk');
+const identity = p256KeyPair();
+
+function handshake(responderPsk = psk) {
+  const initiator = new NoiseKNpsk0Initiator(psk, identity.getPrivateKey());
+  const answer = respond(
+    {
+      curve: 'P256',
+      prologue: Buffer.of(1),
+      psk: responderPsk,
+      initiator: identity.getPublicKey(),
+      ephemeral: generateKeyPairSync('ec', { namedCurve: 'prime256v1' }).privateKey,
+    },
+    initiator.buildInitialMessage(),
+  );
+  return { initiator, ...answer };
+}
+
+test('keys derive as RFC 5869 has it', () => {
+  const [first, second] = noiseHkdf(Buffer.alloc(0), Buffer.alloc(22, 0x0b));
+  assert.equal(
+    first.toString('hex') + second.toString('hex', 0, 10),
+    '8da4e775a563c18f715f802a063c5a31b8a11f5c5ee1879ec3454e5f3c738d2d9d201395faa4b61a96c8',
+  );
+});
+
+test('both sides of a handshake get the same keys', () => {
+  const { initiator, authentic, response, receiveKey, sendKey } = handshake();
+  assert.ok(authentic);
+  const { readKey, writeKey } = initiator.processResponse(response);
+  assert.deepEqual([readKey, writeKey], [sendKey, receiveKey]);
+});
+
+test('a response that proves nothing is refused', () => {
+  const malformed = 'Invalid Noise handshake response length or point format';
+  const unproven = 'Noise handshake GCM authentication failed';
+  const spoilt: [(response: Buffer) => Buffer, string][] = [
+    [(response) => response.subarray(0, 80), malformed],
+    [(response) => Buffer.concat([Buffer.of(2), response.subarray(1)]), malformed],
+    [(response) => Buffer.concat([response, Buffer.alloc(16)]), unproven],
+    [() => handshake(Buffer.alloc(32)).response, unproven],
+  ];
+  for (const [spoil, message] of spoilt) {
+    const { initiator, response } = handshake();
+    assert.throws(() => initiator.processResponse(spoil(response)), { message });
+  }
+  const { initiator } = handshake();
+  assert.throws(() => initiator.processResponse(Buffer.alloc(81, 4)), /public key/i);
+});
+
+test('sealed messages open in their order, once', () => {
+  const [one, other] = [Buffer.alloc(32, 1), Buffer.alloc(32, 2)];
+  const sender = new CableCrypter(other, one);
+  const receiver = new CableCrypter(one, other);
+  const messages = [0, 31, 32, 33].map((size) => Buffer.alloc(size, 'm'));
+  const sealed = messages.map((message) => sender.encrypt(message));
+  assert.deepEqual(
+    sealed.map(({ length }) => length),
+    [48, 48, 80, 80],
+  );
+
+  assert.equal(receiver.decrypt(sealed[1]!), null);
+  assert.equal(receiver.decrypt(Buffer.alloc(15)), null);
+  for (const [i, message] of messages.entries()) {
+    const damaged = Buffer.from(sealed[i]!);
+    damaged[3]! ^= 1;
+    assert.equal(receiver.decrypt(damaged), null);
+    assert.deepEqual(receiver.decrypt(sealed[i]!), message);
+  }
+
+  // Padding longer than the message is refused, but the message was the next one all the same.
+  assert.equal(receiver.decrypt(sealAesGcm(one, buildNonce(4), Buffer.of(1, 2))), null);
+  assert.deepEqual(receiver.decrypt(sealAesGcm(one, buildNonce(5), Buffer.of(9, 0))), Buffer.of(9));
+});
+
+test('a counter has its end', () => {
+  assert.equal(buildNonce(2 ** 24 - 1).toString('hex'), '000000000000000000ffffff');
+  assert.throws(() => buildNonce(2 ** 24), { message: 'caBLEv2 sequence number overflow' });
+});

@@ -1,0 +1,16 @@
+/** The part of the package that our own encoder is measured against. */
+declare module 'qrcode' {
+  interface Segment {
+    data: string;
+    mode: 'byte' | 'numeric';
+  }
+  interface Options {
+    errorCorrectionLevel?: 'L' | 'M' | 'Q' | 'H';
+    version?: number;
+    maskPattern?: number;
+  }
+  export function create(
+    segments: Segment[],
+    options: Options,
+  ): { version: number; modules: { size: number; data: Uint8Array } };
+}
