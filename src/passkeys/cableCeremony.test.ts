@@ -1,49 +1,221 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
-import { createHash, randomBytes, verify } from 'node:crypto';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { hash, randomBytes, verify } from 'node:crypto';
+import { once } from 'node:events';
+import { appendFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { after, test } from 'node:test';
 import { readQrCode } from '../../standins/phone/camera.ts';
-import { Phone } from '../../standins/phone/phone.ts';
+import { type Farewell, type Mood, Phone } from '../../standins/phone/phone.ts';
 import { TunnelServer } from '../../standins/phone/tunnelServer.ts';
-import { performCableGetAssertion } from './cableCeremony.ts';
+import type { CableAssertionRequest } from './cableAssertion.ts';
+import {
+  activeCableAborters,
+  type CableCeremonyDeps,
+  cancelCableGetAssertion,
+  performCableGetAssertion,
+} from './cableCeremony.ts';
 import { connectCableWebSocket } from './tunnelSocket.ts';
 
-test('sign in', async () => {
+const limit = { timeout: 30_000 };
+const folder = mkdtempSync(join(tmpdir(), 'phone-'));
+after(() => rmSync(folder, { recursive: true }));
+
+/** What a test can reach while a sign-in runs. */
+interface Room {
+  phone: Phone;
+  /** The file that the scanner listens to. */
+  radio: string;
+  scanner?: ChildProcessWithoutNullStreams;
+  sheet?: { qrSvg: string; userCloses: () => void; open: boolean };
+  status: string[];
+}
+
+/** Runs one sign-in, and sees to it that nothing of it is left. */
+async function signIn(
+  act: (room: Room) => unknown,
+  request: Partial<CableAssertionRequest> = {},
+  deps: Partial<CableCeremonyDeps> = {},
+) {
+  // Waits for its clients to leave: a tunnel left open would never let a test end.
   await using tunnel = await TunnelServer.start();
-  const dir = mkdtempSync(join(tmpdir(), 'phone-'));
-  const radio = join(dir, 'radio');
-  writeFileSync(radio, '');
+  const radio = join(folder, randomBytes(8).toString('hex'));
+  writeFileSync(radio, 'EID:00\n');
   const phone = new Phone({ rpId: 'example.com', tunnel, radio });
-  let farewell;
-  const result = await performCableGetAssertion(
+  const room: Room = { phone, radio, status: [] };
+  const signingIn = performCableGetAssertion(
     {
-      requestId: 'r',
+      requestId: 'sign-in',
       rpId: 'Example.com',
-      challengeBase64Url: randomBytes(32).toString('base64url'),
+      challengeBase64Url: Buffer.alloc(32, 'challenge').toString('base64url'),
+      ...request,
     },
     'https://login.example.com',
     {
       senderId: 1,
       scannerBinaryPath: join(import.meta.dirname, '../../standins/phone/cable_ble_scanner'),
-      spawnBleScanner: (path) => spawn(path, { env: { ...process.env, PHONE_RADIO: radio } }),
-      connectWebSocket: (url, callbacks) => connectCableWebSocket(url, callbacks, tunnel.request),
-      createModalWindow: (rpId, svg, closed) => {
-        console.log(rpId);
-        readQrCode(Buffer.from(svg)).then((uri) => {
-          farewell = phone.scan(uri!);
-        });
+      spawnBleScanner(path) {
+        room.scanner = spawn(path, { env: { ...process.env, PHONE_RADIO: radio } });
+        return room.scanner;
+      },
+      createModalWindow(_rpId, qrSvg, userCloses) {
+        const sheet = { qrSvg, userCloses, open: true };
+        room.sheet = sheet;
         return {
-          updateStatus: console.log,
-          close() {
-            console.log('closed');
+          updateStatus: (text) => room.status.push(text),
+          close: () => {
+            sheet.open = false;
           },
         };
       },
+      connectWebSocket: (url, callbacks) => connectCableWebSocket(url, callbacks, tunnel.request),
+      ...deps,
     },
   );
-  console.log(result, await farewell);
-  rmSync(dir, { recursive: true });
+  act(room);
+  try {
+    return await signingIn;
+  } finally {
+    assert.equal(activeCableAborters.size, 0);
+    assert.ok(!room.sheet?.open);
+    const { scanner } = room;
+    if (scanner?.exitCode === null && scanner.signalCode === null) await once(scanner, 'exit');
+  }
+}
+
+async function scan({ phone, sheet }: Room, mood?: Mood): Promise<Farewell> {
+  const uri = await readQrCode(Buffer.from(sheet!.qrSvg));
+  return phone.scan(uri!, mood);
+}
+
+test('a phone signs a page in', limit, async () => {
+  let room!: Room;
+  let farewell!: Promise<Farewell>;
+  const result = await signIn((opened) => {
+    room = opened;
+    farewell = scan(room);
+  });
+  const bytes = (text: string) => Buffer.from(text, 'base64url');
+  const clientData = bytes(result.clientDataJSONBase64Url);
+  const signed = Buffer.concat([
+    bytes(result.authenticatorDataBase64Url),
+    hash('sha256', clientData, 'buffer'),
+  ]);
+  const signature = bytes(result.signatureBase64Url);
+  assert.ok(verify('sha256', signed, room.phone.publicKey, signature));
+  assert.equal(JSON.parse(clientData.toString()).origin, 'https://login.example.com');
+  assert.deepEqual(bytes(result.id), room.phone.credentialId);
+  assert.deepEqual(bytes(result.userHandleBase64Url!), room.phone.userHandle);
+  assert.deepEqual(room.status, [
+    'Connecting to your device…',
+    'Verify on your device to continue…',
+  ]);
+  assert.deepEqual(await farewell, { shutdown: true, closeFrame: true });
+});
+
+const cancelled = '[NotAllowedError] Passkey sign-in cancelled by user';
+
+const endings: {
+  name: string;
+  message: string | RegExp;
+  act?: (room: Room) => unknown;
+  request?: Partial<CableAssertionRequest>;
+  deps?: Partial<CableCeremonyDeps>;
+}[] = [
+  {
+    name: 'the page cancels',
+    message: '[AbortError] Passkey sign-in was cancelled',
+    act: () => cancelCableGetAssertion('sign-in', 1),
+  },
+  {
+    name: 'the user closes the sheet',
+    message: cancelled,
+    act: ({ sheet }) => sheet!.userCloses(),
+  },
+  {
+    name: 'the sheet closes as soon as it opens',
+    message: cancelled,
+    deps: {
+      createModalWindow(_rpId, _qrSvg, userCloses) {
+        userCloses();
+        return { updateStatus() {}, close() {} };
+      },
+      spawnBleScanner: () => assert.fail('scans all the same'),
+    },
+  },
+  {
+    name: 'the scanner is missing',
+    message: '[NotAllowedError] Prebuilt macOS BLE scanner helper is unavailable',
+    deps: { scannerBinaryPath: 'missing', spawnBleScanner: undefined },
+  },
+  {
+    name: 'the scanner reports an error',
+    message: '[NotAllowedError] Bluetooth scanner error (Bluetooth is off)',
+    act: ({ radio }) => appendFileSync(radio, 'ERROR:Bluetooth is off\n'),
+  },
+  {
+    name: 'the scanner ends',
+    message: '[NotAllowedError] Bluetooth scanner exited unexpectedly (code null)',
+    act: ({ scanner }) => scanner!.kill(),
+  },
+  {
+    name: 'the tunnel does not know the phone',
+    message: 'caBLEv2 tunnel server returned HTTP 404',
+    act: (room) => scan(room, 'absent'),
+  },
+  {
+    name: 'the phone has another pre-shared key',
+    message: 'Noise handshake GCM authentication failed',
+    act: (room) => scan(room, 'wrongSecret'),
+  },
+  {
+    name: 'the phone shuts the connection down',
+    message: '[NotAllowedError] caBLEv2 connection shut down by authenticator',
+    act: (room) => scan(room, 'shutsDown'),
+  },
+  {
+    name: 'the phone leaves',
+    message: '[NotAllowedError] caBLEv2 tunnel closed before assertion completed',
+    act: (room) => scan(room, 'hangsUp'),
+  },
+  {
+    name: 'the phone does not verify its user',
+    message: '[NotAllowedError] Authenticator did not assert User Verification (UV)',
+    act: (room) => scan(room, 'unverified'),
+    request: { userVerification: 'required' },
+  },
+];
+
+for (const { name, message, act = () => {}, request, deps } of endings) {
+  test(`the sign-in ends when ${name}`, limit, async () => {
+    await assert.rejects(signIn(act, request, deps), { message });
+  });
+}
+
+test('a page cannot cancel the sign-in of another', limit, async () => {
+  await signIn((room) => {
+    cancelCableGetAssertion('sign-in', 2);
+    return scan(room);
+  });
+});
+
+test('a sign-in has its time', limit, async (t) => {
+  const times: [unknown, number][] = [
+    [undefined, 120_000],
+    ['soon', 120_000],
+    [NaN, 120_000],
+    [0, 15_000],
+    [200_000, 180_000],
+  ];
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  for (const [timeoutMs, expected] of times) {
+    const act = () => {
+      t.mock.timers.tick(expected - 1);
+      assert.equal(activeCableAborters.size, 1);
+      t.mock.timers.tick(1);
+    };
+    const message = '[NotAllowedError] Passkey sign-in timed out';
+    await assert.rejects(signIn(act, { timeoutMs: timeoutMs as number }), { message });
+  }
 });
