@@ -149,9 +149,12 @@ export class Hub {
     return child.exitCode ?? (child.signalCode as NodeJS.Signals);
   }
 
-  quit(): Promise<number | NodeJS.Signals> {
+  /** Lets the application quit, which must go well. */
+  async quit(): Promise<number | NodeJS.Signals> {
     if (this.process.connected) this.ask('quit').catch(() => {});
-    return this.ended();
+    const code = await this.ended();
+    if (code !== 0) throw new Error(`The Hub ended with ${code}:\n${this.output}`);
+    return code;
   }
 
   /** The error boxes that were shown, once the application has ended. */

@@ -4,9 +4,15 @@ import { existsSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { app, BaseWindow, Menu, powerSaveBlocker, session, shell } from 'electron';
+import { mainActuatorClientPortChanged, startMainActuatorClient } from '../actuator/mainClient.ts';
 import { buildLsRestartWindowUrl } from '../languageServer/bootstrapToken.ts';
 import { setupLocalCertTrust } from '../languageServer/certificateCheck.ts';
+import { type KestrowFlagSync, startKestrowFlagSync } from '../languageServer/flagSync.ts';
 import { LanguageServerHost } from '../languageServer/host.ts';
+import {
+  type HostBridgeServerHandle,
+  startHostBridgeServer,
+} from '../languageServer/hostBridge.ts';
 import { findLsBinary, getLsCL } from '../languageServer/lsBinary.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { DEFAULTS, SettingKey, SettingsService } from '../store/settingsService.ts';
@@ -27,6 +33,7 @@ import {
 } from '../util/product.ts';
 import { DEV_URL, HEADLESS } from '../util/runMode.ts';
 import { setupApplicationMenu } from '../windows/applicationMenu.ts';
+import { FaviconStore } from '../windows/favicons/faviconStore.ts';
 import { createWindow, type HubWindowOptions, showOrCreateWindow } from '../windows/hubWindow.ts';
 import { registerIpcHandlers } from '../windows/ipc/registerIpcHandlers.ts';
 import { loadHubWindowUrl } from '../windows/pageLoading.ts';
@@ -37,6 +44,10 @@ import {
   getLocalHubPageWindows,
   showQuitConfirmation,
 } from '../windows/registry.ts';
+import {
+  registerCustomSchemeHandlers,
+  registerCustomSchemes,
+} from '../windows/schemes/customSchemes.ts';
 import { createTray } from '../windows/tray.ts';
 import { removeStaleActivePortFile, tightenActivePortPermissions } from './activePortFile.ts';
 import { DeepLinks } from './deepLinks.ts';
@@ -91,15 +102,19 @@ const deepLinks = new DeepLinks({
   scheme,
   headless: HEADLESS,
   openWindow: () => openLocalWindow(),
-  onSignedIn: () => {},
+  onSignedIn: () => void flagSync?.refresh(),
 });
 /** Made once the shell is ready, which both need. */
 let settings: SettingsService;
 let updater: AutoUpdater;
+/** The language server asks it for updates; without it everything else still works. */
+let hostBridge: HostBridgeServerHandle | undefined;
+let flagSync: KestrowFlagSync | undefined;
 
 if (!DEV_URL) languageServer.prefetchShellEnv();
 setEngineSwitches();
 claimDeepLinks();
+registerCustomSchemes();
 
 app.on('second-instance', (_event, argv) => {
   if (!HEADLESS && lifecycle.hasStartedMainApplication) {
@@ -125,7 +140,7 @@ app.on('before-quit', (event) => {
   if (lifecycle.isQuitting) return;
   event.preventDefault();
   if (showQuitConfirmation()) void confirmQuit();
-  else void runQuitSequence({ languageServer, stopBackgroundWork: () => {} });
+  else void runQuitSequence({ languageServer, flagSync, hostBridge });
 });
 app.on('activate', () => {
   if (!HEADLESS && getHubWindows().length === 0) openLocalWindow();
@@ -160,13 +175,23 @@ async function startUp(): Promise<void> {
   createServices();
   keepLaunchLink();
   answerHubPages();
+  registerCustomSchemeHandlers(new FaviconStore());
   showAboutPanel();
   if (!HEADLESS) await maybeShowIdeInstallWizard(store);
   if (DEV_URL) return openDevelopmentPage(DEV_URL);
   requireLanguageServer();
   console.log(`Starting app (v${app.getVersion()}) with dynamic port…`);
+  await openHostBridge();
   if (lifecycle.isQuitting) return;
-  const hubUrl = `${WINDOW_ORIGIN}:${await startLanguageServer()}/`;
+  const port = await startLanguageServer();
+  // The server may have ended again since it reported its port.
+  flagSync = startKestrowFlagSync({
+    port: languageServer.getLsPort(),
+    csrfToken,
+    storageManager: store,
+  });
+  startMainActuatorClient(port, csrfToken);
+  const hubUrl = `${WINDOW_ORIGIN}:${port}/`;
   printBanner(hubUrl);
   if (HEADLESS) forwardInput();
   else showUserInterface(hubUrl);
@@ -247,10 +272,27 @@ function requireLanguageServer(): void {
   );
 }
 
+async function openHostBridge(): Promise<void> {
+  try {
+    hostBridge = await startHostBridgeServer({
+      getUpdateStatus: () => updater.getHostUpdateStatus(),
+      applyUpdate: () => updater.applyHostUpdate(),
+    });
+    console.log(`Host bridge server listening on ${hostBridge.url}`);
+  } catch (error) {
+    console.error('Failed to start host bridge server:', (error as Error).message);
+  }
+}
+
 /** Resolves with the port that the server has reported. */
 async function startLanguageServer(): Promise<number> {
   const port = Number(process.env.TARROW_LS_PORT) || DYNAMIC_PORT;
-  const options = { headless: HEADLESS, onPortChanged: moveToPort };
+  const options = {
+    headless: HEADLESS,
+    hostBridge,
+    onPortChanged: moveToPort,
+    onExited: () => flagSync?.onPortChanged(0),
+  };
   try {
     const handle = await languageServer.startAndMonitorLanguageServer(port, csrfToken, options);
     return handle.port;
@@ -263,8 +305,10 @@ async function startLanguageServer(): Promise<number> {
 /** Moves all that talks to the language server to the port that it has now. */
 function moveToPort(port: number): void {
   const base = `${WINDOW_ORIGIN}:${port}`;
+  flagSync?.onPortChanged(port);
   console.log(`[Auto-Restart] Port changed! Reloading all windows with URL: ${base}/`);
   setupLocalCertTrust(session.defaultSession);
+  mainActuatorClientPortChanged(port);
   if (HEADLESS) return;
   const windows = getLocalHubPageWindows();
   if (windows.length === 0 && deepLinks.isPending && lifecycle.hasStartedMainApplication) {

@@ -1,5 +1,9 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { app, BaseWindow, dialog, session } from 'electron';
+import { stopMainActuatorClient } from '../actuator/mainClient.ts';
+import type { KestrowFlagSync } from '../languageServer/flagSync.ts';
 import type { LanguageServerHost } from '../languageServer/host.ts';
+import type { HostBridgeServerHandle } from '../languageServer/hostBridge.ts';
 import {
   getFocusedHubWindow,
   getHubWindows,
@@ -29,25 +33,31 @@ export async function confirmQuit(): Promise<void> {
   if (response === QUIT_BUTTON) app.quit();
 }
 
-export interface QuitOptions {
+/** How long the language server may take to hear that the actuators go away. */
+const GOODBYE_LIMIT_MS = 2000;
+
+export interface RunningServices {
   languageServer: LanguageServerHost;
-  /** Ends what listens to the store or asks the server at intervals. */
-  stopBackgroundWork(): void;
+  flagSync: KestrowFlagSync | undefined;
+  hostBridge: HostBridgeServerHandle | undefined;
 }
 
 /** Brings everything down in order, then lets the shell quit. */
-export async function runQuitSequence({ languageServer, stopBackgroundWork }: QuitOptions) {
+export async function runQuitSequence({ languageServer, flagSync, hostBridge }: RunningServices) {
   lifecycle.isQuitting = true;
-  stopBackgroundWork();
+  flagSync?.dispose();
   // A destroyed window reports no close, so its place is saved before.
   flushTrackedWindowState(getFocusedHubWindow());
   for (const window of BaseWindow.getAllWindows()) window.destroy();
+  await Promise.race([stopMainActuatorClient(), pause(GOODBYE_LIMIT_MS)]);
   await Promise.all([
     session.defaultSession
       .closeAllConnections()
       .catch(logged('Failed to close session connections:')),
     languageServer.killLanguageServer(),
   ]);
+  // Last, since the language server is its only client.
+  await hostBridge?.close().catch(logged('Failed to close host bridge server:'));
   app.quit();
 }
 

@@ -7,7 +7,8 @@ export function evaluateRemoteControlBrowserStreamEnabled(
   env = process.env,
   packaged = true,
 ): boolean {
-  const isSwitchedOn = !packaged && env.VMR_ENABLE_RC_BROWSER_STREAM === '1';
-  if (isSwitchedOn && developerOverride(items, RC_BROWSER_STREAM_FLAG) === undefined) return true;
-  return isFlagOn(items, RC_BROWSER_STREAM_FLAG);
+  const override = developerOverride(items, RC_BROWSER_STREAM_FLAG);
+  if (override !== undefined) return override;
+  const isForced = !packaged && env.VMR_ENABLE_RC_BROWSER_STREAM === '1';
+  return isForced || isFlagOn(items, RC_BROWSER_STREAM_FLAG);
 }

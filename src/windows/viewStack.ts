@@ -5,8 +5,9 @@ import {
   WebContentsView,
   type WebPreferences,
 } from 'electron';
+import { isFlagOn } from '../store/flags.ts';
 import type { StorageManager } from '../store/storageManager.ts';
-import { CUSTOM_FLAG_OVERRIDES_STORAGE_KEY, WCV_THREE_LAYER_STACK_FLAG } from '../util/product.ts';
+import { WCV_THREE_LAYER_STACK_FLAG } from '../util/product.ts';
 import { WCV_THREE_LAYER_STACK_ARG } from './bridge/pageArguments.ts';
 import { attachCatcher } from './catcher.ts';
 import { getHubWebContents, type HubWindowRecord } from './registry.ts';
@@ -54,21 +55,9 @@ export function buildViewStack(
   fill();
 }
 
-/** Whether new local windows get the three-layer stack: the developer's own value wins. */
+/** Whether new local windows get the three-layer stack. */
 export function isWcvThreeLayerStackEnabled(store: StorageManager | undefined): boolean {
-  const items: Record<string, unknown> = store ? store.getItemsSync() : readStoredItems();
-  const overridden = readOverride(items[CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]);
-  if (typeof overridden === 'boolean') return overridden;
-  const stored = items[WCV_THREE_LAYER_STACK_FLAG];
-  return stored === true || stored === 'true';
-}
-
-function readOverride(overrides: unknown): unknown {
-  try {
-    return JSON.parse(String(overrides))?.[WCV_THREE_LAYER_STACK_FLAG];
-  } catch {
-    return undefined;
-  }
+  return isFlagOn(store?.getItemsSync() ?? readStoredItems(), WCV_THREE_LAYER_STACK_FLAG);
 }
 
 function addClipView(record: HubWindowRecord, color: string): View {
