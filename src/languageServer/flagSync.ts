@@ -181,9 +181,7 @@ export class KestrowFlagSync {
   }
 }
 
-export function startKestrowFlagSync(
-  options: FlagSyncOptions & { port: number },
-): KestrowFlagSync {
+export function startKestrowFlagSync(options: FlagSyncOptions & { port: number }): KestrowFlagSync {
   const sync = new KestrowFlagSync(options);
   sync.onPortChanged(options.port);
   return sync;

@@ -5,12 +5,13 @@ import { afterEach, beforeEach, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ServerScript } from '../../standins/languageServer/script.ts';
 import { ScriptedServer } from '../../standins/languageServer/scriptedServer.ts';
+import { restoreEnvironment } from '../../test/environment.ts';
 import { getActiveLsCsrfToken, getActiveLsPort } from './endpoint.ts';
 import { type LanguageServerHandle, LanguageServerHost } from './host.ts';
 import { findLsBinary } from './lsBinary.ts';
 import type { LsStartOptions } from './lsLaunch.ts';
 
-const OWN_ENV = { ...process.env };
+restoreEnvironment();
 let server: ScriptedServer;
 let host: LanguageServerHost;
 /** What the host told the application. */
@@ -23,11 +24,17 @@ beforeEach(() => {
 afterEach(async () => {
   await host.killLanguageServer();
   server[Symbol.dispose]();
-  process.env = { ...OWN_ENV };
 });
 
 /** A host of the stand-in server, or of a program of the test's own, with short times. */
-function setUp(script: ServerScript = {}, lsBinary?: string, startupTimeoutMs = 10_000): void {
+function setUp(
+  script: ServerScript = {},
+  {
+    lsBinary,
+    platform,
+    startupTimeoutMs = 10_000,
+  }: { lsBinary?: string; platform?: NodeJS.Platform; startupTimeoutMs?: number } = {},
+): void {
   server = new ScriptedServer(script);
   // The user's own start-up files are none of the test's business.
   Object.assign(process.env, server.env, { HOME: server.dir, SHELL: '/bin/sh' });
@@ -44,6 +51,7 @@ function setUp(script: ServerScript = {}, lsBinary?: string, startupTimeoutMs = 
     app,
     lsBinary: lsBinary ?? findLsBinary(app),
     openUrl: (url) => told.opened.push(url),
+    platform,
     now: () => now,
     times: {
       LS_STARTUP_TIMEOUT_MS: startupTimeoutMs,
@@ -162,13 +170,13 @@ test('a server that ends before it reports its port fails the start', async () =
 });
 
 test('an executable that cannot run fails the start at once', async () => {
-  setUp({}, import.meta.filename);
+  setUp({}, { lsBinary: import.meta.filename });
   await assert.rejects(start(), { code: 'EACCES' });
   assert.equal(host.getLsProcess(), undefined);
 });
 
 test('a server that reports no port in time can still be stopped', async () => {
-  setUp({ noPortLine: true }, undefined, 400);
+  setUp({ noPortLine: true }, { startupTimeoutMs: 400 });
   await assert.rejects(start(), {
     message: 'Timeout: language server did not report its port within 0.4s',
   });
@@ -185,6 +193,25 @@ test('a server deaf to the polite signal is killed', async (t) => {
   assert.match(log(), /\(PID \d+\) did not exit gracefully within 0\.3s\. Sending SIGKILL\./);
   await until(() => child.signalCode === 'SIGKILL');
 });
+
+for (const [name, taskkill, signals] of [
+  ['Windows ends the whole process tree', 'kill -9 "$2"', 0],
+  ['Windows ends the server alone when its tree cannot be ended', 'exit 1', 1],
+] as const) {
+  test(name, async () => {
+    setUp({}, { platform: 'win32' });
+    await start();
+    const script = `#!/bin/sh\necho "$@" > "$0.args"\n${taskkill}\n`;
+    writeFileSync(join(server.dir, 'taskkill'), script, { mode: 0o755 });
+    process.env.PATH = `${server.dir}:${process.env.PATH}`;
+    await host.killLanguageServer();
+    const { pid } = await server.next('start');
+    const args = readFileSync(join(server.dir, 'taskkill.args'), 'utf8');
+    assert.equal(args, `/pid ${pid} /T /F\n`);
+    assert.equal(server.eventsOf('signal').length, signals);
+    assert.throws(() => process.kill(pid, 0));
+  });
+}
 
 test('a crash is reported with its trace, and the server comes back', async (t) => {
   const log = logged(t);
@@ -206,7 +233,7 @@ test('a process that holds the output open does not hold up the restart', async 
   const script = join(server.dir, 'server');
   const body = 'echo listening on fixed port at 5 for HTTP; echo panic: late >&2; sleep 3 & exit 1';
   writeFileSync(script, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
-  setUp({}, script);
+  setUp({}, { lsBinary: script });
   await start();
   await until(() => told.ports.length === 2);
   assert.match(log(), /panic: late/);

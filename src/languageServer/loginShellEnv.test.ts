@@ -4,9 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { restoreEnvironment } from '../../test/environment.ts';
 import { loadLoginShellEnv, parseShellEnvOutput, readLoginShellEnv } from './loginShellEnv.ts';
 
-const OWN_ENV = { ...process.env };
+restoreEnvironment();
 const MARK = '_VMR_SHELL_ENV_DELIMITER_';
 let home: string;
 
@@ -15,7 +16,6 @@ beforeEach(() => {
   process.env.HOME = home;
 });
 afterEach(() => {
-  process.env = { ...OWN_ENV };
   rmSync(home, { recursive: true, maxRetries: 5 });
 });
 

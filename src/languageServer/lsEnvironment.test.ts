@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict';
-import { afterEach, test } from 'node:test';
+import { test } from 'node:test';
+import { restoreEnvironment } from '../../test/environment.ts';
 import { lsEnvironment } from './lsEnvironment.ts';
 import { appendWslAuthEnvForwarding } from './wsl/authForwarding.ts';
 
-const OWN_ENV = { ...process.env };
-afterEach(() => {
-  process.env = { ...OWN_ENV };
-});
+restoreEnvironment();
 
 const app = {
   version: '1',
