@@ -341,16 +341,27 @@ function forwardInput(): void {
 }
 
 function showUserInterface(hubUrl: string): void {
-  const openNewWindow = () => openLocalWindow({ rillow: true });
-  setupApplicationMenu({ openNewWindow, updateActions: updater.updateActions });
+  setupApplicationMenu({
+    openNewWindow() {
+      const url = resolveLocalHubEntryUrl();
+      // Without the store: the engine gives all pages of a server the same zoom by itself.
+      if (url) createWindow(url, undefined, { rillow: true });
+    },
+    updateActions: updater.updateActions,
+  });
   createWindow(hubUrl, store);
-  app.dock?.setMenu(Menu.buildFromTemplate([{ label: 'New Window', click: openNewWindow }]));
+  const click = () => openLocalWindow({ rillow: true });
+  app.dock?.setMenu(Menu.buildFromTemplate([{ label: 'New Window', click }]));
   createTray();
 }
 
-/** Opens a local Hub window on the development page or the running server; nothing without both. */
-function openLocalWindow(options?: HubWindowOptions): void {
+/** Where a new local window goes: the development page or the running server, if there is one. */
+function resolveLocalHubEntryUrl(): string | undefined {
   const port = languageServer.getLsPort();
-  const url = DEV_URL ?? (port > 0 ? `${WINDOW_ORIGIN}:${port}/` : undefined);
+  return DEV_URL ?? (port > 0 ? `${WINDOW_ORIGIN}:${port}/` : undefined);
+}
+
+function openLocalWindow(options?: HubWindowOptions): void {
+  const url = resolveLocalHubEntryUrl();
   if (url) createWindow(url, store, options);
 }

@@ -91,9 +91,8 @@ export const getLocalHubPageWindows = () =>
 
 export function getFocusedHubWindow(): HubWindow | undefined {
   const window = BaseWindow.getFocusedWindow();
-  if (!window || window.isDestroyed() || isAuxWindow(window) || popups.has(window))
-    return undefined;
-  return window;
+  if (!window || window.isDestroyed() || isAuxWindow(window)) return undefined;
+  return popups.has(window) && !records.has(window) ? undefined : window;
 }
 
 export function getLastFocusedLocalHubWindow(): HubWindow | undefined {
