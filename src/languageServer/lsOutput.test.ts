@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { test } from 'node:test';
-import { extractPort, LineSplitter } from './lsOutput.ts';
+import { extractPort, followOutput, LineSplitter } from './lsOutput.ts';
 
 test('a port line is one wherever it stands and however it is written', () => {
   const cases: [string, number | undefined][] = [
@@ -25,4 +26,13 @@ test('lines end at a line feed, a carriage return, or both, wherever the chunks 
     lines.push(...splitter.end());
     assert.deepEqual(lines, ['one', 'two', 'three', '', '', 'four'], `chunks of ${size}`);
   }
+});
+
+test('every line is read even when none can be logged', async (t) => {
+  const error = t.mock.method(console, 'error', () => {});
+  const child = spawn('seq', ['300000']);
+  let lines = 0;
+  await followOutput(child, '/no such folder/log', () => lines++);
+  assert.equal(lines, 300_000);
+  assert.equal(error.mock.callCount(), 1);
 });

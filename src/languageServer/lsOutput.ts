@@ -5,7 +5,7 @@ import { SIGN_IN_HOST } from '../util/services.ts';
 import { extractCrashStackTrace, TextTail } from './crashTrace.ts';
 
 /** A process that the server left behind may hold its outputs open for ever. */
-const OUTPUT_END_WAIT_MS = 250;
+const OUTPUT_END_WAIT_MS = 500;
 
 const PORT_PATTERN = /listening on \w+ port at (\d+) for HTTPS?\b/i;
 const AUTH_URL_PATTERN = new RegExp(`https://${RegExp.escape(SIGN_IN_HOST)}/o/oauth2/auth\\S+`);
