@@ -135,24 +135,46 @@ test('updates in a row make one call with the last values', async () => {
   });
 });
 
-test('an update that fails with its session waits for the next Subscribe', async () => {
+test('an update without a session waits for the next Subscribe, unless a newer one took its place', async () => {
   const { ls, port } = await serve();
   const { client } = connect(() => port);
   const registration = client.register(viewer().handler);
   client.start();
   const { session } = await ls.next('subscribe');
   await until(() => registration.state === 'subscribed');
-  ls.onCall = ({ call }) => {
-    if (call === 'update') throw refusal(Code.NotFound, 'ACTUATOR_SESSION_MISMATCH');
+  const updates = () => ls.journal.flatMap((entry) => (entry.call === 'update' ? entry : []));
+  const longerThanDebounce = () => new Promise((resolve) => setTimeout(resolve, 30));
+
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  ls.onCall = async ({ call }) => {
+    if (call !== 'update') return;
+    if (updates().length === 1) throw refusal(Code.NotFound, 'ACTUATOR_SESSION_MISMATCH');
+    await held;
+    throw refusal(Code.Unavailable, '');
   };
-  const updated = registration.update({ conversationIds: ['c1'] });
-  await ls.next('update');
-  // Superseded while its call was under way, the older value must not come back.
-  const newer = registration.update({ conversationIds: ['c2'] });
+  const lost = registration.update({ hello: hello('lost') });
+  await longerThanDebounce();
+  assert.equal(updates().length, 1);
   session.end();
-  assert.deepEqual((await ls.next('subscribe')).message.conversationIds, ['c2']);
-  await Promise.all([updated, newer]);
-  assert.equal(ls.journal.filter(({ call }) => call === 'update').length, 1);
+  const { message, session: next } = await ls.next('subscribe');
+  assert.deepEqual(message.hello, anyPack(ComputerViewerHelloSchema, hello('lost')));
+  await lost;
+
+  const older = registration.update({ hello: hello('older'), conversationIds: ['older'] });
+  await until(() => updates().length === 2);
+  const newer = registration.update({ hello: hello('newer'), conversationIds: ['newer'] });
+  await longerThanDebounce();
+  assert.equal(updates().length, 2);
+  next.end();
+  assert.deepEqual((await ls.next('subscribe')).message.conversationIds, ['newer']);
+  await newer;
+  letGo();
+  await older;
+  ls.onCall = undefined;
+  await registration.update({});
+  assert.equal(updates().length, 3);
+  assert.equal(updates()[2]?.message.hello, undefined);
+  assert.equal(updates()[2]?.message.replaceConversationIds, false);
 });
 
 test('what cannot go out as it is reaches the agent as an error', async () => {
@@ -230,4 +252,27 @@ test('an answer that the server refused is sent again when it asks again', async
   const again = ls.journal.at(-1);
   assert.equal(again?.call === 'fulfill' && again.message.outcome.case, 'payload');
   assert.equal(contexts.length, 1);
+});
+
+test('an answer under way moves to the session that asks for it again', async () => {
+  const { ls, port } = await serve();
+  const { client } = connect(() => port);
+  const { handler, contexts } = viewer();
+  client.register(handler);
+  client.start();
+  const { session } = await ls.next('subscribe');
+  session.request({ requestId: 'r1', payload });
+  await until(() => contexts.length === 1);
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  ls.onCall = ({ call }) => (call === 'fulfill' ? held : undefined);
+  const answered = contexts[0]?.fulfill(result('sdp'));
+  await ls.next('fulfill');
+  session.end();
+  const { session: next } = await ls.next('subscribe');
+  next.request({ requestId: 'r1', payload });
+  next.request({ requestId: 'r2', payload });
+  await until(() => contexts.length === 2);
+  letGo();
+  assert.deepEqual(await answered, { status: 'delivered' });
+  assert.equal((await ls.next('fulfill')).message.sessionToken, next.token);
 });

@@ -123,11 +123,11 @@ test('stop says goodbye, also on a session that is only just opening', async () 
 test('a start overtakes a stop: the old requests are given up, the new ones are not', async () => {
   const { ls, port } = await serve();
   const { client } = connect(() => port);
-  const { handler, contexts } = viewer();
+  const { handler, contexts, events } = viewer();
   client.register(handler);
   client.start();
   const first = await ls.next('subscribe');
-  first.session.request({ requestId: 'old', payload });
+  first.session.request({ requestId: 'r1', payload });
   await until(() => contexts.length === 1);
 
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
@@ -136,14 +136,19 @@ test('a start overtakes a stop: the old requests are given up, the new ones are 
   await ls.next('reportStatus');
   client.start();
   assert.equal(contexts[0]?.signal.reason.message, 'actuator client stopped');
-  const second = await ls.next('subscribe');
-  assert.notEqual(second.message.clientInstanceId, first.message.clientInstanceId);
-  second.session.request({ requestId: 'new', payload });
+  const { message, session } = await ls.next('subscribe');
+  assert.notEqual(message.clientInstanceId, first.message.clientInstanceId);
+  session.request({ requestId: 'r1', payload });
   await until(() => contexts.length === 2);
   letGo();
   await stopped;
   assert.equal(contexts[1]?.abandoned, false);
-  assert.deepEqual(await contexts[1]?.fulfill(result('sdp')), { status: 'delivered' });
+
+  // The old run's late answer leaves the new run's request of the same id alone.
+  assert.equal((await contexts[0]?.fulfill(result('old')))?.status, 'rejected');
+  session.request({ requestId: 'r1', payload });
+  assert.deepEqual(await contexts[1]?.fulfill(result('new')), { status: 'delivered' });
+  assert.deepEqual(events, ['request r1 viewer', 'request r1 viewer']);
 });
 
 test('unsubscribe frees the place, which a resubscribe takes again only while it is free', async () => {

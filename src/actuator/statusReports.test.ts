@@ -53,27 +53,35 @@ test('too many fences become one, which only a resume for all lifts', async () =
   }
 });
 
-test('a live report overtakes the replay, and the report it replaces is not told again', async () => {
+test('live reports overtake the replay, and what they replace is not told again', async () => {
   const { ls, client, registration } = await start();
   for (const rootConversationId of ['a', 'b', 'c']) {
     await registration.reportStatus({ status: USER_STOP, rootConversationId });
   }
-  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
-  ls.onCall = ({ call }) => (call === 'reportStatus' ? held : undefined);
+  let letGo = () => {};
+  ls.onCall = ({ call }) => {
+    if (call !== 'reportStatus') return;
+    return new Promise((resolve) => {
+      letGo = resolve;
+    });
+  };
   client.start();
   await ls.next('reportStatus');
-  const live = [
-    registration.reportStatus({ status: USER_RESUME, rootConversationId: 'b' }),
-    registration.reportStatus({ status: DEGRADED }),
-  ];
+  const live = [registration.reportStatus({ status: DEGRADED })];
+  letGo();
+  await ls.next('reportStatus');
+  live.push(registration.reportStatus({ status: USER_RESUME, rootConversationId: 'c' }));
+  ls.onCall = undefined;
   letGo();
   assert.deepEqual(await Promise.all(live), [true, true]);
   await until(() => reported(ls).length === 4);
+  assert.equal(await registration.reportStatus({ status: HEALTHY }), true);
   assert.deepEqual(reported(ls).map(brief), [
     'USER_STOP a',
-    'USER_RESUME b',
     'DEGRADED',
-    'USER_STOP c',
+    'USER_RESUME c',
+    'USER_STOP b',
+    'HEALTHY',
   ]);
 });
 
