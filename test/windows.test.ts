@@ -48,6 +48,14 @@ describe('around a window', () => {
   });
   after(() => hub.quit());
 
+  test('only the plain reload keys reload the page', async () => {
+    await hub.evaluate(page, 'void (window.isOld = true)');
+    await hub.ask('press', 'Control+Alt+R');
+    assert.equal(await hub.evaluate(page, 'isOld'), true);
+    await hub.ask('press', 'Control+R');
+    await hub.until('a new page', () => hub.evaluate(page, 'typeof isOld === "undefined"'));
+  });
+
   const zoomOf = (id: number) => hub.evaluate<number>(id, 'devicePixelRatio');
   const storedZoom = async () =>
     (await hub.evaluate<Record<string, string>>(page, 'nativeStorage.getItems()')).zoomLevel;
