@@ -85,6 +85,7 @@ class Catcher {
 
   #crashed(): void {
     this.#recovery.abort();
+    if (this.#window.isDestroyed()) return;
     this.#view.setBounds(NOWHERE);
     this.#view.setVisible(false);
     // Attached, its new renderer could take the keyboard focus from the Hub view.

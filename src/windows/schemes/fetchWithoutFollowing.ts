@@ -42,8 +42,10 @@ export function fetchWithoutFollowing(
 
     outgoing.on('error', reject);
     // Not followed inside its event, the redirect ends the request.
-    outgoing.on('redirect', (status, _method, location, headers) => {
-      answer(new Response(null, { status, headers: toHeaders({ ...headers, location }) }));
+    outgoing.on('redirect', (status, _method, location, values) => {
+      const headers = toHeaders(values);
+      headers.set('location', location);
+      answer(new Response(null, { status, headers }));
     });
     outgoing.on('response', (incoming) => {
       const { statusCode: status, statusMessage: statusText } = incoming;
