@@ -19,18 +19,14 @@ import { DEFAULTS, SettingKey, SettingsService } from '../store/settingsService.
 import { SleepBlocker } from '../store/sleepBlocker.ts';
 import { StorageManager } from '../store/storageManager.ts';
 import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
+import { isDevelopmentHost } from '../util/edition.ts';
 import {
   getActivePortFilePath,
   getAppDataDirName,
   getAppStoragePath,
   getLsLogPath,
 } from '../util/paths.ts';
-import {
-  DYNAMIC_PORT,
-  isDevelopmentHost,
-  PRODUCT_DISPLAY_NAME,
-  WINDOW_ORIGIN,
-} from '../util/product.ts';
+import { DYNAMIC_PORT, PRODUCT_DISPLAY_NAME, WINDOW_ORIGIN } from '../util/product.ts';
 import { DEV_URL, HEADLESS } from '../util/runMode.ts';
 import { setupApplicationMenu } from '../windows/applicationMenu.ts';
 import { FaviconStore } from '../windows/favicons/faviconStore.ts';

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
-import { isDevelopmentHost } from './product.ts';
+import { isDevelopmentHost } from './edition.ts';
 
 export const LS_LOG_FILE_NAME = 'language_server.log';
 

@@ -1,5 +1,3 @@
-import { app } from 'electron';
-
 /** The name people see. The application's own name (`app.getName()`) names its folders and scheme. */
 export const PRODUCT_DISPLAY_NAME = 'Quorvane';
 
@@ -16,16 +14,3 @@ export const CUA_MACOS_FLAG = 'enable-vmr-hub-cua-macos';
 
 /** Main-store key of the developer's own flag values, which win over the stored flags. */
 export const CUSTOM_FLAG_OVERRIDES_STORAGE_KEY = 'tarrow.developer.customFlagOverrides';
-
-/** Whether this is the early-release edition. */
-export function isForemarkBuild(name = app.getName()): boolean {
-  return name.toLowerCase().includes('foremark');
-}
-
-/**
- * Whether the application runs from its sources. A development launch through a copy of the stock
- * runtime counts too, although the shell takes its executable's name for a packaged build.
- */
-export function isDevelopmentHost(packaged = app.isPackaged, env = process.env): boolean {
-  return !packaged || env.VMR_DEV_HOST === '1';
-}

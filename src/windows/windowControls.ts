@@ -1,5 +1,5 @@
 import { app, type BaseWindow, type Menu, type WebContents } from 'electron';
-import { isForemarkBuild } from '../util/product.ts';
+import { isForemarkBuild } from '../util/edition.ts';
 
 const CUSTOM_WINDOW_CONTROLS_SWITCH = 'custom-window-controls';
 const NATIVE_WINDOW_CONTROLS_SWITCH = 'native-window-controls';
