@@ -11,13 +11,13 @@ import { IpcReceiver, ipcMain } from './ipc.ts';
 type Paused = Protocol.Debugger.PausedEvent;
 type Context = Protocol.Runtime.ExecutionContextDescription;
 
+type RunRequest = { kind: 'run'; id: number; code: string };
 type PageMessage =
+  | RunRequest
   | { kind: 'send'; channel: string; args: unknown[] }
   | { kind: 'invoke'; channel: string; args: unknown[]; id: number };
 type PageRequest =
-  | { kind: 'sync'; channel: string; args: unknown[] }
-  | { kind: 'run'; id: number; code: string }
-  | { kind: 'path' };
+  RunRequest | { kind: 'sync'; channel: string; args: unknown[] } | { kind: 'path' };
 
 const SECRET = `stop${randomUUID().replaceAll('-', '')}`;
 const BINDING = `send${SECRET}`;
@@ -84,6 +84,7 @@ export class PageMessages {
   }
 
   #receive(message: PageMessage): void {
+    if (message.kind === 'run') return void this.#run(message);
     const { channel, args } = message;
     const event = this.#event();
     if (message.kind === 'send') {
@@ -171,7 +172,7 @@ export class PageMessages {
       case 'sync':
         return this.#answerSync(request.channel, request.args);
       case 'run':
-        return this.#run(request.code, request.id);
+        return this.#run(request);
       case 'path': {
         const objectId = await fileOf();
         const { path } = await this.#page.send('DOM.getFileInfo', { objectId: objectId as string });
@@ -189,8 +190,8 @@ export class PageMessages {
     });
   }
 
-  /** Runs code in the page's own world within the pause, and tells the preload how it ended. */
-  async #run(code: string, id: number): Promise<void> {
+  /** Runs code in the page's own world, and tells the preload how it ended. */
+  async #run({ code, id }: RunRequest): Promise<void> {
     const session = this.#session as Session;
     const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
       expression: code,

@@ -102,6 +102,12 @@ export function preparePreload(settings: PreloadSettings) {
     },
   };
 
+  /** Code for the page must run before its first script. Later a stop would keep its listeners still. */
+  let isPreloading = true;
+  queueMicrotask(() => {
+    isPreloading = false;
+  });
+
   const node = document.createElement('a');
   document.dispatchEvent(new MouseEvent(secret, { relatedTarget: node }));
   const expose = joinWorlds(node, 'to-page', 'to-preload');
@@ -113,10 +119,11 @@ export function preparePreload(settings: PreloadSettings) {
     },
     webFrame: {
       getZoomFactor: () => devicePixelRatio,
-      /** At once, so before the page's own scripts when a preload asks while it loads. */
       executeJavaScript(code: string) {
         const { id, promise } = expectReply();
-        ask({ kind: 'run', id, code });
+        const request = { kind: 'run', id, code };
+        if (isPreloading) ask(request);
+        else send(request);
         return promise;
       },
     },

@@ -1,0 +1,258 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { BaseWindow, ipcMain, type WebContents } from 'electron';
+import { build } from 'esbuild';
+import { closePopup, itemsOf, popup } from '../../../shell/menu.ts';
+import type { IpcReceiver } from '../../../shell/messaging/ipc.ts';
+import { startShell } from '../../../test/shell.ts';
+import { StorageManager } from '../../store/storageManager.ts';
+import { registerIpcHandlers } from '../ipc/registerIpcHandlers.ts';
+import {
+  getHubWebContents,
+  getHubWindows,
+  registerHubWindow,
+  registerWindowWebContents,
+} from '../registry.ts';
+import { getHubCurtainColor } from '../surfaces.ts';
+import { buildViewStack } from '../viewStack.ts';
+import { channelRules } from './channels.ts';
+
+const FLAGS = 'tarrow.developer.customFlagOverrides';
+
+/** A Hub page that notes what its first script sees. */
+const PAGE = `<!doctype html><html style="--background: #abc"><script>
+first = localStorage.getItem('${FLAGS}');
+heard = [];
+nativeStorage.onChanged((changes) => heard.push(changes));
+</script><p>Hub</p></html>`;
+
+let shell: Awaited<ReturnType<typeof startShell>>;
+let preload: string;
+let store: StorageManager;
+let page: WebContents;
+const servers: Server[] = [];
+
+/** Serves the Hub page on a port of its own, as each run of the language server does. */
+async function serveHub(): Promise<string> {
+  const server = createServer((request, response) => {
+    response.setHeader('Content-Type', 'text/html');
+    response.end(request.url === '/frame' ? '<p>Frame</p>' : PAGE);
+  });
+  servers.push(server);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+}
+
+async function openHub(url: string, ...additionalArguments: string[]): Promise<WebContents> {
+  const window = new BaseWindow();
+  const record = registerHubWindow(window);
+  buildViewStack(window, record, { preload, additionalArguments }, store);
+  const contents = getHubWebContents(window) as WebContents;
+  registerWindowWebContents(window, contents);
+  await contents.loadURL(url);
+  return contents;
+}
+
+async function until(what: string, isSo: () => unknown): Promise<void> {
+  for (let i = 0; i < 500; i += 1) {
+    if (await isSo()) return;
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+  assert.fail(`Waited in vain for ${what}`);
+}
+
+const storedItems = () =>
+  JSON.parse(readFileSync(join(shell.userData, 'app_storage.json'), 'utf8'));
+
+before(async () => {
+  shell = await startShell();
+  preload = join(shell.userData, 'hubBridge.js');
+  await build({
+    entryPoints: [join(import.meta.dirname, 'hubBridge.page.ts')],
+    outfile: preload,
+    bundle: true,
+    external: ['electron'],
+    logLevel: 'error',
+  });
+  store = new StorageManager({
+    storagePath: join(shell.userData, 'app_storage.json'),
+    publish: (changes) => {
+      for (const window of getHubWindows()) {
+        getHubWebContents(window)?.send('storage:changed', changes);
+      }
+    },
+  });
+  registerIpcHandlers({
+    storage: store,
+    updater: {
+      getLastState: () => ({ type: 'idle' }),
+      checkForUpdates: async () => {},
+      quitAndInstall: async () => {},
+      broadcastState: () => {},
+    },
+    takeDeepLink: () => null,
+    appLogPath: () => join(shell.userData, 'none.log'),
+    ideInstallPath: () => join(shell.userData, 'none'),
+  });
+  page = await openHub(await serveHub());
+});
+
+after(async () => {
+  for (const server of servers) server.close().closeAllConnections();
+  await shell.stop();
+});
+
+/** The contract with the Hub page, which other people build: names and order. */
+const COMMON = {
+  nativeNotifications: 'send openSystemPreferences onClicked',
+  nativeStorage: 'getItems updateItems onChanged',
+  agent: 'updateActiveAgentCount',
+  extensions: 'sendAuthorities',
+};
+const LOCAL = {
+  ...COMMON,
+  electronUpdater: 'onStateChanged applyUpdate quitAndInstall checkForUpdates getState',
+  dialog: 'showOpenDialog showOpenMultipleFolderDialog',
+  logs: 'getElectronLogs',
+  deepLink: 'onDeepLink getStoredDeepLink',
+  electronNative: `getZoomLevel getPathForFile setTitleBarOverlay minimize maximize unmaximize
+    isMaximized onMaximizedChange close toggleDevTools zoomIn zoomOut resetZoom openExternal
+    revealInFilePicker getDefaultDownloadDirectory showContextMenu closeContextMenu
+    selectDownloadDirectory onWebviewDeviceChooserEvent respondWebviewDeviceChooser
+    getWebviewMemoryUsage executeJavaScriptInIsolatedWorld scriptJailProtocol listWebviewFrames
+    executeJavaScriptInFrameIsolatedWorld runScriptInJail abortScriptJail warmScriptJail
+    subscribeWebviewSecurityState allowWebviewCertificate clearWebviewSiteData onWebviewOpenNewTab
+    setWebviewDownloadDirectory setWebviewAgentControlled openWebviewDownload
+    showWebviewDownloadInFolder cancelWebviewDownload resolveWebviewDownload
+    onWebviewFaviconUpdated onWebviewDownloadProgress setWebviewDialogPolicy handleWebviewDialog
+    onWebviewDialogOpening getWebviewNetworkRequests clearWebviewNetworkRequests
+    onWebviewNetworkRequest onWebviewPromptRequest respondWebviewPrompt
+    setWebviewFileChooserPolicy handleWebviewFileChooser setWebviewInputFiles
+    resolveWebviewUploadFiles onWebviewFileChooserOpened setWebviewWebMcpEnabled
+    listWebviewWebMcpTools callWebviewWebMcpTool cancelWebviewWebMcpToolCall wcvBrowser`,
+  ide: 'isInstalled',
+  wsl: 'getState connect',
+  desktopMic: 'getAccessStatus requestAccess openSystemPreferences',
+  sshRemote: 'kind getState listHosts chooseConfigFile forgetRecentHost connect',
+  vmrComputerPreview: `open answer renew close getActive onActive getActiveAgents onActiveAgents
+    getPermissions openPermissionSettings closePermissionGuide relaunchApp stopAll stopAgent`,
+};
+const SSH = {
+  ...COMMON,
+  electronNative: `getZoomLevel setTitleBarOverlay minimize maximize unmaximize isMaximized
+    customWindowControls onMaximizedChange close toggleDevTools zoomIn zoomOut resetZoom
+    openExternal showContextMenu closeContextMenu revealInFilePicker`,
+  sshRemote: 'kind getState stopServer onIntent openLocalWindow',
+  desktopMic: 'getAccessStatus requestAccess openSystemPreferences',
+};
+
+test('a page sees exactly the globals of its kind of window, and its frames see none', async () => {
+  const url = await serveHub();
+  const remote = await openHub(url, '--vmr-backend=ssh', '--vmr-custom-window-controls=1');
+  const seen = `{
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    const plain = new Set(Object.getOwnPropertyNames(frame.contentWindow));
+    const own = Object.getOwnPropertyNames(window).filter((name) => !plain.has(name));
+    const globals = own.filter((name) => !['first', 'heard', '0'].includes(name));
+    globals.map((name) => [name, Object.keys(window[name]).join(' ')]);
+  }`;
+  const expected = (globals: object) =>
+    Object.entries(globals).map(([name, members]) => [name, members.replace(/\s+/g, ' ')]);
+  assert.deepEqual(await page.executeJavaScript(seen), expected(LOCAL));
+  assert.deepEqual(await remote.executeJavaScript(seen), expected(SSH));
+});
+
+/** Answered by parts of the application that are still to come. */
+const LATER = /^(webview|script-jail|wcv|ssh|wsl|computer-\w+):|^dialog:.*download-dir$/;
+const NOW = ['wcv:set-theme-color'];
+
+test('every channel is answered, or by a part that is still to come', () => {
+  const receiver = ipcMain as unknown as IpcReceiver;
+  for (const [channel, { kind }] of channelRules) {
+    const isAnswered =
+      kind === 'invoke'
+        ? receiver.handlerOf(channel) !== undefined
+        : receiver.listenerCount(channel) === 1;
+    assert.equal(isAnswered, NOW.includes(channel) || !LATER.test(channel), channel);
+  }
+});
+
+test('a page changes the store, and every page hears of it before the call is over', async () => {
+  const other = await openHub(await serveHub());
+  const heard = await page.executeJavaScript(
+    `nativeStorage.updateItems({ pinned: 'yes' }).then(() => heard.at(-1))`,
+  );
+  assert.deepEqual(heard, { pinned: 'yes' });
+  assert.equal(storedItems().pinned, 'yes');
+  await until('the other page', async () => {
+    const changes = await other.executeJavaScript('heard.at(-1)');
+    return changes?.pinned === 'yes';
+  });
+});
+
+test('only a record changes the store', async () => {
+  for (const changes of [`'text'`, `['a']`, 'null', '7']) {
+    const call = `nativeStorage.updateItems(${changes})`;
+    await assert.rejects(page.executeJavaScript(call), /Storage changes must be a record/, changes);
+  }
+  await page.executeJavaScript('nativeStorage.updateItems({ flag: true })');
+  assert.equal(storedItems().flag, true);
+});
+
+test('a new theme repaints the window and is the colour of the next one', async () => {
+  const window = getHubWindows().find((open) => getHubWebContents(open) === page);
+  await until('the first colour', () => getHubCurtainColor(window) === '#AABBCC');
+  await page.executeJavaScript(
+    `document.documentElement.style.setProperty('--background', 'rgb(1 2 3)')`,
+  );
+  await until('the new colour', () => getHubCurtainColor(window) === '#010203');
+  await until('the stored colour', () => getHubCurtainColor() === '#010203');
+});
+
+test('developer overrides move on to the next port before the first script', async () => {
+  const flags = '{"some-flag":  true}';
+  await page.executeJavaScript(`localStorage.setItem('${FLAGS}', '${flags}')`);
+  await until('the copy in the store', () => storedItems()[FLAGS] === flags);
+  const next = await openHub(await serveHub());
+  assert.equal(await next.executeJavaScript('first'), flags);
+
+  // Both pages now follow each other through the store, though their local storage is apart.
+  const seen = `new Promise((resolve) => addEventListener('storage', ({ key, newValue }) =>
+    resolve([key, newValue, localStorage.getItem(key)])))`;
+  const heard = page.executeJavaScript(seen);
+  await next.executeJavaScript(`localStorage.setItem('${FLAGS}', '{}')`);
+  assert.deepEqual(await heard, [FLAGS, '{}', '{}']);
+
+  await next.executeJavaScript(`localStorage.setItem('${FLAGS}', '[]')`);
+  await next.executeJavaScript(`localStorage.removeItem('${FLAGS}')`);
+  await until('the deletion', () => !(FLAGS in storedItems()));
+  assert.equal(storedItems()[`${FLAGS}.migrated`], 'true');
+});
+
+test('a context menu gives the chosen id, also when its end is reported first', async () => {
+  const items = `[
+    { id: 'copy', label: 'Copy' },
+    { type: 'separator' },
+    { label: 'More', submenu: [{ id: 'deep', label: 'Deep', type: 'checkbox', checked: true }] },
+  ]`;
+  const show = () => page.executeJavaScript(`electronNative.showContextMenu(${items})`);
+  const choose = (label: string) => {
+    const item = itemsOf(popup!.menu).find((entry) => entry.label === label);
+    closePopup();
+    item?.click();
+  };
+  const chosen = show();
+  await until('the menu', () => popup);
+  choose('Deep');
+  assert.equal(await chosen, 'deep');
+
+  const dismissed = show();
+  await until('the menu', () => popup);
+  await page.executeJavaScript('electronNative.closeContextMenu()');
+  assert.equal(await dismissed, null);
+  assert.equal(await page.executeJavaScript('electronNative.showContextMenu([])'), null);
+});
