@@ -149,6 +149,7 @@ test('a start overtakes a stop: the old requests are given up, the new ones are 
   session.request({ requestId: 'r1', payload });
   assert.deepEqual(await contexts[1]?.fulfill(result('new')), { status: 'delivered' });
   assert.deepEqual(events, ['request r1 viewer', 'request r1 viewer']);
+  assert.equal(ls.journal.filter(({ call }) => call === 'fulfill').length, 2);
 });
 
 test('unsubscribe frees the place, which a resubscribe takes again only while it is free', async () => {

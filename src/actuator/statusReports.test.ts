@@ -55,7 +55,7 @@ test('too many fences become one, which only a resume for all lifts', async () =
 
 test('live reports overtake the replay, and what they replace is not told again', async () => {
   const { ls, client, registration } = await start();
-  for (const rootConversationId of ['a', 'b', 'c']) {
+  for (const rootConversationId of ['a', 'b', 'c', 'd']) {
     await registration.reportStatus({ status: USER_STOP, rootConversationId });
   }
   let letGo = () => {};
@@ -74,14 +74,13 @@ test('live reports overtake the replay, and what they replace is not told again'
   ls.onCall = undefined;
   letGo();
   assert.deepEqual(await Promise.all(live), [true, true]);
-  await until(() => reported(ls).length === 4);
-  assert.equal(await registration.reportStatus({ status: HEALTHY }), true);
+  await until(() => reported(ls).length === 5);
   assert.deepEqual(reported(ls).map(brief), [
     'USER_STOP a',
     'DEGRADED',
     'USER_RESUME c',
     'USER_STOP b',
-    'HEALTHY',
+    'USER_STOP d',
   ]);
 });
 
