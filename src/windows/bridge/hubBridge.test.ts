@@ -6,8 +6,12 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { BaseWindow, ipcMain, type WebContents } from 'electron';
 import { build } from 'esbuild';
+import { openFileDialogs } from '../../../shell/dialog.ts';
 import { closePopup, itemsOf, popup } from '../../../shell/menu.ts';
 import type { IpcReceiver } from '../../../shell/messaging/ipc.ts';
+import { shownNotifications } from '../../../shell/notification.ts';
+import { opened } from '../../../shell/systemShell.ts';
+import { BaseWindow as ShellWindow } from '../../../shell/windows.ts';
 import { startShell } from '../../../test/shell.ts';
 import { StorageManager } from '../../store/storageManager.ts';
 import { registerIpcHandlers } from '../ipc/registerIpcHandlers.ts';
@@ -19,6 +23,7 @@ import {
 } from '../registry.ts';
 import { getHubCurtainColor } from '../surfaces.ts';
 import { buildViewStack } from '../viewStack.ts';
+import { forwardMaximizedState } from '../windowControls.ts';
 import { channelRules } from './channels.ts';
 
 const FLAGS = 'tarrow.developer.customFlagOverrides';
@@ -48,14 +53,18 @@ async function serveHub(): Promise<string> {
 }
 
 async function openHub(url: string, ...additionalArguments: string[]): Promise<WebContents> {
-  const window = new BaseWindow();
+  const window = new BaseWindow({ titleBarOverlay: { height: 30 } });
   const record = registerHubWindow(window);
   buildViewStack(window, record, { preload, additionalArguments }, store);
   const contents = getHubWebContents(window) as WebContents;
   registerWindowWebContents(window, contents);
+  forwardMaximizedState(window, () => contents);
   await contents.loadURL(url);
   return contents;
 }
+
+const windowOf = (contents: WebContents) =>
+  getHubWindows().find((window) => getHubWebContents(window) === contents) as BaseWindow;
 
 async function until(what: string, isSo: () => unknown): Promise<void> {
   for (let i = 0; i < 500; i += 1) {
@@ -167,7 +176,7 @@ test('a page sees exactly the globals of its kind of window, and its frames see 
 });
 
 /** Answered by parts of the application that are still to come. */
-const LATER = /^(webview|script-jail|wcv|ssh|wsl|computer-\w+):|^dialog:.*download-dir$/;
+const LATER = /^(webview|script-jail|wcv|ssh|wsl|computer-\w+):/;
 const NOW = ['wcv:set-theme-color'];
 
 test('every channel is answered, or by a part that is still to come', () => {
@@ -204,7 +213,7 @@ test('only a record changes the store', async () => {
 });
 
 test('a new theme repaints the window and is the colour of the next one', async () => {
-  const window = getHubWindows().find((open) => getHubWebContents(open) === page);
+  const window = windowOf(page);
   await until('the first colour', () => getHubCurtainColor(window) === '#AABBCC');
   await page.executeJavaScript(
     `document.documentElement.style.setProperty('--background', 'rgb(1 2 3)')`,
@@ -255,4 +264,89 @@ test('a context menu gives the chosen id, also when its end is reported first', 
   await page.executeJavaScript('electronNative.closeContextMenu()');
   assert.equal(await dismissed, null);
   assert.equal(await page.executeJavaScript('electronNative.showContextMenu([])'), null);
+});
+
+test('a page commands its own window, whichever has the focus', async () => {
+  const window = windowOf(page);
+  const other = new BaseWindow({ titleBarOverlay: true });
+  other.focus();
+  const call = (member: string) => page.executeJavaScript(`electronNative.${member}`);
+  const states = `{ states = []; electronNative.onMaximizedChange((is) => states.push(is)) }`;
+  await page.executeJavaScript(states);
+  await call('maximize()');
+  assert.deepEqual([window.isMaximized(), other.isMaximized()], [true, false]);
+  assert.equal(await call('isMaximized()'), true);
+  await call('unmaximize()');
+  await until('both states', () => page.executeJavaScript('states.length === 2'));
+  assert.deepEqual(await page.executeJavaScript('states'), [true, false]);
+  await call('minimize()');
+  assert.equal(window.isMinimized(), true);
+
+  other.destroy();
+
+  const heights: [asked: unknown, set: number][] = [
+    [200, 96],
+    [10, 20],
+    [29.6, 30],
+    ['40', 30],
+  ];
+  for (const [height, set] of heights) {
+    await call(`setTitleBarOverlay(${JSON.stringify({ color: '#123456', height })})`);
+    const overlay = ShellWindow.overlayOf(window as unknown as ShellWindow);
+    assert.deepEqual(overlay, { color: '#123456', symbolColor: undefined, height: set });
+  }
+});
+
+test('a click on a notification brings up a local window and tells its page', async () => {
+  const notify = (payload: unknown) => `nativeNotifications.send(
+    { title: 'Done', body: 'All of it', payload: ${JSON.stringify(payload)} })`;
+  const window = windowOf(page);
+  await page.executeJavaScript(
+    'clicked = []; nativeNotifications.onClicked((p) => clicked.push(p))',
+  );
+  await page.executeJavaScript(notify(0));
+  await page.executeJavaScript(notify({ task: 7 }));
+  assert.deepEqual(
+    shownNotifications.map(({ title, body, silent }) => [title, body, silent]),
+    Array(2).fill(['Done', 'All of it', false]),
+  );
+  window.minimize();
+  for (const notification of shownNotifications) notification.emit('click', {});
+  assert.deepEqual([window.isMinimized(), window.isFocused()], [false, true]);
+  await until('the click', () => page.executeJavaScript('clicked.length'));
+  assert.deepEqual(await page.executeJavaScript('clicked'), [{ task: 7 }]);
+});
+
+test('folders are chosen in a dialog of the system', async () => {
+  const choose = async (member: string, paths: string[]) => {
+    const chosen = page.executeJavaScript(`dialog.${member}()`);
+    await until('the dialog', () => openFileDialogs[0]);
+    openFileDialogs[0]?.choose(paths);
+    return chosen;
+  };
+  assert.equal(await choose('showOpenDialog', ['/a']), '/a');
+  assert.equal(await choose('showOpenDialog', []), undefined);
+  assert.deepEqual(await choose('showOpenMultipleFolderDialog', ['/a', '/b']), ['/a', '/b']);
+});
+
+test('links and files leave the application only in a safe form', async () => {
+  const call = (code: string) => page.executeJavaScript(`electronNative.${code}`);
+  await call(`openExternal('https://docs.example/')`);
+  await call(`openExternal('javascript:alert(1)')`);
+  await call(`revealInFilePicker('file:///tmp/a%20b')`);
+  assert.deepEqual(opened, [
+    { how: 'url', target: 'https://docs.example/' },
+    { how: 'folder', target: '/tmp/a b' },
+  ]);
+  await assert.rejects(call(`revealInFilePicker('/tmp/a')`), /Invalid URL/);
+  assert.match(await page.executeJavaScript('logs.getElectronLogs()'), /^Failed to read logs: /);
+});
+
+test('the page knows its zoom as a factor', async () => {
+  page.setZoomFactor(1.5);
+  await until('the zoom', async () =>
+    page.executeJavaScript('electronNative.getZoomLevel() === 1.5'),
+  );
+  await page.executeJavaScript('electronNative.resetZoom()');
+  await until('the stored level', () => storedItems().zoomLevel === '0');
 });

@@ -1,5 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { shell, type WebContents } from 'electron';
+import { getActiveWslDistro } from '../../languageServer/wsl/distros.ts';
+import { distroToWindowsPath } from '../../languageServer/wsl/paths.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { openExternalSafely } from '../externalLinks.ts';
 import { setExtensionAuthorities } from '../schemes/pluginProxy.ts';
@@ -22,7 +24,11 @@ export function linkHandlers(remote: RemoteLinks | undefined): Handlers {
       console.warn(`[SSH] Not opening a link from ${label}: blocked.`);
     },
     'shell:reveal-in-file-picker': (_event, url) => {
-      shell.showItemInFolder(fileURLToPath(String(url)));
+      const distro = getActiveWslDistro();
+      const path = distro
+        ? distroToWindowsPath(fileURLToPath(String(url), { windows: false }), distro)
+        : fileURLToPath(String(url));
+      shell.showItemInFolder(path);
     },
     'extensions:send-authorities': async ({ sender }, authorities) => {
       if (!isRemoteContents(sender)) {

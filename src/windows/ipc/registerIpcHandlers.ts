@@ -18,6 +18,7 @@ import { type PageStore, storageHandlers } from './storageHandlers.ts';
 import { hubPageOnly, themeColorHandlers } from './themeColor.ts';
 import { windowHandlers } from './windowHandlers.ts';
 import { workspaceHandlers } from './workspacePickers.ts';
+import { wslHandlers } from './wslHandlers.ts';
 
 /** What the pages of SSH windows need of their hosts. Without it their calls are refused. */
 export interface RemoteServices extends RemoteLinks {
@@ -54,6 +55,7 @@ export function registerIpcHandlers(deps: IpcHandlerDeps) {
     ...notificationHandlers,
     ...microphoneHandlers,
     ...workspaceHandlers,
+    ...wslHandlers,
     ...applicationHandlers(deps),
     ...storageHandlers(storage, (sender) => remote?.resolveStorage(sender)),
     ...linkHandlers(remote),

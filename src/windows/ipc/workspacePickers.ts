@@ -1,20 +1,50 @@
-import { dialog } from 'electron';
+import { dialog, type OpenDialogOptions } from 'electron';
+import { getActiveWslDistro } from '../../languageServer/wsl/distros.ts';
+import {
+  distroToWindowsPath,
+  getDistroHome,
+  windowsToDistroPath,
+} from '../../languageServer/wsl/paths.ts';
 import type { Handlers } from './registerHandlers.ts';
 
 /** Lets the user choose folders to work in. */
 export const workspaceHandlers: Handlers = {
-  'dialog:open-workspace': async () => {
-    const { filePaths } = await dialog.showOpenDialog({
-      title: 'Open workspace',
-      properties: ['openDirectory', 'createDirectory'],
-    });
-    return filePaths[0];
-  },
-  'dialog:open-workspaces': async () => {
-    const { filePaths } = await dialog.showOpenDialog({
-      title: 'Open workspaces',
-      properties: ['openDirectory', 'createDirectory', 'multiSelections'],
-    });
-    return filePaths;
-  },
+  'dialog:open-workspace': async () => (await chooseFolders('Open workspace'))[0],
+  'dialog:open-workspaces': () => chooseFolders('Open workspaces', 'multiSelections'),
 };
+
+/** The folders as the language server sees them. */
+async function chooseFolders(
+  title: string,
+  ...further: NonNullable<OpenDialogOptions['properties']>
+): Promise<string[]> {
+  const distro = getActiveWslDistro();
+  const { filePaths } = await dialog.showOpenDialog({
+    title,
+    properties: ['openDirectory', 'createDirectory', ...further],
+    ...(distro && { defaultPath: await distroHomeFolder(distro) }),
+  });
+  return distro ? filePaths.flatMap((path) => mapPickedPath(path, distro)) : filePaths;
+}
+
+const distroHomeFolder = (distro: string) =>
+  getDistroHome(distro).then(
+    (home) => distroToWindowsPath(home, distro),
+    () => undefined,
+  );
+
+function mapPickedPath(windowsPath: string, distro: string): string[] {
+  const result = windowsToDistroPath(windowsPath, distro);
+  if ('error' in result) {
+    dialog.showErrorBox('Cannot open folder', result.error);
+    return [];
+  }
+  if (result.warning) {
+    void dialog.showMessageBox({
+      type: 'warning',
+      message: 'Folder is on the Windows filesystem',
+      detail: result.warning,
+    });
+  }
+  return [result.path];
+}
