@@ -86,6 +86,29 @@ test('a replaced actuator gives up until it is told to resubscribe', async () =>
   await ls.next('subscribe');
 });
 
+test('whatever the server sends keeps a stream alive', async (t) => {
+  const { ls, port } = await serve();
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { client } = connect(() => port, { heartbeatTimeoutMs: 100 });
+  const { handler, events } = viewer({
+    onNotice: (notice) => events.push(...Object.keys(notice)),
+  });
+  client.register(handler);
+  client.start();
+  const { session } = await ls.next('subscribe');
+  for (const expected of [1, 2]) {
+    session.send({ case: 'heartbeat', value: {} });
+    session.notice({ case: 'leaseStatus', value: { agentActive: true } });
+    await until(() => events.length === expected);
+    t.mock.timers.tick(99);
+  }
+  t.mock.timers.tick(1);
+  await until(() => events.length === 4);
+  t.mock.timers.reset();
+  const reason = 'no message for 100 ms';
+  assert.deepEqual(events.slice(2), [`lost ${reason}`, `failed ${reason}, backoff, true`]);
+});
+
 test('silence ends a stream, and a hello that never settles ends its attempt', async () => {
   const { ls, port } = await serve();
   ls.onCall = ({ call }) => (call === 'subscribe' ? new Promise(() => {}) : undefined);

@@ -30,12 +30,8 @@ export type Received = { header: Headers } & (
   | { call: 'reportStatus'; message: ReportStatusRequest }
 );
 
-export interface ActuatorServiceOptions {
-  csrfToken: string;
-  /** Serves every other path. */
-  fallback?: NodeHandler;
-  heartbeatMs?: number;
-}
+/** Clients take a stream for lost after 45 seconds of silence. */
+const HEARTBEAT_MS = 15_000;
 
 /** An error with a machine-readable reason, as the language server sends it. */
 export function refusal(code: Code, reason: string, message = 'refused'): ConnectError {
@@ -99,13 +95,11 @@ export class ActuatorServiceStandin {
   /** Sees each call before it is answered: may delay it, or refuse it by throwing. */
   onCall?: (received: Received) => void | Promise<void>;
 
-  readonly #heartbeatMs: number;
   readonly #sessions = new Set<ActuatorSession>();
   readonly #arrivals = new EventEmitter().setMaxListeners(0);
   readonly #taken = new Set<Received>();
 
-  constructor({ csrfToken, fallback, heartbeatMs = 15_000 }: ActuatorServiceOptions) {
-    this.#heartbeatMs = heartbeatMs;
+  constructor({ csrfToken }: { csrfToken: string }) {
     const admit: Interceptor = (next) => (request) => {
       if (!request.header.get('content-type')?.endsWith('proto')) {
         throw refusal(Code.InvalidArgument, 'ACTUATOR_BINARY_REQUIRED');
@@ -116,7 +110,6 @@ export class ActuatorServiceStandin {
       return next(request);
     };
     this.handler = connectNodeAdapter({
-      fallback,
       interceptors: [admit],
       grpc: false,
       grpcWeb: false,
@@ -153,10 +146,8 @@ export class ActuatorServiceStandin {
     if (held) await held;
     this.#sessions.add(session);
     session.send({ case: 'ack', value: { ...this.ack, sessionToken: session.token } });
-    const heart = setInterval(
-      () => session.send({ case: 'heartbeat', value: {} }),
-      this.#heartbeatMs,
-    );
+    const beat = () => session.send({ case: 'heartbeat', value: {} });
+    const heart = setInterval(beat, HEARTBEAT_MS);
     try {
       yield* session.items;
     } finally {
