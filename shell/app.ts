@@ -29,6 +29,7 @@ type Offers = Pick<
   | 'whenReady'
   | 'quit'
   | 'exit'
+  | 'relaunch'
   | 'requestSingleInstanceLock'
   | 'setAboutPanelOptions'
   | 'setAsDefaultProtocolClient'
@@ -50,6 +51,8 @@ export class App extends Offered implements Offers {
   };
   aboutPanel: Electron.AboutPanelOptionsOptions = {};
   protocolClients = new Set<string>();
+  /** The arguments of the start that is to follow this run. Starting it is up to the test. */
+  relaunchArgs: string[] | undefined;
   #ready = Promise.withResolvers<void>();
   #isReady = false;
   #ending: Ending = 'no';
@@ -151,6 +154,10 @@ export class App extends Offered implements Offers {
     this.emit('quit', {}, code);
     this.#releaseLock?.();
     this.#finish(code);
+  }
+
+  relaunch({ args = process.argv.slice(1) }: Electron.RelaunchOptions = {}): void {
+    this.relaunchArgs = args;
   }
 
   #end(): void {

@@ -25,6 +25,7 @@ export interface RunSettings extends Partial<Run> {
 export interface Ending {
   leftovers: string[];
   errorBoxes: typeof errorBoxes;
+  relaunchArgs?: string[];
 }
 
 const [, , folder = '.', ...args] = process.argv;
@@ -71,7 +72,7 @@ async function finish(code: number): Promise<void> {
     ...state.faults,
   ];
   await state.engine?.close();
-  const ending: Ending = { leftovers, errorBoxes };
+  const ending: Ending = { leftovers, errorBoxes, relaunchArgs: app.relaunchArgs };
   // The process may only end once the message has left it.
   tellDriver({ ending }, () => process.exit(code));
 }

@@ -162,6 +162,11 @@ export class Hub {
     return this.#ending.errorBoxes;
   }
 
+  /** The arguments that the application asked to be started again with, once it has ended. */
+  get relaunchArgs() {
+    return this.#ending.relaunchArgs;
+  }
+
   #receive({ id, result, error, ending }: Reply): void {
     if (ending) this.#ending = ending;
     const call = this.#calls.get(id ?? 0);

@@ -14,6 +14,7 @@ import {
   startHostBridgeServer,
 } from '../languageServer/hostBridge.ts';
 import { findLsBinary, getLsCL } from '../languageServer/lsBinary.ts';
+import type { LsStartOptions } from '../languageServer/lsLaunch.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { DEFAULTS, SettingKey, SettingsService } from '../store/settingsService.ts';
 import { SleepBlocker } from '../store/sleepBlocker.ts';
@@ -45,6 +46,7 @@ import {
   registerCustomSchemes,
 } from '../windows/schemes/customSchemes.ts';
 import { createTray } from '../windows/tray.ts';
+import { addWslMenuItems } from '../windows/wslMenus.ts';
 import { removeStaleActivePortFile, tightenActivePortPermissions } from './activePortFile.ts';
 import { DeepLinks } from './deepLinks.ts';
 import { getIdeInstallPath } from './ideInstall/ideFolders.ts';
@@ -57,6 +59,7 @@ import { confirmQuit, runQuitSequence } from './quit.ts';
 import { reportAndQuit, StartupFailure } from './startupFailure.ts';
 import { AutoUpdater } from './updates/autoUpdater.ts';
 import { updateDisplay } from './updates/updateDisplay.ts';
+import { prepareWslServer } from './wslStart.ts';
 
 if (!app.requestSingleInstanceLock()) {
   app.quit();
@@ -103,6 +106,8 @@ const deepLinks = new DeepLinks({
 /** Made once the shell is ready, which both need. */
 let settings: SettingsService;
 let updater: AutoUpdater;
+/** The server inside a WSL distribution, which then runs in place of the local one. */
+let wsl: LsStartOptions['wsl'];
 /** The language server asks it for updates; without it everything else still works. */
 let hostBridge: HostBridgeServerHandle | undefined;
 let flagSync: KestrowFlagSync | undefined;
@@ -175,7 +180,8 @@ async function startUp(): Promise<void> {
   showAboutPanel();
   if (!HEADLESS) await maybeShowIdeInstallWizard(store);
   if (DEV_URL) return openDevelopmentPage(DEV_URL);
-  requireLanguageServer();
+  wsl = await prepareWslServer();
+  if (!wsl) requireLanguageServer();
   console.log(`Starting app (v${app.getVersion()}) with dynamic port…`);
   await openHostBridge();
   if (lifecycle.isQuitting) return;
@@ -285,6 +291,7 @@ async function startLanguageServer(): Promise<number> {
   const port = Number(process.env.TARROW_LS_PORT) || DYNAMIC_PORT;
   const options = {
     headless: HEADLESS,
+    wsl,
     hostBridge,
     onPortChanged: moveToPort,
     onExited: () => flagSync?.onPortChanged(0),
@@ -349,6 +356,7 @@ function showUserInterface(hubUrl: string): void {
   const click = () => openLocalWindow({ rillow: true });
   app.dock?.setMenu(Menu.buildFromTemplate([{ label: 'New Window', click }]));
   createTray();
+  void addWslMenuItems();
 }
 
 /** Where a new local window goes: the development page or the running server, if there is one. */

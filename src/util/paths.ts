@@ -18,6 +18,8 @@ export const getAppDataDir = () => join(familyDir(), getAppDataDirName());
 export const getSettingsPbPath = () => join(familyDir(), 'config', 'config.json');
 export const getAppStoragePath = () => inUserData('app_storage.json');
 export const getWindowStatePath = () => inUserData('window_state.json');
+/** Holds the WSL distribution that the next start runs in. */
+export const getWslStatePath = () => inUserData('wsl_state.json');
 export const getActivePortFilePath = () => inUserData('DevToolsActivePort');
 export const getLsLogPath = () => join(app.getPath('logs'), LS_LOG_FILE_NAME);
 

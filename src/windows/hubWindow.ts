@@ -9,6 +9,7 @@ import {
 } from 'electron';
 import { getActiveLsPort } from '../languageServer/endpoint.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
+import { getActiveWslDistro } from '../languageServer/wsl/distros.ts';
 import type { StorageManager } from '../store/storageManager.ts';
 import { getPageScriptPath } from '../util/paths.ts';
 import { PRODUCT_DISPLAY_NAME, WINDOW_ORIGIN } from '../util/product.ts';
@@ -63,6 +64,7 @@ export interface HubWindowOptions {
   /** Whether the window's place is remembered for the next one. */
   persistBounds?: boolean;
   partition?: string;
+  /** In place of the WSL distribution's name. */
   titleSuffix?: string;
   additionalArguments?: string[];
   /** Whether the window has a place for tabs: false gives a plain window with one page. */
@@ -77,7 +79,7 @@ export function createWindow(
   store?: StorageManager,
   options: HubWindowOptions = {},
 ): HubWindow {
-  const { builtInBrowser = true, partition, navigationPolicy, titleSuffix = '' } = options;
+  const { builtInBrowser = true, partition, navigationPolicy, titleSuffix = wslBadge() } = options;
   const showsLater = startInactive();
   bringIntoDock(showsLater);
   const state = initialState(options);
@@ -206,6 +208,11 @@ function plainWindow(settings: BaseWindowConstructorOptions, webPreferences: Web
   // Its title follows the rules of all Hub windows.
   window.on('page-title-updated', (event) => event.preventDefault());
   return window;
+}
+
+function wslBadge(): string {
+  const distro = getActiveWslDistro();
+  return distro && ` (WSL: ${distro})`;
 }
 
 const shorten = (title: string) =>

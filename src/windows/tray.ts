@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { app, Menu, Tray } from 'electron';
+import { app, Menu, type MenuItem, Tray } from 'electron';
 import { PRODUCT_DISPLAY_NAME } from '../util/product.ts';
 import { showOrCreateWindow } from './hubWindow.ts';
 
@@ -24,6 +24,13 @@ export function createTray(): void {
     });
   }
   current = { tray, menu };
+}
+
+export function insertTrayMenuItem(position: number, item: MenuItem): void {
+  if (!current) return;
+  const { tray, menu } = current;
+  menu.insert(Math.min(position, menu.items.length), item);
+  tray.setContextMenu(menu);
 }
 
 export function updateTrayAgentCount(count: number): void {

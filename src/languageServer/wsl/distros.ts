@@ -1,9 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { execWsl } from './tool.ts';
 
-/** File in the user-data folder that holds the choice for the next start. */
-export const WSL_STATE_FILE = 'wsl_state.json';
-
 /** An optional star for the default, the name, the state, the version. */
 const ROW = /^(\*)?\s*(\S+)\s+\S+\s+(\d+)\s*$/;
 /** Distributions that only run containers. */

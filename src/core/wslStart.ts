@@ -1,0 +1,75 @@
+import { app, dialog } from 'electron';
+import type { LsStartOptions } from '../languageServer/lsLaunch.ts';
+import {
+  listWslDistros,
+  persistWslDistro,
+  readPersistedWslDistro,
+  setActiveWslDistro,
+} from '../languageServer/wsl/distros.ts';
+import { ensureServerInstalled } from '../languageServer/wsl/install.ts';
+import { isForemarkBuild } from '../util/edition.ts';
+import { getWslStatePath } from '../util/paths.ts';
+import { HEADLESS } from '../util/runMode.ts';
+import { lifecycle } from './lifecycle.ts';
+import { createProvisionSplash, type ProvisionSplash } from './provisionSplash.ts';
+import { StartupFailure } from './startupFailure.ts';
+
+/** The server inside the distribution of this run, installed there if need be. None in local mode. */
+export async function prepareWslServer(): Promise<LsStartOptions['wsl']> {
+  const distro = resolveStartupWslDistro();
+  if (!distro) return;
+  if (!(await wslDistroExists(distro))) return fallBackToLocal(distro);
+  setActiveWslDistro(distro);
+  return { distro, binaryPath: await installServer(distro) };
+}
+
+/** An empty text means local mode. */
+function resolveStartupWslDistro(): string {
+  if (process.platform !== 'win32') return '';
+  const { commandLine } = app;
+  // Without a value the switch asks for local mode.
+  if (commandLine.hasSwitch('wsl-distro')) return commandLine.getSwitchValue('wsl-distro');
+  return process.env.VELMORA_WSL_DISTRO || readPersistedWslDistro(getWslStatePath());
+}
+
+async function wslDistroExists(distro: string): Promise<boolean> {
+  try {
+    return (await listWslDistros()).some(({ name }) => name === distro);
+  } catch (error) {
+    console.error('[WSL] Failed to list distros:', error);
+    return false;
+  }
+}
+
+function fallBackToLocal(distro: string): undefined {
+  console.warn(`[WSL] Distro "${distro}" is not installed; opening locally instead.`);
+  persistWslDistro(getWslStatePath(), '');
+  if (HEADLESS) return;
+  void dialog.showMessageBox({
+    type: 'warning',
+    title: 'WSL distro not found',
+    message: `The WSL distro "${distro}" is no longer installed.`,
+    detail: 'Quorvane opened on Windows instead.',
+  });
+}
+
+async function installServer(distro: string): Promise<string> {
+  let splash: ProvisionSplash | undefined;
+  const showStatus = (status: string) => {
+    if (HEADLESS || lifecycle.isQuitting) return;
+    splash ??= createProvisionSplash(distro);
+    splash.setStatus(status);
+  };
+  try {
+    return await ensureServerInstalled(distro, app.getVersion(), isForemarkBuild(), showStatus);
+  } catch (error) {
+    // Unless the quit itself broke it off, the next start must not fail again.
+    if (!lifecycle.isQuitting) persistWslDistro(getWslStatePath(), '');
+    throw new StartupFailure(
+      'WSL setup failed',
+      `Failed to install the server into WSL distro "${distro}":\n${(error as Error).message}`,
+    );
+  } finally {
+    splash?.close();
+  }
+}
