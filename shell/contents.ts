@@ -1,5 +1,6 @@
 import type { IpcReceiver } from './messaging/ipc.ts';
 import { PageMessages } from './messaging/messages.ts';
+import type { MessagePortMain } from './messaging/ports.ts';
 import { markDestroyed, Offered, offer } from './offered.ts';
 import { type Failure, type Navigation, Page, type WindowRequest } from './page.ts';
 import { PageStyles } from './pageStyles.ts';
@@ -29,6 +30,7 @@ type Offers = Pick<
   | 'setWindowOpenHandler'
   | 'executeJavaScript'
   | 'send'
+  | 'postMessage'
   | 'toggleDevTools'
   | 'isDevToolsOpened'
   | 'reloadIgnoringCache'
@@ -197,6 +199,9 @@ export class WebContents extends Offered implements Offers {
 
   send(channel: string, ...args: unknown[]): void {
     this.#messages.send(channel, args);
+  }
+  postMessage(channel: string, message: unknown, transfer?: Electron.MessagePortMain[]): void {
+    this.#messages.send(channel, [message], transfer as unknown as MessagePortMain[]);
   }
 
   getZoomLevel(): number {

@@ -4,6 +4,7 @@ import { webContents } from './contents.ts';
 import { dialog, nativeTheme } from './dialog.ts';
 import { Menu, MenuItem } from './menu.ts';
 import { ipcMain } from './messaging/ipc.ts';
+import { MessageChannelMain } from './messaging/ports.ts';
 import { net } from './net.ts';
 import { Notification } from './notification.ts';
 import { offer } from './offered.ts';
@@ -24,6 +25,7 @@ export {
   ipcMain,
   Menu,
   MenuItem,
+  MessageChannelMain,
   Notification,
   nativeTheme,
   net,
@@ -47,6 +49,7 @@ export default offer('electron', {
   ipcMain,
   Menu,
   MenuItem,
+  MessageChannelMain,
   Notification,
   nativeTheme,
   net,

@@ -7,6 +7,7 @@ import type { WebFrameMain } from '../frames.ts';
 import type { Page } from '../page.ts';
 import { codec, createCodec } from './codec.ts';
 import { IpcReceiver, ipcMain } from './ipc.ts';
+import { MessagePortMain } from './ports.ts';
 
 type Paused = Protocol.Debugger.PausedEvent;
 type Context = Protocol.Runtime.ExecutionContextDescription;
@@ -14,6 +15,7 @@ type Context = Protocol.Runtime.ExecutionContextDescription;
 type RunRequest = { kind: 'run'; id: number; code: string };
 type PageMessage =
   | RunRequest
+  | { kind: 'port'; port: number; data: unknown }
   | { kind: 'send'; channel: string; args: unknown[] }
   | { kind: 'invoke'; channel: string; args: unknown[]; id: number };
 type PageRequest =
@@ -41,6 +43,9 @@ export class PageMessages {
   #world: Context | undefined;
   #mainWorld: Context | undefined;
   #session: Session | undefined;
+  /** Ports that the document holds, by the number it knows them by. */
+  #ports = new Map<number, MessagePortMain>();
+  #lastPort = 0;
   /** What must wait while the page stands in a synchronous request. */
   #held: string[] | undefined;
 
@@ -51,8 +56,21 @@ export class PageMessages {
     if (preload) page.use((session) => this.#prepare(session, preload, additionalArguments));
   }
 
-  send(channel: string, args: unknown[]): void {
-    this.#tell(codec.encode({ channel, args }));
+  send(channel: string, args: unknown[], transfer: MessagePortMain[] = []): void {
+    if (!this.#world) return;
+    const ports = transfer.map((port) => this.#handOver(port));
+    this.#tell(codec.encode({ channel, args, ports }));
+  }
+
+  #handOver(port: MessagePortMain): number {
+    this.#lastPort += 1;
+    const id = this.#lastPort;
+    this.#ports.set(id, port);
+    // Heard only after the page has been told of the port.
+    setImmediate(() => {
+      MessagePortMain.listen(port, (data) => this.#tell(codec.encode({ port: id, data })));
+    });
+    return id;
   }
 
   #prepare(session: Session, preload: string, additionalArguments: string[]): void {
@@ -61,6 +79,8 @@ export class PageMessages {
       this.#world = undefined;
       this.#mainWorld = undefined;
       this.#held = undefined;
+      for (const port of this.#ports.values()) port.close();
+      this.#ports.clear();
     });
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.auxData?.frameId !== this.#page.targetId) return;
@@ -85,6 +105,7 @@ export class PageMessages {
 
   #receive(message: PageMessage): void {
     if (message.kind === 'run') return void this.#run(message);
+    if (message.kind === 'port') return this.#ports.get(message.port)?.postMessage(message.data);
     const { channel, args } = message;
     const event = this.#event();
     if (message.kind === 'send') {

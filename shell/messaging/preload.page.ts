@@ -51,16 +51,30 @@ export function preparePreload(settings: PreloadSettings) {
     return answer === undefined ? undefined : codec.decode(answer);
   };
 
+  /** A real port, which the page may pass on: the shell stands at its other end. */
+  const ports = new Map<number, MessagePort>();
+  const openPort = (port: number) => {
+    const { port1, port2 } = new MessageChannel();
+    ports.set(port, port1);
+    port1.onmessage = ({ data }) => send({ kind: 'port', port, data });
+    return port2;
+  };
+
   Object.defineProperty(globalThis, receiver, {
     value: (text: string) => {
       const message = codec.decode(text) as
-        | { channel: string; args: unknown[] }
+        | { channel: string; args: unknown[]; ports: number[] }
+        | { port: number; data: unknown }
         | { reply: number; value?: unknown; error?: string };
       if ('channel' in message) {
-        const event = { sender: ipcRenderer, ports: [] };
+        const event = { sender: ipcRenderer, ports: message.ports.map(openPort) };
         for (const { run } of [...(listeners.get(message.channel) ?? [])]) {
           run(event, ...message.args);
         }
+        return;
+      }
+      if ('port' in message) {
+        ports.get(message.port)?.postMessage(message.data);
         return;
       }
       const waiting = pending.get(message.reply);

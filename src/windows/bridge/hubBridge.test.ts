@@ -4,7 +4,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { BaseWindow, ipcMain, type WebContents } from 'electron';
+import { BaseWindow, ipcMain, MessageChannelMain, type WebContents } from 'electron';
 import { build } from 'esbuild';
 import { openFileDialogs } from '../../../shell/dialog.ts';
 import { closePopup, itemsOf, popup } from '../../../shell/menu.ts';
@@ -176,8 +176,7 @@ test('a page sees exactly the globals of its kind of window, and its frames see 
 });
 
 /** Answered by parts of the application that are still to come. */
-const LATER = /^(webview|script-jail|wcv|ssh|wsl|computer-\w+):/;
-const NOW = ['wcv:set-theme-color'];
+const LATER = /^(webview|script-jail|wcv|ssh|computer-\w+):/;
 
 test('every channel is answered, or by a part that is still to come', () => {
   const receiver = ipcMain as unknown as IpcReceiver;
@@ -186,7 +185,7 @@ test('every channel is answered, or by a part that is still to come', () => {
       kind === 'invoke'
         ? receiver.handlerOf(channel) !== undefined
         : receiver.listenerCount(channel) === 1;
-    assert.equal(isAnswered, NOW.includes(channel) || !LATER.test(channel), channel);
+    if (!isAnswered) assert.match(channel, LATER);
   }
 });
 
@@ -340,6 +339,21 @@ test('links and files leave the application only in a safe form', async () => {
   ]);
   await assert.rejects(call(`revealInFilePicker('/tmp/a')`), /Invalid URL/);
   assert.match(await page.executeJavaScript('logs.getElectronLogs()'), /^Failed to read logs: /);
+});
+
+test("a script jail's port reaches the page that runs the script", async () => {
+  const { port1, port2 } = new MessageChannelMain();
+  port1.on('message', ({ data }) => port1.postMessage({ heard: data }));
+  port1.start();
+  const answer = page.executeJavaScript(`new Promise((resolve) => {
+    addEventListener('message', ({ data, ports: [port] }) => {
+      port.onmessage = (event) => resolve([data, event.data]);
+      port.postMessage('hello');
+    }, { once: true });
+  })`);
+  page.postMessage('vmr-script-jail:port', { jailId: 'jail-1' }, [port2]);
+  const message = { type: 'vmr-script-jail-port', jailId: 'jail-1' };
+  assert.deepEqual(await answer, [message, { heard: 'hello' }]);
 });
 
 test('the page knows its zoom as a factor', async () => {
