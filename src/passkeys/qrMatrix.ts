@@ -58,14 +58,15 @@ const UNSET = 2;
 class QrSymbol {
   readonly #version: number;
   readonly #size: number;
-  readonly #modules: Uint8Array;
-  /** Where the data lies, in the order of its bits. */
-  #dataModules: number[] = [];
+  #modules: Uint8Array;
+  /** Which modules the mask may invert. */
+  readonly #isData: Uint8Array;
 
   constructor(version: number) {
     this.#version = version;
     this.#size = 4 * version + 17;
     this.#modules = new Uint8Array(this.#size ** 2).fill(UNSET);
+    this.#isData = new Uint8Array(this.#size ** 2);
     const far = this.#size - 4;
     for (const [row, column] of [
       [3, 3],
@@ -100,39 +101,42 @@ class QrSymbol {
 
   /** Fills what is left in columns of two modules, from the right, first upward and then in turn. */
   placeData(codewords: Uint8Array): void {
+    let bit = 0;
     let upward = true;
     for (let right = this.#size - 1; right > 0; right -= 2) {
       if (right === 6) right--;
       for (let step = 0; step < this.#size; step++) {
         const row = upward ? this.#size - 1 - step : step;
-        for (const at of [row * this.#size + right, row * this.#size + right - 1]) {
-          if (this.#modules[at] === UNSET) this.#dataModules.push(at);
+        for (let at = row * this.#size + right, last = at - 1; at >= last; at--) {
+          if (this.#modules[at] !== UNSET) continue;
+          const codeword = codewords[bit >> 3] ?? 0;
+          this.#modules[at] = (codeword >> (7 - (bit & 7))) & 1;
+          this.#isData[at] = 1;
+          bit++;
         }
       }
       upward = !upward;
     }
-    this.#dataModules.forEach((at, bit) => {
-      const codeword = codewords[bit >> 3] ?? 0;
-      this.#modules[at] = (codeword >> (7 - (bit & 7))) & 1;
-    });
   }
 
   findBestMask(): number {
-    const penalties = MASKS.map((_, mask) => {
-      this.applyMask(mask);
-      const penalty = penaltyOf(this.#modules, this.#size);
-      this.applyMask(mask);
-      return penalty;
-    });
+    const penalties = MASKS.map((_, mask) => penaltyOf(this.#masked(mask), this.#size));
     return penalties.indexOf(Math.min(...penalties));
   }
 
-  /** Inverts; the second time restores. */
   applyMask(mask: number): void {
+    this.#modules = this.#masked(mask);
+  }
+
+  #masked(mask: number): Uint8Array {
     const inverts = MASKS[mask]!;
-    for (const at of this.#dataModules) {
-      if (inverts(Math.floor(at / this.#size), at % this.#size)) this.#modules[at]! ^= 1;
+    const modules = this.#modules.slice();
+    for (let row = 0, at = 0; row < this.#size; row++) {
+      for (let column = 0; column < this.#size; column++, at++) {
+        if (this.#isData[at] && inverts(row, column)) modules[at]! ^= 1;
+      }
     }
+    return modules;
   }
 
   toRows(): boolean[][] {
@@ -206,21 +210,17 @@ function withBch(value: number, generator: number): number {
 /** How hard a symbol is to read: long runs, blocks, look-alikes of the finders, too much of a colour. */
 function penaltyOf(modules: Uint8Array, size: number): number {
   let penalty = 0;
-  let dark = 0;
   for (let i = 0; i < size; i++) {
     penalty += linePenalty(modules, size, i * size, 1) + linePenalty(modules, size, i, size);
   }
-  for (let at = 0; at < modules.length; at++) {
-    const module = modules[at]!;
-    dark += module;
-    // The last column has no right neighbour, the last row none below.
-    if (at % size === size - 1 || at + size >= modules.length) continue;
-    const same =
-      module === modules[at + 1] &&
-      module === modules[at + size] &&
-      module === modules[at + size + 1];
-    if (same) penalty += 3;
+  for (let row = 0; row < size - 1; row++) {
+    for (let at = row * size, last = at + size - 1; at < last; at++) {
+      const below = at + size;
+      const dark = modules[at]! + modules[at + 1]! + modules[below]! + modules[below + 1]!;
+      if (dark === 0 || dark === 4) penalty += 3;
+    }
   }
+  const dark = modules.reduce((sum, module) => sum + module, 0);
   const imbalance = Math.abs(20 * dark - 10 * modules.length) / modules.length;
   return penalty + 10 * Math.floor(imbalance);
 }
