@@ -4,6 +4,7 @@ import type { MessagePortMain } from './messaging/ports.ts';
 import { markDestroyed, Offered, offer } from './offered.ts';
 import { type Failure, type Navigation, Page, type WindowRequest } from './page.ts';
 import { PageStyles } from './pageStyles.ts';
+import { followTheme } from './pageTheme.ts';
 import { PageZoom } from './pageZoom.ts';
 import { addressInEngine, Schemes } from './schemes.ts';
 import { Session, sessionFor } from './session.ts';
@@ -94,6 +95,7 @@ export class WebContents extends Offered implements Offers {
     this.#messages = new PageMessages(this, this.#page, preferences);
     this.#zoom = new PageZoom(this.#page, this.#session);
     this.#styles = new PageStyles(this.#page);
+    followTheme(this.#page);
     this.#listen();
     all.set(this.#id, this);
     onCreated(this);
