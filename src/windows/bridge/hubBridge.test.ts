@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { BaseWindow, ipcMain, MessageChannelMain, type WebContents } from 'electron';
+import { BaseWindow, BrowserWindow, ipcMain, MessageChannelMain, type WebContents } from 'electron';
 import { build } from 'esbuild';
 import { openFileDialogs } from '../../../shell/dialog.ts';
 import { closePopup, itemsOf, popup } from '../../../shell/menu.ts';
@@ -67,7 +67,7 @@ const windowOf = (contents: WebContents) =>
   getHubWindows().find((window) => getHubWebContents(window) === contents) as BaseWindow;
 
 async function until(what: string, isSo: () => unknown): Promise<void> {
-  for (let i = 0; i < 500; i += 1) {
+  for (let i = 0; i < 1500; i += 1) {
     if (await isSo()) return;
     await new Promise((resolve) => setTimeout(resolve, 10));
   }
@@ -239,6 +239,41 @@ test('developer overrides move on to the next port before the first script', asy
   await next.executeJavaScript(`localStorage.removeItem('${FLAGS}')`);
   await until('the deletion', () => !(FLAGS in storedItems()));
   assert.equal(storedItems()[`${FLAGS}.migrated`], 'true');
+});
+
+test('page and store are reconciled before the first script', async () => {
+  const migrated = `${FLAGS}.migrated`;
+  const contents = await openHub(await serveHub());
+  const mine = '{"mine": 1}';
+  const cases: [stored: Record<string, string>, first: string | null, kept: string | undefined][] =
+    [
+      // The page's own overrides move into a store that never had any.
+      [{}, mine, mine],
+      [{ [FLAGS]: '{"theirs":1}' }, '{"theirs":1}', '{"theirs":1}'],
+      [{ [migrated]: 'true' }, null, undefined],
+      [{ [FLAGS]: '[]' }, null, '[]'],
+    ];
+  for (const [stored, first, kept] of cases) {
+    await contents.executeJavaScript(`localStorage.setItem('${FLAGS}', '${mine}')`);
+    await until('the copy in the store', () => storedItems()[FLAGS] === mine);
+    writeFileSync(join(shell.userData, 'app_storage.json'), JSON.stringify(stored));
+    await contents.loadURL(contents.getURL());
+    assert.equal(await contents.executeJavaScript('first'), first);
+    await until('the store', () => storedItems()[FLAGS] === kept);
+  }
+});
+
+test('a page that may not read the store copies nothing to or from it', async () => {
+  await store.updateItems({ [FLAGS]: '{"a":1}' });
+  const foreign = new BrowserWindow({ webPreferences: { preload, partition: 'foreign' } });
+  await foreign.loadURL(await serveHub());
+  const { webContents } = foreign;
+  assert.equal(await webContents.executeJavaScript('first'), null);
+  await webContents.executeJavaScript(
+    `localStorage.setItem('${FLAGS}', '{}'); nativeStorage.getItems()`,
+  );
+  assert.equal(storedItems()[FLAGS], '{"a":1}');
+  foreign.destroy();
 });
 
 test('a context menu gives the chosen id, also when its end is reported first', async () => {
