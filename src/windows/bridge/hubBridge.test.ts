@@ -367,12 +367,12 @@ test('links and files leave the application only in a safe form', async () => {
   const call = (code: string) => page.executeJavaScript(`electronNative.${code}`);
   await call(`openExternal('https://docs.example/')`);
   await call(`openExternal('javascript:alert(1)')`);
-  await call(`revealInFilePicker('file:///tmp/a%20b')`);
+  await call(`revealInFilePicker('file:///folder/a%20b')`);
   assert.deepEqual(opened, [
     { how: 'url', target: 'https://docs.example/' },
-    { how: 'folder', target: '/tmp/a b' },
+    { how: 'folder', target: '/folder/a b' },
   ]);
-  await assert.rejects(call(`revealInFilePicker('/tmp/a')`), /Invalid URL/);
+  await assert.rejects(call(`revealInFilePicker('/folder/a')`), /Invalid URL/);
   assert.match(await page.executeJavaScript('logs.getElectronLogs()'), /^Failed to read logs: /);
 });
 
