@@ -9,7 +9,7 @@ import { after, test } from 'node:test';
 import { readQrCode } from '../../standins/phone/camera.ts';
 import { type Farewell, type Mood, Phone } from '../../standins/phone/phone.ts';
 import { TunnelServer } from '../../standins/phone/tunnelServer.ts';
-import type { CableAssertionRequest } from './cableAssertion.ts';
+import type { CableAssertionRequest } from './assertionTypes.ts';
 import {
   activeCableAborters,
   type CableCeremonyDeps,

@@ -1,9 +1,9 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { prepareAssertion } from './assertion.ts';
+import type { CableAssertionRequest, CableAssertionResult } from './assertionTypes.ts';
 import { isCableBleScannerAvailable, readAdvert } from './bleScanner.ts';
-import type { CableAssertionRequest, CableAssertionResult } from './cableAssertion.ts';
 import { CableKeyPurpose, deriveCableKey } from './cableKeys.ts';
 import { askThroughTunnel, type PhoneTunnel } from './phoneConversation.ts';
+import { prepareAssertion } from './prepareAssertion.ts';
 import { generateCableQrSession } from './qrSession.ts';
 import { renderQrSvg } from './qrSvg.ts';
 import type { connectCableWebSocket } from './tunnelSocket.ts';
@@ -65,7 +65,7 @@ export async function performCableGetAssertion(
   const open: {
     sheet?: CableQrSheet;
     scanner?: ChildProcess;
-    tunnel?: PhoneTunnel<CableAssertionResult>;
+    tunnel?: PhoneTunnel;
   } = {};
 
   const signIn = async () => {

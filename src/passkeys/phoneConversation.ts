@@ -1,3 +1,4 @@
+import type { CableAssertionResult } from './assertionTypes.ts';
 import { CableCrypter } from './cableCrypter.ts';
 import { decodeCbor } from './cbor.ts';
 import { NoiseKNpsk0Initiator } from './noise.ts';
@@ -8,30 +9,30 @@ const CableMessageType = { SHUTDOWN: 0, CTAP: 1 } as const;
 /** The greeting's key for what the authenticator can do. */
 const GET_INFO = 1;
 
-export interface PhoneQuestion<Answer> {
+export interface PhoneQuestion {
   psk: Uint8Array;
   identityPrivateKey: Uint8Array;
   command: Uint8Array;
   /** Throws when the answer is a refusal or can't be trusted. */
-  readAnswer(body: Uint8Array): Answer;
+  readAnswer(body: Uint8Array): CableAssertionResult;
   /** From here on the phone waits for its user. */
   onAsked(): void;
 }
 
-export interface PhoneTunnel<Answer> {
-  answer: Promise<Answer>;
+export interface PhoneTunnel {
+  answer: Promise<CableAssertionResult>;
   close(): void;
 }
 
 /** Puts one question to the phone that waits behind this address. */
-export function askThroughTunnel<Answer>(
+export function askThroughTunnel(
   url: string,
-  question: PhoneQuestion<Answer>,
+  question: PhoneQuestion,
   connect = connectCableWebSocket,
-): PhoneTunnel<Answer> {
-  const { promise, resolve, reject } = Promise.withResolvers<Answer>();
+): PhoneTunnel {
+  const { promise, resolve, reject } = Promise.withResolvers<CableAssertionResult>();
   let connection: CableWebSocketConnection | undefined;
-  let conversation: ReturnType<typeof askPhone<Answer>>;
+  let conversation: ReturnType<typeof askPhone>;
   const attempt = connect(url, {
     onOpen(opened) {
       connection = opened;
@@ -62,10 +63,10 @@ export function askThroughTunnel<Answer>(
  * The client's side of the conversation. A `yield` waits for the phone's next message, so that all
  * stands here in its own order.
  */
-function* askPhone<Answer>(
-  question: PhoneQuestion<Answer>,
+function* askPhone(
+  question: PhoneQuestion,
   send: (message: Uint8Array) => void,
-): Generator<void, Answer, Uint8Array> {
+): Generator<void, CableAssertionResult, Uint8Array> {
   const noise = new NoiseKNpsk0Initiator(question.psk, question.identityPrivateKey);
   send(noise.buildInitialMessage());
   const { readKey, writeKey } = noise.processResponse(yield);
@@ -78,7 +79,7 @@ function* askPhone<Answer>(
   question.onAsked();
   send(crypter.encrypt(Buffer.of(CableMessageType.CTAP, ...question.command)));
 
-  // Other types are for linking the phone, which we never offer.
+  // The phone may send more than answers, such as keys for being linked, which we never offer.
   let message = decrypt(crypter, yield);
   while (message[0] !== CableMessageType.CTAP) {
     if (message[0] === CableMessageType.SHUTDOWN) {

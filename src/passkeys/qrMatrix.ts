@@ -68,12 +68,9 @@ class QrSymbol {
     this.#modules = new Uint8Array(this.#size ** 2).fill(UNSET);
     this.#isData = new Uint8Array(this.#size ** 2);
     const far = this.#size - 4;
-    for (const [row, column] of [
-      [3, 3],
-      [3, far],
-      [far, 3],
-    ] as const)
-      this.#drawFinder(row, column);
+    this.#drawFinder(3, 3);
+    this.#drawFinder(3, far);
+    this.#drawFinder(far, 3);
     this.#drawAlignments();
     this.#drawTiming();
   }
@@ -202,8 +199,9 @@ function alignmentPositions(version: number): number[] {
 function withBch(value: number, generator: number): number {
   const degree = 31 - Math.clz32(generator);
   let remainder = value << degree;
-  while (remainder >> degree)
+  while (remainder >> degree) {
     remainder ^= generator << (Math.clz32(generator) - Math.clz32(remainder));
+  }
   return (value << degree) | remainder;
 }
 

@@ -1,4 +1,4 @@
-import type { CableAssertionRequest, CableAssertionResult } from './cableAssertion.ts';
+import type { CableAssertionRequest, CableAssertionResult } from './assertionTypes.ts';
 import { buildCollectedClientDataJson, canonicalizeWebAuthnChallenge } from './clientData.ts';
 import {
   decodeCtapGetAssertionResponse,

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
 import { test } from 'node:test';
-import { prepareAssertion } from './assertion.ts';
-import type { CableAssertionRequest } from './cableAssertion.ts';
+import type { CableAssertionRequest } from './assertionTypes.ts';
 import { type CborValue, decodeCbor, encodeCbor } from './cbor.ts';
 import { buildCollectedClientDataJson, canonicalizeWebAuthnChallenge } from './clientData.ts';
+import { prepareAssertion } from './prepareAssertion.ts';
 import { isValidRpIdForOrigin } from './rpId.ts';
 
 const origin = 'https://login.example.com';
