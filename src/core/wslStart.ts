@@ -24,12 +24,12 @@ export async function prepareWslServer(): Promise<LsStartOptions['wsl']> {
 }
 
 /** An empty text means local mode. */
-function resolveStartupWslDistro(): string {
-  if (process.platform !== 'win32') return '';
+export function resolveStartupWslDistro(platform = process.platform, env = process.env): string {
+  if (platform !== 'win32') return '';
   const { commandLine } = app;
   // Without a value the switch asks for local mode.
   if (commandLine.hasSwitch('wsl-distro')) return commandLine.getSwitchValue('wsl-distro');
-  return process.env.VELMORA_WSL_DISTRO || readPersistedWslDistro(getWslStatePath());
+  return env.VELMORA_WSL_DISTRO || readPersistedWslDistro(getWslStatePath());
 }
 
 async function wslDistroExists(distro: string): Promise<boolean> {

@@ -1,0 +1,22 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { errorBoxes, openBoxes, openFileDialogs } from '../../../shell/dialog.ts';
+import { setActiveWslDistro } from '../../languageServer/wsl/distros.ts';
+import { workspaceHandlers } from './workspacePickers.ts';
+
+test('in WSL, folders are offered and handed over as the distribution sees them', async () => {
+  process.env.SystemRoot = join(import.meta.dirname, '../../../standins/wsl');
+  process.env.HUB_STANDIN_WSL_HOME = '/home/me';
+  setActiveWslDistro('Ubuntu');
+  const chosen = workspaceHandlers['dialog:open-workspaces']?.({} as never);
+  while (openFileDialogs.length === 0) await new Promise(setImmediate);
+  const [dialog] = openFileDialogs;
+  assert.equal(dialog?.options.defaultPath, '\\\\wsl.localhost\\Ubuntu\\home\\me');
+  dialog?.choose(['C:\\work', '\\\\wsl$\\Debian\\home', '\\\\wsl$\\Ubuntu\\home\\me\\it']);
+  assert.deepEqual(await chosen, ['/mnt/c/work', '/home/me/it']);
+  assert.deepEqual(
+    [errorBoxes.map(({ title }) => title), openBoxes.map(({ options }) => options.message)],
+    [['Cannot open folder'], ['Folder is on the Windows filesystem']],
+  );
+});
