@@ -3,6 +3,7 @@ import { PageMessages } from './messaging/messages.ts';
 import type { MessagePortMain } from './messaging/ports.ts';
 import { markDestroyed, Offered, offer } from './offered.ts';
 import { type Failure, type Navigation, Page, type WindowRequest } from './page.ts';
+import { WORLD } from './pageScripts.ts';
 import { PageStyles } from './pageStyles.ts';
 import { followTheme } from './pageTheme.ts';
 import { PageZoom } from './pageZoom.ts';
@@ -30,6 +31,7 @@ type Offers = Pick<
   | 'close'
   | 'setWindowOpenHandler'
   | 'executeJavaScript'
+  | 'executeJavaScriptInIsolatedWorld'
   | 'send'
   | 'postMessage'
   | 'toggleDevTools'
@@ -188,6 +190,19 @@ export class WebContents extends Offered implements Offers {
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     return this.#page.evaluate(code, userGesture);
+  }
+
+  /** Gives what the last script gives. */
+  async executeJavaScriptInIsolatedWorld(
+    worldId: number,
+    scripts: Electron.WebSource[],
+    userGesture = false,
+  ): Promise<unknown> {
+    let result: unknown;
+    for (const { code } of scripts) {
+      result = await this.#page.evaluateIn(`${WORLD}-${worldId}`, code, userGesture);
+    }
+    return result;
   }
 
   /** There are none to see: only whether they are open. */
