@@ -2,7 +2,7 @@ import type { IpcReceiver } from './messaging/ipc.ts';
 import { PageMessages } from './messaging/messages.ts';
 import type { MessagePortMain } from './messaging/ports.ts';
 import { markDestroyed, Offered, offer } from './offered.ts';
-import { type Failure, type Navigation, Page, type WindowRequest } from './page.ts';
+import { type Failure, type Navigation, Page, type PageRules, type WindowRequest } from './page.ts';
 import { WORLD } from './pageScripts.ts';
 import { PageStyles } from './pageStyles.ts';
 import { followTheme } from './pageTheme.ts';
@@ -88,13 +88,16 @@ export class WebContents extends Offered implements Offers {
     super();
     this.#session =
       (preferences.session as unknown as Session) ?? sessionFor(preferences.partition ?? '');
-    this.#page = new Page(runningEngine(), {
+    const rules: PageRules = {
       mayNavigate: (navigation, redirected) => this.#mayNavigate(navigation, redirected),
       mayOpen: (request) => this.#mayOpen(request),
       mayTrust: (url, error) => Session.trusts(this.#session, url, error),
       addressFor: (url) => Schemes.answerFor(this.#session.protocol, url),
-    });
-    this.#messages = new PageMessages(this, this.#page, preferences);
+    };
+    this.#page = new Page(runningEngine(), rules, Session.contextOf(this.#session));
+    const scripts = this.#session.getPreloadScripts().map(({ filePath }) => filePath);
+    if (preferences.preload) scripts.push(preferences.preload);
+    this.#messages = new PageMessages(this, this.#page, scripts, preferences.additionalArguments);
     this.#zoom = new PageZoom(this.#page, this.#session);
     this.#styles = new PageStyles(this.#page);
     followTheme(this.#page);

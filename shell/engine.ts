@@ -13,12 +13,19 @@ export interface Target {
   session: Session;
 }
 
+/** What keeps the pages of one session apart from all others. */
+export interface BrowserContext {
+  /** None for the browser's own context, the only one that outlives a run. */
+  id?: string;
+  forwarder: Forwarder;
+}
+
 /** Pages that stand ready while the application still starts: its first window has two. */
 const SPARE_PAGES = 2;
 
 /** The Chromium behind the application: makes pages and judges every document request once. */
 export class Engine {
-  readonly forwarder: Forwarder;
+  readonly defaultContext: BrowserContext;
   readonly pages = new Set<Page>();
   #chromium: Chromium;
   #sessions = new Map<string, Session>();
@@ -28,7 +35,7 @@ export class Engine {
 
   private constructor(chromium: Chromium, forwarder: Forwarder) {
     this.#chromium = chromium;
-    this.forwarder = forwarder;
+    this.defaultContext = { forwarder };
     this.browser.on('Target.attachedToTarget', (event) => this.#attached(event));
     this.browser.on('Target.detachedFromTarget', ({ targetId, sessionId }) => {
       const session = this.#sessions.get(targetId ?? '');
@@ -57,6 +64,15 @@ export class Engine {
     await engine.browser.send('Browser.getVersion');
     engine.#spares = Array.from({ length: SPARE_PAGES }, () => engine.#createTarget());
     return engine;
+  }
+
+  async createContext(): Promise<BrowserContext> {
+    const forwarder = new Forwarder();
+    const { browserContextId } = await this.browser.send('Target.createBrowserContext', {
+      proxyServer: `socks5://127.0.0.1:${await forwarder.listen()}`,
+      proxyBypassList: '<-loopback>',
+    });
+    return { id: browserContextId, forwarder };
   }
 
   get browser(): Session {

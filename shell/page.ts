@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Commands, Session } from './devtools.ts';
-import type { Engine, Target } from './engine.ts';
+import type { BrowserContext, Engine, Target } from './engine.ts';
 import { FrameTree, type WebFrameMain } from './frames.ts';
 import { netErrorCode } from './netErrors.ts';
 import { pageScript, REPORT, SECRET, WORLD } from './pageScripts.ts';
@@ -91,12 +91,12 @@ export class Page extends EventEmitter<PageEvents> {
   #openings: WindowRequest[] = [];
   #certificateErrors = new Map<string, string>();
 
-  constructor(engine: Engine, rules: PageRules, contextId?: Promise<string | undefined>) {
+  constructor(engine: Engine, rules: PageRules, context: Promise<BrowserContext>) {
     super();
     this.#engine = engine;
     this.#rules = rules;
     engine.pages.add(this);
-    this.#create(contextId).catch((error) => {
+    this.#create(context).catch((error) => {
       if (!this.#closed) throw error;
     });
   }
@@ -118,8 +118,8 @@ export class Page extends EventEmitter<PageEvents> {
     return this.#openings.length > 0;
   }
 
-  async #create(contextId?: Promise<string | undefined>): Promise<void> {
-    const target = await this.#engine.createTarget(await contextId);
+  async #create(context: Promise<BrowserContext>): Promise<void> {
+    const target = await this.#engine.createTarget((await context).id);
     if (this.#closed) {
       this.#engine.browser.post('Target.closeTarget', { targetId: target.id });
       return;

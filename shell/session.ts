@@ -1,6 +1,7 @@
-import type { X509Certificate } from 'node:crypto';
+import { randomUUID, type X509Certificate } from 'node:crypto';
 import { isIP } from 'node:net';
 import { connect } from 'node:tls';
+import type { BrowserContext } from './engine.ts';
 import { netErrorCode } from './netErrors.ts';
 import { Offered, offer } from './offered.ts';
 import { customSchemes, Schemes } from './schemes.ts';
@@ -8,7 +9,13 @@ import { runningEngine } from './state.ts';
 
 type Offers = Pick<
   Electron.Session,
-  'storagePath' | 'protocol' | 'isPersistent' | 'setCertificateVerifyProc' | 'closeAllConnections'
+  | 'storagePath'
+  | 'protocol'
+  | 'isPersistent'
+  | 'setCertificateVerifyProc'
+  | 'closeAllConnections'
+  | 'registerPreloadScript'
+  | 'getPreloadScripts'
 >;
 type VerifyProc = Parameters<Electron.Session['setCertificateVerifyProc']>[0];
 
@@ -19,6 +26,8 @@ export class Session extends Offered implements Offers {
   readonly partition: string;
   readonly protocol = new Schemes() as Schemes & Electron.Protocol;
   #verify: VerifyProc = null;
+  #context: Promise<BrowserContext> | undefined;
+  #preloadScripts: Electron.PreloadScript[] = [];
 
   constructor(partition: string) {
     super();
@@ -38,7 +47,27 @@ export class Session extends Offered implements Offers {
   }
 
   async closeAllConnections(): Promise<void> {
-    runningEngine().forwarder.closeAllConnections();
+    const { forwarder } = await Session.contextOf(this);
+    forwarder.closeAllConnections();
+  }
+
+  /** Counts for the pages made from now on. */
+  registerPreloadScript(script: Electron.PreloadScriptRegistration): string {
+    const id = script.id ?? randomUUID();
+    this.#preloadScripts.push({ ...script, id });
+    return id;
+  }
+  getPreloadScripts(): Electron.PreloadScript[] {
+    return [...this.#preloadScripts];
+  }
+
+  /** Chromium's context for the session's pages, made when the first of them needs it. */
+  static contextOf(session: Session): Promise<BrowserContext> {
+    const engine = runningEngine();
+    session.#context ??= session.partition
+      ? engine.createContext()
+      : Promise.resolve(engine.defaultContext);
+    return session.#context;
   }
 
   /** Whether a server whose certificate Chromium refused may be used all the same. */

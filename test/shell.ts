@@ -19,7 +19,7 @@ export async function startShell() {
   app.on('window-all-closed', () => {});
   const stop = async () => {
     await engine.close();
-    engine.forwarder.closeAllConnections();
+    engine.defaultContext.forwarder.closeAllConnections();
     rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
   };
   return { userData, stop };

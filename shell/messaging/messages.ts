@@ -32,8 +32,6 @@ const pageSource = (file: string) =>
     .replace(/^import [^;]+;$/gm, '')
     .replace(/^export /gm, '');
 
-type Preferences = Pick<Electron.WebPreferences, 'preload' | 'additionalArguments'>;
-
 /** Messages between one page and the application, and the page's preload script. */
 export class PageMessages {
   readonly ipc = new IpcReceiver();
@@ -49,11 +47,11 @@ export class PageMessages {
   /** What must wait while the page stands in a synchronous request. */
   #held: string[] | undefined;
 
-  constructor(contents: object, page: Page, { preload, additionalArguments = [] }: Preferences) {
+  constructor(contents: object, page: Page, preloads: string[], pageArguments: string[] = []) {
     this.#contents = contents;
     this.#page = page;
     // Only a preload script can hear or say anything.
-    if (preload) page.use((session) => this.#prepare(session, preload, additionalArguments));
+    if (preloads.length > 0) page.use((session) => this.#prepare(session, preloads, pageArguments));
   }
 
   send(channel: string, args: unknown[], transfer: MessagePortMain[] = []): void {
@@ -73,7 +71,7 @@ export class PageMessages {
     return id;
   }
 
-  #prepare(session: Session, preload: string, additionalArguments: string[]): void {
+  #prepare(session: Session, preloads: string[], pageArguments: string[]): void {
     this.#session = session;
     session.on('Runtime.executionContextsCleared', () => {
       this.#world = undefined;
@@ -98,7 +96,7 @@ export class PageMessages {
     // In this order: the page's own world must listen before the preload calls.
     session.post('Page.addScriptToEvaluateOnNewDocument', { source: pageHalf() });
     session.post('Page.addScriptToEvaluateOnNewDocument', {
-      source: preloadHalf(preload, [process.execPath, ...additionalArguments]),
+      source: preloadHalf(preloads, [process.execPath, ...pageArguments]),
       worldName: WORLD,
     });
   }
@@ -250,7 +248,7 @@ awaitPreload(${JSON.stringify(SECRET)});
 //# sourceURL=shell-internal:page`;
 }
 
-function preloadHalf(preload: string, argv: string[]): string {
+function preloadHalf(preloads: string[], argv: string[]): string {
   const settings = {
     secret: SECRET,
     binding: BINDING,
@@ -265,9 +263,7 @@ ${pageSource('worlds.page.ts')}
 ${pageSource('preload.page.ts')}
 return preparePreload(${JSON.stringify(settings)});
 })();
-(function () {
-${readFileSync(preload, 'utf8')}
-})();
+${preloads.map((path) => `(function () {\n${readFileSync(path, 'utf8')}\n})();`).join('\n')}
 }
 //# sourceURL=shell-internal:preload`;
 }
