@@ -20,8 +20,8 @@ export interface BrowserContext {
   forwarder: Forwarder;
 }
 
-/** Pages that stand ready while the application still starts: its first window has two. */
-const SPARE_PAGES = 2;
+/** Pages that stand ready while the application still starts: its first window has three. */
+const SPARE_PAGES = 3;
 
 /** The Chromium behind the application: makes pages and judges every document request once. */
 export class Engine {

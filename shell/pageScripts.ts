@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync } from 'node:fs';
-import { stripTypeScriptTypes } from 'node:module';
+import { plainSource } from './plainSource.ts';
 
 /** Marks the shell's questions among a page's own dialogs. */
 export const SECRET = randomUUID();
@@ -10,6 +9,6 @@ export const REPORT = `report${SECRET.replaceAll('-', '')}`;
 
 /** The source of a page script whose one function is called with the given arguments. */
 export function pageScript(file: string, name: string, ...args: unknown[]): string {
-  const source = stripTypeScriptTypes(readFileSync(new URL(file, import.meta.url), 'utf8'));
+  const source = plainSource(new URL(file, import.meta.url));
   return `(() => {${source}\n${name}(${args.map((arg) => JSON.stringify(arg)).join(',')})})()\n//# sourceURL=shell-internal:${name}`;
 }

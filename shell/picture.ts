@@ -1,4 +1,4 @@
-import { createCanvas, loadImage, type SKRSContext2D } from '@napi-rs/canvas';
+import type { SKRSContext2D } from '@napi-rs/canvas';
 import { WebContents } from './contents.ts';
 import { View, WebContentsView } from './views.ts';
 import type { BaseWindow } from './windows.ts';
@@ -17,9 +17,13 @@ export async function pagePicture(contents: WebContents): Promise<Buffer> {
   return Buffer.from(data, 'base64');
 }
 
+/** Few runs take pictures, and it takes a tenth of a second to load. */
+const loadCanvas = () => import('@napi-rs/canvas');
+
 /** The window with its views laid over each other, bottom to top. */
 export async function windowPicture(window: BaseWindow): Promise<Buffer> {
   const { width, height } = window.getContentBounds();
+  const { createCanvas } = await loadCanvas();
   const canvas = createCanvas(width, height);
   await paint(canvas.getContext('2d'), window.contentView as unknown as View, 0, 0);
   return canvas.encode('png');
@@ -35,6 +39,7 @@ async function paint(context: SKRSContext2D, view: View, left: number, top: numb
   context.clip();
   if (view instanceof WebContentsView) {
     const contents = view.webContents as unknown as WebContents;
+    const { loadImage } = await loadCanvas();
     context.drawImage(await loadImage(await pagePicture(contents)), 0, 0);
   } else {
     const color = View.colorOf(view);

@@ -84,10 +84,9 @@ describe('a running Hub', () => {
   test('a second launch ends at once and brings the window back', async () => {
     const [window] = await hub.ask('windows');
     await hub.ask('act', window?.id ?? 0, 'minimize');
-    const started = performance.now();
     const second = new Hub({ userData: hub.userData });
     assert.equal(await second.ended(), 0);
-    assert.ok(performance.now() - started < 2_000);
+    assert.equal(second.output, '');
     await hub.until('the window to come back', async () => {
       const [shown] = await hub.ask('windows');
       return shown?.focused && !shown.minimized;

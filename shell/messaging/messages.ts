@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { stripTypeScriptTypes } from 'node:module';
 import type { Protocol } from 'devtools-protocol';
 import type { Session } from '../devtools.ts';
 import type { WebFrameMain } from '../frames.ts';
 import type { Page } from '../page.ts';
+import { plainSource } from '../plainSource.ts';
 import { codec, createCodec } from './codec.ts';
 import { IpcReceiver, ipcMain } from './ipc.ts';
 import { MessagePortMain } from './ports.ts';
@@ -28,7 +28,7 @@ const WORLD = `preload-${SECRET}`;
 
 /** The code of a module as part of a script that holds all it imports. */
 const pageSource = (file: string) =>
-  stripTypeScriptTypes(readFileSync(new URL(file, import.meta.url), 'utf8'))
+  plainSource(new URL(file, import.meta.url))
     .replace(/^import [^;]+;$/gm, '')
     .replace(/^export /gm, '');
 
