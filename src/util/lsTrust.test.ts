@@ -1,6 +1,16 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
-import { decideTlsTrust, type Handshake, type TlsTrust } from './lsTrust.ts';
+import {
+  certFingerprint256,
+  decideTlsTrust,
+  type Handshake,
+  PINNED_LS_CERTS_PEM,
+  resolvePinnedCerts,
+  type TlsTrust,
+} from './lsTrust.ts';
 
 const refused = (reason: string): TlsTrust => ({
   accepted: false,
@@ -29,4 +39,17 @@ test('only dates may be wrong, and only on the pinned certificate itself', () =>
   ] satisfies [Partial<Handshake>, TlsTrust][]) {
     assert.deepEqual(decideTlsTrust({ authorized: false, ...handshake }, ['AB:CD']), expected);
   }
+});
+
+test('only a sound certificate is trusted beside the pinned ones', (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'ls-trust-'));
+  t.after(() => rmSync(dir, { recursive: true }));
+  const path = join(dir, 'extra.pem');
+  const [certificate = ''] = PINNED_LS_CERTS_PEM;
+  const extra = (text: string) => {
+    writeFileSync(path, text);
+    return resolvePinnedCerts([], { VMR_LS_PINNED_CERT_PATH: path }).map(certFingerprint256);
+  };
+  assert.deepEqual(extra(certificate), [certFingerprint256(certificate)]);
+  assert.deepEqual(extra(certificate.slice(0, 200)), []);
 });

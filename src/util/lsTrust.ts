@@ -4,8 +4,12 @@ import { readFileSync } from 'node:fs';
 import { isIP } from 'node:net';
 import { connect, type TLSSocket } from 'node:tls';
 
-/** The language server's own self-signed certificate. Public: its key never leaves the server's build. */
-const PINNED_LS_CERT_PEM = `-----BEGIN CERTIFICATE-----
+/**
+ * The language server's own self-signed certificate. Public: its key never leaves the server's build.
+ * After a rotation the one before stays listed while its servers are still in use.
+ */
+export const PINNED_LS_CERTS_PEM: readonly string[] = [
+  `-----BEGIN CERTIFICATE-----
 MIIBmTCCAT+gAwIBAgIUVxOJ5TIP4xRTyBMfaylOIq9EM0swCgYIKoZIzj0EAwIw
 FDESMBAGA1UEAwwJbG9jYWxob3N0MB4XDTI3MDEwMTA0NDIxMVoXDTM2MTIyOTA0
 NDIxMVowFDESMBAGA1UEAwwJbG9jYWxob3N0MFkwEwYHKoZIzj0CAQYIKoZIzj0D
@@ -15,14 +19,7 @@ AwXF6ilvqNioMB8GA1UdIwQYMBaAFMLl/m/iX7Xm27iWAwXF6ilvqNioMA8GA1Ud
 EwEB/wQFMAMBAf8wGgYDVR0RBBMwEYIJbG9jYWxob3N0hwR/AAABMAoGCCqGSM49
 BAMCA0gAMEUCIQDefC2IYoS5lnYkuTlWvZN6vvpCJbqL/MoO+rdq7073yQIgP+WY
 rC8UJnxL56WQf7nJ5Xhln1jlpfAxAkYo0LMlFY0=
------END CERTIFICATE-----`;
-
-/** Stays trusted while servers from before the last rotation are still in use. */
-const PREVIOUS_LS_CERT_PEM: string | undefined = undefined;
-
-export const PINNED_LS_CERTS_PEM: readonly string[] = [
-  PINNED_LS_CERT_PEM,
-  ...(PREVIOUS_LS_CERT_PEM ? [PREVIOUS_LS_CERT_PEM] : []),
+-----END CERTIFICATE-----`,
 ];
 
 /** The only verification faults that an exact fingerprint match may override: clocks differ. */
@@ -42,12 +39,11 @@ export function resolvePinnedCerts(pinned = PINNED_LS_CERTS_PEM, env = process.e
   const path = env.VMR_LS_PINNED_CERT_PATH;
   if (!path) return [...pinned];
   try {
-    const extra = readFileSync(path, 'utf8').trim();
-    if (extra.includes('-----BEGIN CERTIFICATE-----')) return [...pinned, extra];
+    return [...pinned, new X509Certificate(readFileSync(path)).toString()];
   } catch {
-    // A missing file only means that nothing further is trusted.
+    // Without a sound certificate nothing further is trusted.
+    return [...pinned];
   }
-  return [...pinned];
 }
 
 export function certFingerprint256(pem: string): string {
