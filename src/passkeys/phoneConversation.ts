@@ -77,7 +77,7 @@ function* askPhone(
     throw new Error('Invalid caBLEv2 post-handshake CBOR map');
   }
   question.onAsked();
-  send(crypter.encrypt(Buffer.of(CableMessageType.CTAP, ...question.command)));
+  send(crypter.encrypt(Buffer.concat([Buffer.of(CableMessageType.CTAP), question.command])));
 
   // The phone may send more than answers, such as keys for being linked, which we never offer.
   let message = decrypt(crypter, yield);
