@@ -42,7 +42,7 @@ export function readAdvert(
       const reason = line.slice('ERROR:'.length);
       reject(new Error(`[NotAllowedError] Bluetooth scanner error (${reason})`));
     }
-    const serviceData = /^EID:([0-9a-f]{40,})$/i.exec(line)?.[1];
+    const serviceData = /^EID:([0-9A-Fa-f]{40,})$/.exec(line)?.[1];
     const eid = serviceData && decryptCableEid(Buffer.from(serviceData, 'hex'), eidKey);
     if (eid) resolve(eid);
   };

@@ -9,8 +9,8 @@ export type CborValue =
   | readonly CborValue[]
   | ReadonlyMap<CborKey, CborValue>;
 
-export const MAX_CBOR_DEPTH = 16;
-export const MAX_CBOR_COLLECTION_ITEMS = 1024;
+const MAX_CBOR_DEPTH = 16;
+const MAX_CBOR_COLLECTION_ITEMS = 1024;
 
 /** The canonical form of CTAP2: shortest heads, definite lengths, maps sorted by their encoded keys. */
 export function encodeCbor(value: CborValue): Buffer {

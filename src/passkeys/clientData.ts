@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 
-/** Only its hash leaves the machine: the cap bounds the work, and real pages send over 12 KB. */
-export const MAX_WEBAUTHN_CHALLENGE_BYTES = 64 * 1024;
+/** The phone gets only its hash: the cap bounds the work, and real pages send over 12 KB. */
+const MAX_WEBAUTHN_CHALLENGE_BYTES = 64 * 1024;
 
 export interface WebAuthnChallenge {
   challengeBytes: Buffer;

@@ -1,4 +1,4 @@
-/** The hybrid transport writes bytes as decimal digits, which a QR code stores in a third of a byte. */
+/** The hybrid transport writes bytes as decimal digits: a QR code packs three of them in ten bits. */
 const CHUNK_SIZE = 7;
 const CHUNK_DIGITS = 17;
 /** Digits of a last chunk of 0 to 6 bytes. */

@@ -3,8 +3,8 @@ import { AES_GCM_TAG_SIZE, openAesGcm, sealAesGcm } from './aesGcm.ts';
 import { p256KeyPair, pad32 } from './cableKeys.ts';
 
 /** The zero byte fills the name up to the 32 bytes from which the handshake starts. */
-export const NOISE_KN_PSK0_PROTOCOL_NAME = 'Noise_KNpsk0_P256_AESGCM_SHA256\0';
-export const P256_X962_UNCOMPRESSED_SIZE = 65;
+const NOISE_KN_PSK0_PROTOCOL_NAME = 'Noise_KNpsk0_P256_AESGCM_SHA256\0';
+const P256_X962_UNCOMPRESSED_SIZE = 65;
 
 const PROLOGUE = Buffer.of(1);
 const EMPTY = Buffer.alloc(0);

@@ -84,7 +84,7 @@ test('the command asks for no more than the page does', () => {
     assert.equal(command[0], 2);
     return decodeCbor(command, 1) as Map<number, CborValue>;
   };
-  const bare = parameters({ userVerification: 'discouraged' });
+  const bare = parameters({ rpId: 7 as never, userVerification: 'discouraged' });
   assert.deepEqual([...bare.keys()], [1, 2]);
   assert.equal(bare.get(1), 'login.example.com');
   const full = parameters({ rpId: 'EXAMPLE.com', allowCredentials: [id('b'), id('a')] });

@@ -24,7 +24,8 @@ export function prepareAssertion(
   if (typeof request.requestId !== 'string' || !request.requestId) {
     throw new Error('[TypeError] Missing WebAuthn requestId');
   }
-  const rpId = request.rpId || (URL.parse(origin)?.hostname ?? '');
+  const asked = typeof request.rpId === 'string' ? request.rpId : '';
+  const rpId = asked || (URL.parse(origin)?.hostname ?? '');
   if (!isValidRpIdForOrigin(rpId, origin)) {
     throw new Error(`[SecurityError] Invalid WebAuthn rpId "${rpId}" for origin "${origin}"`);
   }

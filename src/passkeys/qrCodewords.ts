@@ -53,7 +53,7 @@ export function encodeQrCodewords(
   throw new Error('Data too long for QR code');
 }
 
-/** Digits take a third of the room when they are a segment of their own: a `FIDO:/` URI halves. */
+/** Digits take less than half the room when they are a segment of their own. */
 function segmentText(text: string): Segment[] {
   if (/^[0-9]+$/.test(text)) return [numericSegment(text)];
   const [, words, digits] = /^([^0-9]+)([0-9]{12,})$/.exec(text) ?? [];

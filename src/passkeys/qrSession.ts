@@ -5,7 +5,7 @@ import { type CborValue, encodeCbor } from './cbor.ts';
 import { digitEncode } from './digits.ts';
 import { ASSIGNED_TUNNEL_DOMAINS } from './tunnelUrl.ts';
 
-export const QR_CODE_PREFIX = 'FIDO:/';
+const QR_CODE_PREFIX = 'FIDO:/';
 const TUNNEL_ID_SIZE = 16;
 const NO_SALT = Buffer.alloc(0);
 

@@ -12,7 +12,7 @@ const HOSTING_SUFFIXES = [
   'pages.dev s3.amazonaws.com vercel.app workers.dev',
 ];
 
-export const MULTI_LABEL_PUBLIC_SUFFIXES: ReadonlySet<string> = new Set(
+const MULTI_LABEL_PUBLIC_SUFFIXES: ReadonlySet<string> = new Set(
   [...COUNTRY_SUFFIXES, ...HOSTING_SUFFIXES].flatMap((line) => line.split(' ')),
 );
 
@@ -21,7 +21,7 @@ const LABEL = /^(?!-)[a-z0-9-]{1,63}(?<!-)$/;
 const LOOPBACK_HOSTS: readonly string[] = ['localhost', '127.0.0.1'];
 
 /** Whether nobody may own this id (in lower case), so that no site may claim it. */
-export function isPublicSuffixRpId(rpId: string): boolean {
+function isPublicSuffixRpId(rpId: string): boolean {
   return !rpId.includes('.') || MULTI_LABEL_PUBLIC_SUFFIXES.has(rpId) || REGISTRY_SUFFIX.test(rpId);
 }
 

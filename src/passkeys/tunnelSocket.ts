@@ -4,7 +4,7 @@ import { request as httpsRequest } from 'node:https';
 import type { Duplex } from 'node:stream';
 import { encodeWebSocketFrame, Opcode, WebSocketReader } from './webSocketFrames.ts';
 
-export const CABLE_WEBSOCKET_SUBPROTOCOL = 'fido.cable';
+const CABLE_WEBSOCKET_SUBPROTOCOL = 'fido.cable';
 const WEBSOCKET_GUID = '258EAFA5-E914-47DA-95CA-C5AB0DC85B11';
 /** How long a server may take to accept our last words. */
 const GOODBYE_MS = 2000;
