@@ -1,5 +1,4 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -92,6 +91,8 @@ export function chromiumArguments(options: ChromiumOptions, root = process.getui
 export class Chromium {
   readonly connection: Connection;
   readonly process: ChildProcess;
+  /** Resolves when the browser has ended, whoever wanted it. */
+  readonly ended: Promise<void>;
 
   constructor(options: ChromiumOptions) {
     const path = findChromium();
@@ -105,6 +106,7 @@ export class Chromium {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     });
     this.process.on('error', () => {});
+    this.ended = new Promise((resolve) => this.process.once('exit', () => resolve()));
     const [, , , input, output] = this.process.stdio;
     this.connection = new Connection(input as Writable, output as Readable);
   }
@@ -112,10 +114,9 @@ export class Chromium {
   /** Ends the browser, which saves the default session's data first. */
   async close(): Promise<void> {
     if (this.process.exitCode !== null || this.process.signalCode !== null) return;
-    const exit = once(this.process, 'exit');
     const limit = setTimeout(() => this.process.kill('SIGKILL'), 3_000);
     this.connection.browser.post('Browser.close');
-    await exit;
+    await this.ended;
     clearTimeout(limit);
   }
 }

@@ -1,8 +1,9 @@
 import type { IpcReceiver } from './messaging/ipc.ts';
 import { PageMessages } from './messaging/messages.ts';
 import type { MessagePortMain } from './messaging/ports.ts';
+import type { Failure, Navigation } from './navigations.ts';
 import { markDestroyed, Offered, offer } from './offered.ts';
-import { type Failure, type Navigation, Page, type PageRules, type WindowRequest } from './page.ts';
+import { Page, type PageRules, type WindowRequest } from './page.ts';
 import { WORLD } from './pageScripts.ts';
 import { PageStyles } from './pageStyles.ts';
 import { followTheme } from './pageTheme.ts';
@@ -136,16 +137,16 @@ export class WebContents extends Offered implements Offers {
     return 'window';
   }
   getURL(): string {
-    return this.#page.url;
+    return this.#page.navigations.url;
   }
   getTitle(): string {
-    return this.#page.title || this.#page.url;
+    return this.#page.title || this.#page.navigations.url;
   }
   isLoading(): boolean {
-    return this.#load !== undefined || this.#page.isLoading;
+    return this.#load !== undefined || this.#page.navigations.isLoading;
   }
   isLoadingMainFrame(): boolean {
-    return this.#load !== undefined || this.#page.isLoadingMainFrame;
+    return this.#load !== undefined || this.#page.navigations.isLoadingMainFrame;
   }
   isDestroyed(): boolean {
     return false;
@@ -268,8 +269,11 @@ export class WebContents extends Offered implements Offers {
 
   #listen(): void {
     const page = this.#page;
-    page.on('loading', (loading) => this.emit(loading ? 'did-start-loading' : 'did-stop-loading'));
-    page.on('navigation-started', (navigation) => {
+    const { navigations } = page;
+    navigations.on('loading', (loading) =>
+      this.emit(loading ? 'did-start-loading' : 'did-stop-loading'),
+    );
+    navigations.on('started', (navigation) => {
       // A cancelled load fails before the protocol's answer names its loader.
       const load = this.#load;
       if (
@@ -282,22 +286,22 @@ export class WebContents extends Offered implements Offers {
       }
       this.#emitDetailed('did-start-navigation', navigation);
     });
-    page.on('committed', (navigation) => {
+    navigations.on('committed', (navigation) => {
       const { url, status = 0, isMainFrame } = navigation;
       this.emit('did-frame-navigate', {}, url, status, '', isMainFrame, 0, 0);
       if (isMainFrame) this.emit('did-navigate', {}, url, status, '');
     });
-    page.on('moved-within', ({ url, isMainFrame }) => {
+    navigations.on('moved-within', ({ url, isMainFrame }) => {
       this.emit('did-navigate-in-page', {}, url, isMainFrame, 0, 0);
     });
-    page.on('dom-ready', () => this.emit('dom-ready', {}));
-    page.on('loaded', ({ loaderId }) => {
+    navigations.on('dom-ready', () => this.emit('dom-ready', {}));
+    navigations.on('loaded', ({ loaderId }) => {
       this.emit('did-frame-finish-load', {}, true, 0, 0);
       this.emit('did-finish-load');
       if (this.getURL().startsWith('http')) startupMark('page');
       if (this.#load?.loaderId === loaderId) this.#finishLoad();
     });
-    page.on('failed', ({ url, isMainFrame, loaderId }, failure) => {
+    navigations.on('failed', ({ url, isMainFrame, loaderId }, failure) => {
       const { code, description } = failure;
       this.emit('did-fail-load', {}, code, description, url, isMainFrame, 0, 0);
       if (isMainFrame && this.#load?.loaderId === loaderId) this.#failLoad(failure);
@@ -336,7 +340,10 @@ export class WebContents extends Offered implements Offers {
   }
 
   #mayOpen({ url, frameName, features, disposition }: WindowRequest): boolean {
-    const referrer = { url: this.#page.url, policy: 'strict-origin-when-cross-origin' as const };
+    const referrer = {
+      url: this.#page.navigations.url,
+      policy: 'strict-origin-when-cross-origin' as const,
+    };
     const details = { url, frameName, features, disposition, referrer };
     const answer = this.#openHandler?.(details);
     if (answer?.action === 'deny') return false;

@@ -79,6 +79,10 @@ export class Engine {
     return this.#chromium.connection.browser;
   }
 
+  get ended(): Promise<void> {
+    return this.#chromium.ended;
+  }
+
   get pid(): number | undefined {
     return this.#chromium.process.pid;
   }
@@ -133,7 +137,7 @@ export class Engine {
     const { requestId, frameId } = request;
     const page = [...this.pages].find((candidate) => candidate.frames.get(frameId));
     // No page of ours: a window that a link is opening, and that nobody allowed.
-    const allowed = page ? await page.judgeRequest(request) : false;
+    const allowed = page?.judgeRequest(request) ?? false;
     // Any other reason than "Aborted" would put an error page in the place of the old document.
     const url = allowed ? await page?.addressFor(request.request.url) : undefined;
     if (allowed) this.browser.post('Fetch.continueRequest', { requestId, url });

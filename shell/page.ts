@@ -2,28 +2,11 @@ import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Commands, Session } from './devtools.ts';
 import type { BrowserContext, Engine, Target } from './engine.ts';
-import { FrameTree, type WebFrameMain } from './frames.ts';
-import { netErrorCode } from './netErrors.ts';
+import { FrameTree } from './frames.ts';
+import { type Navigation, Navigations } from './navigations.ts';
 import { pageScript, REPORT, SECRET, WORLD } from './pageScripts.ts';
 import { addressInApplication, customSchemes } from './schemes.ts';
-
-export interface Navigation {
-  url: string;
-  frame: WebFrameMain;
-  isMainFrame: boolean;
-  isSameDocument: boolean;
-  /** Whether the page started it, not the application. */
-  byPage: boolean;
-  loaderId: string;
-  status?: number;
-  /** "net::ERR_…", once the request has failed. */
-  error?: string;
-}
-
-export interface Failure {
-  code: number;
-  description: string;
-}
+import { state } from './state.ts';
 
 export interface WindowRequest {
   url: string;
@@ -32,16 +15,11 @@ export interface WindowRequest {
   disposition: 'foreground-tab' | 'new-window' | 'background-tab' | 'default';
 }
 
+/** What the shell's scripts in a page ask before the page may go on. */
+type PageQuestion = { open: string; name: string; features: string } | { navigate: string };
+
 interface PageEvents {
-  'navigation-started': [Navigation];
-  committed: [Navigation];
-  'moved-within': [Navigation];
-  failed: [Navigation, Failure];
-  'dom-ready': [];
-  loaded: [Navigation];
-  loading: [boolean];
   title: [string];
-  console: [Protocol.Runtime.ConsoleAPICalledEvent];
   crashed: ['crashed' | 'killed'];
   closed: [];
 }
@@ -55,23 +33,10 @@ export interface PageRules {
   addressFor(url: string): Promise<string | undefined>;
 }
 
-export interface PageDialog {
-  type: Protocol.Page.DialogType;
-  message: string;
-  answer(accept: boolean, text?: string): void;
-}
-
-/** Names of certificate errors as the protocol gives them, "net::ERR_CERT_…" included. */
-const CANCELLED = 'net::ERR_ABORTED';
-
-/**
- * One real page of Chromium. Turns the protocol's events into what happens to the page, in order,
- * and keeps what must be known at once: address, title, frames, loading.
- */
+/** One real page of Chromium, with what must be known of it at once. */
 export class Page extends EventEmitter<PageEvents> {
   readonly frames = new FrameTree();
-  readonly dialogs = new Set<PageDialog>();
-  url = '';
+  readonly navigations = new Navigations(this.frames);
   title = '';
   crashed = false;
   #engine: Engine;
@@ -84,12 +49,7 @@ export class Page extends EventEmitter<PageEvents> {
   #closed = false;
   #size = { width: 800, height: 600 };
   #zoom = 1;
-  #navigations = new Map<string, Navigation>();
-  #committed: Navigation | undefined;
-  #loadingFrames = new Set<string>();
-  #asked = new Set<string>();
   #openings: WindowRequest[] = [];
-  #certificateErrors = new Map<string, string>();
 
   constructor(engine: Engine, rules: PageRules, context: Promise<BrowserContext>) {
     super();
@@ -103,14 +63,6 @@ export class Page extends EventEmitter<PageEvents> {
 
   get targetId(): string | undefined {
     return this.#target?.id;
-  }
-
-  get isLoading(): boolean {
-    return this.#loadingFrames.size > 0;
-  }
-
-  get isLoadingMainFrame(): boolean {
-    return this.#loadingFrames.has(this.targetId ?? '');
   }
 
   /** Whether the page has asked for a window that hasn't come yet. */
@@ -270,19 +222,14 @@ export class Page extends EventEmitter<PageEvents> {
     return this.#rules.addressFor(url);
   }
 
-  async judgeRequest(request: Protocol.Fetch.RequestPausedEvent): Promise<boolean> {
-    const {
-      networkId,
-      redirectedRequestId,
-      request: { url },
-    } = request;
-    const navigation = this.#navigations.get(networkId ?? '');
+  judgeRequest(request: Protocol.Fetch.RequestPausedEvent): boolean {
+    const navigation = this.navigations.find(request.networkId);
     if (!navigation) return true;
-    navigation.url = addressInApplication(url);
-    const redirected = redirectedRequestId !== undefined;
+    navigation.url = addressInApplication(request.request.url);
+    const redirected = request.redirectedRequestId !== undefined;
     if (!redirected && !navigation.byPage) return true;
     const allowed = this.#rules.mayNavigate(navigation, redirected);
-    if (!allowed) this.#navigations.delete(navigation.loaderId);
+    if (!allowed) this.navigations.drop(navigation);
     return allowed;
   }
 
@@ -294,56 +241,32 @@ export class Page extends EventEmitter<PageEvents> {
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
       this.frames.attach(frameId, parentFrameId);
     });
+    this.navigations.listen(session);
+    this.navigations.on('committed', ({ isMainFrame }) => {
+      if (isMainFrame) this.title = '';
+    });
+    // The blank page that stood here first is no part of the history.
+    this.navigations.once('committed', () => session.post('Page.resetNavigationHistory'));
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       // A swap only means that another process shows the frame from now on.
-      if (reason === 'swap') return;
-      this.#stopped(frameId);
-      this.frames.detach(frameId);
+      if (reason !== 'swap') this.frames.detach(frameId);
     });
-    session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
-      if (disposition === 'currentTab') this.#asked.add(frameId);
-      else if (disposition === 'newTab') this.#expectWindow(url, 'background-tab');
+    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+      if (disposition === 'newTab') this.#expectWindow(url, 'background-tab');
     });
     session.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => {
       this.#expectWindow(url, 'foreground-tab', windowName, windowFeatures.join(','));
     });
-    session.on('Page.frameStartedNavigating', (event) => this.#started(event));
-    session.on('Page.frameStartedLoading', ({ frameId }) => {
-      const wasLoading = this.isLoading;
-      this.#loadingFrames.add(frameId);
-      if (!wasLoading) this.emit('loading', true);
-    });
-    session.on('Page.frameStoppedLoading', ({ frameId }) => this.#stopped(frameId));
-    session.on('Network.responseReceived', ({ requestId, response }) => {
-      const navigation = this.#navigations.get(requestId);
-      if (navigation) navigation.status = response.status;
-    });
-    session.on('Network.loadingFailed', ({ requestId, errorText, canceled }) => {
-      this.#requestFailed(requestId, errorText, canceled === true);
-    });
-    session.on('Page.frameNavigated', ({ frame }) => this.#navigated(frame));
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
-      this.#movedWithin(frameId, addressInApplication(url)),
-    );
-    session.on('Page.domContentEventFired', () => {
-      if (this.url) this.emit('dom-ready');
-    });
-    session.on('Page.loadEventFired', () => {
-      if (this.#committed && !this.#committed.error) this.emit('loaded', this.#committed);
-    });
     session.on('Page.javascriptDialogOpening', (event) => this.#dialog(event));
-    session.on('Page.javascriptDialogClosed', () => this.dialogs.clear());
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== REPORT) return;
       this.title = JSON.parse(payload).title;
       this.emit('title', this.title);
     });
-    session.on('Runtime.consoleAPICalled', (event) => this.emit('console', event));
     session.on('Security.certificateError', (event) => void this.#certificateError(event));
     session.on('Inspector.targetCrashed', () => {
       this.crashed = true;
       session.fail('The page crashed', false);
-      this.#loadingFrames.clear();
       this.emit('crashed', 'crashed');
     });
     session.on('Inspector.targetReloadedAfterCrash', () => {
@@ -360,107 +283,34 @@ export class Page extends EventEmitter<PageEvents> {
     this.#openings.push({ url, frameName, features, disposition });
   }
 
-  #started(event: Protocol.Page.FrameStartedNavigatingEvent): void {
-    const { frameId, loaderId, navigationType } = event;
-    const frame = this.frames.get(frameId);
-    if (!frame) return;
-    const navigation: Navigation = {
-      url: addressInApplication(event.url),
-      frame,
-      loaderId,
-      isMainFrame: this.frames.isMain(frameId),
-      isSameDocument: navigationType === 'sameDocument' || navigationType === 'historySameDocument',
-      byPage: this.#asked.delete(frameId),
-    };
-    if (!navigation.isSameDocument) this.#navigations.set(loaderId, navigation);
-    this.emit('navigation-started', navigation);
-  }
-
-  #stopped(frameId: string): void {
-    if (this.#loadingFrames.delete(frameId) && !this.isLoading) this.emit('loading', false);
-  }
-
-  #requestFailed(requestId: string, errorText: string, cancelled: boolean): void {
-    const navigation = this.#navigations.get(requestId);
-    if (!navigation) return;
-    const certificateError = this.#certificateErrors.get(new URL(navigation.url).origin);
-    navigation.error = certificateError ?? errorText;
-    // A refused certificate ends like a cancelled load; any other error still commits its page.
-    if (!cancelled && !certificateError) return;
-    this.#navigations.delete(requestId);
-    this.#fail(navigation, navigation.error);
-  }
-
-  #fail(navigation: Navigation, errorText: string): void {
-    const description = errorText.replace(/^net::/, '');
-    this.emit('failed', navigation, { code: netErrorCode(description), description });
-  }
-
-  #navigated(frame: Protocol.Page.Frame): void {
-    frame.url = addressInApplication(frame.url);
-    this.frames.navigated(frame);
-    const navigation = this.#navigations.get(frame.loaderId);
-    this.#navigations.delete(frame.loaderId);
-    if (!navigation) return;
-    const failed = frame.unreachableUrl !== undefined;
-    if (navigation.isMainFrame) {
-      if (!this.#committed) this.post('Page.resetNavigationHistory');
-      this.#committed = navigation;
-      this.url = failed ? 'chrome-error://chromewebdata/' : frame.url + (frame.urlFragment ?? '');
-      this.title = '';
-    }
-    navigation.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
-    if (failed) this.#fail(navigation, navigation.error ?? 'net::ERR_FAILED');
-    else this.emit('committed', navigation);
-  }
-
-  #movedWithin(frameId: string, url: string): void {
-    const frame = this.frames.get(frameId);
-    if (!frame) return;
-    this.frames.movedWithin(frameId, url);
-    const isMainFrame = this.frames.isMain(frameId);
-    if (isMainFrame) this.url = url;
-    const loaderId = this.#committed?.loaderId ?? '';
-    const byPage = true;
-    this.emit('moved-within', { url, frame, isMainFrame, isSameDocument: true, byPage, loaderId });
-  }
-
-  #dialog({ type, message }: Protocol.Page.JavascriptDialogOpeningEvent): void {
-    const answer = (accept: boolean, promptText?: string) =>
-      this.post('Page.handleJavaScriptDialog', { accept, promptText });
+  #dialog({ message, frameId }: Protocol.Page.JavascriptDialogOpeningEvent): void {
     if (!message.startsWith(SECRET)) {
-      this.dialogs.add({ type, message, answer });
-      return;
+      // Nobody is here to answer, and the page would stand still for good.
+      state.faults.push(`page dialog "${message}"`);
+      return this.post('Page.handleJavaScriptDialog', { accept: false });
     }
-    const question = JSON.parse(message.slice(SECRET.length));
-    answer(true, this.#answer(question) ? 'yes' : 'no');
+    const allowed = this.#answer(JSON.parse(message.slice(SECRET.length)), frameId);
+    const promptText = allowed ? 'yes' : 'no';
+    this.post('Page.handleJavaScriptDialog', { accept: true, promptText });
   }
 
-  #answer(
-    question: { open: string; name: string; features: string } | { navigate: string },
-  ): boolean {
+  #answer(question: PageQuestion, frameId: string): boolean {
     if ('open' in question) {
       const { open: url, name: frameName, features } = question;
       const disposition = features ? 'new-window' : 'foreground-tab';
-      const allowed = this.#rules.mayOpen({ url, frameName, features, disposition });
-      return allowed;
+      return this.#rules.mayOpen({ url, frameName, features, disposition });
     }
-    const navigation = { url: question.navigate, frame: this.frames.main, loaderId: '' };
-    return this.#rules.mayNavigate(
-      { ...navigation, isMainFrame: true, isSameDocument: false, byPage: true },
-      false,
-    );
+    const frame = this.frames.get(frameId) ?? this.frames.main;
+    const isMainFrame = frame === this.frames.main;
+    const navigation = { url: question.navigate, frame, isMainFrame, loaderId: '' };
+    return this.#rules.mayNavigate({ ...navigation, isSameDocument: false, byPage: true }, false);
   }
 
   async #certificateError(event: Protocol.Security.CertificateErrorEvent): Promise<void> {
     const { eventId, errorType, requestURL } = event;
-    const { origin } = new URL(requestURL);
     const trusted = await this.#rules.mayTrust(requestURL, errorType);
-    if (trusted) this.#certificateErrors.delete(origin);
-    else this.#certificateErrors.set(origin, errorType);
+    this.navigations.noteCertificate(requestURL, trusted ? undefined : errorType);
     const action = trusted ? 'continue' : 'cancel';
     this.post('Security.handleCertificateError', { eventId, action });
   }
 }
-
-export { CANCELLED };

@@ -8,7 +8,7 @@ export class PageStyles {
 
   constructor(page: Page) {
     this.#page = page;
-    page.on('committed', ({ isMainFrame }) => {
+    page.navigations.on('committed', ({ isMainFrame }) => {
       if (isMainFrame) this.#sheets.clear();
     });
   }

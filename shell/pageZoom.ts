@@ -20,7 +20,7 @@ export class PageZoom {
     this.#levels = levels.get(session) ?? new Map();
     levels.set(session, this.#levels);
     zooms.add(this);
-    page.on('committed', ({ isMainFrame }) => {
+    page.navigations.on('committed', ({ isMainFrame }) => {
       if (isMainFrame) this.#apply();
     });
     page.on('closed', () => zooms.delete(this));
@@ -48,7 +48,7 @@ export class PageZoom {
   }
 
   get #host(): string {
-    return URL.parse(this.#page.url)?.hostname ?? '';
+    return URL.parse(this.#page.navigations.url)?.hostname ?? '';
   }
 
   #apply(): void {

@@ -56,15 +56,23 @@ await import(pathToFileURL(join(appPath, 'src/core/main.ts')).href);
 
 startupMark('process');
 
+let isEnding = false;
+
 // The application's first turn is over: switches and schemes are as it wants them.
 later(async () => {
   const userData = app.getPath('userData');
   state.engine = await Engine.start({ userData, screen: app.run.screen, switches });
   startupMark('engine');
+  void state.engine.ended.then(() => {
+    if (isEnding) return;
+    console.error('Chromium has ended, and with it all pages.');
+    process.exit(1);
+  });
   app.start(finish);
 });
 
 async function finish(code: number): Promise<void> {
+  isEnding = true;
   const leftovers = [
     ...webContents.getAllWebContents().map((contents) => `open page ${contents.getURL()}`),
     ...openBoxes.map(({ options }) => `open box "${options.message}"`),
