@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { cp, lstat } from 'node:fs/promises';
+import { cp, lstat, realpath, rm } from 'node:fs/promises';
 
 /** Copies a folder of user data. What was changed at the destination since stays as it is there. */
 export async function copyUserData(source: string, destination: string): Promise<void> {
@@ -7,7 +7,16 @@ export async function copyUserData(source: string, destination: string): Promise
     console.warn(`[IDE Wizard] Source path does not exist: ${source}`);
     return;
   }
-  await cp(source, destination, { recursive: true, verbatimSymlinks: true, filter: isWanted });
+  const isNew = !existsSync(destination);
+  try {
+    // A folder that the user keeps elsewhere would be copied as a mere link.
+    const folder = await realpath(source);
+    await cp(folder, destination, { recursive: true, verbatimSymlinks: true, filter: isWanted });
+  } catch (error) {
+    // Half a copy would pass for a whole one, and may be what has filled the disk.
+    if (isNew) await rm(destination, { recursive: true, force: true });
+    throw error;
+  }
   console.log(`[IDE Wizard] Copied user data: ${source} → ${destination}`);
 }
 
