@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ServerScript } from '../../standins/languageServer/script.ts';
@@ -26,7 +26,7 @@ afterEach(async () => {
   server[Symbol.dispose]();
 });
 
-/** A host of the stand-in server, or of a program of the test's own, with short times. */
+/** A host of the stand-in server, or of a program in the test's folder, with short times. */
 function setUp(
   script: ServerScript = {},
   {
@@ -49,7 +49,7 @@ function setUp(
   };
   host = new LanguageServerHost({
     app,
-    lsBinary: lsBinary ?? findLsBinary(app),
+    lsBinary: lsBinary ? resolve(server.dir, lsBinary) : findLsBinary(app),
     openUrl: (url) => told.opened.push(url),
     platform,
     now: () => now,
@@ -185,6 +185,18 @@ test('a server that reports no port in time can still be stopped', async () => {
   assert.throws(() => process.kill(pid, 0));
 });
 
+test('a port that is reported during a stop fails the start', async () => {
+  setUp({}, { lsBinary: 'server' });
+  const script = join(server.dir, 'server');
+  const body = `trap 'echo listening on fixed port at 5 for HTTP; exit' TERM; : > "$0.up"; while :; do sleep 0.01; done`;
+  writeFileSync(script, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
+  const failed = assert.rejects(start(), /aborted during shutdown/);
+  await until(() => existsSync(`${script}.up`));
+  await host.killLanguageServer();
+  await failed;
+  assert.deepEqual([told.ports, getActiveLsPort()], [[], 0]);
+});
+
 test('a server deaf to the polite signal is killed', async (t) => {
   const log = logged(t);
   setUp({ ignoreSigterm: true });
@@ -229,11 +241,10 @@ test('a crash is reported with its trace, and the server comes back', async (t) 
 
 test('a process that holds the output open does not hold up the restart', async (t) => {
   const log = logged(t);
-  setUp();
+  setUp({}, { lsBinary: 'server' });
   const script = join(server.dir, 'server');
   const body = 'echo listening on fixed port at 5 for HTTP; echo panic: late >&2; sleep 3 & exit 1';
   writeFileSync(script, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
-  setUp({}, { lsBinary: script });
   await start();
   await until(() => told.ports.length === 2);
   assert.match(log(), /panic: late/);

@@ -117,7 +117,7 @@ export class LanguageServerHost {
   ): Promise<LanguageServerHandle> {
     const { signal: stopped } = this.#run;
     const shellEnv = await this.#shellEnv.take();
-    if (stopped.aborted) throw new Error('Language server startup aborted during shutdown');
+    stopped.throwIfAborted();
     setActiveLanguageServerAuth({ csrfToken: csrf });
     const { command, args } = lsCommand(this.#app, this.#lsBinary, port, options);
     const env = lsEnvironment({
@@ -168,6 +168,8 @@ export class LanguageServerHost {
     }, LS_STARTUP_TIMEOUT_MS);
     try {
       const handle = { port: await reported, process: child, exitPromise };
+      // It may still report its port while it is being stopped.
+      stopped.throwIfAborted();
       setActiveLanguageServerAuth({ port: handle.port, csrfToken: csrf });
       return handle;
     } finally {
@@ -178,7 +180,7 @@ export class LanguageServerHost {
 
   /** Stops the server for good; resolves when it has ended. Concurrent calls share one stop. */
   killLanguageServer(): Promise<void> {
-    this.#run.abort();
+    this.#run.abort(new Error('Language server startup aborted during shutdown'));
     this.#killLsPromise ??= this.#stop().finally(() => {
       this.#lsProcess = undefined;
       this.#killLsPromise = undefined;
