@@ -53,7 +53,9 @@ test('others lose their access, and nobody gains any', () => {
   chmodSync(dir, 0o700);
 });
 
-test('a stale file goes, and a missing one is no error', () => {
+test('a stale file goes, except on Windows, and a missing one is no error', () => {
+  removeStaleActivePortFile(file, 'win32');
+  assert.equal(existsSync(file), true);
   removeStaleActivePortFile(file);
   assert.equal(existsSync(file), false);
   removeStaleActivePortFile(file);

@@ -18,9 +18,9 @@ export function removeStaleActivePortFile(
   activePortFile: string,
   platform = process.platform,
 ): void {
+  if (platform === 'win32') return;
   try {
-    if (platform !== 'win32' && !isOurs(lstatSync(activePortFile))) return;
-    rmSync(activePortFile);
+    if (isOurs(lstatSync(activePortFile))) rmSync(activePortFile);
   } catch {
     // Missing, or not ours to remove.
   }
