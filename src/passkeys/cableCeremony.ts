@@ -4,8 +4,8 @@ import { isCableBleScannerAvailable, readAdvert } from './bleScanner.ts';
 import { CableKeyPurpose, deriveCableKey } from './cableKeys.ts';
 import { askThroughTunnel, type PhoneTunnel } from './phoneConversation.ts';
 import { prepareAssertion } from './prepareAssertion.ts';
+import { renderQrSvg } from './qrCode/qrSvg.ts';
 import { generateCableQrSession } from './qrSession.ts';
-import { renderQrSvg } from './qrSvg.ts';
 import type { connectCableWebSocket } from './tunnelSocket.ts';
 import { buildCableTunnelConnectUrl } from './tunnelUrl.ts';
 

@@ -1,6 +1,6 @@
 import { create } from 'qrcode';
 import { serverFrame } from '../../standins/phone/webSocketPeer.ts';
-import { generateQrMatrix } from './qrMatrix.ts';
+import { generateQrMatrix } from './qrCode/qrMatrix.ts';
 import { WebSocketReader } from './webSocketFrames.ts';
 
 const ROUNDS = 60;
