@@ -1,5 +1,4 @@
 import { SettingKey } from '../store/settingsService.ts';
-import type { Changes } from '../store/storageManager.ts';
 import { isLocalAppWindow } from '../windows/backends.ts';
 import type { ChangeScope } from './publishToHubPages.ts';
 
@@ -8,8 +7,5 @@ const APP_SETTINGS: readonly string[] = Object.values(SettingKey);
 /** Local windows hear every change of the main store, SSH windows only those of the app settings. */
 export const mainStoreScope: ChangeScope = (window, changes) => {
   if (isLocalAppWindow(window)) return changes;
-  const settings: Changes = Object.fromEntries(
-    Object.entries(changes).filter(([key]) => APP_SETTINGS.includes(key)),
-  );
-  return Object.keys(settings).length > 0 ? settings : undefined;
+  return Object.fromEntries(Object.entries(changes).filter(([key]) => APP_SETTINGS.includes(key)));
 };

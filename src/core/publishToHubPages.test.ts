@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { BaseWindow, WebContents } from 'electron';
+import { mainStoreScope } from './mainStoreScope.ts';
 import { publishToHubPages } from './publishToHubPages.ts';
 
 test('each living page hears what its window may, whatever happens to the others', (t) => {
@@ -15,23 +16,20 @@ test('each living page hears what its window may, whatever happens to the others
     { page: page('gone', true) },
     { page: { ...page('broken'), send: () => assert.fail('no renderer') } },
     { page: page('local') },
-    { page: page('remote'), remote: true },
-  ];
+    { page: page('remote'), webContents: { isDestroyed: () => false, session: 'another' } },
+  ].map((window) => ({ ...window, isDestroyed: () => false }));
   const publish = publishToHubPages(
     {
       getHubWindows: () => fakes as unknown as BaseWindow[],
       getHubWebContents: (window) => (window as unknown as { page: WebContents | null }).page,
     },
-    (window, changes) => {
-      if (!('remote' in window)) return changes;
-      return 'awake' in changes ? { awake: changes.awake! } : {};
-    },
+    mainStoreScope,
   );
-  publish({ zoomLevel: null, awake: 'true' });
+  publish({ zoomLevel: null, keepComputerAwake: 'true' });
   publish({ zoomLevel: '1' });
   assert.deepEqual(sent, [
-    ['local', 'storage:changed', { zoomLevel: null, awake: 'true' }],
-    ['remote', 'storage:changed', { awake: 'true' }],
+    ['local', 'storage:changed', { zoomLevel: null, keepComputerAwake: 'true' }],
+    ['remote', 'storage:changed', { keepComputerAwake: 'true' }],
     ['local', 'storage:changed', { zoomLevel: '1' }],
   ]);
 });
