@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { extractPort, followOutput, LineSplitter } from './lsOutput.ts';
 
 test('a port line is one wherever it stands and however it is written', () => {
@@ -35,4 +39,24 @@ test('every line is read even when none can be logged', async (t) => {
   await followOutput(child, '/no such folder/log', () => lines++);
   assert.equal(lines, 300_000);
   assert.equal(error.mock.callCount(), 1);
+});
+
+test('a new server begins its log anew, and late lines of the old one leave no gap in it', async (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'ls-output-'));
+  t.after(() => rmSync(dir, { recursive: true }));
+  const path = join(dir, 'log');
+  const log = () => readFileSync(path, 'utf8');
+  const logged = async (line: string) => {
+    while (!log().endsWith(`${line}\n`)) await pause(5);
+  };
+  const former = spawn('sh', ['-c', 'echo former; read line; echo late']);
+  t.after(() => former.kill());
+  const formerEnd = followOutput(former, path, () => {});
+  await logged('former');
+  await followOutput(spawn('echo', ['new']), path, () => {});
+  await logged('new');
+  former.stdin.end('\n');
+  await formerEnd;
+  await logged('late');
+  assert.equal(log(), 'new\nlate\n');
 });

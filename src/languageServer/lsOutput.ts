@@ -1,5 +1,5 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
-import { createWriteStream } from 'node:fs';
+import { createWriteStream, type WriteStream, writeFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { SIGN_IN_HOST } from '../util/services.ts';
 import { extractCrashStackTrace, TextTail } from './crashTrace.ts';
@@ -46,6 +46,19 @@ export class LineSplitter {
 }
 
 /**
+ * Late lines of the server before may still come. Appended, they leave no gap in the file that was
+ * emptied under them.
+ */
+function openLog(path: string): WriteStream {
+  try {
+    writeFileSync(path, '');
+  } catch {
+    // The stream will tell.
+  }
+  return createWriteStream(path, { flags: 'a' });
+}
+
+/**
  * Writes every line that the server prints to a log file, emptied first, and hands it to `onLine`.
  * Resolves after the server's exit, when its output has ended, with the crash trace if there is one.
  */
@@ -54,7 +67,7 @@ export function followOutput(
   logPath: string,
   onLine: (line: string) => void,
 ): Promise<string | undefined> {
-  const log = createWriteStream(logPath);
+  const log = openLog(logPath);
   const stderrTail = new TextTail();
   const outputs = [child.stdout, child.stderr] as Socket[];
   const resume = () => {
