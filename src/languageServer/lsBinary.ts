@@ -21,7 +21,7 @@ export function findLsBinary(
 /** The executable's build number, or an empty text. Never rejects. */
 export async function getLsCL(lsBinary: string): Promise<string> {
   try {
-    const { stdout } = await promisify(execFile)(lsBinary, ['--stamp']);
+    const { stdout } = await promisify(execFile)(lsBinary, ['--stamp'], { windowsHide: true });
     return /Built at CL: (\d+)/.exec(stdout)?.[1] ?? '';
   } catch (error) {
     console.error('Failed to get LS stamp:', error);
