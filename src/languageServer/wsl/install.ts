@@ -61,8 +61,8 @@ export async function installServerBinary(
   const { promise: ended, resolve, reject } = Promise.withResolvers<number | null>();
   child.on('error', reject).on('close', resolve);
   child.stdin.on('error', (error: NodeJS.ErrnoException) => {
-    // A script that stops reading tells why by its exit status.
-    if (error.code !== 'EPIPE') reject(error);
+    // A script that stops reading tells why by its exit status. Windows may call that EOF.
+    if (error.code !== 'EPIPE' && error.code !== 'EOF') reject(error);
   });
   child.stdin.end(bytes);
   const code = await ended;
