@@ -7,7 +7,6 @@ import { ipcMain } from './messaging/ipc.ts';
 import { MessageChannelMain } from './messaging/ports.ts';
 import { net } from './net.ts';
 import { Notification } from './notification.ts';
-import { offer } from './offered.ts';
 import { powerSaveBlocker } from './power.ts';
 import { screen } from './screen.ts';
 import { protocol, session } from './session.ts';
@@ -40,27 +39,3 @@ export {
   WebContentsView,
   webContents,
 };
-
-export default offer('electron', {
-  app,
-  BaseWindow,
-  BrowserWindow,
-  dialog,
-  ipcMain,
-  Menu,
-  MenuItem,
-  MessageChannelMain,
-  Notification,
-  nativeTheme,
-  net,
-  powerSaveBlocker,
-  protocol,
-  screen,
-  session,
-  shell,
-  systemPreferences,
-  Tray,
-  View,
-  WebContentsView,
-  webContents,
-});
