@@ -1,8 +1,6 @@
 import {
   BaseWindow,
   BrowserWindow,
-  type IpcMainEvent,
-  type IpcMainInvokeEvent,
   type View,
   type WebContents,
   type WebContentsView,
@@ -165,15 +163,6 @@ export function resolveHubWindowFromCatcherWebContents(contents?: WebContents) {
   const window = windowOfCatcher.get(contents.id);
   if (!isUsable(window)) return undefined;
   return records.get(window)?.catcherView?.webContents === contents ? window : undefined;
-}
-
-/** Whether a message comes from the main frame of a local window's Hub page. */
-export function isLocalHubTopFrame(event: IpcMainEvent | IpcMainInvokeEvent): boolean {
-  const { sender, senderFrame } = event;
-  if (!sender || sender.isDestroyed() || sender.getType() === 'webview') return false;
-  // A frame that has navigated away since is absent.
-  if (!senderFrame || senderFrame !== sender.mainFrame) return false;
-  return getLocalHubWindows().some((window) => getHubWebContents(window) === sender);
 }
 
 /** Tells when a Hub window gains or loses the focus or closes. Returns the listener's removal. */

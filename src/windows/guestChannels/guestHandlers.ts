@@ -1,6 +1,6 @@
 import type { WebContents } from 'electron';
 import type { Handler, Handlers, SenderEvent } from '../ipc/registerHandlers.ts';
-import { isAuthorizedHubMainFrameEvent, isMainFrame } from '../ipc/senders.ts';
+import { isLocalHubTopFrame, isMainFrame } from '../ipc/senders.ts';
 import type { GuestControllers, GuestProcess } from './controllers.ts';
 import { downloadFolderHandlers, downloadHandlers } from './downloads.ts';
 import {
@@ -196,7 +196,7 @@ function deviceHandlers({ deviceChooserController: devices }: GuestControllers):
     'webview:device-chooser-subscriber-state': ({ sender }, subscribed) =>
       devices.setHostSubscribed(sender, Boolean(subscribed)),
     'webview:device-chooser-response': (event, requestId, resolution) => {
-      if (!isAuthorizedHubMainFrameEvent(event)) {
+      if (!isLocalHubTopFrame(event)) {
         throw new Error('Unauthorized webview:device-chooser-response sender');
       }
       const choice = deviceChoiceOf(resolution);
@@ -224,7 +224,7 @@ function pageHandlers(controllers: GuestControllers): Handlers {
     }),
     ...(tools && {
       'webview:webmcp-set-enabled': (event, enabled) => {
-        if (!isAuthorizedHubMainFrameEvent(event) || typeof enabled !== 'boolean') {
+        if (!isLocalHubTopFrame(event) || typeof enabled !== 'boolean') {
           throw new Error('Invalid webview:webmcp-set-enabled call');
         }
         tools.setEnabled(enabled);

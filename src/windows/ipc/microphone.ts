@@ -2,7 +2,7 @@ import { systemPreferences } from 'electron';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { openExternalSafely } from '../externalLinks.ts';
 import type { Handlers, SenderEvent } from './registerHandlers.ts';
-import { isAuthorizedHubMainFrameEvent, isMainFrame, windowForSender } from './senders.ts';
+import { isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
 
 const SETTINGS_URLS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: 'x-apple.systempreferences:com.apple.preference.security?Privacy_Microphone',
@@ -15,8 +15,7 @@ let pendingMicAccessRequest: Promise<string> | undefined;
 export const microphoneHandlers: Handlers = {
   'mic:get-access-status': (event) =>
     isMicCaller('mic:get-access-status', event) ? readOsMicAccessStatus() : 'unknown',
-  'mic:request-access': (event) =>
-    isAuthorizedHubMainFrameEvent(event) ? requestMicAccess() : 'unknown',
+  'mic:request-access': (event) => (isLocalHubTopFrame(event) ? requestMicAccess() : 'unknown'),
   'mic:open-system-preferences': async (event) => {
     const channel = 'mic:open-system-preferences';
     if (!isMicCaller(channel, event)) return;
@@ -29,7 +28,7 @@ export const microphoneHandlers: Handlers = {
 };
 
 function isMicCaller(channel: string, event: SenderEvent): boolean {
-  if (!isRemoteContents(event.sender)) return isAuthorizedHubMainFrameEvent(event);
+  if (!isRemoteContents(event.sender)) return isLocalHubTopFrame(event);
   if (!remoteBackendOf(event.sender)) {
     throw new Error(`${channel} is not available in SSH windows`);
   }

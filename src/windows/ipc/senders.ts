@@ -4,6 +4,7 @@ import {
   getFocusedHubWindow,
   getHubWebContents,
   getHubWindows,
+  getLocalHubWindows,
   type HubWindow,
   resolveHubWindowFromWebContents,
 } from '../registry.ts';
@@ -12,6 +13,17 @@ import type { Guard, SenderEvent } from './registerHandlers.ts';
 /** An SSH window's page is served by its host, and may do less than the local one. */
 export const localOnly: Guard = (channel, { sender }) => {
   if (isRemoteContents(sender)) throw new Error(`${channel} is not available in SSH windows`);
+};
+
+/** Lets through the Hub page of a local window. */
+export const hubPageOnly: Guard = (_channel, { sender, senderFrame }) => {
+  if (sender.isDestroyed() || sender.getType() !== 'window' || senderFrame?.parent) {
+    throw new Error('Unauthorized WCV IPC caller');
+  }
+  if (isRemoteContents(sender)) throw new Error('Unauthorized WCV IPC caller: SSH window');
+  if (getHubWebContents(resolveHubWindowFromWebContents(sender)) !== sender) {
+    throw new Error('Unauthorized WCV IPC window sender');
+  }
 };
 
 /** The sender's own window, if it is open. */
@@ -31,9 +43,7 @@ export const isMainFrame = ({ sender, senderFrame }: SenderEvent) =>
   !sender.isDestroyed() && senderFrame !== null && senderFrame === sender.mainFrame;
 
 /** Whether a message comes from the main frame of a local window's Hub page. */
-export function isAuthorizedHubMainFrameEvent(event: SenderEvent): boolean {
-  const { sender } = event;
-  if (!isMainFrame(event) || sender.getType() !== 'window' || isRemoteContents(sender))
-    return false;
-  return getHubWebContents(resolveHubWindowFromWebContents(sender)) === sender;
+export function isLocalHubTopFrame(event: SenderEvent): boolean {
+  if (!isMainFrame(event)) return false;
+  return getLocalHubWindows().some((window) => getHubWebContents(window) === event.sender);
 }

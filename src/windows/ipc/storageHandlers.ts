@@ -1,8 +1,8 @@
 import type { WebContents } from 'electron';
 import type { Changes, Items, StorageManager } from '../../store/storageManager.ts';
 import { isRemoteContents } from '../backends.ts';
-import { isLocalHubTopFrame } from '../registry.ts';
 import type { Handlers } from './registerHandlers.ts';
+import { isLocalHubTopFrame } from './senders.ts';
 
 /** The main store, or that of an SSH window's host. */
 export interface PageStore {

@@ -1,19 +1,7 @@
 import type { StorageManager } from '../../store/storageManager.ts';
-import { isRemoteContents } from '../backends.ts';
-import { getHubWebContents, resolveHubWindowFromWebContents } from '../registry.ts';
+import { resolveHubWindowFromWebContents } from '../registry.ts';
 import { HUB_SURFACE_COLOR_STORAGE_KEY, setHubCurtainColor } from '../surfaces.ts';
-import type { Guard, Handlers } from './registerHandlers.ts';
-
-/** Lets through the Hub page of a local window. */
-export const hubPageOnly: Guard = (_channel, { sender, senderFrame }) => {
-  if (sender.isDestroyed() || sender.getType() !== 'window' || senderFrame?.parent) {
-    throw new Error('Unauthorized WCV IPC caller');
-  }
-  if (isRemoteContents(sender)) throw new Error('Unauthorized WCV IPC caller: SSH window');
-  if (getHubWebContents(resolveHubWindowFromWebContents(sender)) !== sender) {
-    throw new Error('Unauthorized WCV IPC window sender');
-  }
-};
+import type { Handlers } from './registerHandlers.ts';
 
 /** A page that changes its theme repaints its window, and colours those that open later. */
 export const themeColorHandlers = (storage: StorageManager): Handlers => ({

@@ -1,16 +1,11 @@
 import type { IpcMainEvent, TitleBarOverlayOptions } from 'electron';
-import { isRemoteContents } from '../backends.ts';
+import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { getHubWebContents, hasCustomWindowControls } from '../registry.ts';
 import { isDebugConsoleEnabled } from '../windowControls.ts';
 import { titleBarOverlayHeight } from '../windowGeometry.ts';
 import { applyHubWindowZoom, type ZoomAction } from '../zoom.ts';
 import type { Handlers, SenderEvent } from './registerHandlers.ts';
-import {
-  getTargetHubWindow,
-  isAuthorizedHubMainFrameEvent,
-  isMainFrame,
-  windowForSender,
-} from './senders.ts';
+import { getTargetHubWindow, isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
 
 /** Levels of the factors 25 % and 500 %. */
 const MIN_REMOTE_ZOOM_LEVEL = Math.log(0.25) / Math.log(1.2);
@@ -41,9 +36,7 @@ function setTitleBarOverlay({ sender }: SenderEvent, options: unknown): void {
 
 function toggleDevTools(event: SenderEvent): void {
   const { sender } = event;
-  const mayAsk = isRemoteContents(sender)
-    ? isMainFrame(event)
-    : isAuthorizedHubMainFrameEvent(event);
+  const mayAsk = remoteBackendOf(sender) ? isMainFrame(event) : isLocalHubTopFrame(event);
   if (!mayAsk || !isDebugConsoleEnabled()) return;
   const page = getHubWebContents(windowForSender(sender));
   if (page && !page.isDestroyed()) page.toggleDevTools();
