@@ -100,6 +100,10 @@ export class BaseWindow extends Offered implements Offers {
   get id(): number {
     return this.#id;
   }
+  /** Only a browser window has a page of its own. */
+  get webContents(): Electron.WebContents | undefined {
+    return undefined;
+  }
 
   getBounds(): Electron.Rectangle {
     return this.#shape === 'normal' ? { ...this.#normal } : displayOf(this.#normal).workArea;
@@ -292,7 +296,7 @@ export class BrowserWindow
     return browserWindows.find((window) => window.webContents === contents) ?? null;
   }
 
-  get webContents(): Electron.WebContents {
+  override get webContents(): Electron.WebContents {
     return this.#view.webContents;
   }
 

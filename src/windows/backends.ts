@@ -1,4 +1,10 @@
-import { type BaseWindow, type BrowserWindow, session, type WebContents } from 'electron';
+import {
+  type BaseWindow,
+  type BrowserWindow,
+  type Session,
+  session,
+  type WebContents,
+} from 'electron';
 
 /** What a window shows in place of the local language server. */
 export interface RemoteBackendInfo {
@@ -11,9 +17,22 @@ export interface RemoteBackendInfo {
 
 /** Keyed by the page's number, so that whatever stands for the page finds its entry. */
 const remoteBackends = new Map<number, RemoteBackendInfo>();
+/** Each host's pages have a browsing session of their own. */
+const remoteSessions = new WeakSet<Session>();
+
+/** From now on the window never passes for a local one, nor does any page of its session. */
+export function registerRemoteWindow(window: BrowserWindow, info: RemoteBackendInfo): void {
+  const { webContents } = window;
+  const { id } = webContents;
+  remoteBackends.set(id, info);
+  remoteSessions.add(webContents.session);
+  const forget = () => remoteBackends.delete(id);
+  window.once('closed', forget);
+  webContents.once('destroyed', forget);
+}
 
 export function remoteBackendOf(contents: WebContents | undefined): RemoteBackendInfo | undefined {
-  return contents && remoteBackends.get(contents.id);
+  return contents && !contents.isDestroyed() ? remoteBackends.get(contents.id) : undefined;
 }
 
 /**
@@ -22,7 +41,7 @@ export function remoteBackendOf(contents: WebContents | undefined): RemoteBacken
  */
 export function isRemoteContents(contents: WebContents | undefined): boolean {
   if (!contents) return false;
-  return contents.isDestroyed() || remoteBackends.has(contents.id);
+  return contents.isDestroyed() || remoteSessions.has(contents.session);
 }
 
 /** Whether a Hub window shows the local language server. */
