@@ -13,6 +13,8 @@ const TESTS = [
   '--import',
   './shell/register.ts',
   '--test',
+  // A failed test may not hold up the others with what it left running.
+  '--test-force-exit',
   '--test-timeout=120000',
   ...process.argv.slice(2),
 ];

@@ -101,6 +101,8 @@ export function listenToDriver(): void {
       tellDriver({ id, error: (error as Error).message });
     }
   });
+  // Nobody may leave an application behind, whatever became of the test.
+  process.on('disconnect', () => app.exit(1));
   process.channel?.unref();
 }
 

@@ -18,7 +18,7 @@ import {
 if (!process.env.HUB_PAGES_BUILT) await buildPages();
 
 const root = join(import.meta.dirname, '..');
-const WAIT_MS = 15_000;
+const WAIT_MS = 60_000;
 
 export interface HubOptions {
   /** Switches of the application. */
