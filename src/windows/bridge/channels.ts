@@ -128,7 +128,7 @@ const electronNative = {
     kind: 'counted',
     channel: 'webview:device-chooser-event',
     state: 'webview:device-chooser-subscriber-state',
-    from: 'hub',
+    from: 'local',
   },
   respondWebviewDeviceChooser: invoke('webview:device-chooser-response', 2, 'local'),
   getWebviewMemoryUsage: invoke('webview:get-memory-usage', 1, 'local'),

@@ -1,7 +1,8 @@
 import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
-import { app, BrowserWindow, dialog, type OpenDialogOptions, webContents } from 'electron';
+import { app, dialog, type OpenDialogOptions, webContents } from 'electron';
 import type { Handler, Handlers, SenderEvent } from '../ipc/registerHandlers.ts';
+import { windowForSender } from '../ipc/senders.ts';
 import type { GuestControllers } from './controllers.ts';
 import { isGuestId, isTopLevel, notOwned, requireGuestId } from './guests.ts';
 
@@ -75,7 +76,7 @@ export function downloadFolderHandlers({ wcvBrowserRegistry }: GuestControllers)
         properties: ['openDirectory', 'createDirectory'],
         ...(defaultPath && { defaultPath }),
       };
-      const parent = BrowserWindow.fromWebContents(event.sender);
+      const parent = windowForSender(event.sender);
       const { canceled, filePaths } = parent
         ? await dialog.showOpenDialog(parent, options)
         : await dialog.showOpenDialog(options);

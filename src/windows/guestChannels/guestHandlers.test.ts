@@ -3,7 +3,15 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { app, dialog, type IpcMain, type WebContents, webContents } from 'electron';
+import {
+  app,
+  BaseWindow,
+  dialog,
+  type IpcMain,
+  session,
+  type WebContents,
+  webContents,
+} from 'electron';
 import { getAppDataDir } from '../../util/paths.ts';
 import { registerHandlers } from '../ipc/registerHandlers.ts';
 import { localOnly } from '../ipc/senders.ts';
@@ -21,6 +29,7 @@ function contents({ id, type = 'window', host, destroyed = false }: FakeContents
   return Object.assign({ id, hostWebContents: host, mainFrame: { frameOf: id } } as never, {
     getType: () => type,
     isDestroyed: () => destroyed,
+    session: session.defaultSession,
     getOSProcessId: () => 1_000 + id,
   }) as unknown as WebContents & FakeContents;
 }
@@ -44,6 +53,9 @@ const controller = new Proxy(
   },
 ) as never;
 
+/** What pages said about listening for device choosers. */
+const subscriptions: boolean[] = [];
+
 const registry: GuestControllers['wcvBrowserRegistry'] = {
   isRegisteredWcv: (id) => id === tab.id || id === foreignTab.id,
   isOwnedBySender: (id, sender) => id === tab.id && sender === hubPage.id,
@@ -56,7 +68,10 @@ const controllers: GuestControllers = {
   downloads: controller,
   guestDialogController: controller,
   guestPromptController: controller,
-  deviceChooserController: controller,
+  deviceChooserController: {
+    setHostSubscribed: (_page, subscribed) => subscriptions.push(subscribed),
+    respond: () => true,
+  },
   guestFileChooserController: controller,
   guestFrameBridge: controller,
   executeScriptInIsolatedWorldWhenReady: async (...args) => ['execute', ...args],
@@ -157,6 +172,34 @@ test('frames inside the page are refused in the way of each channel', async (t) 
   assert.ok(await documentGone('webview:prompt-response', 'p', 'text'));
 });
 
+/** Makes the Hub page that of an open window. */
+function openHubWindow(t: TestContext) {
+  const window = { webContents: hubPage, isDestroyed: () => false } as unknown as BaseWindow;
+  t.mock.method(BaseWindow, 'getAllWindows', () => [window]);
+  return window;
+}
+
+test('device choosers and page tools obey only the document that a Hub window shows', async (t) => {
+  openHubWindow(t);
+  const choice = ['request', { action: 'claim' }];
+  const shown = prepare(t);
+  assert.equal(await shown('webview:device-chooser-response', ...choice), true);
+  assert.ok(await shown('webview:webmcp-set-enabled', true));
+  await shown('webview:device-chooser-subscriber-state', true);
+
+  const others = [{ senderFrame: null }, { sender: otherPage, senderFrame: otherPage.mainFrame }];
+  for (const other of others) {
+    const call = prepare(t, other);
+    await assert.rejects(
+      call('webview:device-chooser-response', ...choice),
+      /^Error: Unauthorized/,
+    );
+    await assert.rejects(call('webview:webmcp-set-enabled', true), /^Error: Invalid/);
+    await call('webview:device-chooser-subscriber-state', false);
+  }
+  assert.deepEqual(subscriptions, [true]);
+});
+
 test('scripts run in the worlds meant for them', async (t) => {
   const call = prepare(t);
   const run = (...args: unknown[]) => call('webview:execute-js-isolated-world', 99, ...args);
@@ -203,6 +246,7 @@ test('a memory query looks at 64 ids and answers for the own guests among them',
 });
 
 test('a download folder is answered only if it is there when the dialog closes', async (t) => {
+  const window = openHubWindow(t);
   const folder = mkdtempSync(join(tmpdir(), 'downloads-'));
   t.mock.method(app, 'getPath', () => ' /home/me/Downloads ');
   const open = t.mock.method(dialog, 'showOpenDialog', async () => ({
@@ -213,6 +257,7 @@ test('a download folder is answered only if it is there when the dialog closes',
   const starts = () => open.mock.calls.at(-1)?.arguments.at(-1) as { defaultPath?: string };
   assert.equal(await call('dialog:select-download-dir', ' '), folder);
   assert.equal(starts().defaultPath, '/home/me/Downloads');
+  assert.equal(open.mock.calls[0]?.arguments[0], window);
   rmSync(folder, { recursive: true });
   assert.equal(await call('dialog:select-download-dir', ' /elsewhere '), null);
   assert.equal(starts().defaultPath, '/elsewhere');

@@ -193,8 +193,9 @@ function promptHandlers({ guestPromptController: prompts }: GuestControllers): H
 function deviceHandlers({ deviceChooserController: devices }: GuestControllers): Handlers {
   if (!devices) return {};
   return {
-    'webview:device-chooser-subscriber-state': ({ sender }, subscribed) =>
-      devices.setHostSubscribed(sender, Boolean(subscribed)),
+    'webview:device-chooser-subscriber-state': (event, subscribed) => {
+      if (isLocalHubTopFrame(event)) devices.setHostSubscribed(event.sender, Boolean(subscribed));
+    },
     'webview:device-chooser-response': (event, requestId, resolution) => {
       if (!isLocalHubTopFrame(event)) {
         throw new Error('Unauthorized webview:device-chooser-response sender');
