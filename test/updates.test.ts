@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
+import type { ServerCommand } from '../standins/languageServer/script.ts';
+import { commandServer } from '../standins/languageServer/scriptedServer.ts';
 import { UpdateFeed } from '../standins/updateFeed/updateFeed.ts';
 import { Hub } from './hub.ts';
 
@@ -11,7 +13,8 @@ const { arch } = process;
 const CHANNEL = `/latest-${arch}-linux${arch === 'x64' ? '' : `-${arch}`}.yml`;
 const onLinux = { skip: process.platform !== 'linux' && 'updates an AppImage' };
 
-test('a Hub finds an update, downloads it and restarts into it', onLinux, async (t) => {
+/** Version 1.0.0 as an AppImage, the feed that it follows, and an update for that feed. */
+async function install(t: TestContext) {
   const dir = mkdtempSync(join(tmpdir(), 'hub-update-'));
   const feed = await UpdateFeed.start();
   t.after(() => {
@@ -26,12 +29,48 @@ test('a Hub finds an update, downloads it and restarts into it', onLinux, async 
     JSON.stringify({ provider: 'generic', url: feed.url, updaterCacheDirName: 'updates' }),
   );
   feed.offer('1.0.0', Buffer.from('the old version'));
+  const update = `#!/bin/sh\necho "started $*" > "${started}.part" && mv "${started}.part" "${started}"\n`;
+  return {
+    feed,
+    update: Buffer.from(update),
+    start(env: Record<string, string> = {}): Hub {
+      const hub = new Hub({
+        settings: { packaged: true, resourcesPath: dir },
+        env: { VMR_DEV_HOST: '1', APPIMAGE: executable, XDG_CACHE_HOME: dir, ...env },
+      });
+      t.after(() => hub.process.kill());
+      return hub;
+    },
+    /** The Hub ends, and the update takes its place. Returns how it was started. */
+    async updated(hub: Hub): Promise<string> {
+      // One script outlives the application and starts it again.
+      await assert.rejects(hub.ended(), /^Error: Left behind: live child sh -c(?!.*live child)/s);
+      await hub.until('the new version', () => existsSync(started));
+      assert.equal(readFileSync(executable, 'utf8'), update);
+      return readFileSync(started, 'utf8');
+    },
+  };
+}
 
-  const hub = await Hub.start({
-    settings: { packaged: true, resourcesPath: dir },
-    env: { VMR_DEV_HOST: '1', APPIMAGE: executable, XDG_CACHE_HOME: dir },
-  });
-  t.after(() => hub.process.kill());
+/** Lets the language server call the application. */
+function callBridge(
+  hub: Hub,
+  procedure: Extract<ServerCommand, { do: 'callBridge' }>['procedure'],
+): Promise<void> {
+  const port = hub.serverEvents().find((each) => each.event === 'port')?.port;
+  return commandServer(port ?? 0, { do: 'callBridge', procedure });
+}
+
+async function updateStatus(hub: Hub): Promise<unknown> {
+  const answers = () => hub.serverEvents().filter((each) => each.event === 'bridge');
+  const { length } = answers();
+  await callBridge(hub, 'GetUpdateStatus');
+  return hub.until('the update status', () => answers()[length]?.answer);
+}
+
+test('a Hub finds an update, tells page and server, and restarts into it', onLinux, async (t) => {
+  const { feed, update, start, updated } = await install(t);
+  const hub = start();
   const page = await hub.page();
   const check = () => hub.evaluate(page, 'electronUpdater.checkForUpdates()');
   await check();
@@ -39,9 +78,10 @@ test('a Hub finds an update, downloads it and restarts into it', onLinux, async 
     (await hub.ask('boxes')).some(({ message }) => message === 'No updates available'),
   );
   await hub.ask('answerBox', 'OK');
+  const current = { currentVersion: '1.0.0', latestVersion: '1.0.0' };
+  assert.deepEqual(await updateStatus(hub), { status: current });
 
-  const update = `#!/bin/sh\necho "$APPIMAGE" > "${started}.part" && mv "${started}.part" "${started}"\n`;
-  feed.offer('1.1.0', Buffer.from(update));
+  feed.offer('1.1.0', update);
   await check();
   const state = await hub.until('the download', async () => {
     const { type, update } = await hub.evaluate<{ type: string; update?: object }>(
@@ -51,15 +91,25 @@ test('a Hub finds an update, downloads it and restarts into it', onLinux, async 
     return type === 'ready' && update;
   });
   assert.deepEqual(state, { version: '1.1.0' });
+  assert.deepEqual(await updateStatus(hub), {
+    status: { ...current, latestVersion: '1.1.0', updateAvailable: true },
+  });
   assert.deepEqual(
     feed.requests.map(({ path, headers }) => [path, headers['x-app-version']]),
     [CHANNEL, CHANNEL, '/Quorvane-1.1.0.AppImage'].map((path) => [path, '1.0.0']),
   );
 
-  // The page may be gone before it has answered.
-  await hub.evaluate(page, 'void electronUpdater.quitAndInstall()').catch(() => {});
-  // What restarts the application outlives it.
-  await assert.rejects(hub.ended(), /Left behind: live child sh -c/);
-  await hub.until('the new version', () => existsSync(started));
-  assert.equal(readFileSync(executable, 'utf8'), update);
+  // A page may ask in the same moment.
+  await Promise.all([callBridge(hub, 'ApplyUpdate'), callBridge(hub, 'ApplyUpdate')]);
+  assert.equal(await updated(hub), 'started \n');
+});
+
+test('without a display a Hub restarts into an update as soon as it has it', onLinux, async (t) => {
+  const { feed, update, start, updated } = await install(t);
+  feed.offer('1.1.0', update);
+  const hub = start({ ELECTRON_OZONE_PLATFORM_HINT: 'headless' });
+  await hub.until('the start', () => /Local: +https/.test(hub.output));
+  await callBridge(hub, 'ApplyUpdate');
+  const switches = '--ozone-platform=headless --headless --disable-gpu --no-sandbox';
+  assert.equal(await updated(hub), `started ${switches}\n`);
 });

@@ -171,14 +171,26 @@ test('on Windows the language server makes way, and returns when nothing was ins
   assert.deepEqual(take(), ['server stopped', 'install silently']);
 });
 
-test('without a display an update is installed as soon as it is there', async () => {
-  const { updater, client, take } = setUp({ platform: 'darwin', headless: true });
-  await updater.checkForUpdates();
-  take();
-  client.emit('update-downloaded', { version: '1.1.0', downloadedFile: '/update' });
-  await turn();
-  assert.deepEqual(take(), ['install silently']);
-});
+for (const [platform, downloadedFile] of [
+  ['darwin', '/update.zip'],
+  ['linux', '/update.deb'],
+] as const) {
+  test(`without a display ${downloadedFile} is installed once it is there`, async (t) => {
+    const { updater, client, take } = setUp({ platform, headless: true });
+    await updater.checkForUpdates();
+    take();
+    client.installerPath = downloadedFile;
+    client.emit('update-downloaded', { version: '1.1.0', downloadedFile });
+    await turn();
+    assert.deepEqual(take(), ['install silently']);
+
+    process.env.VMR_FAILED_UPDATE = downloadedFile;
+    t.after(() => delete process.env.VMR_FAILED_UPDATE);
+    client.emit('update-downloaded', { version: '1.1.0', downloadedFile });
+    await turn();
+    assert.deepEqual(take(), [], 'it has failed before this start');
+  });
+}
 
 const startClock = (t: TestContext) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });

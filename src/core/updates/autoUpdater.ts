@@ -1,6 +1,6 @@
 import type { App } from 'electron';
 import { SettingKey, type SettingsService } from '../../store/settingsService.ts';
-import { restartAfterQuit } from './restartAfterQuit.ts';
+import { FAILED_UPDATE, restartAfterQuit } from './restartAfterQuit.ts';
 import { loadUpdateClient, type UpdateClient } from './updateClient.ts';
 import type { UpdateDisplay } from './updateDisplay.ts';
 import {
@@ -12,6 +12,8 @@ import {
 
 export const INITIAL_CHECK_DELAY_MS = 10_000;
 export const CHECK_INTERVAL_MS = 60 * 60 * 1000;
+/** Files that the system installs. Any other download on Linux is the application itself. */
+const SYSTEM_PACKAGE = /\.(deb|rpm|pacman)$/;
 
 export interface AutoUpdaterOptions {
   app: Pick<App, 'isPackaged' | 'getVersion' | 'getAppPath' | 'quit'>;
@@ -88,13 +90,16 @@ export class AutoUpdater {
     if (!this.#canInstall()) return;
     const client = await this.#getClient();
     if (this.#installingUpdate) return;
-    if (this.#platform === 'linux' && process.env.APPIMAGE && client.installerPath) {
+    const { installerPath } = client;
+    if (this.#platform === 'linux' && installerPath && !SYSTEM_PACKAGE.test(installerPath)) {
+      this.#installingUpdate = true;
       // The client would start the new version at once, which gives way to the one still running.
       client.autoInstallOnAppQuit = false;
-      this.#replaceAndRestart(client.installerPath);
+      restartAfterQuit({ headless: this.#options.headless, downloadedFile: installerPath });
+      this.#options.app.quit();
       return;
     }
-    if (this.#platform !== 'win32' || !client.installerPath) {
+    if (this.#platform !== 'win32' || !installerPath) {
       client.quitAndInstall(isSilent, true);
       return;
     }
@@ -211,17 +216,12 @@ export class AutoUpdater {
     this.#options.display.showMenuStep(step, step in this.updateActions);
   }
 
-  #replaceAndRestart(downloadedFile: string): void {
-    const { app, headless } = this.#options;
-    restartAfterQuit({ headless, downloadedFile });
-    app.quit();
-  }
-
   #installHeadless(downloadedFile: string): void {
     if (!this.#options.app.isPackaged) {
       console.log('[AutoUpdater] Headless mode: Skipping quitAndInstall (not packaged).');
-    } else if (this.#platform === 'linux') {
-      this.#replaceAndRestart(downloadedFile);
+    } else if (process.env[FAILED_UPDATE] === downloadedFile) {
+      // Another try would cost another restart, and so on for ever.
+      console.error(`[AutoUpdater] Keeping this version: ${downloadedFile} can't take its place.`);
     } else {
       this.#restartIntoUpdate(true);
     }

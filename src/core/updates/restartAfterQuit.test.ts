@@ -8,9 +8,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 const posix = { skip: process.platform === 'win32' && 'a POSIX shell does the work' };
 
-/** An executable that leaves its name, its switches and the platform hint behind. */
+/** An executable that leaves its name, its switches and its environment behind. */
 const program = (name: string, padding = '') =>
-  `#!/bin/sh\necho "${name} $* $ELECTRON_OZONE_PLATFORM_HINT" > "$0.tmp"\nmv "$0.tmp" "$0.ran"\n#${padding}`;
+  `#!/bin/sh\necho "${name} $* $ELECTRON_OZONE_PLATFORM_HINT $VMR_FAILED_UPDATE" > "$0.tmp"\nmv "$0.tmp" "$0.ran"\n#${padding}`;
 
 for (const [what, padding, started] of [
   ['a downloaded update takes the place of the old version', '', 'new'],
@@ -42,7 +42,7 @@ for (const [what, padding, started] of [
     for (let i = 0; i < 200 && !existsSync(traces); i++) await wait(50);
     assert.equal(
       readFileSync(traces, 'utf8'),
-      `${started} --ozone-platform=headless --headless --disable-gpu --no-sandbox headless\n`,
+      `${started} --ozone-platform=headless --headless --disable-gpu --no-sandbox headless ${started === 'old' ? update : ''}\n`,
     );
     assert.deepEqual(
       readdirSync(dir).sort(),

@@ -7,6 +7,9 @@ const HEADLESS_SWITCHES = [
   '--no-sandbox',
 ];
 
+/** Environment variable that names the update which could not take this version's place. */
+export const FAILED_UPDATE = 'VMR_FAILED_UPDATE';
+
 /**
  * Waits for the application's end, puts the update in its place and starts it. The copy is made
  * beside the executable and renamed, so that one that breaks off costs nothing but the update.
@@ -17,7 +20,10 @@ shift 3
 while kill -0 "$pid" 2>/dev/null; do sleep 0.5; done
 if [ -n "$update" ]; then
   new="$executable.$pid.new"
-  cp -f "$update" "$new" && chmod +x "$new" && mv -f "$new" "$executable" || rm -f "$new"
+  cp -f "$update" "$new" && chmod +x "$new" && mv -f "$new" "$executable" || {
+    rm -f "$new"
+    export ${FAILED_UPDATE}="$update"
+  }
 else
   sleep 3
 fi
