@@ -1,7 +1,7 @@
 import { contextBridge, ipcRenderer, webFrame, webUtils } from 'electron';
-import { installWcvThreeLayerHoleReporter } from '../holeReporter.page.ts';
 import { installCustomFlagOverridesSync } from './flagOverridesSync.page.ts';
 import { createGlobals } from './globals.ts';
+import { installWcvThreeLayerHoleReporter } from './holeReporter.page.ts';
 import { isRemotePage, WCV_THREE_LAYER_STACK_ARG } from './pageArguments.ts';
 import { installHubSurfaceThemeAutoSync } from './surfaceThemeSync.page.ts';
 

@@ -1,4 +1,4 @@
-import { type PageMessages, subscribe } from './bridge/messages.ts';
+import { type PageMessages, subscribe } from './messages.ts';
 
 /** Placeholders in the Hub page through which a native tab below it shows. */
 const ACTIVE_HOLES = '[data-browser-hole]:not([data-browser-hole="false"], [data-browser-hole=""])';

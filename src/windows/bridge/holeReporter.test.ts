@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
 import { buildSync } from 'esbuild';
-import { WebContents as ShellContents } from '../../shell/contents.ts';
-import { startShell } from '../../test/shell.ts';
+import { WebContents as ShellContents } from '../../../shell/contents.ts';
+import { startShell } from '../../../test/shell.ts';
 
 const PAGE = `<body style="margin:0">
   <div id="hole" data-browser-hole="tab" style="position:absolute; left:100px; top:100px; width:200px; height:200px">
