@@ -65,12 +65,10 @@ test('handlers registered again take the place of the earlier ones', async () =>
       { local: localOnly },
     );
   register('first');
-  const remove = register('second');
+  register('second');
   assert.equal(await invokes.get('notification:send')?.(sender(true)), 'second');
   listeners.emit('webview:prompt-subscriber-state', sender(true));
   assert.deepEqual(heard, ['second']);
-  remove();
-  assert.equal(invokes.size + listeners.eventNames().length, 0);
 });
 
 test('a channel without its row or its guard is a mistake', () => {

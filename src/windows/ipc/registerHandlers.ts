@@ -16,17 +16,18 @@ export type Guard = (channel: string, event: SenderEvent) => void;
 /** A guard for each kind of caller that the registered channels name; `any` needs none. */
 export type Guards = Partial<Record<Exclude<Caller, 'any'>, Guard>>;
 
-type Registrar = Pick<
-  IpcMain,
-  'handle' | 'removeHandler' | 'on' | 'removeListener' | 'removeAllListeners'
->;
+type Registrar = Pick<IpcMain, 'handle' | 'removeHandler' | 'on' | 'removeAllListeners'>;
 
 /**
  * Registers handlers by the table of channels, in place of earlier ones. A refused message without a
- * promise is dropped, a refused synchronous request gets null. Returns what removes them again.
+ * promise is dropped, a refused synchronous request gets null.
  */
-export function registerHandlers(ipcMain: Registrar, handlers: Handlers, guards: Guards = {}) {
-  const undo = Object.entries(handlers).map(([channel, handler]) => {
+export function registerHandlers(
+  ipcMain: Registrar,
+  handlers: Handlers,
+  guards: Guards = {},
+): void {
+  for (const [channel, handler] of Object.entries(handlers)) {
     const rule = channelRules.get(channel);
     if (!rule) throw new Error(`No page knows the channel ${channel}`);
     const guard = rule.from === 'any' ? () => {} : guards[rule.from];
@@ -38,10 +39,11 @@ export function registerHandlers(ipcMain: Registrar, handlers: Handlers, guards:
         guard(channel, event);
         return handler(event as unknown as IpcMainEvent, ...args);
       });
-      return () => ipcMain.removeHandler(channel);
+      continue;
     }
 
-    const listener = (event: IpcMainEvent, ...args: unknown[]) => {
+    ipcMain.removeAllListeners(channel);
+    ipcMain.on(channel, (event: IpcMainEvent, ...args: unknown[]) => {
       try {
         guard(channel, event);
       } catch {
@@ -49,12 +51,6 @@ export function registerHandlers(ipcMain: Registrar, handlers: Handlers, guards:
         return;
       }
       handler(event, ...args);
-    };
-    ipcMain.removeAllListeners(channel);
-    ipcMain.on(channel, listener);
-    return () => ipcMain.removeListener(channel, listener);
-  });
-  return () => {
-    for (const remove of undo) remove();
-  };
+    });
+  }
 }
