@@ -18,6 +18,10 @@ const LINUX_SETTINGS = [
 ];
 const COMMAND_NOT_FOUND = 127;
 
+/** Electron loses the click on a notification that was collected as garbage. */
+const keptNotifications: Notification[] = [];
+const MAX_KEPT_NOTIFICATIONS = 100;
+
 interface PageNotification {
   title?: string;
   body?: string;
@@ -47,6 +51,8 @@ function notify(sender: WebContents, options: PageNotification): void {
     if (payload) getHubWebContents(window)?.send('notification:clicked', payload);
   });
   notification.show();
+  keptNotifications.push(notification);
+  if (keptNotifications.length > MAX_KEPT_NOTIFICATIONS) keptNotifications.shift();
 }
 
 /** What an SSH page may show: its host is always named. */
