@@ -28,11 +28,8 @@ export function createLocalSshRemoteAPI(ipcRenderer: PageMessages): Api {
     kind: 'local',
     listHosts: (options?: ConnectOptions) =>
       ipcRenderer.invoke('ssh:list-hosts', { configFile: options?.configFile }),
-    forgetRecentHost: (entry: { host: unknown; configFile: unknown }) =>
-      ipcRenderer.invoke('ssh:forget-recent-host', {
-        host: entry.host,
-        configFile: entry.configFile,
-      }),
+    forgetRecentHost: async ({ host, configFile }: { host: unknown; configFile: unknown }) =>
+      ipcRenderer.invoke('ssh:forget-recent-host', { host, configFile }),
     async connect(host: unknown, options?: ConnectOptions | null) {
       const { intent, configFile, onProgress } = options ?? {};
       lastRequestId += 1;
