@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, mock, test } from 'node:test';
+import { StorageManager } from '../../store/storageManager.ts';
+
+mock.method(console, 'log', () => {});
+mock.method(console, 'error', () => {});
+
+// The folders hang on the home folder.
+const home = mkdtempSync(join(tmpdir(), 'ide-offer-'));
+Object.assign(process.env, { HOME: home, USERPROFILE: home });
+const { IDE_NEW_DATA_DIR, IDE_OLD_DATA_DIR } = await import('./ideFolders.ts');
+const { maybeShowIdeInstallWizard, shouldShowIdeInstallWizard } = await import('./offer.ts');
+
+after(() => rmSync(home, { recursive: true, force: true }));
+
+const store = (name: string) => new StorageManager({ storagePath: join(home, name) });
+
+test('only those who come from the older product get the offer, at their first start', async () => {
+  const stranger = store('stranger');
+  assert.equal(await shouldShowIdeInstallWizard(stranger), false);
+  mkdirSync(IDE_OLD_DATA_DIR, { recursive: true });
+  assert.equal(await shouldShowIdeInstallWizard(stranger), false, 'it has been considered');
+
+  const old = store('old');
+  assert.equal(await shouldShowIdeInstallWizard(old), true);
+  assert.equal(await shouldShowIdeInstallWizard(old), false);
+
+  mkdirSync(IDE_NEW_DATA_DIR);
+  assert.equal(await shouldShowIdeInstallWizard(store('owner')), false);
+});
+
+test('the application starts also when the offer fails', async () => {
+  writeFileSync(join(home, 'file'), '');
+  const unwritable = store('file/store');
+  await assert.rejects(shouldShowIdeInstallWizard(unwritable));
+  assert.equal(await maybeShowIdeInstallWizard(unwritable), false);
+});
