@@ -34,32 +34,38 @@ export function fetchWithoutFollowing(
       reject(error);
     };
     const abort = () => fail(signal.reason);
-    const answer = (response: Response) => {
-      signal.removeEventListener('abort', abort);
-      resolve(response);
-    };
     signal.addEventListener('abort', abort);
+    const answer = (create: () => Response) => {
+      signal.removeEventListener('abort', abort);
+      try {
+        resolve(create());
+      } catch (error) {
+        // Servers send statuses and header values that no answer can carry.
+        fail(error);
+      }
+    };
 
     outgoing.on('error', reject);
     // Not followed inside its event, the redirect ends the request.
     outgoing.on('redirect', (status, _method, location, values) => {
-      const headers = toHeaders(values);
-      headers.set('location', location);
-      answer(new Response(null, { status, headers }));
+      answer(() => {
+        const headers = toHeaders(values);
+        headers.set('location', location);
+        return new Response(null, { status, headers });
+      });
     });
     outgoing.on('response', (incoming) => {
       const { statusCode: status, statusMessage: statusText } = incoming;
       // Typed as a mere emitter.
       const stream = incoming as unknown as Readable;
+      // Electron would keep the connection of an answer that nobody reads to its end.
+      stream.on('close', () => outgoing.abort());
       const isBodiless = method === 'HEAD' || NULL_BODY_STATUSES.includes(status);
-      const body = isBodiless ? null : (Readable.toWeb(stream) as ReadableStream<Uint8Array>);
-      try {
-        answer(new Response(body, { status, statusText, headers: toHeaders(incoming.headers) }));
-      } catch (error) {
-        // A status that no answer can carry.
-        stream.destroy();
-        reject(error);
-      }
+      answer(() => {
+        const headers = toHeaders(incoming.headers);
+        const body = isBodiless ? null : (Readable.toWeb(stream) as ReadableStream<Uint8Array>);
+        return new Response(body, { status, statusText, headers });
+      });
     });
 
     if (!request.body) outgoing.end();

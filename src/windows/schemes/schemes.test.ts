@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { after, before, test } from 'node:test';
-import { type WebContents, WebContentsView } from 'electron';
+import { net, type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { FaviconStore } from '../favicons/faviconStore.ts';
 import {
@@ -34,6 +34,7 @@ const answers: Record<string, Answer> = {
     response.writeHead(302, { location: 'http://127.0.0.1:1/' }).end(),
   '/cookies': (request, response) =>
     response.writeHead(200, { 'set-cookie': 'session=1; HttpOnly' }).end(request.headers.cookie),
+  '/odd': (_request, response) => response.writeHead(700).end(),
   '/large': async (_request, response) => {
     for (let n = 0; n < 200; n++) {
       if (!response.write(MEGABYTE)) await once(response, 'drain');
@@ -112,12 +113,21 @@ test('what has no sound answer gets a status of its own', async (t) => {
   const cases: [url: string, status: number][] = [
     ['plugin://unknown/', 404],
     ['plugin://dead/', 500],
+    ['plugin://my-sidecar/odd', 500],
     ['plugin://my-sidecar/outside', 502],
   ];
   for (const [url, status] of cases) {
     const answer = await handlePluginRequest(new Request(url));
     assert.equal(answer.status, status, url);
   }
+});
+
+test('a redirect that no answer can carry fails its request alone', async (t) => {
+  const outgoing = Object.assign(new EventEmitter(), { setHeader() {}, abort() {}, end() {} });
+  t.mock.method(net, 'request', () => outgoing);
+  const answer = fetchWithoutFollowing('http://127.0.0.1/', new Request('plugin://my-sidecar/'));
+  outgoing.emit('redirect', 302, 'GET', 'http://127.0.0.1/', { location: ['/日'] });
+  await assert.rejects(answer, TypeError);
 });
 
 test('a large download streams', async () => {
