@@ -14,11 +14,12 @@ export async function cookiesFor(url: URL): Promise<string> {
     .join('; ');
 }
 
-/** Stores what a server's Set-Cookie headers say. */
+/** Stores what a server's Set-Cookie headers say, but for what Chromium refuses. */
 export async function keepCookies(url: URL, headers: string[]): Promise<void> {
-  if (headers.length === 0) return;
-  const cookies = headers.map((header) => parseCookie(url, header));
-  await runningEngine().browser.send('Storage.setCookies', { cookies });
+  const stored = headers.map((header) =>
+    runningEngine().browser.send('Storage.setCookies', { cookies: [parseCookie(url, header)] }),
+  );
+  await Promise.allSettled(stored);
 }
 
 function parseCookie(url: URL, header: string): Protocol.Network.CookieParam {

@@ -83,7 +83,9 @@ class ClientRequest extends Offered implements Offers {
       const { statusCode = 0, headers } = response;
       if (!REDIRECTS.has(statusCode) || !headers.location) return this.emit('response', response);
       response.resume();
-      this.#redirect(statusCode, new URL(headers.location, url), headers);
+      const target = URL.parse(headers.location, url.href);
+      if (target) this.#redirect(statusCode, target, headers);
+      else this.#fail(new Error('net::ERR_INVALID_REDIRECT'));
     });
     request.end(Buffer.concat(this.#body));
   }

@@ -20,6 +20,7 @@ contextBridge.exposeInMainWorld('api', {
     ipcRenderer.on(channel, listener);
     return () => ipcRenderer.removeListener(channel, listener);
   },
+  run: (code) => void webFrame.executeJavaScript(code),
   pathOf: (file) => webUtils.getPathForFile(file),
   nested: {
     twice: (callback) => callback(2) * 2,
@@ -132,6 +133,16 @@ test('the bridge holds when the page has replaced what it is built on', async ()
 
 test("a page's own debugger statement holds nobody up", async () => {
   assert.equal(await inPage('debugger; 7'), 7);
+});
+
+test('a page may be closed while its code runs', async () => {
+  const busy = new BrowserWindow({
+    webPreferences: { preload: join(shell.userData, 'preload.js') },
+  });
+  await busy.loadURL('about:blank');
+  await busy.webContents.executeJavaScript(`api.run('for (;;);')`);
+  busy.destroy();
+  await new Promise(setImmediate);
 });
 
 test('a reply to a document that is gone reaches nobody', async () => {

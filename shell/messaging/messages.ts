@@ -102,7 +102,11 @@ export class PageMessages {
   }
 
   #receive(message: PageMessage): void {
-    if (message.kind === 'run') return void this.#run(message);
+    if (message.kind === 'run') {
+      // The page may go while its code runs.
+      this.#run(message).catch(() => {});
+      return;
+    }
     if (message.kind === 'port') return this.#ports.get(message.port)?.postMessage(message.data);
     const { channel, args } = message;
     const event = this.#event();

@@ -33,7 +33,11 @@ const answers: Record<string, Answer> = {
   '/outside': (_request, response) =>
     response.writeHead(302, { location: 'http://127.0.0.1:1/' }).end(),
   '/cookies': (request, response) =>
-    response.writeHead(200, { 'set-cookie': 'session=1; HttpOnly' }).end(request.headers.cookie),
+    response
+      .writeHead(200, {
+        'set-cookie': ['foreign=1; Domain=elsewhere.example', 'session=1; HttpOnly'],
+      })
+      .end(request.headers.cookie),
   '/odd': (_request, response) => response.writeHead(700).end(),
   '/large': async (_request, response) => {
     for (let n = 0; n < 200; n++) {
