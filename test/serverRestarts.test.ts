@@ -10,11 +10,14 @@ const ports = (hub: Hub) =>
 const mints = (hub: Hub) =>
   hub.serverEvents().filter((event) => event.event === 'request' && event.url === '/auth/mint');
 
+const OVERRIDES = 'tarrow.developer.customFlagOverrides';
+
 async function crashAndReturn(options: HubOptions): Promise<{ hub: Hub; page: number }> {
   const hub = await Hub.start(options);
   const page = await hub.page();
   await hub.evaluate(page, 'void history.pushState(null, "", "/work/7?tab=files#line=3")');
   await hub.evaluate(page, 'void (window.isOld = true)');
+  await hub.evaluate(page, `localStorage.setItem('${OVERRIDES}', '{"flag": true}')`);
   await commandServer(ports(hub)[0] ?? 0, { do: 'crash' });
   await hub.until('the server to return', () => ports(hub).length === 2);
   await hub.until('the new page', async () => {
@@ -29,6 +32,9 @@ test('after a crash the window returns to its place on the new server', async ()
   const { pathname, search, hash, port } = new URL(await hub.evaluate(page, 'location.href'));
   assert.equal(pathname + search + hash, '/work/7?tab=files#line=3');
   assert.equal(Number(port), ports(hub)[1]);
+  // Local storage belongs to the old port.
+  const overrides = await hub.evaluate(page, `localStorage.getItem('${OVERRIDES}')`);
+  assert.equal(overrides, '{"flag": true}');
   assert.equal(mints(hub).length, 2);
   assert.match(
     hub.output,
