@@ -225,7 +225,8 @@ export class Page extends EventEmitter<PageEvents> {
   judgeRequest(request: Protocol.Fetch.RequestPausedEvent): boolean {
     const navigation = this.navigations.find(request.networkId);
     if (!navigation) return true;
-    navigation.url = addressInApplication(request.request.url);
+    const { url, urlFragment = '' } = request.request;
+    navigation.url = addressInApplication(url) + urlFragment;
     const redirected = request.redirectedRequestId !== undefined;
     if (!redirected && !navigation.byPage) return true;
     const allowed = this.#rules.mayNavigate(navigation, redirected);

@@ -76,8 +76,10 @@ export class WebContentsView extends View implements Pick<Electron.WebContentsVi
     this.#contents = new WebContents(webPreferences);
   }
 
+  /** Nothing once the page is gone, whatever the type says: so it is in Electron. */
   get webContents(): Electron.WebContents {
-    return this.#contents as unknown as Electron.WebContents;
+    const contents = this.#contents.isDestroyed() ? undefined : this.#contents;
+    return contents as unknown as Electron.WebContents;
   }
 
   override setBounds(bounds: Electron.Rectangle): void {

@@ -178,7 +178,7 @@ export class BaseWindow extends Offered implements Offers {
     } else this.unmaximize();
   }
   maximize(): void {
-    if (!this.#visible) this.show();
+    this.showInactive();
     this.#reshape('maximized');
   }
   unmaximize(): void {
@@ -266,18 +266,19 @@ export class BrowserWindow
   extends BaseWindow
   implements Pick<Electron.BrowserWindow, 'webContents' | 'loadURL'>
 {
-  #view: WebContentsView;
+  #contents: Electron.WebContents;
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
     super({ ...options, show: false });
-    this.#view = new WebContentsView({ webPreferences: options.webPreferences });
-    if (options.backgroundColor) this.#view.setBackgroundColor(options.backgroundColor);
+    const view = new WebContentsView({ webPreferences: options.webPreferences });
+    if (options.backgroundColor) view.setBackgroundColor(options.backgroundColor);
     const contentView = this.contentView;
-    contentView.addChildView(this.#view as unknown as Electron.WebContentsView);
-    const fill = () => this.#view.setBounds(contentView.getBounds());
+    contentView.addChildView(view as unknown as Electron.WebContentsView);
+    const fill = () => view.setBounds(contentView.getBounds());
     contentView.on('bounds-changed', fill);
     fill();
-    const contents = this.webContents;
+    const contents = view.webContents;
+    this.#contents = contents;
     contents.on('page-title-updated', (event, title, explicitSet) => {
       this.emit('page-title-updated', event, title, explicitSet);
       if (!event.defaultPrevented) this.setTitle(title);
@@ -297,7 +298,7 @@ export class BrowserWindow
   }
 
   override get webContents(): Electron.WebContents {
-    return this.#view.webContents;
+    return this.#contents;
   }
 
   loadURL(url: string): Promise<void> {
@@ -305,8 +306,8 @@ export class BrowserWindow
   }
 
   override destroy(): void {
-    const view = this.#view;
+    const contents = this.#contents;
     super.destroy();
-    if (!view.webContents.isDestroyed()) view.webContents.close();
+    if (!contents.isDestroyed()) contents.close();
   }
 }
