@@ -10,6 +10,8 @@ const ZOOM_STEP = 0.5;
 export type ZoomAction = 'in' | 'out' | 'reset';
 
 let store: StorageManager | undefined;
+/** Levels on their way into the store: until they are there, the pages know better. */
+let unsaved = 0;
 
 /** The store that keeps the level from now on. */
 export function setHubZoomStorageManager(manager: StorageManager): void {
@@ -40,23 +42,32 @@ export async function applyHubWindowZoom(
   action: ZoomAction,
   limit = (level: number) => level,
 ): Promise<void> {
-  if (!window || window.isDestroyed()) return;
   const page = getHubWebContents(window);
   if (!page || page.isDestroyed()) return;
   const steps = { in: ZOOM_STEP, out: -ZOOM_STEP };
-  const level = limit(action === 'reset' ? 0 : page.getZoomLevel() + steps[action]);
+  const level = limit(action === 'reset' ? 0 : (page.getZoomLevel() || 0) + steps[action]);
   page.setZoomLevel(level);
-  await store?.updateItems({ [ZOOM_LEVEL_KEY]: String(level) });
+  if (store) await save(level, store);
 }
 
 /** Gives the page the stored level after every load, and stores what the user makes of it. */
 export function keepHubZoom(page: WebContents, store: StorageManager): void {
-  page.on('did-finish-load', async () => {
-    const level = Number.parseFloat((await store.getItems())[ZOOM_LEVEL_KEY] ?? '');
-    if (Number.isFinite(level) && !page.isDestroyed()) page.setZoomLevel(level);
+  page.on('did-finish-load', () => {
+    if (unsaved > 0) return;
+    const level = Number.parseFloat(store.getItemsSync()[ZOOM_LEVEL_KEY] ?? '');
+    if (Number.isFinite(level)) page.setZoomLevel(level);
   });
   // Comes from the mouse wheel only, not from the line above.
   page.on('zoom-changed', () => {
-    store.updateItems({ [ZOOM_LEVEL_KEY]: String(page.getZoomLevel()) }).catch(() => {});
+    save(page.getZoomLevel(), store).catch(() => {});
   });
+}
+
+async function save(level: number, store: StorageManager): Promise<void> {
+  unsaved++;
+  try {
+    await store.updateItems({ [ZOOM_LEVEL_KEY]: String(level) });
+  } finally {
+    unsaved--;
+  }
 }

@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { test } from 'node:test';
+import type { BaseWindow, WebContents } from 'electron';
+import type { StorageManager } from '../store/storageManager.ts';
+import { applyHubWindowZoom, keepHubZoom, setHubZoomStorageManager } from './zoom.ts';
+
+test('a page that ends its load keeps a zoom that is still being stored', async () => {
+  let level = 0;
+  const page = Object.assign(new EventEmitter(), {
+    isDestroyed: () => false,
+    getZoomLevel: () => level,
+    setZoomLevel(to: number) {
+      level = to;
+    },
+  });
+  const window = { isDestroyed: () => false, webContents: page } as unknown as BaseWindow;
+  const disk = Promise.withResolvers<void>();
+  const stored = { zoomLevel: '-1' };
+  const updateItems = (changes: typeof stored) =>
+    disk.promise.then(() => void Object.assign(stored, changes));
+  const store = { getItemsSync: () => stored, updateItems } as unknown as StorageManager;
+  setHubZoomStorageManager(store);
+  keepHubZoom(page as unknown as WebContents, store);
+
+  page.emit('did-finish-load');
+  assert.equal(level, -1);
+  const zoomed = applyHubWindowZoom(window, 'in');
+  page.emit('did-finish-load');
+  assert.equal(level, -0.5);
+  disk.resolve();
+  await zoomed;
+  assert.equal(stored.zoomLevel, '-0.5');
+  page.emit('did-finish-load');
+  assert.equal(level, -0.5);
+});
