@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import type { WebContents } from 'electron';
 import {
   isLoopbackHostname,
@@ -10,11 +9,6 @@ import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { isSameOrigin } from './externalLinks.ts';
 import { getHubWebContents, type HubWindow, hubWindowRecord } from './registry.ts';
-
-/** A world of its own, so that the page's scripts notice nothing. */
-const ADDRESS_WORLD_ID = 1001;
-/** How long an old page may take, which can hang. */
-const OLD_PAGE_LIMIT_MS = 1000;
 
 export interface LoadOptions {
   /** The page signs in by other means than a token of the local server. */
@@ -69,24 +63,10 @@ async function load(window: HubWindow, url: string): Promise<void> {
 }
 
 async function navigate(contents: WebContents, url: string): Promise<void> {
-  if (withoutFragment(contents.getURL()) !== withoutFragment(url)) return contents.loadURL(url);
-  // For a new fragment alone the engine would stay in the old document, whose server is gone. So the
-  // address changes behind that document's back, which must not take the token, and loads anew.
-  const code = `history.replaceState(history.state, '', ${JSON.stringify(url)})`;
-  const signal = AbortSignal.timeout(OLD_PAGE_LIMIT_MS);
-  const moved = once(contents, 'did-navigate-in-page', { signal });
-  void contents.executeJavaScriptInIsolatedWorld(ADDRESS_WORLD_ID, [{ code }]).catch(() => {});
-  await moved.catch(() => {});
-  await reload(contents);
-}
-
-async function reload(contents: WebContents): Promise<void> {
-  const ended = new AbortController();
-  const { signal } = ended;
-  contents.reload();
-  const endings = ['did-finish-load', 'did-fail-load', 'destroyed'];
-  await Promise.race(endings.map((event) => once(contents, event, { signal })));
-  ended.abort();
+  // For a new fragment alone the engine would stay in the old document, whose server is gone.
+  const isSamePage = withoutFragment(contents.getURL()) === withoutFragment(url);
+  if (isSamePage) await contents.loadURL('about:blank');
+  await contents.loadURL(url);
 }
 
 const withoutFragment = (url: string) => url.replace(/#.*/s, '');
