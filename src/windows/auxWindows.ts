@@ -8,5 +8,5 @@ export function registerAuxWindow(window: BaseWindow): void {
 }
 
 export function isAuxWindow(window: BaseWindow | null | undefined): boolean {
-  return Boolean(window) && auxWindows.has(window as BaseWindow);
+  return window != null && auxWindows.has(window);
 }

@@ -98,19 +98,23 @@ export function createWindow(
   record.hasCustomControls = hasCustomControls;
   if (builtInBrowser) buildViewStack(window, record, hubPage, store);
 
-  if (state.isFullScreen) window.setFullScreen(true);
-  else if (state.isMaximized) window.maximize();
+  if (state.isFullScreen) {
+    if (!window.isFullScreen()) window.setFullScreen(true);
+  } else if (state.isMaximized) window.maximize();
   if (options.inactive) window.showInactive();
   if (options.persistBounds ?? true) trackWindowState(window, state);
 
   const contents = getHubWebContents(window);
   if (!contents) throw new Error('The Hub page failed to initialise');
   registerWindowWebContents(window, contents);
-  window.on('focus', () => {
+  const focused = () => {
     noteFocus(window);
     announceFocusChange();
-  });
+  };
+  window.on('focus', focused);
   window.on('blur', announceFocusChange);
+  // A window can have the focus before anybody is able to listen.
+  if (window.isFocused()) focused();
   forwardMaximizedState(window, () => getHubWebContents(window));
   contents.on('page-title-updated', (_event, title) => {
     if (!window.isDestroyed()) window.setTitle(shorten(title) + titleSuffix);
@@ -136,7 +140,8 @@ export function createWindow(
 }
 
 /** Brings a local Hub window to the front, or opens one if the language server can serve it. */
-export function showOrCreateWindow(port = getActiveLsPort()): void {
+export function showOrCreateWindow(): void {
+  const port = getActiveLsPort();
   const [window] = getLocalHubPageWindows();
   if (window) {
     if (window.isMinimized()) window.restore();
@@ -215,8 +220,12 @@ function wslBadge(): string {
   return distro && ` (WSL: ${distro})`;
 }
 
-const shorten = (title: string) =>
-  title.length > MAX_TITLE_LENGTH ? `${title.slice(0, MAX_TITLE_LENGTH)}...` : title;
+function shorten(title: string): string {
+  // By characters, so that no emoji is cut in two.
+  const characters = [...title];
+  if (characters.length <= MAX_TITLE_LENGTH) return title;
+  return `${characters.slice(0, MAX_TITLE_LENGTH).join('')}...`;
+}
 
 function logLoadFailures(contents: WebContents): void {
   contents.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
@@ -242,6 +251,7 @@ function closeViews(window: HubWindow, record: HubWindowRecord): void {
   announceFocusChange();
   forgetWindowPages(window);
   for (const view of [record.curtainView, record.hubView]) {
-    if (view && !view.webContents.isDestroyed()) view.webContents.close();
+    // A view whose page is gone has none.
+    if (view?.webContents?.isDestroyed() === false) view.webContents.close();
   }
 }

@@ -10,9 +10,11 @@ export function attachLoadingOverlay(
   foreground: string,
   background: string,
 ): void {
-  const overlay = new WebContentsView();
+  // The Hub page below it is to have the focus.
+  const overlay = new WebContentsView({ webPreferences: { focusOnNavigation: false } });
+  const { webContents } = overlay;
   const { contentView } = window;
-  void overlay.webContents.loadURL(overlayUrl(foreground, background)).catch(() => {});
+  webContents.loadURL(overlayUrl(foreground, background)).catch(() => {});
   contentView.addChildView(overlay);
 
   const fill = () => overlay.setBounds({ ...contentView.getBounds(), x: 0, y: 0 });
@@ -26,7 +28,7 @@ export function attachLoadingOverlay(
     contentView.removeChildView(overlay);
   });
   window.once('closed', () => {
-    if (!overlay.webContents.isDestroyed()) overlay.webContents.close();
+    if (!webContents.isDestroyed()) webContents.close();
   });
 }
 

@@ -101,10 +101,9 @@ export function getLastFocusedLocalHubWindow(): HubWindow | undefined {
   );
 }
 
-/** The window's Hub page: its Hub view's, else its own. */
+/** The window's Hub page. A window with a Hub view answers for that one's. */
 export function getHubWebContents(window: HubWindow | undefined | null): WebContents | undefined {
-  if (!window) return undefined;
-  return records.get(window)?.hubView?.webContents ?? (window as BrowserWindow).webContents;
+  return window && !window.isDestroyed() ? (window as BrowserWindow).webContents : undefined;
 }
 
 export const getHubView = (window: HubWindow) => records.get(window)?.hubView;
@@ -133,14 +132,12 @@ export function registerCatcherWebContents(window: HubWindow, contents: WebConte
 function tie(pages: Map<number, HubWindow>, window?: HubWindow, contents?: WebContents): void {
   if (!window || !contents) return;
   const { id } = contents;
+  if (!pages.has(id)) contents.once('destroyed', () => pages.delete(id));
   pages.set(id, window);
-  contents.once('destroyed', () => {
-    if (pages.get(id) === window) pages.delete(id);
-  });
 }
 
 const isUsable = (window: BaseWindow | undefined | null): window is HubWindow =>
-  Boolean(window) && !window?.isDestroyed() && !popups.has(window as BaseWindow);
+  window != null && !window.isDestroyed() && !popups.has(window);
 
 /** The Hub window that a Hub page, a tab or an embedded guest belongs to. */
 export function resolveHubWindowFromWebContents(contents?: WebContents): HubWindow | undefined {

@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { getAppStoragePath } from '../util/paths.ts';
-import { getHubWebContents, type HubWindow, hubWindowRecord } from './registry.ts';
+import { type HubWindow, hubWindowRecord } from './registry.ts';
 import { getThemeMode, THEME_COLORS } from './theme.ts';
 
 /** Main-store key of the colour in which Hub pages paint their surface. */
 export const HUB_SURFACE_COLOR_STORAGE_KEY = 'hubSurfaceBackgroundColor';
 
-const TRANSPARENT = '#00000000';
+export const TRANSPARENT = '#00000000';
 
 /** "#RRGGBB" in upper case, or nothing for anything else. */
 export function normalizeHexSurfaceColor(color: unknown): string | undefined {
@@ -45,19 +45,14 @@ export function setHubCurtainColor(window: HubWindow | undefined, color: unknown
   const normalized = normalizeHexSurfaceColor(color);
   const record = hubWindowRecord(window);
   if (!normalized || !window || !record) return undefined;
-  const { clipView, curtainView } = record;
-  if (!clipView && !curtainView) return undefined;
-  if (clipView && window.isDestroyed()) return undefined;
+  const { clipView, curtainView, hubView } = record;
+  if (window.isDestroyed() || (!clipView && !curtainView)) return undefined;
   record.curtainColor = normalized;
-  if (!window.isDestroyed()) {
-    window.setBackgroundColor(normalized);
-    clipView?.setBackgroundColor(normalized);
-  }
-  if (!record.isSeeThrough) paintHubView(window, normalized);
-  if (curtainView && !curtainView.webContents.isDestroyed()) {
-    curtainView.setBackgroundColor(normalized);
-    queueOnCurtain(window, () => recolorCurtainPage(window, normalized));
-  }
+  window.setBackgroundColor(normalized);
+  clipView?.setBackgroundColor(normalized);
+  curtainView?.setBackgroundColor(normalized);
+  if (!record.isSeeThrough) hubView?.setBackgroundColor(normalized);
+  queueOnCurtain(window, () => recolorCurtainPage(window, normalized));
   return normalized;
 }
 
@@ -65,14 +60,8 @@ export function setHubCurtainColor(window: HubWindow | undefined, color: unknown
 export function setHubSurfaceTransparent(window: HubWindow, transparent: boolean): void {
   const record = hubWindowRecord(window);
   if (!record?.hubView || record.isSeeThrough === transparent) return;
-  if (getHubWebContents(window)?.isDestroyed()) return;
   record.isSeeThrough = transparent;
-  paintHubView(window, transparent ? TRANSPARENT : getHubCurtainColor(window));
-}
-
-function paintHubView(window: HubWindow, color: string): void {
-  const hubView = hubWindowRecord(window)?.hubView;
-  if (hubView && !hubView.webContents.isDestroyed()) hubView.setBackgroundColor(color);
+  record.hubView.setBackgroundColor(transparent ? TRANSPARENT : getHubCurtainColor(window));
 }
 
 /** Work on the curtain's page runs in order; what fails is made good by the next change. */

@@ -12,7 +12,7 @@ export function createTray(): void {
   const menu = Menu.buildFromTemplate([
     { id: 'running-agents', label: countLabel(0), enabled: false },
     { type: 'separator' },
-    { label: `Open ${PRODUCT_DISPLAY_NAME}`, click: () => showOrCreateWindow() },
+    { label: `Open ${PRODUCT_DISPLAY_NAME}`, click: showOrCreateWindow },
     { label: 'Quit', click: () => app.quit() },
   ]);
   tray.setToolTip(PRODUCT_DISPLAY_NAME);

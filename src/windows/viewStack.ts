@@ -10,15 +10,14 @@ import type { StorageManager } from '../store/storageManager.ts';
 import { WCV_THREE_LAYER_STACK_FLAG } from '../util/product.ts';
 import { WCV_THREE_LAYER_STACK_ARG } from './bridge/pageArguments.ts';
 import { attachCatcher } from './catcher.ts';
-import { getHubWebContents, type HubWindowRecord } from './registry.ts';
+import type { HubWindowRecord } from './registry.ts';
 import {
   buildHubCurtainDataUrl,
   getHubCurtainColor,
   queueOnCurtain,
   readStoredItems,
+  TRANSPARENT,
 } from './surfaces.ts';
-
-const TRANSPARENT = '#00000000';
 
 /**
  * Stacks the views of a local window, the lowest first. Two layers: a curtain hides parked tabs, and
@@ -70,7 +69,10 @@ function addClipView(record: HubWindowRecord, color: string): View {
 }
 
 function addCurtain(window: BaseWindow, record: HubWindowRecord, color: string): View {
-  const curtainView = new WebContentsView({ webPreferences: { sandbox: true, javascript: false } });
+  const curtainView = new WebContentsView({
+    // Repainted after a crash, it must leave the focus where it is.
+    webPreferences: { sandbox: true, javascript: false, focusOnNavigation: false },
+  });
   const { webContents } = curtainView;
   curtainView.setBackgroundColor(color);
   record.curtainView = curtainView;
@@ -108,7 +110,7 @@ function withArgument(page: WebPreferences, argument: string): WebPreferences {
 }
 
 function fillWindow(window: BaseWindow, views: View[]): void {
-  if (window.isDestroyed() || getHubWebContents(window)?.isDestroyed()) return;
+  if (window.isDestroyed()) return;
   const { width, height } = window.getContentBounds();
   // A minimized window can report no size at all.
   if (width === 0 || height === 0) return;

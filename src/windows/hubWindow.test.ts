@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { after, before, test } from 'node:test';
+import { BaseWindow, webContents } from 'electron';
+import { startShell } from '../../test/shell.ts';
+import { createWindow } from './hubWindow.ts';
+import {
+  getHubView,
+  getHubWebContents,
+  getLastFocusedLocalHubWindow,
+  hasCustomWindowControls,
+} from './registry.ts';
+
+const PAGE = 'data:text/html,<title>Hub</title>';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+async function closeAll() {
+  const [last] = BaseWindow.getAllWindows().reverse();
+  for (const window of BaseWindow.getAllWindows()) window.destroy();
+  if (last) await once(last, 'closed');
+  assert.deepEqual(webContents.getAllWebContents(), []);
+}
+
+test('the window opened last counts as the one focused last', async () => {
+  const first = createWindow(PAGE);
+  const second = createWindow(PAGE);
+  assert.equal(getLastFocusedLocalHubWindow(), second);
+  first.focus();
+  assert.equal(getLastFocusedLocalHubWindow(), first);
+  await closeAll();
+});
+
+test('a window whose page has closed itself still closes', async () => {
+  const window = createWindow(PAGE);
+  const contents = getHubView(window)?.webContents;
+  contents?.close();
+  assert.ok(contents?.isDestroyed());
+  await closeAll();
+});
+
+test('a window for another server follows its own rules', async (t) => {
+  process.env.VMR_CUSTOM_WINDOW_CONTROLS = '1';
+  t.after(() => delete process.env.VMR_CUSTOM_WINDOW_CONTROLS);
+  const log = t.mock.method(console, 'error', () => {});
+  const outside: string[] = [];
+  const window = createWindow(PAGE, undefined, {
+    builtInBrowser: false,
+    partition: 'persist:ssh-0123456789ab',
+    additionalArguments: ['--vmr-backend=ssh'],
+    titleSuffix: ' (SSH: host)',
+    navigationPolicy: {
+      allowsNavigation() {
+        throw new Error('no host');
+      },
+      openOutside: (url) => outside.push(url),
+    },
+  });
+  const page = getHubWebContents(window);
+  assert.ok(page);
+  assert.equal(hasCustomWindowControls(window), false);
+  assert.ok(hasCustomWindowControls(createWindow(PAGE)));
+
+  await once(page, 'did-finish-load');
+  const titled = once(page, 'page-title-updated');
+  await page.executeJavaScript(`void (document.title = '${'🚢'.repeat(26)}')`);
+  await titled;
+  assert.equal(window.getTitle(), `${'🚢'.repeat(25)}... (SSH: host)`);
+
+  const links = ['https://elsewhere.example/new', 'https://elsewhere.example/#t=secret'];
+  const left = once(page, 'will-navigate');
+  await page.executeJavaScript(`open('${links[0]}'); void (location.href = '${links[1]}')`);
+  await left;
+  assert.deepEqual(outside, links);
+  assert.doesNotMatch(JSON.stringify(log.mock.calls), /secret/);
+  await closeAll();
+});
