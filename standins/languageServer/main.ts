@@ -7,6 +7,7 @@ import { once } from 'node:events';
 import { appendFileSync, readFileSync } from 'node:fs';
 import { createSecureServer, type Http2ServerRequest, type Http2ServerResponse } from 'node:http2';
 import type { AddressInfo, Socket } from 'node:net';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
@@ -189,7 +190,21 @@ async function answer(request: Http2ServerRequest, response: Http2ServerResponse
 function sendPageFile(pathname: string, response: Http2ServerResponse): void {
   const name = /^\/[\w-]+\.(css|svg)$/.test(pathname) ? pathname : '/index.html';
   const type = CONTENT_TYPES[name.replace(/.*\./, '')];
-  response.writeHead(200, { 'content-type': type }).end(readFileSync(join(PAGE_DIR, name)));
+  const body = name === '/theme.css' ? themeStyle() : readFileSync(join(PAGE_DIR, name));
+  response.writeHead(200, { 'content-type': type }).end(body);
+}
+
+/** Pages and windows follow the same setting, and are dark without one. */
+function themeStyle(): string {
+  let mode = 'DARK';
+  try {
+    const settings = readFileSync(join(homedir(), '.ostrel/config/config.json'), 'utf8');
+    mode = JSON.parse(settings).userSettings.themeMode;
+  } catch {
+    // Nobody has chosen yet.
+  }
+  const schemes: Record<string, string> = { LIGHT: 'light', INHERIT: 'light dark' };
+  return `:root { color-scheme: ${schemes[mode] ?? 'dark'} }`;
 }
 
 function serve(): void {
