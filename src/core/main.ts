@@ -56,7 +56,7 @@ import { logFilePath, writeLogFile } from './log.ts';
 import { mainStoreScope } from './mainStoreScope.ts';
 import { publishToHubPages } from './publishToHubPages.ts';
 import { confirmQuit, runQuitSequence } from './quit.ts';
-import { reportAndQuit, StartupFailure } from './startupFailure.ts';
+import { reportAndQuit, StartupFailure, startupFailed } from './startupFailure.ts';
 import { AutoUpdater } from './updates/autoUpdater.ts';
 import { updateDisplay } from './updates/updateDisplay.ts';
 import { prepareWslServer } from './wslStart.ts';
@@ -163,10 +163,10 @@ function setEngineSwitches(): void {
 function claimDeepLinks(): void {
   const [, folder] = process.argv;
   // The stock runtime must be told which application to start.
-  const path = process.defaultApp && folder ? process.execPath : undefined;
-  const args = path && folder ? [resolve(folder)] : undefined;
-  if (!app.isDefaultProtocolClient(scheme, path, args)) {
-    app.setAsDefaultProtocolClient(scheme, path, args);
+  const command: [path?: string, args?: string[]] =
+    process.defaultApp && folder ? [process.execPath, [resolve(folder)]] : [];
+  if (!app.isDefaultProtocolClient(scheme, ...command)) {
+    app.setAsDefaultProtocolClient(scheme, ...command);
   }
 }
 
@@ -207,7 +207,7 @@ function endStartUp(error: unknown): void {
   console.error('The start-up failed:', error);
   const isOfUse = languageServer.getLsPort() > 0 || getLocalHubPageWindows().length > 0;
   if (isOfUse) lifecycle.hasStartedMainApplication = true;
-  else reportAndQuit(new StartupFailure('Startup failed', (error as Error).message));
+  else reportAndQuit(startupFailed(error));
 }
 
 function protectDebuggingPort(): void {
@@ -300,8 +300,7 @@ async function startLanguageServer(): Promise<number> {
     const handle = await languageServer.startAndMonitorLanguageServer(port, csrfToken, options);
     return handle.port;
   } catch (error) {
-    const { message } = error as Error;
-    throw new StartupFailure('Startup failed', message, `Startup failed: ${message}`);
+    throw startupFailed(error);
   }
 }
 

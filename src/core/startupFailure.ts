@@ -15,6 +15,12 @@ export class StartupFailure extends Error {
   }
 }
 
+/** The server didn't start, or something happened that nobody foresaw. */
+export function startupFailed(error: unknown): StartupFailure {
+  const { message } = error as Error;
+  return new StartupFailure('Startup failed', message, `Startup failed: ${message}`);
+}
+
 export function reportAndQuit({ title, message, logLine }: StartupFailure): void {
   // A quit that began meanwhile has caused the failure itself.
   if (lifecycle.isQuitting) return;
