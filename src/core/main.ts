@@ -1,7 +1,7 @@
 /** The whole application in order: what is fixed before the shell is ready, the start-up, the quit. */
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { app, BaseWindow, Menu, powerSaveBlocker, session, shell } from 'electron';
 import { mainActuatorClientPortChanged, startMainActuatorClient } from '../actuator/mainClient.ts';
@@ -75,7 +75,7 @@ const appFacts = {
   version: app.getVersion(),
   isPackaged: !isDevelopmentHost(),
   resourcesDir: process.resourcesPath,
-  projectDir: app.isPackaged ? dirname(app.getAppPath()) : app.getAppPath(),
+  projectDir: app.getAppPath(),
   userDataDir: app.getPath('userData'),
   appDataDirName: getAppDataDirName(),
   lsLogPath: getLsLogPath(),

@@ -5,7 +5,7 @@ export interface ApplicationFacts {
   isPackaged: boolean;
   /** Holds the files that were packaged beside the code. */
   resourcesDir: string;
-  /** The folder above the code: in a run from the sources, the project itself. */
+  /** Holds `bin` and `node_modules` in a run from the sources. */
   projectDir: string;
   userDataDir: string;
   /** Name of the language server's own data folder. */
