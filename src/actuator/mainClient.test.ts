@@ -4,13 +4,25 @@ import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, test } from 'node:test';
+import { after, afterEach, test } from 'node:test';
 import { anyPack } from '@bufbuild/protobuf/wkt';
-import { cleanUp, payload, result, serve } from '../../test/actuator.ts';
+import { cleanUp, payload, result, serve, until, viewer } from '../../test/actuator.ts';
+import {
+  getMainActuatorClient,
+  startMainActuatorClient,
+  stopMainActuatorClient,
+} from './mainClient.ts';
 import { ActuatorStatus } from './proto/gen/actuator_pb.js';
 import { ComputerViewerResultSchema } from './proto/gen/computer_viewer_pb.js';
 
-afterEach(cleanUp);
+const dir = mkdtempSync(join(tmpdir(), 'actuator-'));
+const VMR_LS_PINNED_CERT_PATH = join(dir, 'cert.pem');
+
+afterEach(async () => {
+  await stopMainActuatorClient();
+  await cleanUp();
+});
+after(() => rmSync(dir, { recursive: true }));
 
 /** A whole run of the application's client; the process must end by itself. */
 const APPLICATION = `
@@ -37,8 +49,6 @@ const APPLICATION = `
 
 test('the main client follows the server to its new port, says goodbye and lets go', async () => {
   const first = await serve();
-  const dir = mkdtempSync(join(tmpdir(), 'actuator-'));
-  const VMR_LS_PINNED_CERT_PATH = join(dir, 'cert.pem');
   writeFileSync(VMR_LS_PINNED_CERT_PATH, first.certificate.cert);
   const args = ['--import', './shell/register.ts', '--input-type=module-typescript', '-e'];
   const application = spawn(process.execPath, [...args, APPLICATION], {
@@ -70,6 +80,24 @@ test('the main client follows the server to its new port, says goodbye and lets 
     assert.deepEqual(await exited, [0, null]);
   } finally {
     application.kill();
-    rmSync(dir, { recursive: true });
   }
+});
+
+test('a start overtakes a stop, and keeps its session', async () => {
+  const { ls, port, certificate } = await serve();
+  writeFileSync(VMR_LS_PINNED_CERT_PATH, certificate.cert);
+  process.env.VMR_LS_PINNED_CERT_PATH = VMR_LS_PINNED_CERT_PATH;
+  const { handler, events } = viewer();
+  const registration = getMainActuatorClient().register(handler);
+  startMainActuatorClient(port, 'admin-token');
+  await until(() => registration.state === 'subscribed');
+  await ls.next('subscribe');
+  const stopped = stopMainActuatorClient();
+  await ls.next('reportStatus');
+  startMainActuatorClient(port, 'admin-token');
+  await stopped;
+  const { session } = await ls.next('subscribe');
+  session.request({ requestId: 'r1', payload });
+  await until(() => events.length > 0);
+  assert.deepEqual(events, ['request r1 viewer']);
 });

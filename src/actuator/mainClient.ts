@@ -45,6 +45,7 @@ export async function stopMainActuatorClient(): Promise<void> {
   } catch (error) {
     console.error('[ActuatorClient:hub-main] stop failed:', error);
   } finally {
-    main.transports.close();
+    // A start meanwhile goes on with them.
+    if (!started) main.transports.close();
   }
 }
