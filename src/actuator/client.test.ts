@@ -153,6 +153,9 @@ test('an update without a session waits for the next Subscribe, unless a newer o
     throw refusal(Code.Unavailable, '');
   };
   const lost = registration.update({ hello: hello('lost') });
+  await until(() => updates().length === 1);
+  // Answers come in order: after this one the update is known to be refused.
+  await registration.reportStatus({ status: ActuatorStatus.HEALTHY });
   await longerThanDebounce();
   assert.equal(updates().length, 1);
   session.end();

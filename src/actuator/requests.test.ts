@@ -33,9 +33,10 @@ async function start(options?: Partial<ActuatorClientOptions>, serverAheadMs = 0
 
 test('a request is given up at its deadline on the clock of the server, and may still be answered', async () => {
   const { ls, request } = await start({}, 5 * DAY_MS);
+  const later = await request('later', DAY_MS);
   const context = await request('soon', 30);
-  assert.equal(context.abandoned, false);
   await until(() => context.abandoned);
+  assert.equal(later.abandoned, false);
   assert.equal(context.signal.reason.message, 'request deadline exceeded');
   assert.deepEqual(await context.fulfill(result('late')), { status: 'delivered' });
   assert.equal((await ls.next('fulfill')).message.outcome.case, 'payload');
@@ -80,18 +81,24 @@ test('without a deadline a request has two minutes, and is forgotten half a minu
 });
 
 test('delivery is retried until the deadline or the stop, whichever comes first', async () => {
-  const { ls, client, log, request } = await start();
+  // Two waits of no time, one beyond the deadline, and one that the stop must cut short.
+  const draws = [0, 0, 1, 0.01];
+  const { ls, client, log, request } = await start({
+    backoff: { initialMs: 10 * DAY_MS, maxMs: 10 * DAY_MS, jitter: 1 },
+    random: () => draws.shift() ?? 0,
+  });
   ls.onCall = ({ call }) => {
     if (call === 'fulfill') throw refusal(Code.Unavailable, '');
   };
-  const short = await request('short', 60);
-  assert.deepEqual(await short.fulfill(result('')), { status: 'expired' });
-  assert.ok(ls.journal.filter(({ call }) => call === 'fulfill').length > 2);
-  assert.ok(log.includes('computer_viewer/desk Fulfill short not delivered before its deadline'));
+  const attempts = () => ls.journal.filter(({ call }) => call === 'fulfill').length;
+  const first = await request('first', DAY_MS);
+  assert.deepEqual(await first.fulfill(result('')), { status: 'expired' });
+  assert.equal(attempts(), 3);
+  assert.ok(log.includes('computer_viewer/desk Fulfill first not delivered before its deadline'));
 
-  const long = await request('long', DAY_MS);
-  const answered = long.fulfill(result(''));
-  await until(() => ls.journal.at(-1)?.call === 'fulfill');
+  const second = await request('second', DAY_MS);
+  const answered = second.fulfill(result(''));
+  await until(() => attempts() === 4);
   await client.stop();
   assert.deepEqual(await answered, { status: 'stopped' });
 });
