@@ -1,3 +1,4 @@
+import { createRequire } from 'node:module';
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import { WebContents } from './contents.ts';
 import { View, WebContentsView } from './views.ts';
@@ -17,13 +18,27 @@ export async function pagePicture(contents: WebContents): Promise<Buffer> {
   return Buffer.from(data, 'base64');
 }
 
-/** Few runs take pictures, and it takes a tenth of a second to load. */
-const loadCanvas = () => import('@napi-rs/canvas');
+const require = createRequire(import.meta.url);
+const { platform } = process;
+
+/**
+ * Few runs take pictures, and the library takes a tenth of a second to load. It chooses its binary by
+ * the platform, which must be the real one meanwhile.
+ */
+function loadCanvas(): typeof import('@napi-rs/canvas') {
+  const posed = process.platform;
+  Object.defineProperty(process, 'platform', { value: platform });
+  try {
+    return require('@napi-rs/canvas');
+  } finally {
+    Object.defineProperty(process, 'platform', { value: posed });
+  }
+}
 
 /** The window with its views laid over each other, bottom to top. */
 export async function windowPicture(window: BaseWindow): Promise<Buffer> {
   const { width, height } = window.getContentBounds();
-  const { createCanvas } = await loadCanvas();
+  const { createCanvas } = loadCanvas();
   const canvas = createCanvas(width, height);
   await paint(canvas.getContext('2d'), window.contentView as unknown as View, 0, 0);
   return canvas.encode('png');
@@ -39,7 +54,7 @@ async function paint(context: SKRSContext2D, view: View, left: number, top: numb
   context.clip();
   if (view instanceof WebContentsView) {
     const contents = view.webContents as unknown as WebContents;
-    const { loadImage } = await loadCanvas();
+    const { loadImage } = loadCanvas();
     context.drawImage(await loadImage(await pagePicture(contents)), 0, 0);
   } else {
     const color = View.colorOf(view);
