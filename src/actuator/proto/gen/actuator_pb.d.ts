@@ -589,7 +589,7 @@ export declare type ActuatorStatusReport = Message<"ryx.actuator_pb.ActuatorStat
   detail: string;
 
   /**
-   * Strictly increasing over one client's reports, so that the server can order them.
+   * Strictly increasing over one registration's reports, so that the server can order them.
    *
    * @generated from field: int64 observed_at_unix_ms = 5;
    */
