@@ -4,7 +4,6 @@ import type { MessagePortMain } from './messaging/ports.ts';
 import type { Failure, Navigation } from './navigations.ts';
 import { markDestroyed, Offered, offer } from './offered.ts';
 import { Page, type PageRules, type WindowRequest } from './page.ts';
-import { WORLD } from './pageScripts.ts';
 import { PageStyles } from './pageStyles.ts';
 import { followTheme } from './pageTheme.ts';
 import { PageZoom } from './pageZoom.ts';
@@ -32,7 +31,6 @@ type Offers = Pick<
   | 'close'
   | 'setWindowOpenHandler'
   | 'executeJavaScript'
-  | 'executeJavaScriptInIsolatedWorld'
   | 'send'
   | 'postMessage'
   | 'toggleDevTools'
@@ -194,19 +192,6 @@ export class WebContents extends Offered implements Offers {
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     return this.#page.evaluate(code, userGesture);
-  }
-
-  /** Gives what the last script gives. */
-  async executeJavaScriptInIsolatedWorld(
-    worldId: number,
-    scripts: Electron.WebSource[],
-    userGesture = false,
-  ): Promise<unknown> {
-    let result: unknown;
-    for (const { code } of scripts) {
-      result = await this.#page.evaluateIn(`${WORLD}-${worldId}`, code, userGesture);
-    }
-    return result;
   }
 
   /** There are none to see: only whether they are open. */

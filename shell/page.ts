@@ -43,8 +43,6 @@ export class Page extends EventEmitter<PageEvents> {
   #rules: PageRules;
   #target: Target | undefined;
   #windowId: Promise<number> | undefined;
-  /** Lasting ids of the document's worlds, by their numbers. */
-  #worlds = new Map<number, string>();
   #waiting: ((session: Session) => void)[] | undefined = [];
   #closed = false;
   #size = { width: 800, height: 600 };
@@ -168,32 +166,16 @@ export class Page extends EventEmitter<PageEvents> {
       .catch(() => {});
   }
 
-  async evaluate(
-    expression: string,
-    userGesture = false,
-    uniqueContextId?: string,
-  ): Promise<unknown> {
+  async evaluate(expression: string, userGesture = false): Promise<unknown> {
     const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
       expression,
       userGesture,
-      uniqueContextId,
       awaitPromise: true,
       returnByValue: true,
     });
     if (!exceptionDetails) return result.value;
     const { exception, text } = exceptionDetails;
     throw new Error(exception?.description ?? String(exception?.value ?? text));
-  }
-
-  /** Evaluates in a world that the page can't reach: the same one for the same name. */
-  async evaluateIn(worldName: string, expression: string, userGesture = false): Promise<unknown> {
-    const frameId = this.targetId as string;
-    const { executionContextId } = await this.send('Page.createIsolatedWorld', {
-      frameId,
-      worldName,
-    });
-    // The next document reuses the number: a late call must fail instead of reaching that one.
-    return this.evaluate(expression, userGesture, this.#worlds.get(executionContextId));
   }
 
   close(): void {
@@ -235,10 +217,6 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   #listen(session: Session): void {
-    session.on('Runtime.executionContextCreated', ({ context }) => {
-      this.#worlds.set(context.id, context.uniqueId);
-    });
-    session.on('Runtime.executionContextsCleared', () => this.#worlds.clear());
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
       this.frames.attach(frameId, parentFrameId);
     });
