@@ -15,7 +15,7 @@ const OVERRIDES = 'tarrow.developer.customFlagOverrides';
 async function crashAndReturn(options: HubOptions): Promise<{ hub: Hub; page: number }> {
   const hub = await Hub.start(options);
   const page = await hub.page();
-  await hub.evaluate(page, 'void history.pushState(null, "", "/work/7?tab=files#line=3")');
+  await hub.evaluate(page, 'void history.pushState(null, "", "/project/7?tab=files#line=3")');
   await hub.evaluate(page, 'void (window.isOld = true)');
   await hub.evaluate(page, `localStorage.setItem('${OVERRIDES}', '{"flag": true}')`);
   await commandServer(ports(hub)[0] ?? 0, { do: 'crash' });
@@ -30,7 +30,7 @@ async function crashAndReturn(options: HubOptions): Promise<{ hub: Hub; page: nu
 test('after a crash the window returns to its place on the new server', async () => {
   const { hub, page } = await crashAndReturn({});
   const { pathname, search, hash, port } = new URL(await hub.evaluate(page, 'location.href'));
-  assert.equal(pathname + search + hash, '/work/7?tab=files#line=3');
+  assert.equal(pathname + search + hash, '/project/7?tab=files#line=3');
   assert.equal(Number(port), ports(hub)[1]);
   // Local storage belongs to the old port.
   const overrides = await hub.evaluate(page, `localStorage.getItem('${OVERRIDES}')`);

@@ -12,7 +12,7 @@ test('a folder picked in Windows is found in the distribution', () => {
       /belongs to the WSL distro "Debian".*connected to "Ubuntu"/,
     ],
     ['C:', '/mnt/c/', true],
-    ['D:\\work\\it', '/mnt/d/work/it', true],
+    ['D:\\code\\it', '/mnt/d/code/it', true],
     ['C:work', /^This location cannot be opened in WSL: C:work$/],
     [' work ', /^This location cannot be opened in WSL: {2}work $/],
     ['\\\\server\\share', /cannot be opened/],
