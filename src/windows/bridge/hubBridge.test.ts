@@ -244,16 +244,18 @@ test('developer overrides move on to the next port before the first script', asy
 test('page and store are reconciled before the first script', async () => {
   const migrated = `${FLAGS}.migrated`;
   const contents = await openHub(await serveHub());
-  const mine = '{"mine": 1}';
+  // Another value each time: else the last one's copy would pass for this one's.
+  const mineIn = (row: number) => `{"mine": ${row}}`;
   const cases: [stored: Record<string, string>, first: string | null, kept: string | undefined][] =
     [
       // The page's own overrides move into a store that never had any.
-      [{}, mine, mine],
+      [{}, mineIn(0), mineIn(0)],
       [{ [FLAGS]: '{"theirs":1}' }, '{"theirs":1}', '{"theirs":1}'],
       [{ [migrated]: 'true' }, null, undefined],
       [{ [FLAGS]: '[]' }, null, '[]'],
     ];
-  for (const [stored, first, kept] of cases) {
+  for (const [row, [stored, first, kept]] of cases.entries()) {
+    const mine = mineIn(row);
     await contents.executeJavaScript(`localStorage.setItem('${FLAGS}', '${mine}')`);
     await until('the copy in the store', () => storedItems()[FLAGS] === mine);
     writeFileSync(join(shell.userData, 'app_storage.json'), JSON.stringify(stored));

@@ -40,7 +40,7 @@ const answers: Record<string, Answer> = {
       .end(request.headers.cookie),
   '/odd': (_request, response) => response.writeHead(700).end(),
   '/large': async (_request, response) => {
-    for (let n = 0; n < 200; n++) {
+    for (let n = 0; n < 400; n++) {
       if (!response.write(MEGABYTE)) await once(response, 'drain');
     }
     response.end();
@@ -143,8 +143,9 @@ test('a large download streams', async () => {
     size += chunk.length;
     peak = Math.max(peak, process.memoryUsage().rss);
   }
-  assert.equal(size, 200 * MEGABYTE.length);
-  assert.ok(peak - before < 100 * MEGABYTE.length, `grew by ${peak - before} bytes`);
+  assert.equal(size, 400 * MEGABYTE.length);
+  // The collector lets some of it pile up; whoever buffered the answer would need all of it.
+  assert.ok(peak - before < size / 2, `grew by ${peak - before} bytes`);
 });
 
 test('cookies go only where the asking origin is the same', async () => {
