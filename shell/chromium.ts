@@ -27,6 +27,7 @@ const SWITCHES: Record<string, string> = {
   'remote-debugging-pipe': '',
   'disable-gpu': '',
   'no-first-run': '',
+  'no-startup-window': '',
   'disable-background-networking': '',
   'disable-component-update': '',
   'disable-sync': '',

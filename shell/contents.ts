@@ -159,7 +159,7 @@ export class WebContents extends Offered implements Offers {
     const loading = new Promise<void>((resolve, reject) => {
       const load: PendingLoad = { url, resolve, reject };
       this.#load = load;
-      this.#page.send('Page.navigate', { url: addressInEngine(url) }).then(
+      this.#page.navigate(addressInEngine(url)).then(
         ({ loaderId, errorText }) => {
           load.loaderId = loaderId;
           // Only a changed fragment: the document stays, and nothing further will load.

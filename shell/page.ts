@@ -42,6 +42,7 @@ export class Page extends EventEmitter<PageEvents> {
   #engine: Engine;
   #rules: PageRules;
   #target: Target | undefined;
+  #prepared = Promise.withResolvers<void>();
   #windowId: Promise<number> | undefined;
   #waiting: ((session: Session) => void)[] | undefined = [];
   #closed = false;
@@ -82,6 +83,9 @@ export class Page extends EventEmitter<PageEvents> {
     const waiting = this.#waiting ?? [];
     this.#waiting = undefined;
     for (const use of waiting) use(target.session);
+    // Answered only when the page has taken in all of the above.
+    await target.session.send('Runtime.evaluate', { expression: '0' });
+    this.#prepared.resolve();
   }
 
   /** A new page is held until it knows everything: nothing is inherited, nothing can be added later. */
@@ -125,6 +129,12 @@ export class Page extends EventEmitter<PageEvents> {
 
   post<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
     this.send(method, ...params).catch(() => {});
+  }
+
+  /** The first document may come in another process, which knows only what this one has taken in. */
+  async navigate(url: string): Promise<Commands['Page.navigate']['returnType']> {
+    await this.#prepared.promise;
+    return this.send('Page.navigate', { url });
   }
 
   setSize(width: number, height: number): void {
