@@ -203,8 +203,8 @@ function themeStyle(): string {
   } catch {
     // Nobody has chosen yet.
   }
-  const schemes: Record<string, string> = { LIGHT: 'light', INHERIT: 'light dark' };
-  return `:root { color-scheme: ${schemes[mode] ?? 'dark'} }`;
+  const own = mode.includes('LIGHT') ? 'light' : 'dark';
+  return `:root { color-scheme: ${mode.includes('INHERIT') ? 'light dark' : own} }`;
 }
 
 function serve(): void {
