@@ -104,6 +104,16 @@ test('a quit stops the server, also one that ignores the request', async () => {
   }
 });
 
+test('a quit while the server still starts is quiet and leaves nothing', async () => {
+  const hub = new Hub({ server: { noPortLine: true } });
+  const { pid } = await hub.until('the server', () =>
+    hub.serverEvents().find((event) => event.event === 'start'),
+  );
+  assert.equal(await hub.quit(), 0);
+  assert.deepEqual(hub.errorBoxes, []);
+  assert.throws(() => process.kill(pid, 0), 'the server has ended');
+});
+
 test('the lock of a killed application is taken over', async () => {
   const first = await Hub.start();
   first.process.kill('SIGKILL');

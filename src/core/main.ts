@@ -138,7 +138,8 @@ app.on('window-all-closed', async () => {
   if (!lifecycle.isQuitting && BaseWindow.getAllWindows().length === 0) app.quit();
 });
 app.on('before-quit', (event) => {
-  if (lifecycle.isQuitting) return;
+  // Nothing has been started yet that would have to come down in order.
+  if (lifecycle.isQuitting || !app.isReady()) return;
   event.preventDefault();
   if (showQuitConfirmation()) void confirmQuit();
   else void runQuitSequence({ languageServer, flagSync, hostBridge });
