@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { session, WebContentsView } from 'electron';
 import { startShell } from '../test/shell.ts';
 
@@ -33,7 +34,9 @@ test('pages share their cookies with those of their own session only', async () 
   assert.equal(second?.session, session.fromPartition('a'));
   await first?.executeJavaScript('document.cookie = "whose=default"');
   await second?.executeJavaScript('document.cookie = "whose=a"');
-  const cookies = await Promise.all(pages.map((page) => page.executeJavaScript('document.cookie')));
-  assert.deepEqual(cookies, ['whose=default', 'whose=a', 'whose=a', '']);
+  const cookies = () => Promise.all(pages.map((page) => page.executeJavaScript('document.cookie')));
+  // Another page of the session hears of a cookie a moment later.
+  while (!(await cookies())[2]) await setTimeout(10);
+  assert.deepEqual(await cookies(), ['whose=default', 'whose=a', 'whose=a', '']);
   for (const page of pages) page.close();
 });
