@@ -22,8 +22,13 @@ function canRunElectron() {
 
 export const usesElectron = () => canRunElectron() && electronPath() !== undefined;
 
-/** The package fetches the program itself. Where that can't be had, the stand-in shell serves. */
-export function installElectron() {
+/**
+ * The package fetches the program itself, on the project's own Node. Where the program can't be had,
+ * the stand-in shell serves.
+ * @param {string} node
+ */
+export function installElectron(node) {
   if (!canRunElectron() || electronPath()) return;
-  spawnSync(process.execPath, [join(folder, 'install.js')], { stdio: 'ignore', timeout: 180_000 });
+  const shell = process.platform === 'win32';
+  spawnSync(node, [join(folder, 'install.js')], { stdio: 'ignore', timeout: 180_000, shell });
 }

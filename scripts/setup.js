@@ -57,10 +57,10 @@ function installChromium() {
 }
 
 const [script = '', ...args] = process.argv.slice(2);
-installPackages();
-if (script === 'scripts/start.ts') installElectron();
-if (script !== 'scripts/start.ts' || !usesElectron()) installChromium();
 const node = join(modules, '.bin', onWindows ? 'node.cmd' : 'node');
+installPackages();
+if (script === 'scripts/start.ts') installElectron(node);
+if (script !== 'scripts/start.ts' || !usesElectron()) installChromium();
 const { status } = spawnSync(node, ['--disable-warning=ExperimentalWarning', script, ...args], {
   cwd: root,
   stdio: 'inherit',
