@@ -1,14 +1,11 @@
 import { offer } from './offered.ts';
 
-const blockers = new Map<number, string>();
+const blockers = new Set<number>();
 let lastId = 0;
 
-/** Reasons for which the application keeps the computer awake now. */
-export const powerBlockers = () => [...blockers.values()];
-
 export const powerSaveBlocker = offer('powerSaveBlocker', {
-  start: (type: string) => {
-    blockers.set(++lastId, type);
+  start: () => {
+    blockers.add(++lastId);
     return lastId;
   },
   stop: (id: number) => blockers.delete(id),
