@@ -4,7 +4,7 @@
  */
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { installElectron, usesElectron } from './electron.js';
@@ -35,32 +35,62 @@ function installPackages() {
   writeFileSync(stamp, wanted);
 }
 
-function hasChromium() {
-  if (process.env.HUB_CHROMIUM) return true;
-  const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+/** Programs that only tests start, each with the packages that bring it. */
+const TEST_TOOLS = {
+  cc: ['gcc', 'libc6-dev'],
+  sshd: ['openssh-server'],
+  dash: ['dash'],
+  mksh: ['mksh'],
+  busybox: ['busybox'],
+  zsh: ['zsh'],
+  tcsh: ['tcsh'],
+  shellcheck: ['shellcheck'],
+};
+const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+
+/** @param {string} name */
+function isInstalled(name) {
   const folders = (process.env.PATH || '').split(onWindows ? ';' : ':');
-  return folders.some((folder) => names.some((name) => existsSync(join(folder, name))));
+  return [...folders, '/usr/sbin'].some((folder) => existsSync(join(folder, name)));
 }
 
-function installChromium() {
-  if (hasChromium()) return;
-  const mayInstall = process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
-  if (mayInstall) {
-    console.log('Installing Chromium…');
-    process.env.DEBIAN_FRONTEND = 'noninteractive';
-    run('apt-get', ['-qq', 'update']);
-    run('apt-get', ['-qq', 'install', '--yes', '--no-install-recommends', 'chromium']);
-  }
-  if (!hasChromium()) {
+const hasChromium = () => process.env.HUB_CHROMIUM || CHROMIUM_NAMES.some(isInstalled);
+const missingTools = () => Object.entries(TEST_TOOLS).filter(([name]) => !isInstalled(name));
+
+/** @param {string[]} packages */
+function installFromSystem(packages) {
+  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return;
+  console.log(`Installing ${packages.join(', ')}…`);
+  process.env.DEBIAN_FRONTEND = 'noninteractive';
+  // Tests start an SSH server of their own: the package may not open this machine to the network.
+  const policy = '/usr/sbin/policy-rc.d';
+  const forbidsServices = !existsSync(policy);
+  if (forbidsServices) writeFileSync(policy, '#!/bin/sh\nexit 101\n', { mode: 0o755 });
+  run('apt-get', ['-qq', 'update']);
+  run('apt-get', ['-qq', 'install', '--yes', '--no-install-recommends', ...packages]);
+  if (forbidsServices) rmSync(policy);
+}
+
+/** @param {boolean} needsChromium @param {boolean} needsTools */
+function installPrograms(needsChromium, needsTools) {
+  const packages = needsTools ? missingTools().flatMap(([, packages]) => packages) : [];
+  if (needsChromium && !hasChromium()) packages.push('chromium');
+  if (packages.length > 0) installFromSystem(packages);
+  if (needsChromium && !hasChromium()) {
     stop('Chromium is missing: install it with your package manager, or name it in HUB_CHROMIUM.');
+  }
+  const missing = needsTools ? missingTools().map(([name]) => name) : [];
+  if (missing.length > 0) {
+    console.warn(`Tests that need these programs can't run here: ${missing.join(', ')}`);
   }
 }
 
 const [script = '', ...args] = process.argv.slice(2);
 const node = join(modules, '.bin', onWindows ? 'node.cmd' : 'node');
 installPackages();
-if (script === 'scripts/start.ts') installElectron(node);
-if (script !== 'scripts/start.ts' || !usesElectron()) installChromium();
+const isStart = script === 'scripts/start.ts';
+if (isStart) installElectron(node);
+installPrograms(!isStart || !usesElectron(), !isStart);
 const { status } = spawnSync(node, ['--disable-warning=ExperimentalWarning', script, ...args], {
   cwd: root,
   stdio: 'inherit',
