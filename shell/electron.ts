@@ -1,20 +1,20 @@
 /** Stands where the application imports `electron`. */
-import { app } from './app.ts';
-import { webContents } from './contents.ts';
-import { dialog, nativeTheme } from './dialog.ts';
-import { Menu, MenuItem } from './menu.ts';
+import { app } from './app/app.ts';
+import { screen } from './app/screen.ts';
+import { webContents } from './contents/contents.ts';
 import { ipcMain } from './messaging/ipc.ts';
 import { MessageChannelMain } from './messaging/ports.ts';
-import { net } from './net.ts';
-import { Notification } from './notification.ts';
-import { powerSaveBlocker } from './power.ts';
-import { screen } from './screen.ts';
-import { protocol, session } from './session.ts';
-import { systemPreferences } from './systemPreferences.ts';
-import { shell } from './systemShell.ts';
-import { Tray } from './tray.ts';
-import { View, WebContentsView } from './views.ts';
-import { BaseWindow, BrowserWindow } from './windows.ts';
+import { net } from './session/net.ts';
+import { protocol, session } from './session/session.ts';
+import { dialog, nativeTheme } from './system/dialog.ts';
+import { Notification } from './system/notification.ts';
+import { powerSaveBlocker } from './system/power.ts';
+import { systemPreferences } from './system/systemPreferences.ts';
+import { shell } from './system/systemShell.ts';
+import { Menu, MenuItem } from './windows/menu.ts';
+import { Tray } from './windows/tray.ts';
+import { View, WebContentsView } from './windows/views.ts';
+import { BaseWindow, BrowserWindow } from './windows/windows.ts';
 
 export {
   app,

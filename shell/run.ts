@@ -6,14 +6,14 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { app, quitOnSignals, type Run } from './app.ts';
-import { readSwitches, switches } from './commandLine.ts';
-import { webContents } from './contents.ts';
-import { errorBoxes, openBoxes } from './dialog.ts';
-import { listenToDriver, tellDriver } from './driver.ts';
-import { Engine } from './engine.ts';
+import { app, quitOnSignals, type Run } from './app/app.ts';
+import { readSwitches, switches } from './app/commandLine.ts';
+import { webContents } from './contents/contents.ts';
+import { Engine } from './engine/engine.ts';
 import { startupMark } from './startup.ts';
 import { later, state } from './state.ts';
+import { errorBoxes, openBoxes } from './system/dialog.ts';
+import { listenToDriver, tellDriver } from './testing/driver.ts';
 
 /** What a test may choose for a run, beside the switches. */
 export interface RunSettings extends Partial<Run> {

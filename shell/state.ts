@@ -1,4 +1,4 @@
-import type { Engine } from './engine.ts';
+import type { Engine } from './engine/engine.ts';
 
 /** What the shell's parts must know of each other while the application runs. */
 interface RunState {

@@ -4,9 +4,9 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildPages } from '../scripts/build.ts';
-import type { Commands } from '../shell/driver.ts';
 import { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../shell/launch.ts';
 import type { Ending, RunSettings } from '../shell/run.ts';
+import type { Commands } from '../shell/testing/driver.ts';
 import { standinEnvironment } from '../standins/languageServer/environment.ts';
 import {
   SCRIPT_ENV,

@@ -2,9 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
-import { switches } from '../shell/commandLine.ts';
-import { Engine } from '../shell/engine.ts';
-import { state } from '../shell/state.ts';
+import { Engine, state, switches } from '../shell/testing/index.ts';
 
 /**
  * Runs the stand-in shell within a test file, for parts of the application that need real pages but

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { Protocol } from 'devtools-protocol';
-import type { Session } from '../devtools.ts';
-import type { WebFrameMain } from '../frames.ts';
-import type { Page } from '../page.ts';
-import { plainSource } from '../plainSource.ts';
+import type { Session } from '../engine/devtools.ts';
+import type { WebFrameMain } from '../page/frames.ts';
+import type { Page } from '../page/page.ts';
+import { plainSource } from '../page/plainSource.ts';
 import { codec, createCodec } from './codec.ts';
 import { IpcReceiver, ipcMain } from './ipc.ts';
 import { MessagePortMain } from './ports.ts';

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { switches } from '../../shell/commandLine.ts';
+import { switches } from '../../shell/testing/index.ts';
 import { resolveStartupWslDistro } from './wslStart.ts';
 
 test('the switch comes before the variable, and that before the stored choice', (t) => {

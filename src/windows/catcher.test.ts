@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { after, before, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { BaseWindow, View, type WebContents, WebContentsView } from 'electron';
-import { WebContents as ShellContents } from '../../shell/contents.ts';
+import { WebContents as ShellContents } from '../../shell/testing/index.ts';
 import { startShell } from '../../test/shell.ts';
 import { attachCatcher } from './catcher.ts';
 import { getHubCatcherView, registerHubWindow } from './registry.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
 import { buildSync } from 'esbuild';
-import { WebContents as ShellContents } from '../../../shell/contents.ts';
+import { WebContents as ShellContents } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
 
 const PAGE = `<body style="margin:0">

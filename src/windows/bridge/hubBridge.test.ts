@@ -6,12 +6,16 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { BaseWindow, BrowserWindow, ipcMain, MessageChannelMain, type WebContents } from 'electron';
 import { build } from 'esbuild';
-import { openFileDialogs } from '../../../shell/dialog.ts';
-import { closePopup, itemsOf, popup } from '../../../shell/menu.ts';
-import type { IpcReceiver } from '../../../shell/messaging/ipc.ts';
-import { shownNotifications } from '../../../shell/notification.ts';
-import { opened } from '../../../shell/systemShell.ts';
-import { BaseWindow as ShellWindow } from '../../../shell/windows.ts';
+import {
+  closePopup,
+  type IpcReceiver,
+  itemsOf,
+  opened,
+  openFileDialogs,
+  popup,
+  BaseWindow as ShellWindow,
+  shownNotifications,
+} from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
 import { StorageManager } from '../../store/storageManager.ts';
 import { registerIpcHandlers } from '../ipc/registerIpcHandlers.ts';

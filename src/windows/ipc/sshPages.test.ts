@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type BrowserWindow, ipcMain, session, type WebContents } from 'electron';
-import type { IpcReceiver } from '../../../shell/messaging/ipc.ts';
-import { shownNotifications } from '../../../shell/notification.ts';
+import { type IpcReceiver, shownNotifications } from '../../../shell/testing/index.ts';
 import type { StorageManager } from '../../store/storageManager.ts';
 import { registerRemoteWindow } from '../backends.ts';
 import { registerWindowWebContents } from '../registry.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { errorBoxes, openBoxes, openFileDialogs } from '../../../shell/dialog.ts';
+import { errorBoxes, openBoxes, openFileDialogs } from '../../../shell/testing/index.ts';
 import { setActiveWslDistro } from '../../languageServer/wsl/distros.ts';
 import { workspaceHandlers } from './workspacePickers.ts';
 

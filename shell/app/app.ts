@@ -1,0 +1,194 @@
+import { homedir, tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { preventable, whenContentsCreated } from '../contents/contents.ts';
+import { Offered } from '../offered.ts';
+import { whenSessionCreated } from '../session/session.ts';
+import { later, state } from '../state.ts';
+import { commandLine, switches } from './commandLine.ts';
+import { takeInstanceLock } from './instanceLock.ts';
+
+/** What a run is told before the application's first module loads. */
+export interface Run {
+  appPath: string;
+  name: string;
+  version: string;
+  packaged: boolean;
+  screen: { width: number; height: number };
+  /** What stands beside it. */
+  furtherDisplays: Electron.Rectangle[];
+}
+
+type Offers = Pick<
+  Electron.App,
+  | 'isPackaged'
+  | 'getName'
+  | 'getVersion'
+  | 'getAppPath'
+  | 'getPath'
+  | 'isReady'
+  | 'whenReady'
+  | 'quit'
+  | 'exit'
+  | 'relaunch'
+  | 'requestSingleInstanceLock'
+  | 'setAboutPanelOptions'
+  | 'setAsDefaultProtocolClient'
+  | 'isDefaultProtocolClient'
+  | 'focus'
+>;
+
+type Ending = 'no' | 'asked' | 'over';
+
+export class App extends Offered implements Offers {
+  readonly commandLine = commandLine as unknown as Electron.CommandLine;
+  run: Run = {
+    appPath: process.cwd(),
+    name: 'Electron',
+    version: '0.0.0',
+    packaged: false,
+    screen: { width: 1920, height: 1080 },
+    furtherDisplays: [],
+  };
+  aboutPanel: Electron.AboutPanelOptionsOptions = {};
+  protocolClients = new Set<string>();
+  /** The arguments of the start that is to follow this run. Starting it is up to the test. */
+  relaunchArgs: string[] | undefined;
+  #ready = Promise.withResolvers<void>();
+  #isReady = false;
+  #ending: Ending = 'no';
+  #releaseLock: (() => void) | undefined;
+  #finish: (code: number) => void = (code) => process.exit(code);
+
+  constructor() {
+    super();
+    whenSessionCreated((session) => this.emit('session-created', session));
+    whenContentsCreated((contents) => this.emit('web-contents-created', {}, contents));
+  }
+
+  get isPackaged(): boolean {
+    return this.run.packaged;
+  }
+  get name(): string {
+    return this.run.name;
+  }
+  /** There is none off macOS, and the application asks. */
+  get dock(): undefined {
+    return undefined;
+  }
+  getName(): string {
+    return this.run.name;
+  }
+  getVersion(): string {
+    return this.run.version;
+  }
+  getAppPath(): string {
+    return this.run.appPath;
+  }
+
+  getPath(name: Parameters<Electron.App['getPath']>[0]): string {
+    const appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+    const userData = switches.get('user-data-dir') || join(appData, this.run.name);
+    const paths: Partial<Record<typeof name, string>> = {
+      home: homedir(),
+      appData,
+      userData,
+      sessionData: userData,
+      logs: join(userData, 'logs'),
+      temp: tmpdir(),
+      downloads: join(homedir(), 'Downloads'),
+      exe: process.execPath,
+      module: dirname(process.execPath),
+    };
+    const path = paths[name];
+    if (!path) throw new Error(`The stand-in shell doesn't know the path "${name}"`);
+    return path;
+  }
+
+  isReady(): boolean {
+    return this.#isReady;
+  }
+  whenReady(): Promise<void> {
+    return this.#ready.promise;
+  }
+
+  requestSingleInstanceLock(): boolean {
+    const launch = { argv: process.argv, workingDirectory: process.cwd() };
+    this.#releaseLock ??= takeInstanceLock(this.getPath('userData'), launch, async (second) => {
+      await this.whenReady();
+      this.emit('second-instance', {}, second.argv, second.workingDirectory, null);
+    });
+    return this.#releaseLock !== undefined;
+  }
+
+  setAboutPanelOptions(options: Electron.AboutPanelOptionsOptions): void {
+    this.aboutPanel = options;
+  }
+  setAsDefaultProtocolClient(protocol: string): boolean {
+    this.protocolClients.add(protocol);
+    return true;
+  }
+  isDefaultProtocolClient(protocol: string): boolean {
+    return this.protocolClients.has(protocol);
+  }
+
+  focus(): void {
+    [...state.windows].find((window) => window.isVisible())?.focus();
+  }
+
+  quit(): void {
+    const event = preventable();
+    this.emit('before-quit', event);
+    if (event.defaultPrevented) {
+      this.#ending = 'no';
+      return;
+    }
+    this.#ending = 'asked';
+    // A window may refuse to close, which ends the quit.
+    for (const window of [...state.windows]) window.close();
+    if (state.windows.size === 0) this.#end();
+    else this.#ending = 'no';
+  }
+
+  exit(code = 0): void {
+    this.#ending = 'over';
+    this.emit('quit', {}, code);
+    this.#releaseLock?.();
+    this.#finish(code);
+  }
+
+  relaunch({ args = process.argv.slice(1) }: Electron.RelaunchOptions = {}): void {
+    this.relaunchArgs = args;
+  }
+
+  #end(): void {
+    if (this.#ending === 'over') return;
+    const event = preventable();
+    this.emit('will-quit', event);
+    if (event.defaultPrevented) this.#ending = 'no';
+    else this.exit(0);
+  }
+
+  /** Called by the shell once Chromium runs. `finish` clears up and ends the process. */
+  start(finish: (code: number) => void): void {
+    this.#finish = finish;
+    this.#isReady = true;
+    this.#ready.resolve();
+    this.emit('ready', {}, {});
+  }
+
+  /** Called by the shell when a window has closed. */
+  windowClosed(): void {
+    if (state.windows.size > 0 || this.#ending !== 'no') return;
+    if (this.listenerCount('window-all-closed') === 0) this.quit();
+    else this.emit('window-all-closed');
+  }
+}
+
+export const app = new App();
+
+/** Signals ask for an ordinary quit, as Electron takes them. */
+export function quitOnSignals(): void {
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
+    process.on(signal, () => later(() => app.quit()));
+  }
+}

@@ -1,0 +1,17 @@
+import { offer } from '../offered.ts';
+
+/** The application's own switches. What the shell adds for Chromium is never among them. */
+export const switches = new Map<string, string>();
+
+export function readSwitches(args: readonly string[]): void {
+  for (const arg of args) {
+    const [, name, value = ''] = /^--([^=]+)(?:=(.*))?$/s.exec(arg) ?? [];
+    if (name) switches.set(name, value);
+  }
+}
+
+export const commandLine = offer('app.commandLine', {
+  appendSwitch: (name: string, value = '') => void switches.set(name, value),
+  hasSwitch: (name: string) => switches.has(name),
+  getSwitchValue: (name: string) => switches.get(name) ?? '',
+});

@@ -1,0 +1,146 @@
+import type { Protocol } from 'devtools-protocol';
+import type { Page } from '../page/page.ts';
+import { schemePatterns } from '../session/schemes.ts';
+import { Chromium, type ChromiumOptions } from './chromium.ts';
+import type { Session } from './devtools.ts';
+import { Forwarder } from './forwarder.ts';
+
+type Paused = Protocol.Fetch.RequestPausedEvent;
+type Attached = Protocol.Target.AttachedToTargetEvent;
+
+export interface Target {
+  id: string;
+  session: Session;
+}
+
+/** What keeps the pages of one session apart from all others. */
+export interface BrowserContext {
+  /** None for the browser's own context, the only one that outlives a run. */
+  id?: string;
+  forwarder: Forwarder;
+}
+
+/** Pages that stand ready while the application still starts: its first window has three. */
+const SPARE_PAGES = 3;
+
+/** The Chromium behind the application: makes pages and judges every document request once. */
+export class Engine {
+  readonly defaultContext: BrowserContext;
+  readonly pages = new Set<Page>();
+  #chromium: Chromium;
+  #sessions = new Map<string, Session>();
+  #making = new Set<Promise<unknown>>();
+  #spares: Promise<Target>[] = [];
+  #made = new Set<string>();
+
+  private constructor(chromium: Chromium, forwarder: Forwarder) {
+    this.#chromium = chromium;
+    this.defaultContext = { forwarder };
+    this.browser.on('Target.attachedToTarget', (event) => this.#attached(event));
+    this.browser.on('Target.detachedFromTarget', ({ targetId, sessionId }) => {
+      const session = this.#sessions.get(targetId ?? '');
+      if (session?.id !== sessionId) return;
+      this.#sessions.delete(targetId ?? '');
+      session?.close('The page is gone');
+      for (const page of this.pages) if (page.targetId === targetId) page.vanished();
+    });
+    this.browser.on('Fetch.requestPaused', (event) => void this.#judge(event));
+    // On before the first document and never off: one that loads without it stays unseen.
+    this.browser.post('Fetch.enable', {
+      patterns: [{ urlPattern: '*', resourceType: 'Document' }, ...schemePatterns()],
+    });
+    this.browser.post('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }, { exclude: true }],
+    });
+  }
+
+  static async start(options: Omit<ChromiumOptions, 'proxyPort'>): Promise<Engine> {
+    const forwarder = new Forwarder();
+    const chromium = new Chromium({ ...options, proxyPort: await forwarder.listen() });
+    const engine = new Engine(chromium, forwarder);
+    await engine.browser.send('Browser.getVersion');
+    engine.#spares = Array.from({ length: SPARE_PAGES }, () => engine.#createTarget());
+    return engine;
+  }
+
+  async createContext(): Promise<BrowserContext> {
+    const forwarder = new Forwarder();
+    const { browserContextId } = await this.browser.send('Target.createBrowserContext', {
+      proxyServer: `socks5://127.0.0.1:${await forwarder.listen()}`,
+      proxyBypassList: '<-loopback>',
+    });
+    return { id: browserContextId, forwarder };
+  }
+
+  get browser(): Session {
+    return this.#chromium.connection.browser;
+  }
+
+  get ended(): Promise<void> {
+    return this.#chromium.ended;
+  }
+
+  get pid(): number | undefined {
+    return this.#chromium.process.pid;
+  }
+
+  /** A page in a window of its own, since one behind another tab would be hidden. It is still held. */
+  createTarget(browserContextId?: string): Promise<Target> {
+    const spare = browserContextId ? undefined : this.#spares.shift();
+    return spare ?? this.#createTarget(browserContextId);
+  }
+
+  async #createTarget(browserContextId?: string): Promise<Target> {
+    const created = this.browser.send('Target.createTarget', {
+      url: 'about:blank',
+      browserContextId,
+      newWindow: true,
+      background: true,
+    });
+    const noted = created.then(({ targetId }) => this.#made.add(targetId)).catch(() => {});
+    this.#making.add(noted);
+    const { targetId } = await created.finally(() => this.#making.delete(noted));
+    const session = this.#sessions.get(targetId);
+    if (!session) throw new Error('The page was closed while it was being made');
+    return { id: targetId, session };
+  }
+
+  close(): Promise<void> {
+    return this.#chromium.close();
+  }
+
+  #attached({ targetInfo, sessionId }: Attached): void {
+    const { targetId } = targetInfo;
+    // Heard from now on: the page's first events may stand in the very same chunk.
+    this.#sessions.set(targetId, this.#chromium.connection.session(sessionId));
+    void this.#judgeWindow(targetInfo);
+  }
+
+  /** A window that a link opened: nobody asked the shell for it, so its opener's rules decide. */
+  async #judgeWindow({ targetId, openerId }: Protocol.Target.TargetInfo): Promise<void> {
+    if (!openerId) await Promise.all(this.#making);
+    if (this.#made.delete(targetId)) return;
+    const pages = [...this.pages];
+    const opener =
+      pages.find((page) => page.targetId === openerId) ?? pages.find((page) => page.opensWindow);
+    if (!opener) return void this.#sessions.get(targetId)?.post('Runtime.runIfWaitingForDebugger');
+    opener.judgeLinkedWindow();
+    // Closing alone would freeze the opener, which waits for the new window to run.
+    this.#sessions.get(targetId)?.post('Runtime.runIfWaitingForDebugger');
+    this.browser.post('Target.closeTarget', { targetId });
+  }
+
+  async #judge(request: Paused): Promise<void> {
+    const { requestId, frameId } = request;
+    const page = [...this.pages].find((candidate) => candidate.frames.get(frameId));
+    // No page of ours: a window that a link is opening, and that nobody allowed.
+    const allowed = page?.judgeRequest(request) ?? false;
+    // Any other reason than "Aborted" would put an error page in the place of the old document.
+    const url = allowed ? await page?.addressFor(request.request.url) : undefined;
+    if (allowed) this.browser.post('Fetch.continueRequest', { requestId, url });
+    else this.browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  }
+}

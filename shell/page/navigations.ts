@@ -1,0 +1,176 @@
+import { EventEmitter } from 'node:events';
+import type { Protocol } from 'devtools-protocol';
+import type { Session } from '../engine/devtools.ts';
+import { addressInApplication } from '../session/schemes.ts';
+import type { FrameTree, WebFrameMain } from './frames.ts';
+import { netErrorCode } from './netErrors.ts';
+
+export interface Navigation {
+  url: string;
+  frame: WebFrameMain;
+  isMainFrame: boolean;
+  isSameDocument: boolean;
+  /** Whether the page started it, not the application. */
+  byPage: boolean;
+  loaderId: string;
+  status?: number;
+  /** "net::ERR_…", once the request has failed. */
+  error?: string;
+}
+
+export interface Failure {
+  code: number;
+  description: string;
+}
+
+interface NavigationEvents {
+  started: [Navigation];
+  committed: [Navigation];
+  'moved-within': [Navigation];
+  failed: [Navigation, Failure];
+  'dom-ready': [];
+  loaded: [Navigation];
+  loading: [boolean];
+}
+
+/** What a page loads, frame by frame: turns the protocol's events into what happened, in order. */
+export class Navigations extends EventEmitter<NavigationEvents> {
+  /** The page's address, "" until its first document has come. */
+  url = '';
+  #frames: FrameTree;
+  /** Under way, by the id of what loads them. */
+  #current = new Map<string, Navigation>();
+  #committed: Navigation | undefined;
+  #loadingFrames = new Set<string>();
+  /** Where frames were sent by the page itself, until that has begun. */
+  #asked = new Map<string, string>();
+  #certificateErrors = new Map<string, string>();
+
+  constructor(frames: FrameTree) {
+    super();
+    this.#frames = frames;
+  }
+
+  get isLoading(): boolean {
+    return this.#loadingFrames.size > 0;
+  }
+
+  get isLoadingMainFrame(): boolean {
+    return [...this.#loadingFrames].some((id) => this.#frames.isMain(id));
+  }
+
+  find(loaderId: string | undefined): Navigation | undefined {
+    return this.#current.get(loaderId ?? '');
+  }
+
+  /** The application has refused it: nothing more will be heard of it. */
+  drop({ loaderId }: Navigation): void {
+    this.#current.delete(loaderId);
+  }
+
+  /** A refused certificate ends a load as if somebody had cancelled it: the reason is kept here. */
+  noteCertificate(url: string, error: string | undefined): void {
+    const { origin } = new URL(url);
+    if (error) this.#certificateErrors.set(origin, error);
+    else this.#certificateErrors.delete(origin);
+  }
+
+  listen(session: Session): void {
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason !== 'swap') this.#stopped(frameId);
+    });
+    session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
+      if (disposition === 'currentTab') this.#asked.set(frameId, url);
+    });
+    session.on('Page.frameStartedNavigating', (event) => this.#started(event));
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      const wasLoading = this.isLoading;
+      this.#loadingFrames.add(frameId);
+      if (!wasLoading) this.emit('loading', true);
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => this.#stopped(frameId));
+    session.on('Network.responseReceived', ({ requestId, response }) => {
+      const navigation = this.#current.get(requestId);
+      if (navigation) navigation.status = response.status;
+    });
+    session.on('Network.loadingFailed', ({ requestId, errorText, canceled }) => {
+      this.#requestFailed(requestId, errorText, canceled === true);
+    });
+    session.on('Page.frameNavigated', ({ frame }) => this.#navigated(frame));
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
+      this.#movedWithin(frameId, addressInApplication(url)),
+    );
+    session.on('Page.domContentEventFired', () => {
+      if (this.url) this.emit('dom-ready');
+    });
+    session.on('Page.loadEventFired', () => {
+      if (this.#committed && !this.#committed.error) this.emit('loaded', this.#committed);
+    });
+    session.on('Inspector.targetCrashed', () => this.#loadingFrames.clear());
+  }
+
+  #started(event: Protocol.Page.FrameStartedNavigatingEvent): void {
+    const { frameId, loaderId, navigationType } = event;
+    const frame = this.#frames.get(frameId);
+    if (!frame) return;
+    const navigation: Navigation = {
+      url: addressInApplication(event.url),
+      frame,
+      loaderId,
+      isMainFrame: this.#frames.isMain(frameId),
+      isSameDocument: navigationType === 'sameDocument' || navigationType === 'historySameDocument',
+      byPage: this.#asked.get(frameId) === event.url,
+    };
+    this.#asked.delete(frameId);
+    if (!navigation.isSameDocument) this.#current.set(loaderId, navigation);
+    this.emit('started', navigation);
+  }
+
+  #stopped(frameId: string): void {
+    if (this.#loadingFrames.delete(frameId) && !this.isLoading) this.emit('loading', false);
+  }
+
+  #requestFailed(requestId: string, errorText: string, cancelled: boolean): void {
+    const navigation = this.#current.get(requestId);
+    if (!navigation) return;
+    const certificateError = this.#certificateErrors.get(new URL(navigation.url).origin);
+    navigation.error = certificateError ?? errorText;
+    // A refused certificate ends like a cancelled load; any other error still commits its page.
+    if (!cancelled && !certificateError) return;
+    this.#current.delete(requestId);
+    this.#fail(navigation, navigation.error);
+  }
+
+  #fail(navigation: Navigation, errorText: string): void {
+    const description = errorText.replace(/^net::/, '');
+    this.emit('failed', navigation, { code: netErrorCode(description), description });
+  }
+
+  #navigated(frame: Protocol.Page.Frame): void {
+    frame.url = addressInApplication(frame.url);
+    this.#frames.navigated(frame);
+    const navigation = this.#current.get(frame.loaderId);
+    this.#current.delete(frame.loaderId);
+    if (!navigation) return;
+    const failed = frame.unreachableUrl !== undefined;
+    if (failed) navigation.error ??= 'net::ERR_FAILED';
+    if (navigation.isMainFrame) {
+      this.#committed = navigation;
+      this.url = failed ? 'chrome-error://chromewebdata/' : frame.url + (frame.urlFragment ?? '');
+    }
+    navigation.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
+    if (navigation.error) this.#fail(navigation, navigation.error);
+    else this.emit('committed', navigation);
+  }
+
+  #movedWithin(frameId: string, url: string): void {
+    const frame = this.#frames.get(frameId);
+    if (!frame) return;
+    this.#frames.movedWithin(frameId, url);
+    const isMainFrame = this.#frames.isMain(frameId);
+    if (isMainFrame) this.url = url;
+    const loaderId = this.#committed?.loaderId ?? '';
+    const byPage = true;
+    this.emit('moved-within', { url, frame, isMainFrame, isSameDocument: true, byPage, loaderId });
+  }
+}

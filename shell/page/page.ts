@@ -1,0 +1,305 @@
+import { EventEmitter } from 'node:events';
+import type { Protocol } from 'devtools-protocol';
+import type { Commands, Session } from '../engine/devtools.ts';
+import type { BrowserContext, Engine, Target } from '../engine/engine.ts';
+import { addressInApplication, customSchemes } from '../session/schemes.ts';
+import { state } from '../state.ts';
+import { FrameTree } from './frames.ts';
+import { type Navigation, Navigations } from './navigations.ts';
+import { pageScript, REPORT, SECRET, WORLD } from './pageScripts.ts';
+
+export interface WindowRequest {
+  url: string;
+  frameName: string;
+  features: string;
+  disposition: 'foreground-tab' | 'new-window' | 'background-tab' | 'default';
+}
+
+/** What the shell's scripts in a page ask before the page may go on. */
+type PageQuestion = { open: string; name: string; features: string } | { navigate: string };
+
+interface PageEvents {
+  title: [string];
+  crashed: ['crashed' | 'killed'];
+  closed: [];
+}
+
+/** Questions that the page waits on: true lets it go on. */
+export interface PageRules {
+  mayNavigate(navigation: Navigation, redirected: boolean): boolean;
+  mayOpen(request: WindowRequest): boolean;
+  mayTrust(url: string, error: string): Promise<boolean>;
+  /** Where a request to a custom scheme is answered. */
+  addressFor(url: string): Promise<string | undefined>;
+}
+
+/** One real page of Chromium, with what must be known of it at once. */
+export class Page extends EventEmitter<PageEvents> {
+  readonly frames = new FrameTree();
+  readonly navigations = new Navigations(this.frames);
+  title = '';
+  crashed = false;
+  #engine: Engine;
+  #rules: PageRules;
+  #target: Target | undefined;
+  #prepared = Promise.withResolvers<void>();
+  #windowId: Promise<number> | undefined;
+  #waiting: ((session: Session) => void)[] | undefined = [];
+  #closed = false;
+  #size = { width: 800, height: 600 };
+  #zoom = 1;
+  #openings: WindowRequest[] = [];
+
+  constructor(engine: Engine, rules: PageRules, context: Promise<BrowserContext>) {
+    super();
+    this.#engine = engine;
+    this.#rules = rules;
+    engine.pages.add(this);
+    this.#create(context).catch((error) => {
+      if (!this.#closed) throw error;
+    });
+  }
+
+  get targetId(): string | undefined {
+    return this.#target?.id;
+  }
+
+  /** Whether the page has asked for a window that hasn't come yet. */
+  get opensWindow(): boolean {
+    return this.#openings.length > 0;
+  }
+
+  async #create(context: Promise<BrowserContext>): Promise<void> {
+    const target = await this.#engine.createTarget((await context).id);
+    if (this.#closed) {
+      this.#engine.browser.post('Target.closeTarget', { targetId: target.id });
+      return;
+    }
+    this.#target = target;
+    this.frames.nameMain(target.id);
+    this.#listen(target.session);
+    this.#prepare(target.session);
+    this.#applySize();
+    const waiting = this.#waiting ?? [];
+    this.#waiting = undefined;
+    for (const use of waiting) use(target.session);
+    // Answered only when the page has taken in all of the above.
+    await target.session.send('Runtime.evaluate', { expression: '0' });
+    this.#prepared.resolve();
+  }
+
+  /** A new page is held until it knows everything: nothing is inherited, nothing can be added later. */
+  #prepare(session: Session): void {
+    session.post('Page.enable');
+    session.post('Runtime.enable');
+    session.post('Network.enable');
+    session.post('Security.enable');
+    session.post('Security.setOverrideCertificateErrors', { override: true });
+    session.post('Runtime.addBinding', { name: REPORT, executionContextName: WORLD });
+    session.post('Page.addScriptToEvaluateOnNewDocument', {
+      source: pageScript('opener.page.ts', 'guardOpener', SECRET),
+    });
+    session.post('Page.addScriptToEvaluateOnNewDocument', {
+      source: pageScript('watcher.page.ts', 'watchPage', SECRET, REPORT),
+      worldName: WORLD,
+    });
+    if (customSchemes.size > 0) {
+      session.post('Page.addScriptToEvaluateOnNewDocument', {
+        source: pageScript('../session/schemes.page.ts', 'leadToSchemes', [...customSchemes]),
+      });
+    }
+    session.post('Runtime.runIfWaitingForDebugger');
+  }
+
+  /** Uses the page's session: now, or as soon as the page is there, in the order asked. */
+  use(action: (session: Session) => void): void {
+    if (this.#waiting) this.#waiting.push(action);
+    else if (this.#target) action(this.#target.session);
+  }
+
+  send<M extends keyof Commands>(
+    method: M,
+    ...params: Commands[M]['paramsType']
+  ): Promise<Commands[M]['returnType']> {
+    return new Promise((resolve, reject) => {
+      if (this.#closed) return reject(new Error(`${method}: The page is gone`));
+      this.use((session) => session.send(method, ...params).then(resolve, reject));
+    });
+  }
+
+  post<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
+    this.send(method, ...params).catch(() => {});
+  }
+
+  /** The first document may come in another process, which knows only what this one has taken in. */
+  async navigate(url: string): Promise<Commands['Page.navigate']['returnType']> {
+    await this.#prepared.promise;
+    return this.send('Page.navigate', { url });
+  }
+
+  setSize(width: number, height: number): void {
+    // Chromium refuses an empty page: it keeps its last size.
+    if (width < 1 || height < 1) return;
+    const size = { width: Math.round(width), height: Math.round(height) };
+    if (size.width === this.#size.width && size.height === this.#size.height) return;
+    this.#size = size;
+    if (this.#target) this.#applySize();
+  }
+
+  get zoom(): number {
+    return this.#zoom;
+  }
+
+  /** A zoomed page is a smaller one with larger pixels. */
+  setZoom(zoom: number): void {
+    if (zoom === this.#zoom) return;
+    this.#zoom = zoom;
+    if (this.#target) this.#applySize();
+    if (zoom === 1) this.post('Emulation.clearDeviceMetricsOverride');
+    else {
+      const deviceScaleFactor = zoom;
+      const metrics = { width: 0, height: 0, deviceScaleFactor, mobile: false };
+      this.post('Emulation.setDeviceMetricsOverride', metrics);
+    }
+  }
+
+  #applySize(): void {
+    const { browser } = this.#engine;
+    this.#windowId ??= browser
+      .send('Browser.getWindowForTarget', { targetId: this.targetId })
+      .then(({ windowId }) => windowId);
+    // Chromium refuses an empty page.
+    const width = Math.max(1, Math.round(this.#size.width / this.#zoom));
+    const height = Math.max(1, Math.round(this.#size.height / this.#zoom));
+    this.#windowId
+      .then((windowId) => browser.post('Browser.setContentsSize', { windowId, width, height }))
+      .catch(() => {});
+  }
+
+  async evaluate(expression: string, userGesture = false): Promise<unknown> {
+    const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
+      expression,
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (!exceptionDetails) return result.value;
+    const { exception, text } = exceptionDetails;
+    throw new Error(exception?.description ?? String(exception?.value ?? text));
+  }
+
+  close(): void {
+    if (this.#closed) return;
+    const targetId = this.targetId;
+    if (targetId) this.#engine.browser.post('Target.closeTarget', { targetId });
+    this.vanished();
+  }
+
+  /** The page is gone, by our wish or its own. */
+  vanished(): void {
+    if (this.#closed) return;
+    this.#closed = true;
+    this.#engine.pages.delete(this);
+    this.#target?.session.close('The page is gone');
+    this.emit('closed');
+    this.frames.clear();
+  }
+
+  judgeLinkedWindow(): void {
+    const request = this.#openings.shift();
+    if (request) this.#rules.mayOpen(request);
+  }
+
+  addressFor(url: string): Promise<string | undefined> {
+    return this.#rules.addressFor(url);
+  }
+
+  judgeRequest(request: Protocol.Fetch.RequestPausedEvent): boolean {
+    const navigation = this.navigations.find(request.networkId);
+    if (!navigation) return true;
+    const { url, urlFragment = '' } = request.request;
+    navigation.url = addressInApplication(url) + urlFragment;
+    const redirected = request.redirectedRequestId !== undefined;
+    if (!redirected && !navigation.byPage) return true;
+    const allowed = this.#rules.mayNavigate(navigation, redirected);
+    if (!allowed) this.navigations.drop(navigation);
+    return allowed;
+  }
+
+  #listen(session: Session): void {
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+      this.frames.attach(frameId, parentFrameId);
+    });
+    this.navigations.listen(session);
+    this.navigations.on('committed', ({ isMainFrame }) => {
+      if (isMainFrame) this.title = '';
+    });
+    // The blank page that stood here first is no part of the history.
+    this.navigations.once('committed', () => session.post('Page.resetNavigationHistory'));
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      // A swap only means that another process shows the frame from now on.
+      if (reason !== 'swap') this.frames.detach(frameId);
+    });
+    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+      if (disposition === 'newTab') this.#expectWindow(url, 'background-tab');
+    });
+    session.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => {
+      this.#expectWindow(url, 'foreground-tab', windowName, windowFeatures.join(','));
+    });
+    session.on('Page.javascriptDialogOpening', (event) => this.#dialog(event));
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== REPORT) return;
+      this.title = JSON.parse(payload).title;
+      this.emit('title', this.title);
+    });
+    session.on('Security.certificateError', (event) => void this.#certificateError(event));
+    session.on('Inspector.targetCrashed', () => {
+      this.crashed = true;
+      session.fail('The page crashed', false);
+      this.emit('crashed', 'crashed');
+    });
+    session.on('Inspector.targetReloadedAfterCrash', () => {
+      this.crashed = false;
+    });
+  }
+
+  #expectWindow(
+    url: string,
+    disposition: WindowRequest['disposition'],
+    frameName = '',
+    features = '',
+  ): void {
+    this.#openings.push({ url, frameName, features, disposition });
+  }
+
+  #dialog({ message, frameId }: Protocol.Page.JavascriptDialogOpeningEvent): void {
+    if (!message.startsWith(SECRET)) {
+      // Nobody is here to answer, and the page would stand still for good.
+      state.faults.push(`page dialog "${message}"`);
+      return this.post('Page.handleJavaScriptDialog', { accept: false });
+    }
+    const allowed = this.#answer(JSON.parse(message.slice(SECRET.length)), frameId);
+    const promptText = allowed ? 'yes' : 'no';
+    this.post('Page.handleJavaScriptDialog', { accept: true, promptText });
+  }
+
+  #answer(question: PageQuestion, frameId: string): boolean {
+    if ('open' in question) {
+      const { open: url, name: frameName, features } = question;
+      const disposition = features ? 'new-window' : 'foreground-tab';
+      return this.#rules.mayOpen({ url, frameName, features, disposition });
+    }
+    const frame = this.frames.get(frameId) ?? this.frames.main;
+    const isMainFrame = frame === this.frames.main;
+    const navigation = { url: question.navigate, frame, isMainFrame, loaderId: '' };
+    return this.#rules.mayNavigate({ ...navigation, isSameDocument: false, byPage: true }, false);
+  }
+
+  async #certificateError(event: Protocol.Security.CertificateErrorEvent): Promise<void> {
+    const { eventId, errorType, requestURL } = event;
+    const trusted = await this.#rules.mayTrust(requestURL, errorType);
+    this.navigations.noteCertificate(requestURL, trusted ? undefined : errorType);
+    const action = trusted ? 'continue' : 'cancel';
+    this.post('Security.handleCertificateError', { eventId, action });
+  }
+}

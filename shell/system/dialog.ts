@@ -1,0 +1,76 @@
+import { Offered, offer } from '../offered.ts';
+import type { BaseWindow } from '../windows/windows.ts';
+
+export interface MessageBox {
+  options: Electron.MessageBoxOptions;
+  window: BaseWindow | undefined;
+  answer(response: number, checkboxChecked?: boolean): void;
+}
+
+/** Boxes that wait for the user, the oldest first. */
+export const openBoxes: MessageBox[] = [];
+/** Error boxes are gone at once: nobody could click them away while they block. */
+export const errorBoxes: { title: string; content: string }[] = [];
+
+type BoxArguments =
+  [Electron.BaseWindow, Electron.MessageBoxOptions] | [Electron.MessageBoxOptions];
+
+function showMessageBox(...args: BoxArguments): Promise<Electron.MessageBoxReturnValue> {
+  const options = args.at(-1) as Electron.MessageBoxOptions;
+  const window = args.length > 1 ? (args[0] as unknown as BaseWindow) : undefined;
+  return new Promise((resolve) => {
+    const answer = (response: number, checkboxChecked = false) => {
+      const index = openBoxes.indexOf(box);
+      if (index < 0) return;
+      openBoxes.splice(index, 1);
+      resolve({ response, checkboxChecked });
+    };
+    const box: MessageBox = { options, window, answer };
+    openBoxes.push(box);
+    options.signal?.addEventListener('abort', () => answer(options.cancelId ?? 0), { once: true });
+  });
+}
+
+export interface FileDialog {
+  options: Electron.OpenDialogOptions;
+  /** No paths stand for a dismissed dialog. */
+  choose(filePaths: string[]): void;
+}
+
+export const openFileDialogs: FileDialog[] = [];
+
+type FileDialogArguments =
+  [Electron.BaseWindow, Electron.OpenDialogOptions] | [Electron.OpenDialogOptions];
+
+function showOpenDialog(...args: FileDialogArguments): Promise<Electron.OpenDialogReturnValue> {
+  return new Promise((resolve) => {
+    const dialog: FileDialog = {
+      options: args.at(-1) as Electron.OpenDialogOptions,
+      choose(filePaths) {
+        openFileDialogs.splice(openFileDialogs.indexOf(dialog), 1);
+        resolve({ canceled: filePaths.length === 0, filePaths });
+      },
+    };
+    openFileDialogs.push(dialog);
+  });
+}
+
+export const dialog = offer('dialog', {
+  showMessageBox,
+  showOpenDialog,
+  showErrorBox: (title: string, content: string) => void errorBoxes.push({ title, content }),
+});
+
+class NativeTheme
+  extends Offered
+  implements Pick<Electron.NativeTheme, 'shouldUseDarkColors' | 'themeSource'>
+{
+  themeSource: Electron.NativeTheme['themeSource'] = 'system';
+  systemIsDark = false;
+
+  get shouldUseDarkColors(): boolean {
+    return this.themeSource === 'system' ? this.systemIsDark : this.themeSource === 'dark';
+  }
+}
+
+export const nativeTheme = new NativeTheme();

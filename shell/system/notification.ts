@@ -1,0 +1,34 @@
+import { Offered } from '../offered.ts';
+
+type Offers = Pick<Electron.Notification, 'title' | 'body' | 'silent' | 'show' | 'close'>;
+
+/** What the user sees, the oldest first. */
+export const shownNotifications: Notification[] = [];
+
+export class Notification extends Offered implements Offers {
+  title: string;
+  body: string;
+  silent: boolean;
+
+  constructor(options: Electron.NotificationConstructorOptions = {}) {
+    super();
+    this.title = options.title ?? '';
+    this.body = options.body ?? '';
+    this.silent = options.silent ?? false;
+  }
+
+  static isSupported(): boolean {
+    return true;
+  }
+
+  show(): void {
+    if (!shownNotifications.includes(this)) shownNotifications.push(this);
+  }
+
+  close(): void {
+    const index = shownNotifications.indexOf(this);
+    if (index < 0) return;
+    shownNotifications.splice(index, 1);
+    this.emit('close', {});
+  }
+}

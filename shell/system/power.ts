@@ -1,0 +1,13 @@
+import { offer } from '../offered.ts';
+
+const blockers = new Set<number>();
+let lastId = 0;
+
+export const powerSaveBlocker = offer('powerSaveBlocker', {
+  start: () => {
+    blockers.add(++lastId);
+    return lastId;
+  },
+  stop: (id: number) => blockers.delete(id),
+  isStarted: (id: number) => blockers.has(id),
+});

@@ -1,0 +1,112 @@
+import { app } from '../app/app.ts';
+import { WebContents, webContents } from '../contents/contents.ts';
+import { startupPhases } from '../startup.ts';
+import { errorBoxes, nativeTheme, openBoxes } from '../system/dialog.ts';
+import { opened } from '../system/systemShell.ts';
+import { menuCommands } from '../windows/menuCommands.ts';
+import { BaseWindow } from '../windows/windows.ts';
+import { clickWindow, pressKeys, typeText } from './input.ts';
+import { windowPicture } from './picture.ts';
+
+function contentsOf(id: number): WebContents {
+  const contents = webContents.fromId(id);
+  if (!contents) throw new Error(`There is no page ${id}`);
+  return contents;
+}
+
+function windowOf(id: number): BaseWindow {
+  const window = BaseWindow.fromId(id);
+  if (!window) throw new Error(`There is no window ${id}`);
+  return window;
+}
+
+/** Ways in which a user handles a window itself. */
+type WindowAct = 'focus' | 'minimize' | 'restore' | 'maximize' | 'unmaximize' | 'close';
+
+/** All that a test can ask of a running application. */
+export const commands = {
+  windows: () =>
+    BaseWindow.getAllWindows().map((window) => ({
+      id: window.id,
+      title: window.getTitle(),
+      bounds: window.getBounds(),
+      visible: window.isVisible(),
+      focused: window.isFocused(),
+      minimized: window.isMinimized(),
+      maximized: window.isMaximized(),
+      fullScreen: window.isFullScreen(),
+    })),
+  pages: () =>
+    webContents.getAllWebContents().map((contents) => ({
+      id: contents.id,
+      url: contents.getURL(),
+      title: contents.getTitle(),
+      loading: contents.isLoading(),
+    })),
+  evaluate: (page: number, code: string, userGesture: boolean) =>
+    contentsOf(page).executeJavaScript(code, userGesture),
+  /** Ends the renderer of a page, as a fault in it would. */
+  crash: (page: number) => WebContents.pageOf(contentsOf(page)).post('Page.crash'),
+  act: (window: number, act: WindowAct) => windowOf(window)[act](),
+  setBounds: (window: number, bounds: Partial<Electron.Rectangle>) =>
+    windowOf(window).setBounds(bounds),
+  click: (window: number, x: number, y: number) => clickWindow(windowOf(window), x, y),
+  press: (keys: string) => pressKeys(keys),
+  type: (text: string) => typeText(text),
+  picture: async (window: number) => (await windowPicture(windowOf(window))).toString('base64'),
+  boxes: () =>
+    openBoxes.map(({ options, window }) => ({
+      title: options.title ?? '',
+      message: options.message,
+      detail: options.detail ?? '',
+      buttons: options.buttons ?? ['OK'],
+      window: window?.id,
+    })),
+  answerBox: (button: string) => {
+    for (const box of openBoxes) {
+      const index = (box.options.buttons ?? ['OK']).indexOf(button);
+      if (index >= 0) return box.answer(index);
+    }
+    throw new Error(`No open box has a button "${button}"`);
+  },
+  errorBoxes: () => errorBoxes,
+  opened: () => opened,
+  setDark: (dark: boolean) => {
+    nativeTheme.systemIsDark = dark;
+    nativeTheme.emit('updated');
+  },
+  activate: () => void app.emit('activate', {}, BaseWindow.getAllWindows().length > 0),
+  openUrl: (url: string) => void app.emit('open-url', { preventDefault() {} }, url),
+  startupPhases,
+  quit: () => app.quit(),
+  ...menuCommands,
+} satisfies Record<string, (...args: never[]) => unknown>;
+
+export type Commands = typeof commands;
+
+interface Request {
+  id: number;
+  command: keyof Commands;
+  args: never[];
+}
+
+/** Serves the test that forked this process, without keeping the application alive for it. */
+export function listenToDriver(): void {
+  if (!process.send) return;
+  process.on('message', async ({ id, command, args }: Request) => {
+    try {
+      const run = commands[command] as (...args: never[]) => unknown;
+      tellDriver({ id, result: await run(...args) });
+    } catch (error) {
+      tellDriver({ id, error: (error as Error).message });
+    }
+  });
+  // Nobody may leave an application behind, whatever became of the test.
+  process.on('disconnect', () => app.exit(1));
+  process.channel?.unref();
+}
+
+export function tellDriver(message: object, sent: () => void = () => {}): void {
+  if (process.connected) process.send?.(message, sent);
+  else sent();
+}

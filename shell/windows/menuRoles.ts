@@ -1,0 +1,75 @@
+import { app } from '../app/app.ts';
+import type { WebContents } from '../contents/contents.ts';
+import type { BaseWindow } from './windows.ts';
+
+export interface Role {
+  label: string;
+  accelerator?: string;
+  /** Without it the item stands in the menu, and its keys are left to the page. */
+  run?: (window?: BaseWindow, contents?: WebContents) => void;
+  submenu?: () => Electron.MenuItemConstructorOptions[];
+}
+
+const isMac = () => process.platform === 'darwin';
+const nothing = () => {};
+
+/** The items that Electron knows by itself, by their names in lower case. */
+export const roles: Record<string, Role> = {
+  about: { label: 'About', run: nothing },
+  services: { label: 'Services', submenu: () => [] },
+  hide: { label: 'Hide', accelerator: 'Command+H', run: nothing },
+  hideothers: { label: 'Hide Others', accelerator: 'Command+Alt+H', run: nothing },
+  unhide: { label: 'Show All', run: nothing },
+  quit: { label: 'Quit', accelerator: 'CommandOrControl+Q', run: () => app.quit() },
+  close: {
+    label: 'Close Window',
+    accelerator: 'CommandOrControl+W',
+    run: (window) => window?.close(),
+  },
+  minimize: {
+    label: 'Minimize',
+    accelerator: 'CommandOrControl+M',
+    run: (window) => window?.minimize(),
+  },
+  zoom: { label: 'Zoom', run: (window) => window?.maximize() },
+  front: { label: 'Bring All to Front', run: nothing },
+  togglefullscreen: {
+    label: 'Toggle Full Screen',
+    accelerator: 'F11',
+    run: (window) => window?.setFullScreen(!window.isFullScreen()),
+  },
+  // Only windows with a page of their own reload by them.
+  reload: { label: 'Reload', accelerator: 'CmdOrCtrl+R', run: nothing },
+  forcereload: { label: 'Force Reload', accelerator: 'CmdOrCtrl+Shift+R', run: nothing },
+  toggledevtools: {
+    label: 'Toggle Developer Tools',
+    accelerator: 'Ctrl+Shift+I',
+    run: (_window, contents) => (contents as unknown as Electron.WebContents).toggleDevTools(),
+  },
+  undo: { label: 'Undo', accelerator: 'CommandOrControl+Z' },
+  redo: { label: 'Redo', accelerator: 'CommandOrControl+Shift+Z' },
+  cut: { label: 'Cut', accelerator: 'CommandOrControl+X' },
+  copy: { label: 'Copy', accelerator: 'CommandOrControl+C' },
+  paste: { label: 'Paste', accelerator: 'CommandOrControl+V' },
+  delete: { label: 'Delete' },
+  selectall: { label: 'Select All', accelerator: 'CommandOrControl+A' },
+  help: { label: 'Help', submenu: () => [] },
+  editmenu: {
+    label: 'Edit',
+    submenu: () => [
+      { role: 'undo' },
+      { role: 'redo' },
+      { type: 'separator' },
+      { role: 'cut' },
+      { role: 'copy' },
+      { role: 'paste' },
+      { role: 'delete' },
+      { type: 'separator' },
+      { role: 'selectAll' },
+    ],
+  },
+  windowmenu: {
+    label: 'Window',
+    submenu: () => [{ role: 'minimize' }, { role: 'zoom' }, { role: isMac() ? 'front' : 'close' }],
+  },
+};

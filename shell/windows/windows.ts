@@ -1,0 +1,313 @@
+import { app } from '../app/app.ts';
+import { displayOf } from '../app/screen.ts';
+import { preventable } from '../contents/contents.ts';
+import { markDestroyed, Offered } from '../offered.ts';
+import { later, state } from '../state.ts';
+import { View, WebContentsView } from './views.ts';
+
+type Offers = Pick<
+  Electron.BaseWindow,
+  | 'id'
+  | 'contentView'
+  | 'getBounds'
+  | 'setBounds'
+  | 'getContentBounds'
+  | 'getNormalBounds'
+  | 'getContentSize'
+  | 'getSize'
+  | 'getPosition'
+  | 'show'
+  | 'showInactive'
+  | 'hide'
+  | 'focus'
+  | 'blur'
+  | 'isVisible'
+  | 'isFocused'
+  | 'minimize'
+  | 'maximize'
+  | 'unmaximize'
+  | 'restore'
+  | 'setFullScreen'
+  | 'isMinimized'
+  | 'isMaximized'
+  | 'isFullScreen'
+  | 'isNormal'
+  | 'setTitle'
+  | 'getTitle'
+  | 'setBackgroundColor'
+  | 'setTitleBarOverlay'
+  | 'close'
+  | 'destroy'
+  | 'isDestroyed'
+>;
+
+type Shape = 'normal' | 'maximized' | 'fullscreen';
+
+let lastId = 0;
+
+/** A top-level window, kept in memory: its options, place and state are all there is of it. */
+export class BaseWindow extends Offered implements Offers {
+  readonly contentView: Electron.View;
+  #id = ++lastId;
+  #options: Electron.BaseWindowConstructorOptions;
+  #normal: Electron.Rectangle;
+  #shape: Shape = 'normal';
+  #minimized = false;
+  #visible = false;
+  #title: string;
+  #overlay: Electron.TitleBarOverlayOptions | undefined;
+
+  constructor(options: Electron.BaseWindowConstructorOptions = {}) {
+    super();
+    const { width = 800, height = 600, title = app.getName(), show = true, fullscreen } = options;
+    const area = app.run.screen;
+    const { x = Math.round((area.width - width) / 2), y = Math.round((area.height - height) / 2) } =
+      options;
+    this.#options = options;
+    this.#normal = { x, y, width, height };
+    this.#title = title;
+    const contentView = new View();
+    if (options.backgroundColor) contentView.setBackgroundColor(options.backgroundColor);
+    this.contentView = contentView as unknown as Electron.View;
+    const { titleBarOverlay } = options;
+    if (titleBarOverlay) {
+      this.#overlay = typeof titleBarOverlay === 'object' ? { ...titleBarOverlay } : {};
+    }
+    if (fullscreen) this.#shape = 'fullscreen';
+    this.#layOut();
+    state.windows.add(this);
+    if (show) this.show();
+  }
+
+  /** The native window buttons' look, as last set. */
+  static overlayOf(window: BaseWindow): Electron.TitleBarOverlayOptions | undefined {
+    return window.#overlay;
+  }
+
+  static optionsOf(window: BaseWindow): Electron.BaseWindowConstructorOptions {
+    return window.#options;
+  }
+  static getAllWindows(): BaseWindow[] {
+    return [...state.windows] as BaseWindow[];
+  }
+  static getFocusedWindow(): BaseWindow | null {
+    return (state.focused as BaseWindow) ?? null;
+  }
+  static fromId(id: number): BaseWindow | null {
+    return BaseWindow.getAllWindows().find((window) => window.id === id) ?? null;
+  }
+
+  get id(): number {
+    return this.#id;
+  }
+  /** Only a browser window has a page of its own. */
+  get webContents(): Electron.WebContents | undefined {
+    return undefined;
+  }
+
+  getBounds(): Electron.Rectangle {
+    return this.#shape === 'normal' ? { ...this.#normal } : displayOf(this.#normal).workArea;
+  }
+  setBounds(bounds: Partial<Electron.Rectangle>): void {
+    const before = this.getBounds();
+    this.#normal = { ...before, ...bounds };
+    this.#reshape('normal', before);
+  }
+  getNormalBounds(): Electron.Rectangle {
+    return { ...this.#normal };
+  }
+  getContentBounds(): Electron.Rectangle {
+    return this.getBounds();
+  }
+  getContentSize(): number[] {
+    return this.getSize();
+  }
+  getSize(): number[] {
+    const { width, height } = this.getBounds();
+    return [width, height];
+  }
+  getPosition(): number[] {
+    const { x, y } = this.getBounds();
+    return [x, y];
+  }
+
+  show(): void {
+    this.showInactive();
+    this.focus();
+  }
+  showInactive(): void {
+    if (this.#visible) return;
+    this.#visible = true;
+    later(() => this.emit('show'));
+  }
+  hide(): void {
+    if (!this.#visible) return;
+    this.#visible = false;
+    this.blur();
+    later(() => this.emit('hide'));
+  }
+  isVisible(): boolean {
+    return this.#visible && !this.#minimized;
+  }
+
+  focus(): void {
+    if (!this.isVisible() || state.focused === this) return;
+    state.focused && (state.focused as BaseWindow).blur();
+    state.focused = this;
+    this.emit('focus', {});
+  }
+  blur(): void {
+    if (state.focused !== this) return;
+    state.focused = undefined;
+    this.emit('blur', {});
+  }
+  isFocused(): boolean {
+    return state.focused === this;
+  }
+
+  minimize(): void {
+    if (this.#minimized) return;
+    this.#minimized = true;
+    this.blur();
+    later(() => this.emit('minimize'));
+  }
+  restore(): void {
+    if (this.#minimized) {
+      this.#minimized = false;
+      later(() => this.emit('restore'));
+    } else this.unmaximize();
+  }
+  maximize(): void {
+    this.showInactive();
+    this.#reshape('maximized');
+  }
+  unmaximize(): void {
+    if (this.#shape === 'maximized') this.#reshape('normal');
+  }
+  setFullScreen(on: boolean): void {
+    if (on !== this.isFullScreen()) this.#reshape(on ? 'fullscreen' : 'normal');
+  }
+  isMinimized(): boolean {
+    return this.#minimized;
+  }
+  isMaximized(): boolean {
+    return this.#shape === 'maximized';
+  }
+  isFullScreen(): boolean {
+    return this.#shape === 'fullscreen';
+  }
+  isNormal(): boolean {
+    return this.#shape === 'normal' && !this.#minimized;
+  }
+
+  setTitle(title: string): void {
+    this.#title = title;
+  }
+  getTitle(): string {
+    return this.#title;
+  }
+  setBackgroundColor(color: string): void {
+    this.contentView.setBackgroundColor(color);
+  }
+
+  setTitleBarOverlay(options: Electron.TitleBarOverlayOptions): void {
+    if (!this.#overlay) throw new Error('Titlebar overlay is not enabled');
+    Object.assign(this.#overlay, options);
+  }
+
+  close(): void {
+    const event = preventable();
+    this.emit('close', event);
+    if (!event.defaultPrevented) this.destroy();
+  }
+
+  /** Ends the window at once. The pages in its views live on until the application closes them. */
+  destroy(): void {
+    if (!state.windows.delete(this)) return;
+    this.blur();
+    const closed = this.emit.bind(this, 'closed');
+    markDestroyed(this);
+    later(() => {
+      closed();
+      app.windowClosed();
+    });
+  }
+  isDestroyed(): boolean {
+    return false;
+  }
+
+  #reshape(shape: Shape, before = this.getBounds()): void {
+    const old = this.#shape;
+    this.#shape = shape;
+    const now = this.getBounds();
+    this.#layOut();
+    const events = {
+      maximize: shape === 'maximized' && old !== 'maximized',
+      unmaximize: old === 'maximized' && shape === 'normal',
+      'enter-full-screen': shape === 'fullscreen' && old !== 'fullscreen',
+      'leave-full-screen': old === 'fullscreen' && shape !== 'fullscreen',
+      move: now.x !== before.x || now.y !== before.y,
+      resize: now.width !== before.width || now.height !== before.height,
+    };
+    const happened = Object.entries(events).filter(([, yes]) => yes);
+    later(() => {
+      for (const [event] of happened) this.emit(event);
+    });
+  }
+
+  #layOut(): void {
+    const { width, height } = this.getContentBounds();
+    this.contentView.setBounds({ x: 0, y: 0, width, height });
+  }
+}
+
+/** A window with one page that fills it. */
+export class BrowserWindow
+  extends BaseWindow
+  implements Pick<Electron.BrowserWindow, 'webContents' | 'loadURL'>
+{
+  #contents: Electron.WebContents;
+
+  constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
+    super({ ...options, show: false });
+    const view = new WebContentsView({ webPreferences: options.webPreferences });
+    if (options.backgroundColor) view.setBackgroundColor(options.backgroundColor);
+    const contentView = this.contentView;
+    contentView.addChildView(view as unknown as Electron.WebContentsView);
+    const fill = () => view.setBounds(contentView.getBounds());
+    contentView.on('bounds-changed', fill);
+    fill();
+    const contents = view.webContents;
+    this.#contents = contents;
+    contents.on('page-title-updated', (event, title, explicitSet) => {
+      this.emit('page-title-updated', event, title, explicitSet);
+      if (!event.defaultPrevented) this.setTitle(title);
+    });
+    contents.once('dom-ready', () => this.emit('ready-to-show'));
+    contents.once('destroyed', () => {
+      if (!this.isDestroyed()) this.destroy();
+    });
+    if (options.show ?? true) this.show();
+  }
+
+  static fromWebContents(contents: Electron.WebContents): BrowserWindow | null {
+    const browserWindows = BaseWindow.getAllWindows().filter(
+      (window) => window instanceof BrowserWindow,
+    );
+    return browserWindows.find((window) => window.webContents === contents) ?? null;
+  }
+
+  override get webContents(): Electron.WebContents {
+    return this.#contents;
+  }
+
+  loadURL(url: string): Promise<void> {
+    return this.webContents.loadURL(url);
+  }
+
+  override destroy(): void {
+    const contents = this.#contents;
+    super.destroy();
+    if (!contents.isDestroyed()) contents.close();
+  }
+}
