@@ -8,5 +8,3 @@ export function writeLogFile(): void {
   log.initialize(options);
   Object.assign(console, log.functions);
 }
-
-export const logFilePath = () => log.transports.file.getFile().path;

@@ -21,6 +21,7 @@ import { SleepBlocker } from '../store/sleepBlocker.ts';
 import { StorageManager } from '../store/storageManager.ts';
 import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
 import { isDevelopmentHost } from '../util/edition.ts';
+import { logFilePath } from '../util/logFile.ts';
 import {
   getActivePortFilePath,
   getAppDataDirName,
@@ -52,7 +53,7 @@ import { DeepLinks } from './deepLinks.ts';
 import { getIdeInstallPath } from './ideInstall/ideFolders.ts';
 import { maybeShowIdeInstallWizard } from './ideInstall/offer.ts';
 import { lifecycle } from './lifecycle.ts';
-import { logFilePath, writeLogFile } from './log.ts';
+import { writeLogFile } from './log.ts';
 import { mainStoreScope } from './mainStoreScope.ts';
 import { publishToHubPages } from './publishToHubPages.ts';
 import { confirmQuit, runQuitSequence } from './quit.ts';
