@@ -1,11 +1,10 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Page } from '../page/page.ts';
-import { schemePatterns } from '../session/schemes.ts';
 import { Chromium, type ChromiumOptions } from './chromium.ts';
 import type { Session } from './devtools.ts';
 import { Forwarder } from './forwarder.ts';
+import { Interceptor } from './interceptor.ts';
 
-type Paused = Protocol.Fetch.RequestPausedEvent;
 type Attached = Protocol.Target.AttachedToTargetEvent;
 
 export interface Target {
@@ -23,10 +22,11 @@ export interface BrowserContext {
 /** Pages that stand ready while the application still starts: its first window has three. */
 const SPARE_PAGES = 3;
 
-/** The Chromium behind the application: makes pages and judges every document request once. */
+/** The Chromium behind the application, and what makes its pages. */
 export class Engine {
   readonly defaultContext: BrowserContext;
   readonly pages = new Set<Page>();
+  readonly interceptor: Interceptor;
   #chromium: Chromium;
   #sessions = new Map<string, Session>();
   #making = new Set<Promise<unknown>>();
@@ -44,11 +44,7 @@ export class Engine {
       session?.close('The page is gone');
       for (const page of this.pages) if (page.targetId === targetId) page.vanished();
     });
-    this.browser.on('Fetch.requestPaused', (event) => void this.#judge(event));
-    // On before the first document and never off: one that loads without it stays unseen.
-    this.browser.post('Fetch.enable', {
-      patterns: [{ urlPattern: '*', resourceType: 'Document' }, ...schemePatterns()],
-    });
+    this.interceptor = new Interceptor(this.browser);
     this.browser.post('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -131,16 +127,5 @@ export class Engine {
     // Closing alone would freeze the opener, which waits for the new window to run.
     this.#sessions.get(targetId)?.post('Runtime.runIfWaitingForDebugger');
     this.browser.post('Target.closeTarget', { targetId });
-  }
-
-  async #judge(request: Paused): Promise<void> {
-    const { requestId, frameId } = request;
-    const page = [...this.pages].find((candidate) => candidate.frames.get(frameId));
-    // No page of ours: a window that a link is opening, and that nobody allowed.
-    const allowed = page?.judgeRequest(request) ?? false;
-    // Any other reason than "Aborted" would put an error page in the place of the old document.
-    const url = allowed ? await page?.addressFor(request.request.url) : undefined;
-    if (allowed) this.browser.post('Fetch.continueRequest', { requestId, url });
-    else this.browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
 }

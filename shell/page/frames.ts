@@ -70,15 +70,27 @@ function real<T extends WebFrameMain | null>(frame: T) {
   return frame as unknown as T extends null ? null : Electron.WebFrameMain;
 }
 
+/** Told of each frame by its id, whatever process shows it. */
+interface FrameTable {
+  entered(id: string): void;
+  left(id: string): void;
+}
+
 /** The frames of one page. The main frame exists before Chromium has given it an id. */
 export class FrameTree {
   readonly main = createFrame('', null);
   #frames = new Map<string, WebFrameMain>();
+  #table: FrameTable;
+
+  constructor(table: FrameTable) {
+    this.#table = table;
+  }
 
   /** Called once, as soon as the page's target is known. */
   nameMain(id: string): void {
     WebFrameMain.stateOf(this.main).id = id;
     this.#frames.set(id, this.main);
+    this.#table.entered(id);
   }
 
   get(id: string | undefined): WebFrameMain | undefined {
@@ -96,6 +108,7 @@ export class FrameTree {
     const frame = createFrame(id, parent);
     WebFrameMain.stateOf(parent).children.add(frame);
     this.#frames.set(id, frame);
+    this.#table.entered(id);
   }
 
   navigated({ id, parentId, url, securityOrigin, name }: Protocol.Page.Frame): void {
@@ -129,6 +142,7 @@ export class FrameTree {
     for (const child of children) this.#remove(child);
     if (parent) WebFrameMain.stateOf(parent).children.delete(frame);
     this.#frames.delete(id);
+    this.#table.left(id);
     markDestroyed(frame);
   }
 }

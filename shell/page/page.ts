@@ -35,7 +35,10 @@ export interface PageRules {
 
 /** One real page of Chromium, with what must be known of it at once. */
 export class Page extends EventEmitter<PageEvents> {
-  readonly frames = new FrameTree();
+  readonly frames = new FrameTree({
+    entered: (id) => this.#engine.interceptor.frames.set(id, this),
+    left: (id) => this.#engine.interceptor.frames.delete(id),
+  });
   readonly navigations = new Navigations(this.frames);
   title = '';
   crashed = false;
