@@ -1,18 +1,44 @@
+import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
-import { connect, createServer, type Server, type Socket } from 'node:net';
+import { connect, createServer, isIP, type Server, type Socket } from 'node:net';
+
+export interface Address {
+  host: string;
+  port: number;
+}
+
+/** A proxy on the way to the network. */
+export interface Proxy extends Address {
+  kind: 'socks' | 'http';
+}
+
+/** Judges a WebSocket before its server sees anything. A secure one shows no handshake. */
+export type SocketJudge = (address: Address, handshake: string | undefined) => Promise<boolean>;
 
 const VERSION = 5;
 const CONNECT = 1;
-const ADDRESS = { ipv4: 1, name: 3, ipv6: 4 };
-const SUCCEEDED = Buffer.from([VERSION, 0, 0, ADDRESS.ipv4, 0, 0, 0, 0, 0, 0]);
-const UNREACHABLE = Buffer.from([VERSION, 4, 0, ADDRESS.ipv4, 0, 0, 0, 0, 0, 0]);
+const KINDS = { ipv4: 1, name: 3, ipv6: 4 };
+const NO_ADDRESS = [0, KINDS.ipv4, 0, 0, 0, 0, 0, 0];
+const SUCCEEDED = Buffer.from([VERSION, 0, ...NO_ADDRESS]);
+const UNREACHABLE = Buffer.from([VERSION, 4, ...NO_ADDRESS]);
+const MAX_HEAD_BYTES = 256 * 1024;
+/** A secure WebSocket's greeting offers this protocol alone, every other one HTTP/2 as well. */
+const ONLY_HTTP1 = '\0\x09\x08http/1.1';
 
 /**
- * The way of one browsing session to the network: a SOCKS server of our own, because Chromium lets
- * nobody close a session's connections. Host names that end in `.test` lead to this machine.
+ * The way of one browsing session to the network: a SOCKS server of our own, because Chromium fixes a
+ * session's proxy for good and lets nobody close its connections. Host names that end in `.test` lead
+ * to this machine.
  */
 export class Forwarder {
-  #server: Server = createServer((client) => this.#serve(client));
+  /** The proxy that leads to an address, or none for the direct way. */
+  proxyFor: (address: Address) => Proxy | undefined = () => undefined;
+  judgeSocket: SocketJudge | undefined;
+  #server: Server = createServer((client) => {
+    this.#keep(client);
+    // Whoever breaks off or speaks something else has closed its own connection only.
+    this.#serve(client).catch(() => client.destroy());
+  });
   #sockets = new Set<Socket>();
 
   async listen(): Promise<number> {
@@ -25,40 +51,139 @@ export class Forwarder {
     for (const socket of this.#sockets) socket.destroy();
   }
 
-  #serve(client: Socket): void {
-    this.#sockets.add(client);
-    client.on('error', () => {}).on('close', () => this.#sockets.delete(client));
-    client.setNoDelay(true);
-    client.once('data', () => {
-      client.write(Buffer.from([VERSION, 0]));
-      client.once('data', (request) => this.#connect(client, request));
-    });
+  /** A connection for the shell's own requests, on the same way as those of the pages. */
+  async connect(address: Address): Promise<Socket> {
+    const proxy = this.proxyFor(address);
+    const { host, port } = proxy ?? address;
+    const socket = connect({ host: host.endsWith('.test') ? '127.0.0.1' : host, port });
+    this.#keep(socket);
+    try {
+      await once(socket, 'connect');
+      if (proxy) await (proxy.kind === 'http' ? tunnel : throughSocks)(socket, address);
+      return socket;
+    } catch (error) {
+      socket.destroy();
+      throw error;
+    }
   }
 
-  #connect(client: Socket, request: Buffer): void {
-    const target = parseTarget(request);
-    if (!target) return void client.destroy();
-    client.pause();
-    const upstream = connect({ ...target, noDelay: true });
-    const refuse = () => client.end(UNREACHABLE);
-    upstream.once('error', refuse);
-    upstream.once('connect', () => {
-      upstream.off('error', refuse).on('error', () => client.destroy());
-      upstream.on('close', () => client.destroy());
-      client.write(SUCCEEDED);
-      client.pipe(upstream).pipe(client);
-    });
-    client.on('close', () => upstream.destroy());
+  #keep(socket: Socket): void {
+    this.#sockets.add(socket);
+    socket.setNoDelay(true);
+    socket.on('error', () => {}).on('close', () => this.#sockets.delete(socket));
+  }
+
+  async #serve(client: Socket): Promise<void> {
+    const [version, methods = 0] = await take(client, 2);
+    if (version !== VERSION) throw new Error('Not a SOCKS greeting');
+    await take(client, methods);
+    client.write(Buffer.from([VERSION, 0]));
+    const address = await readTarget(client);
+    const upstream = await this.connect(address).catch(() => undefined);
+    if (!upstream) return void client.end(UNREACHABLE);
+    const part = () => {
+      client.destroy();
+      upstream.destroy();
+    };
+    client.on('close', part);
+    upstream.on('close', part);
+    if (client.destroyed) return part();
+    client.write(SUCCEEDED);
+    upstream.pipe(client);
+    if (this.judgeSocket && !(await this.#admits(client, address, this.judgeSocket))) return part();
+    client.pipe(upstream);
+  }
+
+  /** Looks at what the client says first, and leaves it there to be read. */
+  async #admits(client: Socket, address: Address, judge: SocketJudge): Promise<boolean> {
+    const head = await peekHead(client);
+    const text = head.toString('latin1');
+    if (text.startsWith('GET '))
+      return !/^upgrade: *websocket/im.test(text) || judge(address, text);
+    return !text.includes(ONLY_HTTP1) || judge(address, undefined);
   }
 }
 
-function parseTarget(request: Buffer): { host: string; port: number } | undefined {
-  const [version, command, , type, length = 0] = request;
-  if (version !== VERSION || command !== CONNECT) return undefined;
-  const port = request.readUInt16BE(request.length - 2);
-  const name = request.toString('latin1', 5, 5 + length);
-  if (type === ADDRESS.name) return { host: name.endsWith('.test') ? '127.0.0.1' : name, port };
-  if (type === ADDRESS.ipv4) return { host: request.subarray(4, 8).join('.'), port };
-  const groups = Array.from({ length: 8 }, (_, i) => request.readUInt16BE(4 + 2 * i).toString(16));
-  return { host: groups.join(':'), port };
+/** Exactly so many bytes, as soon as they have come. */
+async function take(socket: Socket, length: number): Promise<Buffer> {
+  if (length === 0) return Buffer.alloc(0);
+  for (;;) {
+    const bytes: Buffer | null = socket.read(length);
+    if (bytes?.length === length) return bytes;
+    if (bytes) throw new Error('The connection was closed');
+    await moreFrom(socket);
+  }
+}
+
+function moreFrom(socket: Socket): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const settle = () => {
+      socket.off('readable', settle).off('close', settle);
+      if (socket.destroyed) reject(new Error('The connection was closed'));
+      else resolve();
+    };
+    if (socket.destroyed) settle();
+    else socket.on('readable', settle).on('close', settle);
+  });
+}
+
+async function readTarget(client: Socket): Promise<Address> {
+  const [version, command, , kind] = await take(client, 4);
+  if (version !== VERSION || command !== CONNECT) throw new Error('Not a SOCKS request');
+  return { host: await readHost(client, kind), port: (await take(client, 2)).readUInt16BE() };
+}
+
+async function readHost(client: Socket, kind: number | undefined): Promise<string> {
+  if (kind === KINDS.ipv4) return (await take(client, 4)).join('.');
+  if (kind === KINDS.name) {
+    const [length = 0] = await take(client, 1);
+    return (await take(client, length)).toString('latin1');
+  }
+  const bytes = await take(client, 16);
+  return Array.from({ length: 8 }, (_, i) => bytes.readUInt16BE(2 * i).toString(16)).join(':');
+}
+
+/** The head of a plain request or the whole greeting of a secure one, still unread. */
+async function peekHead(client: Socket): Promise<Buffer> {
+  let head = Buffer.alloc(0);
+  for (;;) {
+    const chunk: Buffer | null = client.read();
+    if (chunk) head = Buffer.concat([head, chunk]);
+    if (head.length > 0 && (isWholeHead(head) || head.length > MAX_HEAD_BYTES)) break;
+    await moreFrom(client);
+  }
+  client.unshift(head);
+  return head;
+}
+
+const TLS_HANDSHAKE = 22;
+
+function isWholeHead(head: Buffer): boolean {
+  if (head[0] === TLS_HANDSHAKE) return head.length >= 5 && head.length >= 5 + head.readUInt16BE(3);
+  return head.includes('\r\n\r\n') || !'GET '.startsWith(head.toString('latin1', 0, 4));
+}
+
+async function throughSocks(socket: Socket, { host, port }: Address): Promise<void> {
+  socket.write(Buffer.from([VERSION, 1, 0]));
+  const [version, method] = await take(socket, 2);
+  if (version !== VERSION || method !== 0) throw new Error('The proxy refuses to talk');
+  // Unresolved: only the proxy may know what a name leads to.
+  const name = Buffer.from(host, 'latin1');
+  const request = [VERSION, CONNECT, 0, KINDS.name, name.length, ...name, port >> 8, port & 255];
+  socket.write(Buffer.from(request));
+  const [, reply, , kind] = await take(socket, 4);
+  await readHost(socket, kind);
+  await take(socket, 2);
+  if (reply !== 0) throw new Error(`The proxy found no way: ${reply}`);
+}
+
+async function tunnel(socket: Socket, { host, port }: Address): Promise<void> {
+  const target = `${isIP(host) === 6 ? `[${host}]` : host}:${port}`;
+  socket.write(`CONNECT ${target} HTTP/1.1\r\nHost: ${target}\r\n\r\n`);
+  let head = '';
+  while (!head.endsWith('\r\n\r\n')) {
+    head += (await take(socket, 1)).toString('latin1');
+    if (head.length > MAX_HEAD_BYTES) throw new Error('The proxy talks too much');
+  }
+  if (!/^HTTP\/1\.\d 2/.test(head)) throw new Error(`The proxy refuses: ${head.split('\r\n')[0]}`);
 }
