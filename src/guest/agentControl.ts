@@ -1,0 +1,58 @@
+/**
+ * Who knows that an agent drives a guest, and who must act on it, meet here. Nothing is kept of a
+ * guest: each question is asked afresh, so the answer changes the moment its owner's state does.
+ */
+export type GuestPredicate = (guestId: number) => boolean;
+export type GuestListener = (guestId: number) => void;
+
+const controlPredicates = new Set<GuestPredicate>();
+const ownershipPredicates = new Set<GuestPredicate>();
+const armedListeners = new Set<GuestListener>();
+
+/** For those who know that the agent acts on a guest right now. Must answer at once, from memory. */
+export const registerGuestAgentControlPredicate = (predicate: GuestPredicate) =>
+  join(controlPredicates, predicate);
+
+/** For those who know that a guest belongs to an agent, between its steps too. */
+export const registerGuestAgentOwnershipPredicate = (predicate: GuestPredicate) =>
+  join(ownershipPredicates, predicate);
+
+/** Called at each assertion of control, so also several times for one take-over. */
+export const onGuestAgentControlArmed = (listener: GuestListener) => join(armedListeners, listener);
+
+export const isGuestAgentControlled = (guestId: number): boolean =>
+  isValidWebContentsId(guestId) && anyAgrees(controlPredicates, guestId);
+
+export const isGuestAgentOwned = (guestId: number): boolean =>
+  isGuestAgentControlled(guestId) ||
+  (isValidWebContentsId(guestId) && anyAgrees(ownershipPredicates, guestId));
+
+export function notifyGuestAgentControlArmed(guestId: number): void {
+  if (!isValidWebContentsId(guestId)) return;
+  for (const listener of [...armedListeners]) {
+    try {
+      listener(guestId);
+    } catch {
+      // One that fails may not keep the others from their work.
+    }
+  }
+}
+
+export const isValidWebContentsId = (id: unknown): id is number =>
+  Number.isInteger(id) && Number(id) > 0;
+
+function join<T>(members: Set<T>, member: T): () => void {
+  members.add(member);
+  return () => void members.delete(member);
+}
+
+function anyAgrees(predicates: Set<GuestPredicate>, guestId: number): boolean {
+  for (const predicate of predicates) {
+    try {
+      if (predicate(guestId)) return true;
+    } catch {
+      // Its guest is being torn down.
+    }
+  }
+  return false;
+}

@@ -1,0 +1,24 @@
+/** What answers the Hub page's channels about its guests. A part joins when it can do its work. */
+import type { GuestControllers } from '../windows/guestChannels/controllers.ts';
+import { isOwnedBrowserGuestWebContents } from './configuredGuests.ts';
+import { setGuestAgentControlled, setGuestDownloadDirectory } from './downloads/agentMarks.ts';
+import {
+  cancelTrackedWebviewDownload,
+  openTrackedWebviewDownload,
+  resolveTrackedWebviewDownload,
+  showTrackedWebviewDownloadInFolder,
+} from './downloads/trackedDownloads.ts';
+import { executeScriptInIsolatedWorldWhenReady } from './scripts/isolatedWorlds.ts';
+
+export const guestControllers: GuestControllers = {
+  downloads: {
+    isOwnedBrowserGuestWebContents,
+    setGuestDownloadDirectory,
+    setGuestAgentControlled,
+    openTrackedWebviewDownload,
+    showTrackedWebviewDownloadInFolder,
+    cancelTrackedWebviewDownload,
+    resolveTrackedWebviewDownload,
+  },
+  executeScriptInIsolatedWorldWhenReady,
+};

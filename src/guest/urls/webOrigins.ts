@@ -1,0 +1,19 @@
+const BLANK_URL = /^(about:blank([?#].*)?)?$/is;
+
+/** The empty address of a new window counts as blank too. */
+export const isBlankPopupUrl = (url: string): boolean => BLANK_URL.test(url);
+
+/** The origin of a web address; nothing for any other. */
+export const extractHttpOrigin = (url: string | undefined): string | undefined =>
+  webUrl(url)?.origin;
+
+/** Tells whether a web page is still at the same place, whatever its query and fragment. */
+export function extractOriginAndPathname(url: string | undefined): string | undefined {
+  const parsed = webUrl(url);
+  return parsed && parsed.origin + (parsed.pathname.replace(/\/+$/, '') || '/');
+}
+
+function webUrl(url: string | undefined): URL | undefined {
+  const parsed = url ? URL.parse(url) : null;
+  return parsed && /^https?:$/.test(parsed.protocol) ? parsed : undefined;
+}
