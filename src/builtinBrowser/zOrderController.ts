@@ -1,0 +1,81 @@
+import type { WebContents } from 'electron';
+import type { HubWindow } from '../windows/registry.ts';
+import type { WcvBrowserRegistry } from './browserRegistry.ts';
+import {
+  ABSENT_DIALOG_CONTROLLER,
+  ABSENT_FILE_CHOOSER_CONTROLLER,
+  type GuestDialogController,
+  type GuestFileChooserController,
+} from './guestServices.ts';
+import { methodsOf } from './methodsOf.ts';
+import * as catcher from './stack/catcher.ts';
+import * as catcherPresses from './stack/catcherPresses.ts';
+import type { WcvCatcherState } from './stack/catcherState.ts';
+import * as focusGrants from './stack/focusGrants.ts';
+import * as guestHooks from './stack/guestHooks.ts';
+import * as layering from './stack/layering.ts';
+import * as popupSuppression from './stack/popupSuppression.ts';
+import * as protocolInput from './stack/protocolInput.ts';
+import * as tabRecords from './stack/tabRecords.ts';
+import * as viewportOverride from './stack/viewportOverride.ts';
+import * as windowHooks from './stack/windowHooks.ts';
+import type { WcvViewportOverride, WcvZOrderTabRecord } from './stack/zOrderState.ts';
+
+export interface WcvZOrderControllerOptions {
+  /** How long the page may take to answer when its protocol session begins. */
+  pageEnableTimeoutMs: number;
+  fileChooserController: GuestFileChooserController;
+}
+
+/**
+ * Decides of each tab whether it lies above or below its Hub page, and so who gets the user's input;
+ * and gives tabs the input of those who can't reach them natively. It never makes or ends a tab: it
+ * reads the registry's records in place. What it can do stands in the modules below.
+ */
+export class WcvZOrderController extends methodsOf(
+  tabRecords,
+  layering,
+  windowHooks,
+  focusGrants,
+  protocolInput,
+  popupSuppression,
+  viewportOverride,
+  guestHooks,
+  catcher,
+  catcherPresses,
+) {
+  readonly registry: WcvBrowserRegistry;
+  readonly dialogController: GuestDialogController;
+  readonly fileChooserController: GuestFileChooserController;
+  readonly pageEnableTimeoutMs: number;
+
+  readonly tabStates = new Map<string, WcvZOrderTabRecord>();
+  readonly viewportOverrides = new Map<string, WcvViewportOverride>();
+
+  /** Windows where something of the Hub page covers everything. */
+  readonly windowPortalOpen = new WeakMap<HubWindow, boolean>();
+  readonly windowCatcherCursor = new WeakMap<HubWindow, string>();
+  /** Windows whose Hub view makes room for a tab in fullscreen. */
+  readonly windowHubHiddenForFullscreen = new Set<HubWindow>();
+  readonly catcherStates = new Map<HubWindow, WcvCatcherState>();
+
+  readonly trackedWindows = new WeakSet<HubWindow>();
+  readonly trackedCatcherContents = new WeakSet<WebContents>();
+  readonly guestHooks = new WeakMap<WebContents, guestHooks.GuestHookBag>();
+  /** Undo everything that the controller has subscribed to. */
+  readonly disposers = new Set<() => void>();
+  disposed = false;
+
+  constructor(
+    registry: WcvBrowserRegistry,
+    dialogController = ABSENT_DIALOG_CONTROLLER,
+    options: Partial<WcvZOrderControllerOptions> = {},
+  ) {
+    super();
+    this.registry = registry;
+    this.dialogController = dialogController;
+    this.pageEnableTimeoutMs = options.pageEnableTimeoutMs ?? 1500;
+    this.fileChooserController = options.fileChooserController ?? ABSENT_FILE_CHOOSER_CONTROLLER;
+    this.followRegistry();
+  }
+}
