@@ -4,16 +4,15 @@ import {
   type Rectangle,
   type Session,
   shell,
+  type WebContents,
   WebContentsView,
   type WebContentsViewConstructorOptions,
 } from 'electron';
-import type { HubWindow } from '../windows/registry.ts';
 import {
-  ABSENT_DIALOG_CONTROLLER,
-  ABSENT_GUEST_SERVICES,
   type GuestDialogController,
-  type GuestServices,
-} from './guestServices.ts';
+  guestDialogController,
+} from '../guest/dialogs/guestDialogController.ts';
+import type { HubWindow } from '../windows/registry.ts';
 import { methodsOf } from './methodsOf.ts';
 import * as acquiring from './tabs/acquiring.ts';
 import * as agentAndRemote from './tabs/agentAndRemote.ts';
@@ -36,7 +35,11 @@ export interface WcvBrowserRegistryOptions {
   /** Waited for before a tab loads anything. */
   configureProxy: (session: Session) => Promise<void>;
   dialogController: GuestDialogController;
-  guests: GuestServices;
+  /** Lets the pages of tabs sign in with passkeys. */
+  passkeys?: {
+    configureSessionWebAuthn(session: Session): void;
+    attachWebviewWebAuthnUserActivationTracking(guest: WebContents): void;
+  };
   openExternal: (url: string) => Promise<void>;
   getAppMetrics: () => ProcessMetric[];
   now: () => number;
@@ -52,8 +55,7 @@ export interface WcvBrowserRegistryOptions {
 const DEFAULTS: WcvBrowserRegistryOptions = {
   createView: (options) => new WebContentsView(options),
   configureProxy: async () => {},
-  dialogController: ABSENT_DIALOG_CONTROLLER,
-  guests: ABSENT_GUEST_SERVICES,
+  dialogController: guestDialogController,
   openExternal: (url) => shell.openExternal(url),
   getAppMetrics: () => app.getAppMetrics(),
   now: Date.now,

@@ -1,12 +1,14 @@
 import type { WebContents } from 'electron';
+import {
+  type GuestDialogController,
+  guestDialogController,
+} from '../guest/dialogs/guestDialogController.ts';
+import {
+  type GuestFileChooserController,
+  guestFileChooserController,
+} from '../guest/files/guestFileChooserController.ts';
 import type { HubWindow } from '../windows/registry.ts';
 import type { WcvBrowserRegistry } from './browserRegistry.ts';
-import {
-  ABSENT_DIALOG_CONTROLLER,
-  ABSENT_FILE_CHOOSER_CONTROLLER,
-  type GuestDialogController,
-  type GuestFileChooserController,
-} from './guestServices.ts';
 import { methodsOf } from './methodsOf.ts';
 import * as catcher from './stack/catcher.ts';
 import * as catcherPresses from './stack/catcherPresses.ts';
@@ -68,14 +70,14 @@ export class WcvZOrderController extends methodsOf(
 
   constructor(
     registry: WcvBrowserRegistry,
-    dialogController = ABSENT_DIALOG_CONTROLLER,
+    dialogController = guestDialogController,
     options: Partial<WcvZOrderControllerOptions> = {},
   ) {
     super();
     this.registry = registry;
     this.dialogController = dialogController;
     this.pageEnableTimeoutMs = options.pageEnableTimeoutMs ?? 1500;
-    this.fileChooserController = options.fileChooserController ?? ABSENT_FILE_CHOOSER_CONTROLLER;
+    this.fileChooserController = options.fileChooserController ?? guestFileChooserController;
     this.followRegistry();
   }
 }

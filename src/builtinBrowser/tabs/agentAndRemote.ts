@@ -1,6 +1,6 @@
 /** Who but the user acts on a tab: the agent, or somebody who watches or controls it from afar. */
+import type { GuestHostContext } from '../../guest/hostContext.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
-import type { GuestHostContext } from './tab.ts';
 
 export function setRemoteStreamActive(
   _registry: WcvBrowserRegistry,

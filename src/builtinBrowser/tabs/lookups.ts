@@ -1,8 +1,10 @@
 /** Questions about tabs, and the small settings of a tab. */
 import type { WebContents } from 'electron';
+import { deviceChooserController } from '../../guest/devices/deviceChooser.ts';
+import type { GuestHostContext } from '../../guest/hostContext.ts';
 import type { HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
-import type { GuestHostContext, WcvTabEntry } from './tab.ts';
+import type { WcvTabEntry } from './tab.ts';
 
 export function now(registry: WcvBrowserRegistry): number {
   return registry.options.now();
@@ -41,7 +43,7 @@ export function isOwnedBySender(
 export function resolveDeviceChooserHost(
   registry: WcvBrowserRegistry,
   webContentsId: number,
-): (GuestHostContext & { isAgentStepActive: boolean }) | null {
+): GuestHostContext | null {
   const entry = liveEntry(registry, webContentsId);
   if (!entry) return null;
   const { hubSender, tabKey, visible, isAgentStepActive } = entry;
@@ -65,7 +67,7 @@ export function mutate(
   if (!entry) return;
   change(entry);
   if (entry.isAgentStepActive) {
-    registry.options.guests.deviceChooserController.cancelForGuest(entry.webContentsId);
+    deviceChooserController.cancelForGuest(entry.webContentsId);
   }
   registry.evictHiddenIfNeeded();
 }

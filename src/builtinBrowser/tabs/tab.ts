@@ -94,10 +94,3 @@ export interface WcvBoundsOptions {
   contentHeight?: number;
   isTransitioning?: boolean;
 }
-
-/** Whom a question of the tab's page goes to. */
-export interface GuestHostContext {
-  hostSender: WebContents;
-  tabKey: string;
-  visible: boolean;
-}
