@@ -1,0 +1,125 @@
+# Finds the running server, attaches to it, and relays the sign-in addresses that it prints.
+
+# Succeeds only for a whole file of the user's: the server writes it in place.
+vmr_read_disc() {
+  vmr_disc_text='' vmr_disc_pid='' vmr_disc_ver='' vmr_disc_tok=''
+  # shellcheck disable=SC3067 # every shell that we know has -O
+  [ -f "$1" ] && [ -O "$1" ] || return 1
+  vmr_text=$({ tr -d '\r\n' <"$1"; } 2>/dev/null) || return 1
+  case $vmr_text in '{'*'"csrfToken"'*'}') ;; *) return 1 ;; esac
+  vmr_after_key "$vmr_text" pid
+  vmr_digits=${vmr_rest%%[!0-9]*}
+  [ -n "$vmr_digits" ] || return 1
+  vmr_after_key "$vmr_text" lsVersion
+  case $vmr_rest in '"'*'"'*) ;; *) return 1 ;; esac
+  vmr_rest=${vmr_rest#?}
+  vmr_disc_ver=${vmr_rest%%'"'*}
+  vmr_after_key "$vmr_text" csrfToken
+  case $vmr_rest in
+    '"'*)
+      vmr_rest=${vmr_rest#?}
+      vmr_disc_tok=${vmr_rest%%'"'*}
+      ;;
+  esac
+  vmr_disc_pid=$vmr_digits vmr_disc_text=$vmr_text
+}
+
+# Gives the server two seconds to finish writing.
+vmr_read_settled() {
+  vmr_count=$((2 * vmr_naps))
+  until vmr_read_disc "$vmr_disc"; do
+    [ -e "$vmr_disc" ] && [ "$vmr_count" -gt 0 ] || return 0
+    vmr_nap
+    vmr_count=$((vmr_count - 1))
+  done
+}
+
+# Whether a process is the server that this application starts, whatever its version: 1 when it
+# isn't, 2 when it lives but can't be told.
+vmr_is_ls_pid() {
+  case $1 in '' | *[!0-9]*) return 1 ;; esac
+  [ -d "/proc/$1" ] || return 1
+  if ! vmr_command=$({ tr '\000' ' ' <"/proc/$1/cmdline"; } 2>/dev/null); then
+    [ ! -d "/proc/$1" ] || return 2
+    return 1
+  fi
+  case $vmr_command in *" --workspace_id $vmr_wsid "*) ;; *) return 1 ;; esac
+  case $vmr_command in *" --app_data_dir $vmr_appdir "*) ;; *) return 1 ;; esac
+}
+
+vmr_attached() {
+  vmr_emit STATUS attached
+  vmr_record_host "$vmr_disc_pid"
+  vmr_keep_attached
+  if vmr_takes_env_token "/proc/$vmr_disc_pid/exe"; then vmr_ui=ui-bootstrap; fi
+  vmr_choose_log
+  vmr_size "$vmr_log"
+  vmr_log_from=$vmr_bytes
+}
+
+# Servers that know this variable take their token from it, and their page signs in with one-time
+# tokens. Some greps read a line only up to its first NUL.
+vmr_takes_env_token() {
+  grep -qF VELMORA_SERVER_CSRF_TOKEN "$1" 2>/dev/null ||
+    { tr '\000' '\n' <"$1" | grep -qF VELMORA_SERVER_CSRF_TOKEN; } 2>/dev/null
+}
+
+# A server of another version writes into a log of that name.
+vmr_choose_log() {
+  vmr_target=$(readlink "/proc/$vmr_disc_pid/fd/1" 2>/dev/null)
+  vmr_name=''
+  case $vmr_target in
+    "$vmr_root/data/ls-"*.log)
+      vmr_name=${vmr_target#"$vmr_root/data/ls-"}
+      vmr_name=${vmr_name%.log}
+      ;;
+  esac
+  for vmr_name in "$vmr_name" "$vmr_disc_ver"; do
+    case $vmr_name in '' | *[!A-Za-z0-9._-]*) continue ;; esac
+    vmr_log=$vmr_root/data/ls-$vmr_name.log
+    return 0
+  done
+}
+
+# Relays addresses until the server or the connection has gone: 0 when it was the server.
+vmr_stream() {
+  # With a handler, the shell would act on a signal only after the pipeline.
+  trap - HUP INT PIPE TERM
+  exec 3>&1
+  [ "$vmr_hb" -ge "$vmr_tick" ] || vmr_tick=$vmr_hb
+  vmr_follow_log | vmr_relay_urls 3>&-
+  exec 3>&-
+  vmr_is_ls_pid "$vmr_disc_pid"
+  [ $? -eq 1 ] || return 2
+}
+
+vmr_follow_log() {
+  tail -c "+$((vmr_log_from + 1))" -F "$vmr_log" 2>/dev/null 3>&- &
+  vmr_follower=$!
+  trap '' PIPE
+  vmr_waited=0
+  while sleep "$vmr_tick" 3>&- && kill -0 "$vmr_follower" 2>/dev/null; do
+    vmr_waited=$((vmr_waited + vmr_tick))
+    if [ "$vmr_waited" -lt "$vmr_hb" ]; then
+      kill -0 "$vmr_disc_pid" 2>/dev/null || break
+    else
+      vmr_waited=0
+      vmr_is_ls_pid "$vmr_disc_pid" || break
+      { printf '\n' >&3; } 2>/dev/null || break
+    fi
+  done
+  kill "$vmr_follower" 2>/dev/null
+}
+
+vmr_relay_urls() {
+  # mawk holds back what it reads and writes until a block is full, except in this mode.
+  set --
+  case $(awk -W version 2>&1 </dev/null) in mawk*) set -- -W interactive ;; esac
+  vmr_redacting_awk '
+    { sub(/\r$/, "") }
+    /^VELMORA_OPEN_URL: [^ \t]+$/ {
+      print ENVIRON["VMR_MARKER"] " OPEN_URL " redact(substr($0, 19))
+      fflush()
+    }
+  ' "$@"
+}

@@ -1,0 +1,130 @@
+# Several hosts may share one home directory: each sees the same files, but only its own processes.
+# Notes beside the discovery file say which host runs the server that the file names, and whether
+# that server lives. Hosts with other versions of this application read and write them too.
+
+vmr_record_host() {
+  [ -n "$vmr_here" ] || return 0
+  vmr_first_line "$vmr_disc.host"
+  [ "$vmr_line" = "$vmr_here $1" ] || vmr_write_note "$vmr_disc.host" "$vmr_here $1" || :
+}
+
+# Whether another host runs the server of a discovery file, and which.
+vmr_is_foreign() {
+  [ -n "$vmr_here" ] || return 1
+  vmr_first_line "$1.host"
+  case $vmr_line in *' '*) ;; *) return 1 ;; esac
+  vmr_other_note=$vmr_line
+  vmr_other_host=${vmr_line% *} vmr_other_pid=${vmr_line##* }
+  [ -n "$vmr_other_host" ] && [ "$vmr_other_host" != "$vmr_here" ] || return 1
+  vmr_read_disc "$1" && [ "$vmr_disc_pid" = "$vmr_other_pid" ]
+}
+
+# live, stale, or unknown when no keeper ever spoke for that server.
+vmr_read_lease() {
+  vmr_lease_state=unknown
+  vmr_first_line "$vmr_disc.lease"
+  vmr_lease=$vmr_line
+  case $vmr_lease in "$vmr_other_note "*) ;; *) return 0 ;; esac
+  vmr_lease_state=live
+  vmr_age "$vmr_disc.lease"
+  [ "${vmr_seconds:-0}" -lt "$vmr_stale" ] || vmr_lease_state=stale
+}
+
+vmr_may_take_over() {
+  [ -n "$vmr_to_pid" ] && [ "$vmr_to_host $vmr_to_pid" = "$vmr_other_note" ]
+}
+
+# Modes: `unlocked` looks and refuses, `locked` takes over where that is allowed, `strict` refuses
+# whoever claims the file.
+vmr_check_other_host() {
+  vmr_is_foreign "$vmr_disc" || return 0
+  vmr_read_lease
+  if [ "$1" != strict ] && { [ $vmr_lease_state = stale ] || vmr_may_take_over; }; then
+    [ "$1" = unlocked ] || vmr_take_over
+    return 0
+  fi
+  vmr_refuse_other_host
+}
+
+vmr_refuse_other_host() {
+  vmr_safe "$vmr_here"
+  vmr_safe_here=$vmr_text
+  vmr_safe "$vmr_other_host"
+  vmr_emit OTHER_HOST "$vmr_lease_state $vmr_other_pid $vmr_text $vmr_safe_here"
+  vmr_record_age "$vmr_disc.host"
+  vmr_fail SHARED_HOME_UNSUPPORTED "the Quorvane server for this home directory runs on host $vmr_text (pid $vmr_other_pid$vmr_recorded)"
+}
+
+vmr_take_over() {
+  if [ $vmr_lease_state = stale ]; then
+    vmr_emit STATUS 'checking other host'
+    vmr_wait_for_keeper
+  fi
+  vmr_emit STATUS 'taking over'
+  if [ $vmr_lease_state = live ]; then
+    # Noted first, so that an interruption takes the request back.
+    vmr_stop_note=$vmr_other_note
+    vmr_write_note "$vmr_disc.stop" "$vmr_other_note" ||
+      vmr_fail INSTALL_FAILED "cannot write $vmr_disc.stop"
+    vmr_wait_for_keeper
+    vmr_stop_note=''
+  fi
+  rm -f "$vmr_disc.host" "$vmr_disc.lease" "$vmr_disc.stop" "$vmr_disc.keeper"
+}
+
+vmr_claims_remain() {
+  vmr_first_line "$vmr_disc.lease"
+  vmr_new_lease=$vmr_line
+  case $vmr_new_lease in "$vmr_other_note "*) return 0 ;; esac
+  vmr_first_line "$vmr_disc.host"
+  [ "$vmr_line" = "$vmr_other_note" ]
+}
+
+# Waits until the other host's notes have gone, or nobody renews them. The server removes its
+# discovery file as its shutdown begins; its keeper removes the notes once the process has ended.
+vmr_wait_for_keeper() {
+  vmr_waited=0 vmr_unchanged=0
+  while vmr_claims_remain; do
+    if [ -z "$vmr_new_lease" ] || [ "$vmr_new_lease" = "$vmr_lease" ]; then
+      vmr_unchanged=$((vmr_unchanged + 1))
+      # Clocks of two hosts may differ.
+      [ "$vmr_unchanged" -le $((vmr_lease_sec + 5)) ] || return 0
+    elif [ $vmr_lease_state = stale ]; then
+      vmr_lease_state=live vmr_lease=$vmr_new_lease
+      vmr_may_take_over || vmr_refuse_other_host
+      return 0
+    else
+      vmr_unchanged=0 vmr_lease=$vmr_new_lease
+    fi
+    if [ "$vmr_waited" -ge "$vmr_to_wait" ]; then
+      vmr_withdraw_stop
+      vmr_safe "$vmr_other_host"
+      vmr_fail SHARED_HOME_UNSUPPORTED "the Quorvane server on host $vmr_text (pid $vmr_other_pid) did not stop within $vmr_to_wait s"
+    fi
+    vmr_wait_second
+  done
+}
+
+vmr_withdraw_stop() {
+  [ -n "$vmr_stop_note" ] || return 0
+  rm -f "$vmr_disc.stop.$$"
+  vmr_first_line "$vmr_disc.stop"
+  [ "$vmr_line" != "$vmr_stop_note" ] || rm -f "$vmr_disc.stop"
+  vmr_stop_note=''
+}
+
+vmr_keep_attached() {
+  vmr_find_detachers
+  vmr_spawn_keeper "$vmr_disc_pid"
+}
+
+# The keeper's text goes through the environment: its arguments then stand at the front of its
+# command line, of which some tools read only the beginning.
+vmr_spawn_keeper() {
+  [ -n "$vmr_here" ] || return 0
+  [ -n "$vmr_pattern" ] ||
+    vmr_pattern=$(printf %s "$vmr_disc" | sed 's/[][\.*^$+?(){}|]/\\&/g' 2>/dev/null)
+  VMR_KEEPER=$vmr_keeper_sh ${vmr_detach:+"$vmr_detach"} /bin/sh -c 'eval "$VMR_KEEPER"' vmr-keeper \
+    "$vmr_disc" "$vmr_here" "$1" "$vmr_lease_sec" "$vmr_ktick" \
+    $((vmr_start_timeout + vmr_start_timeout / 4)) "$vmr_pattern" </dev/null >/dev/null 2>&1 &
+}
