@@ -1,6 +1,7 @@
 /** Runs every benchmark, or those whose file names hold one of the given words. */
 import { globSync } from 'node:fs';
 import { join } from 'node:path';
+import '../shell/register.ts';
 import { buildPages } from './build.ts';
 
 const root = join(import.meta.dirname, '..');

@@ -32,5 +32,6 @@ export async function buildMain(): Promise<void> {
     platform: 'node',
     target: 'node24',
     packages: 'external',
+    loader: { '.sh': 'text' },
   });
 }

@@ -1,4 +1,6 @@
+import { readFileSync } from 'node:fs';
 import { registerHooks } from 'node:module';
+import { fileURLToPath } from 'node:url';
 
 const electron = new URL('./electron.ts', import.meta.url).href;
 
@@ -6,4 +8,13 @@ const electron = new URL('./electron.ts', import.meta.url).href;
 registerHooks({
   resolve: (specifier, context, next) =>
     specifier === 'electron' ? { url: electron, shortCircuit: true } : next(specifier, context),
+  // As the build for Electron does it: a shell script is imported as its text.
+  load: (url, context, next) =>
+    url.endsWith('.sh')
+      ? { format: 'module', source: asModule(url), shortCircuit: true }
+      : next(url, context),
 });
+
+function asModule(url: string): string {
+  return `export default ${JSON.stringify(readFileSync(fileURLToPath(url), 'utf8'))}`;
+}
