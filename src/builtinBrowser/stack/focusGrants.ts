@@ -100,7 +100,7 @@ export function setDragOverActive(
   tabKey: string,
   _active: boolean,
 ): WcvZOrderState | undefined {
-  const isLive = controller.registry.getEntry(tabKey)?.view.webContents.isDestroyed() === false;
+  const isLive = controller.registry.getEntry(tabKey)?.guest.isDestroyed() === false;
   return isLive ? controller.getState(tabKey) : undefined;
 }
 

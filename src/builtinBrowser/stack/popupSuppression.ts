@@ -39,7 +39,7 @@ export async function syncFileChooserInterception(
   entry: WcvTabEntry,
   rec: WcvZOrderTabRecord,
 ): Promise<void> {
-  const guest = entry.view.webContents;
+  const guest = entry.guest;
   if (!rec.cdpAttached || guest.isDestroyed()) return;
   await controller.fileChooserController.syncInterception(guest);
 }

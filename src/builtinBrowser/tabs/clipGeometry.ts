@@ -22,7 +22,7 @@ export function setBounds(
   if (!entry) return;
   const bounds = registry.recordNormalizedBoundsDip(entry, slot, options);
   if (getHubClipView(entry.parentWindow)) return;
-  if (!entry.visible || entry.view.webContents.isDestroyed()) return;
+  if (!entry.visible || entry.guest.isDestroyed()) return;
   if (entry.htmlFullscreen) {
     entry.appliedBoundsDip = undefined;
     entry.view.setBounds(registry.resolveFullscreenBounds(entry));
@@ -54,7 +54,7 @@ const isSameRectangle = (a: Rectangle, b?: Rectangle) =>
   b !== undefined && a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
 
 export function canHoldClipTarget(_registry: WcvBrowserRegistry, entry: WcvTabEntry): boolean {
-  return !entry.crashed && !entry.lastLoadError && !entry.view.webContents.isDestroyed();
+  return !entry.crashed && !entry.lastLoadError && !entry.guest.isDestroyed();
 }
 
 /** A remote viewer sees the tab, so it must go on painting while it is hidden. */

@@ -24,7 +24,7 @@ export function getEntriesForWindow(registry: WcvBrowserRegistry, win: HubWindow
 
 function liveEntry(registry: WcvBrowserRegistry, webContentsId: number) {
   const entry = registry.byWebContentsId.get(webContentsId);
-  return entry && !entry.view.webContents.isDestroyed() ? entry : undefined;
+  return entry && !entry.guest.isDestroyed() ? entry : undefined;
 }
 
 export function isRegisteredWcv(registry: WcvBrowserRegistry, webContentsId: number): boolean {
@@ -36,7 +36,7 @@ export function isOwnedBySender(
   webContentsId: number,
   senderId?: WebContents['id'],
 ): boolean {
-  return senderId !== undefined && liveEntry(registry, webContentsId)?.hubSender.id === senderId;
+  return senderId !== undefined && liveEntry(registry, webContentsId)?.hubSenderId === senderId;
 }
 
 /** Whom the tab's page may ask to choose a device. */

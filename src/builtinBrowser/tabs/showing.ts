@@ -10,7 +10,7 @@ export function getVisibleEntryForWindow(
 ): WcvTabEntry | undefined {
   const shown = registry
     .getEntriesForWindow(window)
-    .filter(({ visible, view }) => visible && !view.webContents.isDestroyed());
+    .filter(({ visible, guest }) => visible && !guest.isDestroyed());
   const requested = registry.activeRequestedTabByWindow.get(window);
   return shown.find(({ tabKey }) => tabKey === requested) ?? shown[0];
 }

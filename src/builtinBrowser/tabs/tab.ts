@@ -21,10 +21,13 @@ export interface WcvAcquireRequest {
 /** A living tab. Only the registry writes it; others read it in place, and again after each wait. */
 export interface WcvTabEntry extends WcvAcquireRequest {
   readonly view: WebContentsView;
+  /** The tab's page. The view itself no longer knows it when it is gone. */
+  readonly guest: WebContents;
   readonly webContentsId: number;
   parentWindow: HubWindow;
-  /** The Hub page that owns the tab. */
+  /** The Hub page that owns the tab, and its id, which can't be read from a page that is gone. */
   hubSender: WebContents;
+  hubSenderId: number;
   lastShownAt: number;
   /** The last address worth returning to. */
   lastUrl: string;
