@@ -32,3 +32,10 @@ export const OAUTH_HOST_SUFFIXES: readonly string[] = [
   '.pingidentity.com',
   '.duosecurity.com',
 ];
+
+/** Sites that also have sign-ins which report back to their opener. */
+export const CODE_HOSTING_HOSTS: readonly string[] = ['github.com', 'www.github.com'];
+export const DEVICE_ACCOUNT_HOSTS: readonly string[] = ['appleid.apple.com'];
+export const SOCIAL_NETWORK_HOSTS: readonly string[] = ['facebook.com', 'www.facebook.com'];
+export const TEAM_CHAT_HOSTS: readonly string[] = ['slack.com'];
+export const VOICE_CHAT_HOSTS: readonly string[] = ['discord.com'];

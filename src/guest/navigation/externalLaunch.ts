@@ -4,9 +4,35 @@ export const EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS = 5_000;
 /** Opens an address in the system browser; false when it was too soon, or the same again. */
 export type ExternalLaunchDispatcher = (url: string, currentTime?: number) => boolean;
 
+/** Nobody waits for a launch, and one that fails counts like any other. */
 export function createExternalLaunchDispatcher(
-  _openExternal: (url: string) => unknown,
-  _now: () => number,
+  openExternal: (url: string) => unknown,
+  now: () => number,
 ): ExternalLaunchDispatcher {
-  return () => false;
+  let lastLaunchMs = 0;
+  const recentLaunchMsByUrl = new Map<string, number>();
+  const record = (key: string, time: number) => {
+    lastLaunchMs = time;
+    recentLaunchMsByUrl.set(key, time);
+  };
+  return (url, currentTime = now()) => {
+    // Two ways to write one address are the same launch.
+    const key = URL.parse(url)?.href ?? url.trim();
+    if (currentTime < lastLaunchMs) {
+      // The clock was set back: begin anew, without a gap to slip through.
+      recentLaunchMsByUrl.clear();
+      record(key, currentTime);
+      return false;
+    }
+    if (lastLaunchMs > 0 && currentTime - lastLaunchMs < MIN_EXTERNAL_LAUNCH_INTERVAL_MS) {
+      return false;
+    }
+    for (const [known, time] of recentLaunchMsByUrl) {
+      if (currentTime - time >= EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS) recentLaunchMsByUrl.delete(known);
+    }
+    if (recentLaunchMsByUrl.has(key)) return false;
+    record(key, currentTime);
+    Promise.try(openExternal, url).catch(() => {});
+    return true;
+  };
 }

@@ -3,6 +3,12 @@ import type { WebContents } from 'electron';
 /** How long a click or a key press counts. */
 export const POPUP_USER_ACTIVATION_WINDOW_MS = 5_000;
 
+const ACTIVATION_INPUT_TYPES: ReadonlySet<string> = new Set([
+  ...['mouseDown', 'mouseUp', 'pointerDown', 'pointerUp', 'pointerCausedUaAction'],
+  ...['rawKeyDown', 'keyDown', 'char'],
+  ...['gestureTapDown', 'gestureTap', 'touchStart', 'touchEnd'],
+]);
+
 /** Knows when somebody last really clicked or typed in a page. */
 export interface GuestUserActivationTracker {
   hasRecentActivation(currentTime?: number): boolean;
@@ -13,8 +19,28 @@ export interface GuestUserActivationTracker {
 }
 
 export function attachGuestUserActivationTracker(
-  _contents: WebContents,
-  _now: () => number,
+  contents: WebContents,
+  now: () => number,
 ): GuestUserActivationTracker {
-  return { hasRecentActivation: () => false, clear() {}, lastInputMs: () => 0 };
+  let lastUserActivationMs = 0;
+  let lastActivationInputMs = 0;
+  const note = (_event: unknown, { type }: { type: string }) => {
+    if (!ACTIVATION_INPUT_TYPES.has(type)) return;
+    lastUserActivationMs = now();
+    lastActivationInputMs = lastUserActivationMs;
+  };
+  // The first two see the input of all frames, the last one that of the main frame only.
+  contents.on('before-input-event', note);
+  contents.on('before-mouse-event', note);
+  contents.on('input-event', note);
+  return {
+    hasRecentActivation(currentTime = now()) {
+      const age = currentTime - lastUserActivationMs;
+      return lastUserActivationMs > 0 && age >= 0 && age <= POPUP_USER_ACTIVATION_WINDOW_MS;
+    },
+    clear() {
+      lastUserActivationMs = 0;
+    },
+    lastInputMs: () => lastActivationInputMs,
+  };
 }

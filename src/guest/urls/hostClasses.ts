@@ -1,7 +1,90 @@
-/** Tells by its name where a host lies. */
-export const isLinkLocalHost = (_host: string): boolean => false;
-export const isCloudMetadataIp = (_host: string): boolean => false;
-export const isLoopbackHost = (_host: string): boolean => false;
-export const isPrivateNetworkHost = (_host: string): boolean => false;
-export const isLoopbackOrigin = (_originOrUrl: string | undefined): boolean => false;
-export const normalizeHostname = (host: string): string => host;
+/** Tells by its name where a host lies. No name is resolved. */
+
+/** An IPv6 address that carries an IPv4 address counts as that one. */
+type Address = { octets: number[] } | { groups: number[] } | { name: string };
+
+export function isLinkLocalHost(host: string): boolean {
+  const address = addressOf(host);
+  if ('octets' in address) return startsWith(address.octets, 169, 254);
+  return 'groups' in address && (firstOf(address.groups) & 0xffc0) === 0xfe80;
+}
+
+/** Metadata services outside the link-local range. */
+export function isCloudMetadataIp(host: string): boolean {
+  const address = addressOf(host);
+  if ('octets' in address) return startsWith(address.octets, 100, 100, 100, 200);
+  return 'groups' in address && startsWith(address.groups, ...AWS_IPV6_IMDS_GROUPS);
+}
+const AWS_IPV6_IMDS_GROUPS = [0xfd00, 0xec2, 0, 0, 0, 0, 0, 0x254];
+
+export function isLoopbackHost(host: string): boolean {
+  const address = addressOf(host);
+  if ('octets' in address) return [0, 127].includes(firstOf(address.octets));
+  // Only "::" and "::1" come here with six zeros: all others carry an IPv4 address.
+  if ('groups' in address) return startsWith(address.groups, 0, 0, 0, 0, 0, 0);
+  return address.name === 'localhost' || address.name.endsWith('.localhost');
+}
+
+export function isPrivateNetworkHost(host: string): boolean {
+  const address = addressOf(host);
+  if ('groups' in address) return (firstOf(address.groups) & 0xfe00) === 0xfc00;
+  if (!('octets' in address)) return false;
+  const [first = 0, second = 0] = address.octets;
+  return (
+    first === 10 ||
+    (first === 172 && second >= 16 && second < 32) ||
+    (first === 192 && second === 168)
+  );
+}
+
+/** Whether the origin or address is that of a web page from this machine. */
+export function isLoopbackOrigin(originOrUrl: string | undefined): boolean {
+  const url = originOrUrl ? URL.parse(originOrUrl) : null;
+  return url !== null && /^https?:$/.test(url.protocol) && isLoopbackHost(url.hostname);
+}
+
+/** Without the brackets of an IPv6 address and the dots that end a full name. */
+export const normalizeHostname = (host: string): string =>
+  host.trim().replace(/^\[/, '').replace(/\]$/, '').replace(/\.+$/, '').toLowerCase();
+
+function addressOf(host: string): Address {
+  const name = normalizeHostname(host);
+  const octets = parseIpv4Octets(name);
+  if (octets) return { octets };
+  const groups = parseIpv6Groups(name);
+  if (!groups) return { name };
+  const carried = extractMappedIpv4FromIpv6(groups);
+  return carried ? { octets: carried } : { groups };
+}
+
+function parseIpv4Octets(text: string): number[] | undefined {
+  const parts = text.split('.');
+  if (parts.length !== 4 || !parts.every((part) => /^\d{1,3}$/.test(part))) return undefined;
+  const octets = parts.map(Number);
+  return octets.every((octet) => octet <= 255) ? octets : undefined;
+}
+
+function parseIpv6Groups(text: string): number[] | undefined {
+  if (!/^[\da-f:.]*:[\da-f:.]*$/.test(text)) return undefined;
+  // The parser brings every notation into the one without an IPv4 tail.
+  const canonical = URL.parse(`http://[${text}]`)?.hostname.slice(1, -1);
+  if (!canonical) return undefined;
+  const [head = [], tail = []] = canonical
+    .split('::')
+    .map((part) => part.split(':').filter(Boolean));
+  const zeros = Array<string>(8 - head.length - tail.length).fill('0');
+  return [...head, ...zeros, ...tail].map((group) => Number.parseInt(group, 16));
+}
+
+/** The IPv4 address in one of the forms "::ffff:a.b.c.d" and "::a.b.c.d". */
+function extractMappedIpv4FromIpv6(groups: number[]): number[] | undefined {
+  const [sixth = 0, seventh = 0, eighth = 0] = groups.slice(5);
+  if (!startsWith(groups, 0, 0, 0, 0, 0)) return undefined;
+  const isCompatible = sixth === 0 && (seventh !== 0 || eighth > 1);
+  if (sixth !== 0xffff && !isCompatible) return undefined;
+  return [seventh >> 8, seventh & 0xff, eighth >> 8, eighth & 0xff];
+}
+
+const firstOf = (numbers: number[]) => numbers[0] ?? 0;
+const startsWith = (numbers: number[], ...start: number[]) =>
+  start.every((number, index) => numbers[index] === number);

@@ -1,13 +1,44 @@
-/** Decides which addresses a guest may load, by the address as it is written: no name is resolved. */
+/** Decides which addresses a guest may load, by the address as it is written. */
+import { BLOCKED_METADATA_HOSTS } from '../siteLists.ts';
+import {
+  isCloudMetadataIp,
+  isLinkLocalHost,
+  isLoopbackHost,
+  isLoopbackOrigin,
+  isPrivateNetworkHost,
+  normalizeHostname,
+} from './hostClasses.ts';
+
 export type WebviewNavigationValidation = { allowed: true } | { allowed: false; reason: string };
 
-/** Who acts for the Hub page, the agent or a remote viewer may also reach this machine. */
+/** Stands for the Hub page, the agent and remote viewers, who may also reach this machine. */
 export const TRUSTED_OPENER_ORIGIN = 'http://127.0.0.1';
 
 /** `openerOrigin`: the origin, or any address, of whoever starts the navigation. */
 export function validateWebviewNavigationUrl(
-  _url: string,
-  _openerOrigin?: string,
+  url: string,
+  openerOrigin?: string,
 ): WebviewNavigationValidation {
-  return { allowed: false, reason: 'Invalid URL' };
+  const target = URL.parse(url);
+  if (!target) return refuse('Invalid URL');
+  if (!/^https?:$/.test(target.protocol)) {
+    return refuse(`Disallowed URL protocol: ${target.protocol}`);
+  }
+  const host = normalizeHostname(target.hostname);
+  if (!host) return refuse('Empty hostname');
+  if (isMetadataHost(host) || isLinkLocalHost(host) || isCloudMetadataIp(host)) {
+    return refuse(`Blocked cloud metadata or link-local host: ${host}`);
+  }
+  const isLocal = isLoopbackHost(host) || isPrivateNetworkHost(host);
+  if (isLocal && !isLoopbackOrigin(openerOrigin)) {
+    return refuse(
+      `Cross-origin navigation from remote origin to local/private host "${host}" is blocked`,
+    );
+  }
+  return { allowed: true };
 }
+
+const refuse = (reason: string) => ({ allowed: false, reason }) as const;
+
+const isMetadataHost = (host: string) =>
+  BLOCKED_METADATA_HOSTS.some((blocked) => host === blocked || host.endsWith(`.${blocked}`));

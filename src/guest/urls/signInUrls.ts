@@ -1,7 +1,117 @@
 /** Tells addresses of sign-ins that need another place than a tab. */
+import {
+  ACCOUNT_SIGN_IN_HOST,
+  CODE_HOSTING_HOSTS,
+  DEVICE_ACCOUNT_HOSTS,
+  FAMILY_WEB_SITE_HOST,
+  OAUTH_DEDICATED_HOSTS,
+  OAUTH_HOST_SUFFIXES,
+  SOCIAL_NETWORK_HOSTS,
+  TEAM_CHAT_HOSTS,
+  VOICE_CHAT_HOSTS,
+} from '../siteLists.ts';
+import { isLoopbackHost, normalizeHostname } from './hostClasses.ts';
+
+const BRACKWELL_OAUTH_PATH_RE = /^(\/u\/\d+)?\/(o\/oauth2|signin\/oauth)(\/|$)/;
+
+/** The sign-in shows a code to copy instead of leading on. */
+const OOB_REDIRECT_URIS: ReadonlySet<string> = new Set([
+  'oob',
+  'urn:ietf:wg:oauth:2.0:oob',
+  'urn:ietf:wg:oauth:2.0:oob:auto',
+]);
+
+const URI_SCHEME_RE = /^([a-z][a-z\d+.-]*):/i;
+/** Any other scheme belongs to an application. */
+const PAGE_REDIRECT_SCHEMES: ReadonlySet<string> = new Set([
+  'storagerelay',
+  'javascript',
+  'data',
+  'blob',
+  'file',
+  'about',
+]);
 
 /** A sign-in that ends outside any page: it must run in the system browser. */
-export const isExternalOnlyAuthUrl = (_url: string): boolean => false;
+export function isExternalOnlyAuthUrl(url: string): boolean {
+  const signIn = webUrl(url);
+  if (!signIn || !isAccountSignIn(signIn)) return false;
+  const redirectUri = extractBrackwellOAuthRedirectUri(signIn);
+  return redirectUri !== undefined && isExternalOnlyRedirectUri(redirectUri);
+}
+
+const isAccountSignIn = ({ hostname, pathname }: URL) =>
+  normalizeHostname(hostname) === ACCOUNT_SIGN_IN_HOST && BRACKWELL_OAUTH_PATH_RE.test(pathname);
+
+/** Consent pages carry the address of the sign-in that they continue. */
+function extractBrackwellOAuthRedirectUri({ searchParams, href }: URL): string | undefined {
+  const redirectUri = searchParams.get('redirect_uri');
+  if (redirectUri) return redirectUri;
+  const next = searchParams.get('continue');
+  const continued = next ? webUrl(next, href) : undefined;
+  if (!continued || !isAccountSignIn(continued)) return undefined;
+  return continued.searchParams.get('redirect_uri') ?? undefined;
+}
+
+/** Whether only something outside the browser can receive the sign-in's result. */
+function isExternalOnlyRedirectUri(redirectUri: string): boolean {
+  const target = redirectUri.trim();
+  if (OOB_REDIRECT_URIS.has(target.toLowerCase())) return true;
+  const scheme = URI_SCHEME_RE.exec(target)?.[1]?.toLowerCase();
+  if (!scheme || PAGE_REDIRECT_SCHEMES.has(scheme)) return false;
+  if (scheme !== 'http' && scheme !== 'https') return true;
+  const url = URL.parse(target);
+  if (!url) return false;
+  if (isLoopbackHost(url.hostname)) return true;
+  return (
+    scheme === 'https' &&
+    normalizeHostname(url.hostname) === FAMILY_WEB_SITE_HOST &&
+    url.pathname.replace(/\/+$/, '') === '/oauth-callback'
+  );
+}
+
+const AUTHORIZE = 'authori[sz](?:e|ation)';
+
+/** Sites with more than sign-ins, and where theirs are. */
+const OAUTH_PATHS: readonly [hosts: readonly string[], path: RegExp][] = [
+  [CODE_HOSTING_HOSTS, /^\/login\/(oauth|device)(\/|$)/],
+  [DEVICE_ACCOUNT_HOSTS, /^\/auth(\/|$)/],
+  [SOCIAL_NETWORK_HOSTS, /^(\/v\d+\.\d+)?\/dialog\/oauth(\/|$)/],
+  [TEAM_CHAT_HOSTS, /^\/oauth\/(v2\/)?authorize(\/|$)/],
+  [VOICE_CHAT_HOSTS, /^(\/api)?\/oauth2\/authorize(\/|$)/],
+];
+const OAUTH_IDP_LOGIN_PATH_RE = new RegExp(
+  `^/(${AUTHORIZE}|oauth2?|login|u/login|idp/idx|app/[^/]+/sso)(/|$)`,
+);
+const OAUTH_PATH_SEGMENT_RE = new RegExp(
+  `/(${[
+    'o/oauth2',
+    `oauth2?/(v\\d+(\\.\\d+)?/)?(${AUTHORIZE}|auth)`,
+    '(signin|login)/oauth2?',
+    `connect/${AUTHORIZE}`,
+    'protocol/openid-connect/auth',
+  ].join('|')})(/|$)`,
+);
+const AUTHORIZE_SEGMENT_RE = new RegExp(`/(${AUTHORIZE}|auth)(/|$)`);
 
 /** An authorisation page that reports back to its opener, so that it needs a popup window. */
-export const isOAuthPopupUrl = (_url: string): boolean => false;
+export function isOAuthPopupUrl(url: string): boolean {
+  const parsed = webUrl(url);
+  const host = parsed && normalizeHostname(parsed.hostname);
+  if (!parsed || !host) return false;
+  if (OAUTH_DEDICATED_HOSTS.has(host)) return true;
+  const path = parsed.pathname.toLowerCase();
+  if (OAUTH_PATHS.some(([hosts, rule]) => hosts.includes(host) && rule.test(path))) return true;
+  const isTenant = OAUTH_HOST_SUFFIXES.some((suffix) => host.endsWith(suffix));
+  if (isTenant && OAUTH_IDP_LOGIN_PATH_RE.test(path)) return true;
+  if (OAUTH_PATH_SEGMENT_RE.test(path)) return true;
+  const { searchParams: query } = parsed;
+  const asksForAccess =
+    query.has('client_id') && (query.has('redirect_uri') || query.has('response_type'));
+  return asksForAccess && AUTHORIZE_SEGMENT_RE.test(path);
+}
+
+function webUrl(url: string, base?: string): URL | undefined {
+  const parsed = URL.parse(url, base);
+  return parsed && /^https?:$/.test(parsed.protocol) ? parsed : undefined;
+}
