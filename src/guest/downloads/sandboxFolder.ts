@@ -1,4 +1,7 @@
-/** Folders that an agent's downloads may go to. */
+/** Folders that an agent's downloads may go to: known by their end, wherever they lie. */
+import { lstatSync } from 'node:fs';
+import { dirname, isAbsolute, resolve } from 'node:path';
+
 export interface SandboxFolderMatch {
   /** The agent conversation that the folder belongs to. */
   rillowId: string;
@@ -7,15 +10,62 @@ export interface SandboxFolderMatch {
   hierarchyDirs: string[];
 }
 
+/** What stands for the conversation in the tails below. */
+const RILLOW = '<rillowId>';
+const SANDBOX_TAILS = [
+  { kind: 'sandbox-downloads', names: ['brain', RILLOW, 'browser_sandbox', 'downloads'] },
+  { kind: 'scratch', names: ['brain', RILLOW, 'scratch'] },
+] as const;
+
+const SAFE_RILLOW_ID_RE = /^(?!\.{1,2}$)[\w.-]+$/;
+
 /** The folder's normalised path. Throws a refusal that the Hub page gets to read. */
 export function validateBrainDownloadsDir(folder: unknown): string {
-  return String(folder);
+  if (typeof folder !== 'string' || !folder) {
+    throw new Error('brainDownloadsDir must be a non-empty string');
+  }
+  if (folder.includes('\0')) throw new Error('brainDownloadsDir must not contain NUL bytes');
+  if (!isAbsolute(folder)) {
+    throw new Error(`brainDownloadsDir must be an absolute path: "${folder}"`);
+  }
+  // Before normalising, which would hide them.
+  if (splitPathSegments(folder).some((segment) => segment === '.' || segment === '..')) {
+    throw new Error(`brainDownloadsDir must not contain relative traversal segments: "${folder}"`);
+  }
+  const path = resolve(folder);
+  for (const level of assertTrailingSandboxSegments(path).hierarchyDirs) {
+    // Missing levels are made when the first download comes.
+    const entry = lstatSync(level, { throwIfNoEntry: false });
+    if (entry?.isSymbolicLink()) {
+      throw new Error(`brainDownloadsDir rejects symbolic link segment: "${level}"`);
+    }
+    if (entry && !entry.isDirectory()) {
+      throw new Error(`brainDownloadsDir segment is not a directory: "${level}"`);
+    }
+  }
+  return path;
 }
 
 /** Throws the refusal of a folder that ends otherwise, or otherwise than the expected one. */
 export function assertTrailingSandboxSegments(
   path: string,
-  _expected?: SandboxFolderMatch,
+  expected?: Pick<SandboxFolderMatch, 'rillowId' | 'kind'>,
 ): SandboxFolderMatch {
-  return { rillowId: '', kind: 'scratch', hierarchyDirs: [path] };
+  const segments = splitPathSegments(path);
+  for (const { kind, names } of SANDBOX_TAILS) {
+    const tail = segments.slice(-names.length);
+    if (!names.every((name, index) => name === RILLOW || name === tail[index])) continue;
+    const rillowId = tail[names.indexOf(RILLOW)] as string;
+    const isExpected = !expected || (expected.kind === kind && expected.rillowId === rillowId);
+    if (!SAFE_RILLOW_ID_RE.test(rillowId) || !isExpected) break;
+    const hierarchyDirs = [path];
+    while (hierarchyDirs.length < names.length) {
+      hierarchyDirs.unshift(dirname(hierarchyDirs[0] as string));
+    }
+    return { rillowId, kind, hierarchyDirs };
+  }
+  const endings = SANDBOX_TAILS.map(({ names }) => names.join('/')).join(' or ');
+  throw new Error(`Invalid brainDownloadsDir "${path}": path must end with ${endings}`);
 }
+
+const splitPathSegments = (path: string) => path.split(/[/\\]+/).filter(Boolean);
