@@ -1,0 +1,266 @@
+import type { Registration, RequestContext, StatusReportInit } from '../actuator/contract.ts';
+import { ENVELOPE_LIMITS } from '../actuator/limits.ts';
+import { ActuatorStatus, type SubscribeAck } from '../actuator/proto/gen/actuator_pb.js';
+import type {
+  ComputerHelloSchema,
+  ComputerRequest,
+  ComputerResultSchema,
+} from '../actuator/proto/gen/computer_payload_pb.js';
+import { truncateUtf8 } from '../util/utf8.ts';
+import {
+  type ActivityEvent,
+  type AgentActivity,
+  type AgentMode,
+  type AgentRow,
+  Agents,
+} from './agents.ts';
+import type { AbortScope, ComputerActor, ComputerSurfaceDriver } from './driver/contract.ts';
+import { ERR_TEXT } from './errors.ts';
+import { MAX_APP_NAME_BYTES } from './limits.ts';
+import { hasBackgroundAction, isForegroundBatch } from './operations.ts';
+
+/** How often a wait inside a batch looks whether it is still wanted. */
+const WAIT_STEP_MS = 100;
+
+/** Named by the status that it is reported with. */
+export type PauseStatus = ActuatorStatus.USER_STOP | ActuatorStatus.USER_TAKEOVER;
+
+/** The user has ended the turn of every agent. What it cut off stays cut off. */
+export interface Pause {
+  readonly status: PauseStatus;
+}
+
+/** One accepted request, until it is answered. */
+export interface ComputerRun {
+  readonly context: RequestContext<typeof ComputerResultSchema>;
+  readonly actor: ComputerActor;
+  readonly rootConversationId: string;
+  /** 0: none. */
+  readonly deadlineMs: number;
+  /** Accepted while the surface could serve one agent at a time only. */
+  readonly singleAgent: boolean;
+  abandoned: boolean;
+  pause: Pause | undefined;
+  /** What the user said to this agent alone. */
+  agentFence: 'stopped' | 'paused' | undefined;
+  /** Resolves after the answer. */
+  settled: Promise<void>;
+}
+
+/** What the host hears of, each time as a copy. */
+export interface ComputerActuatorState {
+  agentActive: boolean;
+  paused: boolean;
+  pauseCause?: 'user_stop' | 'user_takeover';
+  connected: boolean;
+  mode: AgentMode;
+  appName: string;
+  agents: AgentRow[];
+}
+
+export interface ComputerActuatorOptions {
+  driver: ComputerSurfaceDriver;
+  /** Called often, also when nothing has changed. */
+  onState?: (state: ComputerActuatorState) => void;
+  onAgentActivity?: (activity: AgentActivity) => void;
+  log?: (line: string) => void;
+  /** For the waits inside batches. */
+  sleep?: (ms: number) => Promise<void>;
+  now?: () => number;
+}
+
+/** What the parts of the computer actuator share: the surface, the runs on it, and who may go on. */
+export class ComputerActuator {
+  readonly driver: ComputerSurfaceDriver;
+  readonly agents = new Agents();
+  readonly runs = new Set<ComputerRun>();
+  /** By agent: the run being served. */
+  readonly currents = new Map<string, ComputerRun>();
+  readonly sleep: (ms: number) => Promise<void>;
+  readonly now: () => number;
+  registration: Registration<typeof ComputerHelloSchema> | undefined;
+  enabled = true;
+  /** Each stream has its own; none while disconnected. */
+  stream: SubscribeAck | undefined;
+  /** The surface serves agents side by side. */
+  multi = false;
+  pause: Pause | undefined;
+  readonly #options: ComputerActuatorOptions;
+  /** The run that the user's pointer and keyboard belong to. */
+  #pointerHolder: ComputerRun | undefined;
+  #lastReport: Promise<unknown> = Promise.resolve();
+
+  constructor(options: ComputerActuatorOptions) {
+    this.#options = options;
+    this.driver = options.driver;
+    this.sleep = options.sleep ?? ((ms) => new Promise((resolve) => setTimeout(resolve, ms)));
+    this.now = options.now ?? Date.now;
+  }
+
+  log(text: string): void {
+    (this.#options.log ?? console.log)(`[ComputerActuator] ${text}`);
+  }
+
+  /** What ends a run, in the words for the model. The user's own word goes before all. */
+  fenceOf(run: ComputerRun): string | undefined {
+    const pause = run.pause ?? this.pause;
+    if (pause) {
+      return pause.status === ActuatorStatus.USER_STOP
+        ? ERR_TEXT.USER_STOP
+        : ERR_TEXT.USER_TAKEOVER;
+    }
+    const fences = [run.agentFence, this.agents.fenceOf(run.actor.id)];
+    if (fences.includes('stopped')) return ERR_TEXT.AGENT_STOPPED;
+    if (fences.includes('paused')) return ERR_TEXT.AGENT_PAUSED;
+    return this.isAbandoned(run) ? ERR_TEXT.ABANDONED : undefined;
+  }
+
+  isAbandoned(run: ComputerRun): boolean {
+    return run.abandoned || run.context.abandoned;
+  }
+
+  /** Gives up on a run, which still answers. */
+  abandon(run: ComputerRun, reason: string): void {
+    if (run.abandoned) return;
+    run.abandoned = true;
+    this.log(`abandoning ${run.context.requestId}: ${reason}`);
+    if (this.currents.get(run.actor.id) !== run) return;
+    this.abortAgent(run.actor.id);
+    this.syncArm();
+    this.pushState();
+  }
+
+  abandonAll(reason: string): void {
+    for (const run of this.runs) this.abandon(run, reason);
+  }
+
+  /** The part of the surface that an agent's fence covers. */
+  scopeOf(actorId: string): AbortScope | undefined {
+    return this.multi ? { actorId } : undefined;
+  }
+
+  /** Fences an agent on the surface. Where that would hit all agents, only while it is at work. */
+  abortAgent(actorId: string): void {
+    if (this.multi || this.currents.has(actorId)) this.driver.abort(this.scopeOf(actorId));
+  }
+
+  /** Only one run at a time may use pointer and keyboard, on any surface. */
+  claimPointer(run: ComputerRun): boolean {
+    const holder = this.#pointerHolder;
+    if (holder && holder !== run && !this.fenceOf(holder)) return false;
+    this.#pointerHolder = run;
+    return true;
+  }
+
+  releasePointer(run: ComputerRun): void {
+    if (this.#pointerHolder === run) this.#pointerHolder = undefined;
+  }
+
+  /** Sleeps until the time is up, or the run or its script is over. */
+  async interruptibleWait(ms: number, run: ComputerRun, ended = () => false): Promise<void> {
+    for (let left = ms; left > 0 && !this.fenceOf(run) && !ended(); left -= WAIT_STEP_MS) {
+      await this.sleep(Math.min(WAIT_STEP_MS, left));
+    }
+  }
+
+  /** Resolves to whether the language server got the report. */
+  async report(init: StatusReportInit): Promise<boolean> {
+    if (!this.registration) return false;
+    const detail = truncateUtf8(init.detail ?? '', ENVELOPE_LIMITS.maxDetailBytes);
+    const report = this.registration.reportStatus({ ...init, detail });
+    this.#lastReport = report;
+    return report;
+  }
+
+  /** Once the language server knows of all that the user did. */
+  async reportsSettled(): Promise<void> {
+    for (let last: unknown; last !== this.#lastReport; ) {
+      last = this.#lastReport;
+      await last;
+    }
+  }
+
+  active(): boolean {
+    const isLive = (run: ComputerRun) => !run.pause && !this.isAbandoned(run);
+    return this.agents.owners.size > 0 || [...this.runs].some(isLive);
+  }
+
+  /** Real input only counts as a takeover while agents work with the user's pointer. */
+  get guardsInput(): boolean {
+    return this.enabled && !this.pause && this.agents.foreground.size > 0 && this.active();
+  }
+
+  syncArm(): void {
+    this.driver.setTakeoverArmed(this.guardsInput);
+  }
+
+  state(): ComputerActuatorState {
+    const { agents, pause } = this;
+    return {
+      agentActive: !pause && this.active(),
+      paused: pause !== undefined,
+      ...(pause && {
+        pauseCause: pause.status === ActuatorStatus.USER_STOP ? 'user_stop' : 'user_takeover',
+      }),
+      connected: this.stream !== undefined,
+      mode: agents.foreground.size > 0 ? 'foreground' : 'background',
+      appName: agents.appName,
+      agents: agents.list(),
+    };
+  }
+
+  pushState(): void {
+    this.#options.onState?.(this.state());
+  }
+
+  /** Why a request may not begin, if so. An agent appears with its first batch. */
+  admit(request: ComputerRequest, run: ComputerRun): string | undefined {
+    const fence = this.fenceOf(run);
+    const isTakenOver = fence === ERR_TEXT.AGENT_PAUSED && this.agents.takeovers.has(run.actor.id);
+    if (!fence || (isTakenOver && !this.isAbandoned(run))) this.noteAgent(run, request);
+    return fence;
+  }
+
+  noteAgent({ actor, rootConversationId }: ComputerRun, request: ComputerRequest): void {
+    if (this.agents.rows.has(actor.id)) return;
+    const mode = isForegroundBatch(request) ? 'foreground' : 'background';
+    const lastActivityMs = this.now();
+    this.agents.rows.set(actor.id, {
+      actor,
+      rootConversationId,
+      mode,
+      appName: '',
+      lastActivityMs,
+    });
+    this.pushState();
+  }
+
+  /** An agent's mode follows its batches. Mere waiting changes nothing. */
+  followMode(request: ComputerRequest, { actor }: ComputerRun): void {
+    if (isForegroundBatch(request)) this.agents.foreground.add(actor.id);
+    else if (hasBackgroundAction(request)) this.agents.foreground.delete(actor.id);
+    this.syncArm();
+    this.pushState();
+  }
+
+  setAppName(name: string): void {
+    const appName = truncateUtf8(name, MAX_APP_NAME_BYTES);
+    if (appName === this.agents.appName) return;
+    this.agents.appName = appName;
+    this.pushState();
+  }
+
+  activity(run: ComputerRun, event: ActivityEvent): void {
+    const { actor, rootConversationId } = run;
+    // The pause that cut the run off has removed the agent's row.
+    if (run.pause && !this.agents.rows.has(actor.id)) return;
+    const activity = { ...event, actor: { ...actor }, rootConversationId };
+    this.agents.noteActivity({ ...activity, actor }, this.now());
+    this.pushState();
+    try {
+      this.#options.onAgentActivity?.(activity);
+    } catch (error) {
+      this.log(`onAgentActivity failed: ${error}`);
+    }
+  }
+}

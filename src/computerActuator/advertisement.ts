@@ -1,0 +1,163 @@
+import type { HelloResult } from '../actuator/contract.ts';
+import type {
+  ComputerHello,
+  ComputerHelloSchema,
+} from '../actuator/proto/gen/computer_payload_pb.js';
+import type { ComputerActuator } from './actuator.ts';
+import {
+  type SurfaceDescription,
+  type SurfaceExecutorEvent,
+  supportsBackground,
+  supportsMultiAgent,
+} from './driver/contract.ts';
+import { type ComputerHealth, healthKey, healthOf, toStatusReport } from './health.ts';
+import { FOREGROUND_CONFINEMENT_VERSION } from './limits.ts';
+import { confinementVersion } from './operations.ts';
+import { advertKey, buildHello } from './wire.ts';
+
+export interface AdvertisementOptions {
+  /** What the host itself knows; it goes before what the surface says. */
+  initialHealth?: () => ComputerHealth | undefined;
+  /** Can only lower the level of app confinement. */
+  maxConfinementVersion?: () => number | undefined;
+}
+
+/** Tells the language server what the surface can do and how it fares, also when that changes. */
+export class Advertisement {
+  readonly #actuator: ComputerActuator;
+  readonly #options: AdvertisementOptions;
+  /** What the language server knows. */
+  #lastAdvert = '';
+  #lastHealth = '';
+  /** Counts the executor's exits: what was seen before one says nothing of the health after it. */
+  #exits = 0;
+  /** Counts the fresh looks at a new executor or for a new stream, which a refresh gives way to. */
+  #freshLooks = 0;
+
+  constructor(actuator: ComputerActuator, options: AdvertisementOptions) {
+    this.#actuator = actuator;
+    this.#options = options;
+  }
+
+  /** The level of app confinement that is advertised, and that batches are held to. */
+  level(description: SurfaceDescription): number {
+    const level = confinementVersion(description, this.#options.maxConfinementVersion?.());
+    return supportsBackground(this.#actuator.driver)
+      ? level
+      : Math.min(level, FOREGROUND_CONFINEMENT_VERSION);
+  }
+
+  async hello(): Promise<HelloResult<typeof ComputerHelloSchema>> {
+    const actuator = this.#actuator;
+    const exits = this.#exits;
+    const description = await actuator.driver.describe();
+    actuator.multi = supportsMultiAgent(actuator.driver);
+    this.#lastAdvert = this.#advertKey(description, actuator.multi);
+    this.#freshLooks++;
+
+    const health = this.#currentHealth(description);
+    const key = healthKey(health);
+    if (exits === this.#exits && this.#lastHealth && this.#lastHealth !== key) {
+      // A new stream opens with the latest report, so an outdated one must be replaced first.
+      actuator.log(`health ${key} at (re)subscribe (was ${this.#lastHealth})`);
+      await actuator.report(toStatusReport(health));
+    }
+    if (exits === this.#exits) this.#lastHealth = key;
+    return {
+      hello: this.#buildHello(description, actuator.multi),
+      conversationIds: [],
+      initialStatus: toStatusReport(health),
+    };
+  }
+
+  /** Says anew what has changed. Never fails. */
+  async refreshHello(): Promise<void> {
+    const actuator = this.#actuator;
+    const { driver } = actuator;
+    const connected = () => actuator.stream && actuator.registration;
+    if (!connected()) return;
+    const exits = this.#exits;
+    const freshLooks = this.#freshLooks;
+    try {
+      const description = await driver.describe();
+      if (!connected() || freshLooks !== this.#freshLooks) return;
+      const multi = supportsMultiAgent(driver);
+      const key = this.#advertKey(description, multi);
+      if (key !== this.#lastAdvert) {
+        await actuator.registration?.update({ hello: this.#buildHello(description, multi) });
+        if (freshLooks !== this.#freshLooks) {
+          // That may have told of an executor that is gone.
+          this.#lastAdvert = '';
+          void this.refreshHello();
+          return;
+        }
+        actuator.multi = multi;
+        this.#lastAdvert = key;
+        actuator.log(`re-advertised ${key}`);
+      }
+      const health = this.#currentHealth(description);
+      if (healthKey(health) !== this.#lastHealth && exits === this.#exits) {
+        await this.reportHealth(health);
+      }
+    } catch (error) {
+      actuator.log(`refresh failed: ${error}`);
+    }
+  }
+
+  async reportHealth(health: ComputerHealth): Promise<void> {
+    const exits = this.#exits;
+    await this.#actuator.report(toStatusReport(health));
+    if (exits === this.#exits) this.#lastHealth = healthKey(health);
+  }
+
+  onExecutorEvent(event: SurfaceExecutorEvent): void {
+    if (event.state === 'exited') this.#onExecutorExit(event.reason);
+    else this.#onExecutorReady();
+  }
+
+  #onExecutorExit(reason: string): void {
+    this.#exits++;
+    const health: ComputerHealth = { healthy: false, reason: 'executor_crashed' };
+    this.#lastHealth = healthKey(health);
+    const detail = `computer executor exited (${reason}); restarting`;
+    void this.#actuator.report(toStatusReport({ ...health, detail }));
+  }
+
+  /** The new executor has no fences and doesn't watch the user's input. */
+  #onExecutorReady(): void {
+    const actuator = this.#actuator;
+    const { driver, agents } = actuator;
+    if (actuator.pause) driver.abort();
+    actuator.multi = supportsMultiAgent(driver);
+    this.#freshLooks++;
+    if (actuator.multi) {
+      for (const actorId of [...agents.stopped, ...agents.takeovers.keys()]) {
+        driver.abort({ actorId });
+      }
+    }
+    actuator.syncArm();
+    void this.#reportRecovery().then(() => this.refreshHello());
+  }
+
+  async #reportRecovery(): Promise<void> {
+    const exits = this.#exits;
+    try {
+      const health = this.#currentHealth(await this.#actuator.driver.describe());
+      if (exits === this.#exits) await this.reportHealth(health);
+    } catch (error) {
+      this.#actuator.log(`recovery probe failed: ${error}`);
+    }
+  }
+
+  #currentHealth(description: SurfaceDescription): ComputerHealth {
+    return this.#options.initialHealth?.() ?? healthOf(description);
+  }
+
+  #buildHello(description: SurfaceDescription, multi: boolean): ComputerHello {
+    return buildHello(description, this.level(description), multi);
+  }
+
+  #advertKey(description: SurfaceDescription, multi: boolean): string {
+    return advertKey(description, this.level(description), multi);
+  }
+}

@@ -1,0 +1,166 @@
+import {
+  type ComputerAction,
+  ComputerActionType,
+  type ComputerRequest,
+  type ComputerUrlPolicy,
+} from '../actuator/proto/gen/computer_payload_pb.js';
+import type {
+  ConfinementPolicy,
+  ScrollLines,
+  SurfaceDescription,
+  SurfaceDisplay,
+  SurfaceMouseAction,
+} from './driver/contract.ts';
+import {
+  BACKGROUND_CONFINEMENT_VERSION,
+  clamp,
+  FOREGROUND_CONFINEMENT_VERSION,
+  HANDLER_CONFINEMENT_VERSION,
+  MAX_SCROLL_LINES,
+} from './limits.ts';
+
+const Type = ComputerActionType;
+
+/** These only read an app, or work it through its accessibility elements. */
+const BACKGROUND_ACTIONS = new Set([
+  Type.BIND_APP,
+  Type.AX_SNAPSHOT,
+  Type.AX_PRESS,
+  Type.AX_SET_VALUE,
+  Type.AX_SELECT,
+  Type.AX_SCROLL,
+  Type.WINDOW_SCREENSHOT,
+]);
+const POINTER_ACTIONS = new Set([
+  Type.CLICK,
+  Type.DOUBLE_CLICK,
+  Type.RIGHT_CLICK,
+  Type.MOVE,
+  Type.DRAG,
+]);
+
+export const isBackgroundAction = ({ type }: ComputerAction) => BACKGROUND_ACTIONS.has(type);
+
+/** Takes the screen, the pointer or the keyboard from the user. So does whatever is unknown here. */
+export const isForegroundAction = (action: ComputerAction) =>
+  action.type !== Type.WAIT && !isBackgroundAction(action);
+
+/** Aims at a point of the display. */
+export const isPointerAction = ({ type, hasPoint }: ComputerAction) =>
+  POINTER_ACTIONS.has(type) || (type === Type.SCROLL && hasPoint);
+
+export const isForegroundBatch = ({ foreground, actions }: ComputerRequest) =>
+  foreground || actions.some(isForegroundAction);
+
+export const hasBackgroundAction = ({ actions }: ComputerRequest) =>
+  actions.some(isBackgroundAction);
+
+/** The level of confinement without which a batch doesn't run. */
+export const requiredConfinement = (request: ComputerRequest) =>
+  hasBackgroundAction(request) ? BACKGROUND_CONFINEMENT_VERSION : FOREGROUND_CONFINEMENT_VERSION;
+
+/** What a surface enforces of what this layer knows; a cap can only lower it. */
+export function confinementVersion(
+  { appConfinementVersion: claimed }: SurfaceDescription,
+  max?: number,
+): number {
+  const isLevel = (value: number | undefined): value is number =>
+    value !== undefined && Number.isInteger(value) && value >= 0;
+  const level = isLevel(claimed) ? Math.min(claimed, HANDLER_CONFINEMENT_VERSION) : 0;
+  return isLevel(max) ? Math.min(level, max) : level;
+}
+
+/** An action's name towards the host, such as `ax_press`. */
+export const actionKind = ({ type }: ComputerAction) => (Type[type] ?? 'unspecified').toLowerCase();
+
+/** Whether the request's points may lie elsewhere on the display of now. */
+export function geometryChanged(request: ComputerRequest, live: SurfaceDisplay): boolean {
+  const {
+    expectedDisplayId: id,
+    expectedWidthPoints: width,
+    expectedHeightPoints: height,
+  } = request;
+  // A first screenshot knows no display yet.
+  if (!id && !width && !height) return request.actions.some(isPointerAction);
+  if (id && id !== live.displayId) return true;
+  return Math.abs(width - live.widthPoints) > 0.5 || Math.abs(height - live.heightPoints) > 0.5;
+}
+
+export function toDriverPolicy(
+  allowedAppIds: Iterable<string>,
+  urlPolicy: ComputerUrlPolicy | undefined,
+): ConfinementPolicy {
+  const policy: ConfinementPolicy = { allowedAppIds: [...allowedAppIds] };
+  if (urlPolicy) {
+    const { enforce, epoch, policyBlockedDomains } = urlPolicy;
+    policy.pagePolicy = {
+      enforce,
+      epoch: Number(epoch),
+      blockedDomains: [...policyBlockedDomains],
+    };
+  }
+  return policy;
+}
+
+/** The surface's member that does an action, and its arguments. */
+export type DriverCall =
+  | { kind: 'mouse'; action: SurfaceMouseAction }
+  | { kind: 'key'; keys: string }
+  | { kind: 'text'; text: string }
+  | { kind: 'focusApp'; app: string }
+  | { kind: 'bindApp'; app: string }
+  | { kind: 'axSnapshot'; appId: string; includeMenubar: boolean; windowId?: number }
+  | { kind: 'axPress' | 'axSelect'; ref: string }
+  | { kind: 'axSetValue'; ref: string; text: string; confirm: boolean }
+  | { kind: 'axScroll'; ref: string; lines: ScrollLines }
+  | { kind: 'windowScreenshot'; appId: string; windowId?: number };
+
+/** Nothing for screenshots, for waits and for what this layer doesn't know. */
+export function driverCallFor(action: ComputerAction): DriverCall | undefined {
+  const { xPoints: x, yPoints: y, app, ref, text } = action;
+  const modifiers = [...action.modifiers];
+  const window = action.windowId ? { windowId: action.windowId } : {};
+  const mouse = (action: SurfaceMouseAction): DriverCall => ({ kind: 'mouse', action });
+  const lines = {
+    deltaXLines: clamp(action.scrollDx, -MAX_SCROLL_LINES, MAX_SCROLL_LINES),
+    deltaYLines: clamp(action.scrollDy, -MAX_SCROLL_LINES, MAX_SCROLL_LINES),
+  };
+  switch (action.type) {
+    case Type.CLICK:
+      return mouse({ type: 'click', x, y, modifiers });
+    case Type.DOUBLE_CLICK:
+      return mouse({ type: 'click', x, y, clickCount: 2, modifiers });
+    case Type.RIGHT_CLICK:
+      return mouse({ type: 'click', x, y, button: 'right', modifiers });
+    case Type.MOVE:
+      return mouse({ type: 'move', x, y });
+    case Type.DRAG: {
+      const { toXPoints: toX, toYPoints: toY } = action;
+      return mouse({ type: 'drag', x, y, toX, toY, modifiers });
+    }
+    case Type.SCROLL:
+      return mouse({ type: 'scroll', ...lines, modifiers, ...(action.hasPoint && { x, y }) });
+    case Type.TYPE:
+      return { kind: 'text', text };
+    case Type.KEY:
+      return { kind: 'key', keys: action.keys };
+    case Type.FOCUS_APP:
+      return { kind: 'focusApp', app };
+    case Type.BIND_APP:
+      return { kind: 'bindApp', app };
+    case Type.AX_SNAPSHOT:
+      return { kind: 'axSnapshot', appId: app, includeMenubar: action.includeMenubar, ...window };
+    case Type.AX_PRESS:
+      return { kind: 'axPress', ref };
+    case Type.AX_SET_VALUE:
+      return { kind: 'axSetValue', ref, text, confirm: action.confirm };
+    case Type.AX_SELECT:
+      return { kind: 'axSelect', ref };
+    case Type.AX_SCROLL:
+      return { kind: 'axScroll', ref, lines };
+    case Type.WINDOW_SCREENSHOT:
+      return { kind: 'windowScreenshot', appId: app, ...window };
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,194 @@
+import type { StatusReportInit } from '../actuator/contract.ts';
+import { ActuatorStatus, type SubscribeAck } from '../actuator/proto/gen/actuator_pb.js';
+import { Backoff } from '../actuator/reconnect.ts';
+import { sleep } from '../actuator/timers.ts';
+import type { ComputerActuator, PauseStatus } from './actuator.ts';
+import type { AgentControl } from './agentControl.ts';
+import type { AbortScope } from './driver/contract.ts';
+
+/** How long the fence waits for the runs that it cut off to answer. */
+const FENCED_SETTLE_MS = 2000;
+/** A report that the language server doesn't take is given up then. */
+const MAX_REPORT_TRIES = 3;
+const REPORT_BACKOFF = { initialMs: 250, maxMs: 2000, jitter: 0 };
+
+const { USER_STOP, USER_TAKEOVER, USER_RESUME } = ActuatorStatus;
+
+interface QueuedReport extends StatusReportInit {
+  /** The agent that it is about; empty: all. */
+  rootConversationId: string;
+  /** The client has it, for the time without a stream. */
+  handed?: true;
+}
+
+/** Whether the language server holds all agents back. */
+export const holdsFence = ({ activePauses }: SubscribeAck) =>
+  activePauses.some(
+    ({ rootConversationId, status }) =>
+      !rootConversationId && (status === USER_STOP || status === USER_TAKEOVER),
+  );
+
+/**
+ * Ends the turn of every agent when the user stops them or takes the desktop: fences the surface,
+ * tells the language server, waits for what was cut off to answer, lifts the fence and says so. The
+ * reports go out strictly in order, each until the language server has it.
+ */
+export class StopCycle {
+  readonly #actuator: ComputerActuator;
+  readonly #control: AgentControl;
+  readonly #queue: QueuedReport[] = [];
+  /** Agents whose takeover ended with the turn: their own fences are still up. */
+  #released: { id: string; reported: boolean }[] = [];
+  /** Resolves when the running loop ends. */
+  #running: PromiseWithResolvers<void> | undefined;
+
+  constructor(actuator: ComputerActuator, control: AgentControl) {
+    this.#actuator = actuator;
+    this.#control = control;
+  }
+
+  /** Resolves when all is done, or when it has to wait for a stream. */
+  async userStop(status: PauseStatus, detail: string, observedAtMs?: number): Promise<void> {
+    const { pause, now } = this.#actuator;
+    // A Stop says more than a takeover; the same again says nothing new.
+    if (!pause || (status === USER_STOP && pause.status === USER_TAKEOVER)) {
+      const text = `${detail} @${observedAtMs ?? now()}`;
+      this.#queue.push({ status, rootConversationId: '', detail: text });
+      this.#fence(status, detail);
+    }
+    await this.drive();
+  }
+
+  /** Goes on with what is left to do, if anything. */
+  drive(): Promise<void> {
+    if (this.#running) return this.#running.promise;
+    this.#running = Promise.withResolvers();
+    const { promise } = this.#running;
+    void this.#run();
+    return promise;
+  }
+
+  onSubscribed(ack: SubscribeAck): void {
+    // Left over from an earlier life of either side, it would keep every agent out.
+    if (!this.#pending && holdsFence(ack)) {
+      this.#queueResume('actuator-wide fence lifted at subscribe');
+    }
+    void this.drive();
+  }
+
+  get #pending(): boolean {
+    return this.#queue.length > 0 || this.#actuator.pause !== undefined;
+  }
+
+  #fence(status: PauseStatus, detail: string): void {
+    const actuator = this.#actuator;
+    actuator.pause = { status };
+    for (const run of actuator.runs) run.pause ??= actuator.pause;
+    this.#released.push(...this.#control.endTakeovers());
+    actuator.agents.endLeases();
+    actuator.driver.abort();
+    actuator.log(`paused: ${ActuatorStatus[status]} (${detail})`);
+    actuator.syncArm();
+    actuator.pushState();
+  }
+
+  /** Everything may have changed after each step, so each begins with a fresh look. */
+  async #run(): Promise<void> {
+    const actuator = this.#actuator;
+    try {
+      while (actuator.stream && this.#pending) {
+        if (this.#queue.length > 0) await this.#sendFirst();
+        else await this.#lift();
+      }
+    } catch (error) {
+      actuator.log(`the user's stop is not finished: ${error}`);
+    }
+    const running = this.#running;
+    this.#running = undefined;
+    if (!actuator.stream) this.#handOffline();
+    running?.resolve();
+  }
+
+  async #sendFirst(): Promise<void> {
+    const actuator = this.#actuator;
+    const { stream } = actuator;
+    const [report] = this.#queue;
+    if (!report) return;
+    const backoff = new Backoff(REPORT_BACKOFF);
+    for (let tries = 1; this.#isDue(report); tries++) {
+      const delivered = await actuator.report(report);
+      // The next stream gets it again.
+      if (actuator.stream !== stream) return;
+      if (delivered || tries === MAX_REPORT_TRIES) break;
+      await actuator.sleep(backoff.next());
+    }
+    this.#queue.shift();
+  }
+
+  async #lift(): Promise<void> {
+    const actuator = this.#actuator;
+    const { driver, pause, agents } = actuator;
+    await this.#fencedSettled();
+    if (this.#queue.length > 0 || !actuator.stream) return;
+
+    const lifted: AbortScope[] = [];
+    await driver.clearAbort();
+    for (const { id: actorId } of actuator.multi ? this.#released : []) {
+      if (agents.takeovers.has(actorId)) continue;
+      await driver.clearAbort({ actorId });
+      lifted.push({ actorId });
+    }
+    if (actuator.pause !== pause || this.#queue.length > 0 || !actuator.stream) {
+      // The lifts may have overtaken a newer fence.
+      driver.abort();
+      for (const scope of lifted) driver.abort(scope);
+      return;
+    }
+    actuator.pause = undefined;
+    this.#queueResume('stop handled; the LS ends the turn');
+    actuator.syncArm();
+    actuator.pushState();
+    actuator.log('fence lifted');
+  }
+
+  /** An answer after the resume would have the language server put its fence up again. */
+  async #fencedSettled(): Promise<void> {
+    const fenced = [...this.#actuator.runs].filter((run) => run.pause);
+    const limit = new AbortController();
+    await Promise.race([
+      Promise.all(fenced.map((run) => run.settled)),
+      sleep(FENCED_SETTLE_MS, limit.signal),
+    ]);
+    limit.abort();
+  }
+
+  /** A resume for all also clears what was said of single agents, so that is said again. */
+  #queueResume(detail: string): void {
+    const { takeovers } = this.#actuator.agents;
+    this.#queue.push({ status: USER_RESUME, rootConversationId: '', detail });
+    for (const { id, reported } of this.#released) {
+      if (!reported || takeovers.has(id)) continue;
+      this.#queue.push({ status: USER_RESUME, rootConversationId: id, detail: 'turn ended' });
+    }
+    this.#released = [];
+    for (const [id, { reported }] of takeovers) {
+      if (!reported) continue;
+      const detail = this.#control.takeoverDetail(id);
+      this.#queue.push({ status: USER_TAKEOVER, rootConversationId: id, detail });
+    }
+  }
+
+  /** What the user did to an agent since has been reported already. */
+  #isDue({ status, rootConversationId: id }: QueuedReport): boolean {
+    return !id || this.#actuator.agents.takeovers.has(id) === (status === USER_TAKEOVER);
+  }
+
+  /** Without a stream the client keeps the reports, so that the next one opens with them. */
+  #handOffline(): void {
+    for (const report of this.#queue) {
+      if (report.handed || !this.#isDue(report)) continue;
+      report.handed = true;
+      void this.#actuator.report(report);
+    }
+  }
+}
