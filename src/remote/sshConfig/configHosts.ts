@@ -1,0 +1,119 @@
+import { realpath } from 'node:fs/promises';
+import { userInfo } from 'node:os';
+import { dirname, join, resolve, win32 } from 'node:path';
+import { parseSshDestination } from '../destination.ts';
+import { openConfigFile, readCapped } from './configFile.ts';
+import { parseConfigLine } from './configLine.ts';
+import { type IncludeFolders, resolveInclude } from './includes.ts';
+
+/** ssh itself allows more. */
+const MAX_INCLUDE_DEPTH = 5;
+const MAX_CONFIG_HOSTS = 1000;
+const READ_BUDGET_MS = 2000;
+/** What other tools have written into such files in place of a missing value. */
+const MISSING_VALUE_ALIASES: readonly string[] = ['undefined', 'null'];
+
+export interface SshConfigFiles {
+  home?: string;
+  configPath?: string;
+  /** Null skips the file, as ssh does when it is given a configuration. */
+  systemConfigPath?: string | null;
+}
+
+interface Walk {
+  aliases: Set<string>;
+  /** The shallowest depth at which each file was read. */
+  depths: Map<string, number>;
+  deadline: number;
+}
+
+/** Where ssh looks for the user's files: it goes by the account, not by a variable. */
+export const accountHome = () => userInfo().homedir;
+
+export function systemSshConfigPath(
+  platform: NodeJS.Platform = process.platform,
+  env = process.env,
+): string {
+  if (platform !== 'win32') return '/etc/ssh/ssh_config';
+  return win32.join(env.PROGRAMDATA || 'C:\\ProgramData', 'ssh', 'ssh_config');
+}
+
+/** The hosts that the user's and the system's configuration name. Never rejects. */
+export async function listSshConfigHosts(files: SshConfigFiles = {}): Promise<string[]> {
+  const { home = accountHome(), systemConfigPath = systemSshConfigPath() } = files;
+  const userFolder = join(home, '.ssh');
+  const userFile = resolve(files.configPath ?? join(userFolder, 'config'));
+  const aliases = new Set<string>();
+  const walk: Walk = { aliases, depths: new Map(), deadline: Date.now() + READ_BUDGET_MS };
+  const read = async () => {
+    await walkConfig(userFile, 0, walk, { home, includeFolder: userFolder });
+    if (systemConfigPath === null) return;
+    const systemFile = resolve(systemConfigPath);
+    await walkConfig(systemFile, 0, walk, { home, includeFolder: dirname(systemFile) });
+  };
+  // A file system may hang in a single call.
+  const late = Promise.withResolvers<void>();
+  const timer = setTimeout(late.resolve, READ_BUDGET_MS);
+  await Promise.race([read(), late.promise]);
+  clearTimeout(timer);
+  return [...aliases];
+}
+
+const walkDone = ({ aliases, deadline }: Walk) =>
+  aliases.size >= MAX_CONFIG_HOSTS || Date.now() >= deadline;
+
+async function walkConfig(
+  file: string,
+  depth: number,
+  walk: Walk,
+  folders: IncludeFolders,
+): Promise<void> {
+  if (walkDone(walk)) return;
+  const path = await realpath(file).catch(() => undefined);
+  // From a shallower depth more levels of files can be read below it.
+  if (!path || depth >= (walk.depths.get(path) ?? Number.POSITIVE_INFINITY)) return;
+  walk.depths.set(path, depth);
+  const text = await readConfigFile(path);
+
+  /** Whether ssh reads the lines only for some hosts. */
+  let conditional = false;
+  for (const line of text.replace(/^\uFEFF/, '').split('\n')) {
+    const { keyword, args = [] } = parseConfigLine(line) ?? {};
+    if (keyword === 'match') conditional = true;
+    if (keyword === 'host') {
+      conditional = args.some((arg) => arg !== '*');
+      for (const arg of args) {
+        if (walk.aliases.size >= MAX_CONFIG_HOSTS) return;
+        if (isConcreteAlias(arg)) walk.aliases.add(arg);
+      }
+    }
+    if (keyword !== 'include' || conditional || depth >= MAX_INCLUDE_DEPTH) continue;
+    for (const arg of args) {
+      if (walkDone(walk)) return;
+      for (const included of await resolveInclude(arg, folders)) {
+        await walkConfig(included, depth + 1, walk, folders);
+      }
+    }
+  }
+}
+
+/** Whether ssh would take the pattern, as it stands, for one host. */
+function isConcreteAlias(pattern: string): boolean {
+  if (/[*?!@]/.test(pattern) || MISSING_VALUE_ALIASES.includes(pattern)) return false;
+  try {
+    return parseSshDestination(pattern).destination === pattern;
+  } catch {
+    return false;
+  }
+}
+
+/** Empty for what ssh couldn't read either, and for what is no configuration by its size. */
+async function readConfigFile(path: string): Promise<string> {
+  try {
+    await using file = await openConfigFile(path);
+    if (!(await file.stat()).isFile()) return '';
+    return (await readCapped(file))?.toString() ?? '';
+  } catch {
+    return '';
+  }
+}
