@@ -1,3 +1,4 @@
+import { getHubCatcherView } from '../../windows/registry.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import { newTabRecord, type WcvZOrderState, type WcvZOrderTabRecord } from './zOrderState.ts';
@@ -7,11 +8,32 @@ export function ensureRecord(
   controller: WcvZOrderController,
   entry: WcvTabEntry,
 ): WcvZOrderTabRecord {
-  const known = controller.tabStates.get(entry.tabKey);
-  if (known) return known;
-  const rec = newTabRecord(entry.webContentsId);
-  controller.tabStates.set(entry.tabKey, rec);
+  const { tabStates } = controller;
+  const { tabKey, webContentsId, parentWindow } = entry;
+  const known = tabStates.get(tabKey);
+  const isCurrent = known?.webContentsId === webContentsId;
+  const rec = known ?? newTabRecord(webContentsId);
+  if (!known) tabStates.set(tabKey, rec);
+  else if (!isCurrent) renew(controller, entry, rec);
+  controller.attachWindowHooks(parentWindow);
+  controller.attachGuestHooks(entry, rec);
+  if (isCurrent) return rec;
+  controller.syncMenuShortcutSuppression(entry, rec);
+  void controller.syncPopupSuppression(entry, rec);
+  if (known && getHubCatcherView(parentWindow)) controller.syncWindowCatcherCursor(parentWindow);
   return rec;
+}
+
+/** The key has another page. Only what covers the tab's place in the Hub page is as before. */
+function renew(controller: WcvZOrderController, entry: WcvTabEntry, rec: WcvZOrderTabRecord): void {
+  const { overlayActive, cdpAttachEpoch, visualZoomGen } = rec;
+  controller.viewportOverrides.delete(entry.tabKey);
+  for (const field of Object.keys(rec)) Reflect.deleteProperty(rec, field);
+  Object.assign(rec, newTabRecord(entry.webContentsId), {
+    overlayActive,
+    cdpAttachEpoch: cdpAttachEpoch + 1,
+    visualZoomGen: visualZoomGen + 1,
+  });
 }
 
 export function getState(
@@ -32,17 +54,32 @@ export function getState(
   };
 }
 
-export function resetTabPinchState(_controller: WcvZOrderController, rec: WcvZOrderTabRecord) {
+export function resetTabPinchState(
+  _controller: WcvZOrderController,
+  rec: WcvZOrderTabRecord,
+): void {
   rec.visualZoomGen++;
   rec.visualZoomUnlocked = false;
   rec.pinchZoomed = false;
   rec.queuedPinch = undefined;
 }
 
-export function clearTabInputQueues(_controller: WcvZOrderController, rec?: WcvZOrderTabRecord) {
+export function clearTabInputQueues(
+  _controller: WcvZOrderController,
+  rec: WcvZOrderTabRecord | undefined,
+): void {
   if (!rec) return;
   rec.pinchInFlight = undefined;
   rec.queuedPinch = undefined;
   rec.hoverInFlight = undefined;
   rec.queuedHoverMove = undefined;
+}
+
+/** The application's menu gets no shortcut of a tab that the user isn't in. */
+export function syncMenuShortcutSuppression(
+  _controller: WcvZOrderController,
+  { guest, isAgentStepActive }: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  if (!guest.isDestroyed()) guest.setIgnoreMenuShortcuts(rec.zOrder === 0 || isAgentStepActive);
 }

@@ -1,10 +1,87 @@
-import type { HubWindow } from '../../windows/registry.ts';
+import { onGuestAgentControlArmed } from '../../guest/agentControl.ts';
+import {
+  getHubCatcherView,
+  getHubClipView,
+  getHubView,
+  getHubWebContents,
+  type HubWindow,
+} from '../../windows/registry.ts';
+import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 
 /** Reconciles whenever the registry tells of a change that matters. */
-export function followRegistry(_controller: WcvZOrderController): void {}
+export function followRegistry(controller: WcvZOrderController): void {
+  const { registry, disposers } = controller;
+  const subscriptions = [
+    registry.onHtmlFullscreenChanged((entry, active) =>
+      controller.handleHtmlFullscreenChanged(entry, active),
+    ),
+    registry.onClipVisibilityChanged((window, reason) =>
+      controller.reconcileWindow(window, reason),
+    ),
+    registry.onTabAcquired((entry) => receiveTab(controller, entry)),
+    // Highlights may not get into the agent's pictures.
+    onGuestAgentControlArmed((guestId) => {
+      const tabKey = registry.getEntryByWebContentsId(guestId)?.tabKey;
+      if (tabKey && registry.hasActiveFind(tabKey)) registry.stopFind(tabKey, 'clearSelection');
+    }),
+  ];
+  for (const unsubscribe of subscriptions) disposers.add(unsubscribe);
+}
 
-export function attachWindowHooks(_controller: WcvZOrderController, _window: HubWindow): void {}
+/** A tab is new in its window. */
+async function receiveTab(controller: WcvZOrderController, entry: WcvTabEntry): Promise<void> {
+  const { tabKey, parentWindow } = entry;
+  const known = controller.tabStates.get(tabKey);
+  const hasClip = getHubClipView(parentWindow) !== undefined;
+  if (!entry.visible && known) {
+    known.guestCssCursor = 'default';
+    if (known.focusEmulationEnabled && !hasClip) await controller.syncFocusEmulation(entry, known);
+    if (known.zOrder === 1 || known.userElevationLatch) {
+      controller.reconcileWindow(parentWindow, 'tab-reparented');
+    }
+  }
+  const needsViewport = hasClip || controller.viewportOverrides.has(tabKey);
+  const needsRecord = needsViewport || getHubCatcherView(parentWindow) !== null;
+  const rec = needsRecord ? controller.ensureRecord(entry) : known;
+  if (rec?.cdpAttached) await controller.syncDragInterception(entry, rec);
+  if (needsViewport && !controller.isCrashedClipEntry(entry)) {
+    await controller.applyViewportOverride(entry);
+  }
+}
+
+/** Follows the window's Hub page, from the first time that the controller meets the window. */
+export function attachWindowHooks(controller: WcvZOrderController, window: HubWindow): void {
+  if (controller.disposed) return;
+  controller.ensureCatcherHooks(window);
+  const page = getHubWebContents(window);
+  if (!page || controller.trackedWindows.has(window)) return;
+  controller.trackedWindows.add(window);
+
+  const unlessClosed = (react: () => void) => () => {
+    if (!window.isDestroyed()) react();
+  };
+  const onFocus = unlessClosed(() => controller.revokeWindowFocusGrants(window));
+  const onGone = unlessClosed(() =>
+    controller.clearWindowElevationBlockers(window, 'hub-render-process-gone'),
+  );
+  const onReload = unlessClosed(() =>
+    controller.clearWindowElevationBlockers(window, 'hub-reload'),
+  );
+  const onNavigation = (details: { isMainFrame: boolean; isSameDocument: boolean }) => {
+    if (details.isMainFrame && !details.isSameDocument) onReload();
+  };
+  page.on('focus', onFocus);
+  page.on('did-start-navigation', onNavigation);
+  page.on('render-process-gone', onGone);
+  controller.onWinClosed(window, () => {
+    page.off('focus', onFocus);
+    page.off('did-start-navigation', onNavigation);
+    page.off('render-process-gone', onGone);
+    controller.windowHubHiddenForFullscreen.delete(window);
+    controller.dropCatcherState(window);
+  });
+}
 
 /** Runs the callback once: when the window closes, the controller ends, or the result is called. */
 export function onWinClosed(
@@ -22,4 +99,21 @@ export function onWinClosed(
   return run;
 }
 
-export function dispose(_controller: WcvZOrderController): void {}
+export function dispose(controller: WcvZOrderController): void {
+  if (controller.disposed) return;
+  const { catcherStates, windowHubHiddenForFullscreen, disposers, tabStates } = controller;
+  for (const [window, state] of catcherStates) {
+    controller.hideCatcher(window, state, { noHover: true });
+  }
+  catcherStates.clear();
+  for (const window of windowHubHiddenForFullscreen) {
+    if (!window.isDestroyed()) getHubView(window)?.setVisible(true);
+  }
+  windowHubHiddenForFullscreen.clear();
+  controller.disposed = true;
+  for (const rec of tabStates.values()) controller.clearTabInputQueues(rec);
+  for (const undo of [...disposers]) undo();
+  disposers.clear();
+  tabStates.clear();
+  controller.viewportOverrides.clear();
+}

@@ -6,6 +6,7 @@ import type { Rectangle, Size } from 'electron';
 import type { HubWindow } from '../../windows/registry.ts';
 import { getHubClipView } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
+import { isErrorPage, isNowhere } from './addresses.ts';
 import { DEFAULT_HIDDEN_WCV_BOUNDS, type WcvBoundsOptions, type WcvTabEntry } from './tab.ts';
 
 const whole = (value: number) => (Number.isFinite(value) ? Math.round(value) || 0 : 0);
@@ -78,10 +79,10 @@ export function isClipEntryRevealed(_registry: WcvBrowserRegistry, _entry: WcvTa
 /** Whether the document at the address, or one before it, is worth showing. */
 export function hasRevealableClipDoc(
   _registry: WcvBrowserRegistry,
-  _entry: WcvTabEntry,
-  _url: string,
+  entry: WcvTabEntry,
+  url: string,
 ): boolean {
-  return false;
+  return entry.hasCommittedNonBlankNav || (!isNowhere(url) && !isErrorPage(url));
 }
 
 export function resolveInnerSlotSize(

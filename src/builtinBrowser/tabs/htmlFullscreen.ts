@@ -12,6 +12,11 @@ export function onHtmlFullscreenChanged(
   return () => registry.htmlFullscreenListeners.delete(listener);
 }
 
+export function attachFullscreenListeners(
+  _registry: WcvBrowserRegistry,
+  _entry: WcvTabEntry,
+): void {}
+
 export function exitHtmlFullscreen(_registry: WcvBrowserRegistry, _tabKey: string): void {}
 
 /** Takes the tab out of fullscreen. The page may still be in it, and is asked to leave if need be. */
