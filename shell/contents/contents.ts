@@ -1,10 +1,10 @@
+import { addressInEngine } from '../engine/schemeAddresses.ts';
 import type { IpcReceiver } from '../messaging/ipc.ts';
 import { PageMessages } from '../messaging/messages.ts';
 import type { MessagePortMain } from '../messaging/ports.ts';
 import { markDestroyed, Offered, offer } from '../offered.ts';
 import type { Failure, Navigation } from '../page/navigations.ts';
 import { Page, type PageRules, type WindowRequest } from '../page/page.ts';
-import { addressInEngine, Schemes } from '../session/schemes.ts';
 import { Session, sessionFor } from '../session/session.ts';
 import { startupMark } from '../startup.ts';
 import { later, runningEngine } from '../state.ts';
@@ -88,10 +88,10 @@ export class WebContents extends Offered implements Offers {
     this.#session =
       (preferences.session as unknown as Session) ?? sessionFor(preferences.partition ?? '');
     const rules: PageRules = {
+      contents: this as unknown as Electron.WebContents,
       mayNavigate: (navigation, redirected) => this.#mayNavigate(navigation, redirected),
       mayOpen: (request) => this.#mayOpen(request),
       mayTrust: (url, error) => Session.trusts(this.#session, url, error),
-      addressFor: (url) => Schemes.answerFor(this.#session.protocol, url),
     };
     this.#page = new Page(runningEngine(), rules, Session.contextOf(this.#session));
     const scripts = this.#session.getPreloadScripts().map(({ filePath }) => filePath);

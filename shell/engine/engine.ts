@@ -3,7 +3,7 @@ import type { Page } from '../page/page.ts';
 import { Chromium, type ChromiumOptions } from './chromium.ts';
 import type { Session } from './devtools.ts';
 import { Forwarder } from './forwarder.ts';
-import { Interceptor } from './interceptor.ts';
+import { Interceptor, type Step } from './interceptor.ts';
 
 type Attached = Protocol.Target.AttachedToTargetEvent;
 
@@ -17,6 +17,8 @@ export interface BrowserContext {
   /** None for the browser's own context, the only one that outlives a run. */
   id?: string;
   forwarder: Forwarder;
+  /** The session's own say in its requests: its hooks and its schemes. */
+  judge?: Step;
 }
 
 /** Pages that stand ready while the application still starts: its first window has three. */
@@ -27,6 +29,7 @@ export class Engine {
   readonly defaultContext: BrowserContext;
   readonly pages = new Set<Page>();
   readonly interceptor: Interceptor;
+  #contexts = new Map<string | undefined, BrowserContext>();
   #chromium: Chromium;
   #sessions = new Map<string, Session>();
   #making = new Set<Promise<unknown>>();
@@ -44,7 +47,10 @@ export class Engine {
       session?.close('The page is gone');
       for (const page of this.pages) if (page.targetId === targetId) page.vanished();
     });
-    this.interceptor = new Interceptor(this.browser);
+    this.interceptor = new Interceptor(
+      this.browser,
+      (id) => this.#contexts.get(id) ?? this.defaultContext,
+    );
     this.browser.post('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -68,7 +74,9 @@ export class Engine {
       proxyServer: `socks5://127.0.0.1:${await forwarder.listen()}`,
       proxyBypassList: '<-loopback>',
     });
-    return { id: browserContextId, forwarder };
+    const context = { id: browserContextId, forwarder };
+    this.#contexts.set(browserContextId, context);
+    return context;
   }
 
   get browser(): Session {

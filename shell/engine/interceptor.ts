@@ -1,79 +1,116 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Page } from '../page/page.ts';
-import { schemePatterns } from '../session/schemes.ts';
 import type { Session } from './devtools.ts';
+import type { BrowserContext } from './engine.ts';
+import { schemePatterns } from './schemeAddresses.ts';
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
-type Changes = Omit<Protocol.Fetch.ContinueRequestRequest, 'requestId'>;
-type Answer = Omit<Protocol.Fetch.FulfillRequestRequest, 'requestId'>;
+type Pattern = Protocol.Fetch.RequestPattern;
+type Changes<T> = Omit<T, 'requestId'>;
 
 /** A request that stands still until somebody decides about it. */
 export class HeldRequest {
   readonly event: Paused;
   /** The page whose frame asks. None for workers, and for a window that nobody allowed. */
   readonly page: Page | undefined;
+  readonly context: BrowserContext;
   #browser: Session;
 
-  constructor(event: Paused, page: Page | undefined, browser: Session) {
+  constructor(event: Paused, page: Page | undefined, context: BrowserContext, browser: Session) {
     this.event = event;
     this.page = page;
+    this.context = context;
     this.#browser = browser;
   }
 
-  continue(changes?: Changes): void {
-    this.#browser.post('Fetch.continueRequest', { requestId: this.event.requestId, ...changes });
+  /** Whether the server has answered: each request may be held once before that and once after. */
+  get isAnswered(): boolean {
+    const { responseStatusCode, responseErrorReason } = this.event;
+    return responseStatusCode !== undefined || responseErrorReason !== undefined;
+  }
+
+  continue(changes?: Changes<Protocol.Fetch.ContinueRequestRequest>): void {
+    this.#browser.post('Fetch.continueRequest', { ...changes, requestId: this.event.requestId });
+  }
+  continueResponse(changes?: Changes<Protocol.Fetch.ContinueResponseRequest>): void {
+    this.#browser.post('Fetch.continueResponse', { ...changes, requestId: this.event.requestId });
+  }
+  fulfill(answer: Changes<Protocol.Fetch.FulfillRequestRequest>): void {
+    this.#browser.post('Fetch.fulfillRequest', { ...answer, requestId: this.event.requestId });
   }
   /** Any reason but "Aborted" puts an error page in the place of the old document. */
   fail(errorReason: Protocol.Network.ErrorReason): void {
-    this.#browser.post('Fetch.failRequest', { requestId: this.event.requestId, errorReason });
-  }
-  fulfill(answer: Answer): void {
-    this.#browser.post('Fetch.fulfillRequest', { requestId: this.event.requestId, ...answer });
+    this.#browser.post('Fetch.failRequest', { errorReason, requestId: this.event.requestId });
   }
 }
 
 /** Decides about a request and says so with true, or leaves it to the next step. */
-type Step = (request: HeldRequest) => boolean | Promise<boolean>;
+export type Step = (request: HeldRequest) => boolean | Promise<boolean>;
 
-/** The one place where requests of all pages are held, judged and answered. */
+/** The one place where requests of all pages and workers are held, judged and answered. */
 export class Interceptor {
   /** The page of each frame, by the frame's id, whatever process shows it. Pages keep it up. */
   readonly frames = new Map<string, Page>();
-  /** Answers to hosts that exist only between the shell and its own scripts. */
-  #reserved = new Map<string, (request: HeldRequest) => void>();
   #browser: Session;
+  #contextFor: (id: string | undefined) => BrowserContext;
+  /** Of all that ever asked: the last words of a page come when it is gone. */
+  #askers = new Map<string, BrowserContext>();
+  /** What is held, by who asked for it: each request that stops here costs half a millisecond. */
+  #patterns = new Map<unknown, Pattern[]>([
+    // Never without: a document that loads unseen stays so.
+    ['documents', [{ urlPattern: '*', resourceType: 'Document' }]],
+    ['schemes', schemePatterns()],
+  ]);
+  /** Answers for hosts that exist only between the shell and its own scripts. */
+  #reserved = new Map<string, (request: HeldRequest) => void>();
   #steps: Step[] = [
     (request) => this.#answerReserved(request),
-    (request) => vetoNavigation(request),
-    (request) => leadToScheme(request),
+    vetoNavigation,
+    (request) => request.context.judge?.(request) ?? false,
   ];
 
-  constructor(browser: Session) {
+  constructor(browser: Session, contextFor: (id: string | undefined) => BrowserContext) {
     this.#browser = browser;
+    this.#contextFor = contextFor;
     browser.on('Fetch.requestPaused', (event) => void this.#judge(event));
-    // On before the first document and never off: one that loads without it stays unseen.
+    this.#enable();
+  }
+
+  /** Holds requests like these from now on, until the same asker wants others or none. */
+  hold(asker: unknown, patterns: Pattern[]): void {
+    this.#patterns.set(asker, patterns);
     this.#enable();
   }
 
   /** Requests to the host are answered here, and nobody else hears of them. */
   reserve(host: string, answer: (request: HeldRequest) => void): void {
     this.#reserved.set(host, answer);
-    this.#enable();
+    this.hold(host, [{ urlPattern: `https://${host}/*` }]);
   }
 
   #enable(): void {
-    const reserved = [...this.#reserved.keys()].map((host) => ({
-      urlPattern: `https://${host}/*`,
-    }));
-    this.#browser.post('Fetch.enable', {
-      patterns: [{ urlPattern: '*', resourceType: 'Document' }, ...schemePatterns(), ...reserved],
-    });
+    this.#browser.post('Fetch.enable', { patterns: [...this.#patterns.values()].flat() });
   }
 
   async #judge(event: Paused): Promise<void> {
-    const request = new HeldRequest(event, this.frames.get(event.frameId), this.#browser);
+    const page = this.frames.get(event.frameId);
+    const context = page?.context ?? (await this.#contextOf(event.frameId));
+    this.#askers.set(event.frameId, context);
+    const request = new HeldRequest(event, page, context, this.#browser);
     for (const step of this.#steps) if (await step(request)) return;
     request.continue();
+  }
+
+  /** Shared and service workers have no frame: their requests carry their own target's id. */
+  async #contextOf(targetId: string): Promise<BrowserContext> {
+    const known = this.#askers.get(targetId);
+    if (known) return known;
+    const asked = this.#browser.send('Target.getTargetInfo', { targetId });
+    const id = await asked.then(
+      ({ targetInfo }) => targetInfo.browserContextId,
+      () => undefined,
+    );
+    return this.#contextFor(id);
   }
 
   #answerReserved(request: HeldRequest): boolean {
@@ -84,14 +121,10 @@ export class Interceptor {
 }
 
 function vetoNavigation(request: HeldRequest): boolean {
+  const { event, page, isAnswered } = request;
+  if (isAnswered || event.resourceType !== 'Document') return false;
   // No page of ours: a window that a link is opening, and that nobody allowed.
-  if (request.page?.judgeRequest(request.event)) return false;
+  if (page?.judgeRequest(event)) return false;
   request.fail('Aborted');
   return true;
-}
-
-async function leadToScheme(request: HeldRequest): Promise<boolean> {
-  const url = await request.page?.addressFor(request.event.request.url);
-  if (url) request.continue({ url });
-  return url !== undefined;
 }

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Session } from '../engine/devtools.ts';
-import { addressInApplication } from '../session/schemes.ts';
+import { addressInApplication } from '../engine/schemeAddresses.ts';
 import type { FrameTree, WebFrameMain } from './frames.ts';
 import { netErrorCode } from './netErrors.ts';
 

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Commands, Session } from '../engine/devtools.ts';
 import type { BrowserContext, Engine, Target } from '../engine/engine.ts';
-import { addressInApplication, customSchemes } from '../session/schemes.ts';
+import { addressInApplication, customSchemes } from '../engine/schemeAddresses.ts';
 import { state } from '../state.ts';
 import { FrameTree } from './frames.ts';
 import { type Navigation, Navigations } from './navigations.ts';
@@ -26,11 +26,11 @@ interface PageEvents {
 
 /** Questions that the page waits on: true lets it go on. */
 export interface PageRules {
+  /** The page as the application sees it. */
+  readonly contents: Electron.WebContents;
   mayNavigate(navigation: Navigation, redirected: boolean): boolean;
   mayOpen(request: WindowRequest): boolean;
   mayTrust(url: string, error: string): Promise<boolean>;
-  /** Where a request to a custom scheme is answered. */
-  addressFor(url: string): Promise<string | undefined>;
 }
 
 /** One real page of Chromium, with what must be known of it at once. */
@@ -42,6 +42,8 @@ export class Page extends EventEmitter<PageEvents> {
   readonly navigations = new Navigations(this.frames);
   title = '';
   crashed = false;
+  /** Known as soon as the page's target is. */
+  context: BrowserContext | undefined;
   #engine: Engine;
   #rules: PageRules;
   #target: Target | undefined;
@@ -63,6 +65,10 @@ export class Page extends EventEmitter<PageEvents> {
     });
   }
 
+  get contents(): Electron.WebContents {
+    return this.#rules.contents;
+  }
+
   get targetId(): string | undefined {
     return this.#target?.id;
   }
@@ -73,7 +79,8 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   async #create(context: Promise<BrowserContext>): Promise<void> {
-    const target = await this.#engine.createTarget((await context).id);
+    this.context = await context;
+    const target = await this.#engine.createTarget(this.context.id);
     if (this.#closed) {
       this.#engine.browser.post('Target.closeTarget', { targetId: target.id });
       return;
@@ -211,10 +218,6 @@ export class Page extends EventEmitter<PageEvents> {
   judgeLinkedWindow(): void {
     const request = this.#openings.shift();
     if (request) this.#rules.mayOpen(request);
-  }
-
-  addressFor(url: string): Promise<string | undefined> {
-    return this.#rules.addressFor(url);
   }
 
   judgeRequest(request: Protocol.Fetch.RequestPausedEvent): boolean {

@@ -2,10 +2,11 @@ import { randomUUID, type X509Certificate } from 'node:crypto';
 import { isIP } from 'node:net';
 import { connect } from 'node:tls';
 import type { BrowserContext } from '../engine/engine.ts';
+import { customSchemes } from '../engine/schemeAddresses.ts';
 import { Offered, offer } from '../offered.ts';
 import { netErrorCode } from '../page/netErrors.ts';
 import { runningEngine } from '../state.ts';
-import { customSchemes, Schemes } from './schemes.ts';
+import { Schemes } from './schemes.ts';
 
 type Offers = Pick<
   Electron.Session,
@@ -63,11 +64,15 @@ export class Session extends Offered implements Offers {
 
   /** Chromium's context for the session's pages, made when the first of them needs it. */
   static contextOf(session: Session): Promise<BrowserContext> {
-    const engine = runningEngine();
-    session.#context ??= session.partition
-      ? engine.createContext()
-      : Promise.resolve(engine.defaultContext);
+    session.#context ??= session.#createContext();
     return session.#context;
+  }
+
+  async #createContext(): Promise<BrowserContext> {
+    const engine = runningEngine();
+    const context = this.partition ? await engine.createContext() : engine.defaultContext;
+    context.judge = (request) => Schemes.answer(this.protocol, request);
+    return context;
   }
 
   /** Whether a server whose certificate Chromium refused may be used all the same. */

@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream } from 'node:stream/web';
+import type { HeldRequest } from './interceptor.ts';
+import { addressInApplication, addressInEngine } from './schemeAddresses.ts';
+
+export type Answer = (request: Request) => Response | Promise<Response>;
+
+interface Ticket {
+  url: string;
+  answer: Answer;
+}
+
+/** Matters between Chromium and this server. The cookies are those of other loopback servers. */
+const OWN_HEADERS = new Set(['accept-encoding', 'connection', 'content-length', 'cookie', 'host']);
+/** The body is a decoded one, of whatever length. Cookies would land on the loopback address. */
+const LEFT_OUT = /^(content-(encoding|length)|set-cookie)$/;
+const BODILESS = [204, 205, 304];
+
+const tickets = new Map<string, Ticket>();
+const server = createServer((request, response) => void serve(request, response));
+let listening: Promise<unknown> | undefined;
+
+/**
+ * Answers a held request from here instead of its server. Documents are answered whole: `'self'` in
+ * their policy means the address they came from. All else gets a loopback address, which its page
+ * doesn't notice, so bodies stream both ways.
+ */
+export async function answerHere(request: HeldRequest, url: string, answer: Answer): Promise<void> {
+  const { resourceType, request: asked } = request.event;
+  const body = asked.postDataEntries?.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'));
+  if (resourceType !== 'Document' || (asked.hasPostData && !body)) {
+    return request.continue({ url: await addressFor({ url, answer }) });
+  }
+  try {
+    const { method } = asked;
+    const headers = toRequestHeaders(asked.headers);
+    const response = await answer(
+      new Request(url, { method, headers, ...(body && { body: Buffer.concat(body) }) }),
+    );
+    request.fulfill({
+      responseCode: response.status,
+      responsePhrase: response.statusText || undefined,
+      responseHeaders: toAnswerHeaders(url, response).map(([name, value]) => ({ name, value })),
+      body: Buffer.from(await response.arrayBuffer()).toString('base64'),
+    });
+  } catch {
+    request.fail('Failed');
+  }
+}
+
+async function addressFor(ticket: Ticket): Promise<string> {
+  listening ??= once(server.listen(0, '127.0.0.1').unref(), 'listening');
+  await listening;
+  const key = randomUUID();
+  tickets.set(key, ticket);
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/${key}`;
+}
+
+async function serve(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
+  const key = incoming.url?.slice(1) ?? '';
+  const ticket = tickets.get(key);
+  tickets.delete(key);
+  if (!ticket) return void outgoing.destroy();
+  const leaving = new AbortController();
+  outgoing.on('close', () => leaving.abort());
+  try {
+    const response = await ticket.answer(toRequest(ticket.url, incoming, leaving.signal));
+    outgoing.writeHead(response.status, response.statusText, toAnswerHeaders(ticket.url, response));
+    if (!response.body || BODILESS.includes(response.status)) return void outgoing.end();
+    await pipeline(Readable.fromWeb(response.body as ReadableStream), outgoing);
+  } catch {
+    // The request fails without an answer.
+    outgoing.destroy();
+  }
+}
+
+function toRequest(url: string, incoming: IncomingMessage, signal: AbortSignal): Request {
+  const { method = 'GET' } = incoming;
+  const hasBody = method !== 'GET' && method !== 'HEAD';
+  return new Request(url, {
+    method,
+    headers: toRequestHeaders(incoming.headers),
+    signal,
+    ...(hasBody && { body: Readable.toWeb(incoming) as never, duplex: 'half' }),
+  });
+}
+
+function toRequestHeaders(sent: NodeJS.Dict<string | string[]>): Headers {
+  const headers = new Headers();
+  for (const [name, value] of Object.entries(sent)) {
+    if (OWN_HEADERS.has(name.toLowerCase())) continue;
+    for (const single of [value ?? ''].flat()) headers.append(name, addressInApplication(single));
+  }
+  return headers;
+}
+
+function toAnswerHeaders(url: string, { headers }: Response): [string, string][] {
+  const kept = [...headers].filter(([name]) => !LEFT_OUT.test(name));
+  return kept.map(([name, value]) => [
+    name,
+    name === 'location' ? addressInEngine(new URL(value, url).href) : value,
+  ]);
+}
