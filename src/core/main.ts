@@ -2,7 +2,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { createInterface } from 'node:readline';
 import { app, BaseWindow, Menu, powerSaveBlocker, session, shell } from 'electron';
 import { mainActuatorClientPortChanged, startMainActuatorClient } from '../actuator/mainClient.ts';
 import { buildLsRestartWindowUrl } from '../languageServer/bootstrapToken.ts';
@@ -58,10 +57,12 @@ import { mainStoreScope } from './mainStoreScope.ts';
 import { publishToHubPages } from './publishToHubPages.ts';
 import { confirmQuit, runQuitSequence } from './quit.ts';
 import { reportAndQuit, StartupFailure, startupFailed } from './startupFailure.ts';
+import { readInputLines, surviveClosedOutput } from './terminal.ts';
 import { AutoUpdater } from './updates/autoUpdater.ts';
 import { updateDisplay } from './updates/updateDisplay.ts';
 import { prepareWslServer } from './wslStart.ts';
 
+surviveClosedOutput();
 if (!app.requestSingleInstanceLock()) {
   app.quit();
   process.exit(0);
@@ -336,7 +337,7 @@ function printBanner(hubUrl: string): void {
 
 /** Lets a terminal's user answer the server, with an authorisation code for instance. */
 function forwardInput(): void {
-  createInterface({ input: process.stdin }).on('line', (line) => {
+  readInputLines((line) => {
     const input = languageServer.getLsProcess()?.stdin;
     if (!input?.writable) return console.log('Language Server process is not running.');
     input.write(`${line}\n`);
