@@ -7,7 +7,10 @@ const root = join(import.meta.dirname, '..');
 /** Names and code stay as written: some functions are sent to pages as source text. */
 const common = { absWorkingDir: root, bundle: true, logLevel: 'warning' } as const;
 
-/** Bundles each script that runs inside a page into one file of its own. */
+/**
+ * Bundles each script that runs inside a page into one file of its own. What it exports is found under
+ * `page`, for those who call it from outside (`src/util/pageCall.ts`).
+ */
 export async function buildPages(): Promise<void> {
   const entryPoints = globSync('src/**/*.page.ts', { cwd: root });
   await build({
@@ -16,6 +19,7 @@ export async function buildPages(): Promise<void> {
     entryNames: '[name]',
     outdir: 'dist/pages',
     format: 'iife',
+    globalName: 'page',
     platform: 'browser',
     target: 'esnext',
     external: ['electron'],

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
+import { buildPages } from '../scripts/build.ts';
 import { Engine, state, switches } from '../shell/testing/index.ts';
 
 /**
@@ -9,6 +10,8 @@ import { Engine, state, switches } from '../shell/testing/index.ts';
  * no whole application.
  */
 export async function startShell() {
+  // `npm test` has built them for all test files together.
+  if (!process.env.HUB_PAGES_BUILT) await buildPages();
   const userData = mkdtempSync(join(tmpdir(), 'shell-test-'));
   switches.set('user-data-dir', userData);
   const engine = await Engine.start({ userData, screen: { width: 1280, height: 800 }, switches });

@@ -1,45 +1,95 @@
 /**
- * The one way to run scripts in guest pages, in worlds that share the page's document but none of
- * its globals. Worlds are numbers, and 0 is the page's own.
+ * The one way to run scripts in guest pages: in worlds that share the page's document but none of its
+ * globals, or in the page's own. A page that has no document yet, or loads one, can't run any.
  */
-import type { WebContents, WebFrameMain, WebSource } from 'electron';
+import { MessageChannelMain, type WebContents, type WebFrameMain, type WebSource } from 'electron';
+import { type FrameRun, type FrameRunResult, RUN_IN_FRAME_CHANNEL } from './frameRuns.ts';
 
 /** The popup guard, the file chooser's allow flag, leaving fullscreen, closing native popups. */
 export const POPUP_GUARD_ISOLATED_WORLD_ID = 9_997;
 /** Reading a page's icon links. */
 export const FAVICON_ISOLATED_WORLD_ID = 9_998;
 
-/** Resolves when the page can run scripts or is gone. Never rejects. */
-export async function waitForWebContentsCanExecuteJs(
-  _contents: WebContents | undefined,
-): Promise<void> {}
+/** One for each page, however many wait: a long load collects a run for every change of layers. */
+const sharedWaits = new WeakMap<WebContents, Promise<void>>();
 
 /** Runs scripts in the main frame, and gives what the last one gives. */
-export async function executeScriptInIsolatedWorldWhenReady(
-  _contents: WebContents,
-  _worldId: number,
-  _scripts: WebSource[],
-  _userGesture?: boolean,
+export const executeScriptInIsolatedWorldWhenReady = (
+  contents: WebContents,
+  worldId: number,
+  scripts: WebSource[],
+  userGesture?: boolean,
+): Promise<unknown> =>
+  runWhenReady(contents, 'isolated-world', () =>
+    contents.executeJavaScriptInIsolatedWorld(worldId, scripts, userGesture),
+  );
+
+/** Runs a script in the main frame's own world. */
+export const executeScriptWhenReady = (
+  contents: WebContents,
+  code: string,
+  userGesture?: boolean,
+): Promise<unknown> =>
+  runWhenReady(contents, 'main-world', () => contents.executeJavaScript(code, userGesture));
+
+/**
+ * Runs scripts in any frame of a guest, through the frame script that guests carry. Doesn't wait for
+ * the frame's document, and fails when the frame goes away.
+ */
+export function executeScriptInFrameIsolatedWorld(
+  frame: WebFrameMain,
+  worldId: number,
+  scripts: WebSource[],
+  userGesture?: boolean,
 ): Promise<unknown> {
-  return undefined;
+  return new Promise((resolve, reject) => {
+    const { port1: answers, port2: asked } = new MessageChannelMain();
+    answers.on('message', ({ data }) => {
+      const result: FrameRunResult = data;
+      if ('error' in result) reject(new Error(result.error));
+      else resolve(result.value);
+      answers.close();
+    });
+    answers.on('close', () => reject(new Error('The frame went away before its script had run')));
+    answers.start();
+    const run: FrameRun = { worldId, scripts, userGesture };
+    frame.postMessage(RUN_IN_FRAME_CHANNEL, run, [asked]);
+  });
 }
 
-/** The same in any frame of a guest, at once. The frame needs a document. */
-export async function executeScriptInFrameIsolatedWorld(
-  _contents: WebContents,
-  _frame: WebFrameMain,
-  _worldId: number,
-  _scripts: WebSource[],
-  _userGesture?: boolean,
-): Promise<unknown> {
-  return undefined;
+/** Resolves when the page can run scripts or is gone. Never rejects. */
+export function waitForWebContentsCanExecuteJs(contents: WebContents | undefined): Promise<void> {
+  if (!contents || contents.isDestroyed() || !mustWait(contents)) return Promise.resolve();
+  const pending = sharedWaits.get(contents);
+  if (pending) return pending;
+  const wait = new Promise<void>((resolve) => {
+    const settle = () => {
+      contents.off('did-stop-loading', settle);
+      contents.off('destroyed', settle);
+      sharedWaits.delete(contents);
+      resolve();
+    };
+    contents.on('did-stop-loading', settle);
+    contents.on('destroyed', settle);
+  });
+  sharedWaits.set(contents, wait);
+  return wait;
 }
 
-/** Runs a script in the page's own world. */
-export async function executeScriptWhenReady(
-  _contents: WebContents,
-  _code: string,
-  _userGesture?: boolean,
+async function runWhenReady(
+  contents: WebContents,
+  world: string,
+  run: () => Promise<unknown>,
 ): Promise<unknown> {
-  return undefined;
+  // Again after each wait: the first load may have failed, or another one have begun.
+  while (!contents.isDestroyed() && mustWait(contents)) {
+    await waitForWebContentsCanExecuteJs(contents);
+  }
+  if (contents.isDestroyed()) {
+    throw new Error(`WebContents was destroyed before ${world} script could execute`);
+  }
+  return run();
 }
+
+const mustWait = (contents: WebContents) =>
+  contents.getURL() === '' || contents.isLoadingMainFrame();

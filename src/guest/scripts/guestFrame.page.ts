@@ -1,0 +1,16 @@
+/** Runs in every frame of every guest, and runs scripts there for the main process. */
+import { ipcRenderer, webFrame } from 'electron';
+import { type FrameRun, type FrameRunResult, RUN_IN_FRAME_CHANNEL } from './frameRuns.ts';
+
+ipcRenderer.on(RUN_IN_FRAME_CHANNEL, async ({ ports: [port] }, run: FrameRun) => {
+  const { worldId, scripts, userGesture } = run;
+  const answer = (result: FrameRunResult) => port?.postMessage(result);
+  try {
+    answer({
+      value: await webFrame.executeJavaScriptInIsolatedWorld(worldId, scripts, userGesture),
+    });
+  } catch (error) {
+    // Also when the value is nothing that can be sent.
+    answer({ error: String(error) });
+  }
+});

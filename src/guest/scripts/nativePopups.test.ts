@@ -1,0 +1,165 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { after, before, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { type WebContents, WebContentsView } from 'electron';
+import { WebContents as ShellContents } from '../../../shell/testing/index.ts';
+import { startShell } from '../../../test/shell.ts';
+import { pageCall } from '../../util/pageCall.ts';
+import { executeScriptInIsolatedWorldWhenReady, executeScriptWhenReady } from './isolatedWorlds.ts';
+import { dismissNativeGuestPopups } from './nativePopups.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+const POPUP_CONTROLS = [
+  '<select id=x><option>1</select>',
+  '<input id=x list=l><datalist id=l><option>1</datalist>',
+  '<input id=x type=DATE>',
+  '<input id=x type=color>',
+  '<input id=x type=file>',
+];
+const OTHERS = [
+  '<input id=x>',
+  '<textarea id=x></textarea>',
+  '<select id=x multiple></select>',
+  '<select id=x size=4></select>',
+  '<p id=x contenteditable>',
+  '<iframe id=x sandbox srcdoc="<input autofocus>"></iframe>',
+];
+
+test('the focus leaves what opens native popups, or everything', async () => {
+  const page = new WebContentsView().webContents;
+  // Some controls keep the focus of a page that has none itself.
+  await ShellContents.pageOf(page as unknown as ShellContents).send(
+    'Emulation.setFocusEmulationEnabled',
+    { enabled: true },
+  );
+  const focusOn = async (html: string) => {
+    await page.loadURL('data:text/html,<body tabindex=0>');
+    await page.executeJavaScript(
+      `document.body.innerHTML = ${JSON.stringify(html)}; document.querySelector('#x')?.focus()`,
+    );
+  };
+  const dismiss = (onlyPopupControls: boolean) =>
+    page.executeJavaScript(pageCall('nativePopupDismissal', onlyPopupControls));
+  for (const html of [...POPUP_CONTROLS, ...OTHERS]) {
+    await focusOn(html);
+    const opens = POPUP_CONTROLS.includes(html);
+    assert.equal(await dismiss(true), opens, html);
+    assert.equal(await dismiss(false), !opens, html);
+    assert.equal(await page.executeJavaScript('document.activeElement === document.body'), true);
+  }
+
+  await focusOn('');
+  assert.equal(await dismiss(false), false, 'nothing has the focus');
+  await page.executeJavaScript(`
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    const host = frame.contentDocument.body.appendChild(document.createElement('div'));
+    const shadow = host.attachShadow({ mode: 'open' });
+    shadow.innerHTML = '<select></select>';
+    shadow.firstChild.focus();
+    window.inner = shadow;`);
+  assert.equal(await dismiss(true), true, 'in a shadow root in a frame');
+  assert.equal(await page.executeJavaScript('inner.activeElement'), null);
+  page.close();
+});
+
+/** A page whose loads the test decides, with a record of what ran in it. */
+function fakePage() {
+  const ran: unknown[] = [];
+  const state = { url: 'https://a.test/', loading: true, destroyed: false };
+  const page = Object.assign(new EventEmitter(), {
+    getURL: () => state.url,
+    isLoadingMainFrame: () => state.loading,
+    isDestroyed: () => state.destroyed,
+    executeJavaScript: async (code: string) => ran.push(code),
+    executeJavaScriptInIsolatedWorld: async (world: number, [{ code }]: [{ code: string }]) =>
+      ran.push(`${/page\.run\((\w+)\)/.exec(code)?.[1] ?? code} in ${world}`),
+  });
+  const finish = async () => {
+    state.loading = false;
+    page.emit('did-stop-loading');
+    await nextTurn();
+  };
+  const listeners = () =>
+    ['did-stop-loading', 'destroyed'].map((event) => page.listenerCount(event));
+  return { page: page as unknown as WebContents, state, ran, finish, listeners };
+}
+
+test('any number of scripts wait for a load together', async () => {
+  const { page, state, ran, finish, listeners } = fakePage();
+  state.url = '';
+  const runs = Array.from({ length: 10 }, (_, n) => executeScriptWhenReady(page, `${n}`));
+  assert.deepEqual(listeners(), [1, 1]);
+  // A first load that fails leaves the page without a document.
+  await finish();
+  assert.deepEqual([ran.length, ...listeners()], [0, 1, 1]);
+  state.url = 'https://a.test/';
+  await finish();
+  await Promise.all(runs);
+  assert.deepEqual([ran.length, ...listeners()], [10, 0, 0]);
+});
+
+test('what waits for a page that ends is told so', async () => {
+  const { page, state, listeners } = fakePage();
+  const runs = [
+    executeScriptWhenReady(page, '1'),
+    executeScriptInIsolatedWorldWhenReady(page, 5, [{ code: '1' }]),
+  ].map((run) => run.catch((error: Error) => error.message));
+  state.destroyed = true;
+  page.emit('destroyed' as never);
+  assert.deepEqual(await Promise.all(runs), [
+    'WebContents was destroyed before main-world script could execute',
+    'WebContents was destroyed before isolated-world script could execute',
+  ]);
+  assert.deepEqual(listeners(), [0, 0]);
+});
+
+test('of all that was asked during a load one thing is done after it', async () => {
+  const popupOnly = (answer: boolean) => ({
+    onlyPopupControls: true,
+    shouldStillDismiss: () => answer,
+  });
+  const always = (answer: boolean) => ({ shouldStillDismiss: () => answer });
+  const cases: [requests: Parameters<typeof dismissNativeGuestPopups>[1][], ran: string[]][] = [
+    [[popupOnly(true), {}], ['false in 9997']],
+    [[always(false), always(true)], ['false in 9997']],
+    [[always(false), {}], ['false in 9997']],
+    [[always(false), popupOnly(true)], ['true in 9997']],
+    [[always(false), popupOnly(false)], []],
+    [[{}, { worldId: 7 }], ['false in 7']],
+  ];
+  for (const [requests, expected] of cases) {
+    const { page, ran, finish, listeners } = fakePage();
+    for (const request of requests) dismissNativeGuestPopups(page, request);
+    assert.deepEqual(listeners(), [1, 1]);
+    await finish();
+    assert.deepEqual(ran, expected);
+  }
+});
+
+test('a request right after the load overtakes those that waited for it', async () => {
+  const overtaken: [late: object, ran: string[]][] = [
+    [{ onlyPopupControls: true }, ['true in 9997', 'false in 9997']],
+    [{}, ['false in 9997']],
+  ];
+  for (const [late, expected] of overtaken) {
+    const { page, state, ran, finish } = fakePage();
+    dismissNativeGuestPopups(page);
+    dismissNativeGuestPopups(page, { onlyPopupControls: true });
+    state.loading = false;
+    dismissNativeGuestPopups(page, late);
+    await finish();
+    assert.deepEqual(ran, expected);
+  }
+  const { page, state, ran, finish } = fakePage();
+  state.url = '';
+  dismissNativeGuestPopups(page);
+  state.url = 'https://a.test/';
+  await finish();
+  assert.deepEqual(ran, [], 'a page without a document has nothing open');
+});
