@@ -45,6 +45,10 @@ export function parseSshDestination(text: string): SshDestination {
   return { destination, label };
 }
 
+/** Whether the text is a host and nothing more, and so its own canonical form. */
+export const isHostAlone = (text: string) =>
+  text.length <= MAX_DESTINATION_LENGTH && (isHostName(text) || isAddress(text));
+
 /** ssh refuses IPv6 addresses inside its URIs, so the port goes into an option of its own. */
 export function toSshTarget(text: string): SshTarget {
   const { destination, user, host, port } = parseDestination(text);
@@ -132,8 +136,10 @@ function checkUser(user: string, asWritten = user): void {
 function checkHost(host: string): void {
   if (!host) refuse('The host name is missing.');
   if (host.startsWith('-')) refuse('The host name must not start with "-".');
-  if (!HOST.test(host) || host.includes('..')) refuse(`"${host}" isn't a valid host name.`);
+  if (!isHostName(host)) refuse(`"${host}" isn't a valid host name.`);
 }
+
+const isHostName = (text: string) => HOST.test(text) && !text.includes('..');
 
 function checkPort(text: string): number {
   const port = PORT.test(text) ? Number(text) : Number.NaN;
@@ -142,13 +148,16 @@ function checkPort(text: string): number {
 }
 
 function checkIPv6(text: string): string {
-  const percent = text.indexOf('%');
-  const address = percent < 0 ? text : text.slice(0, percent);
-  const hasGoodZone = percent < 0 || ZONE.test(text.slice(percent + 1));
-  if (isIPv6(address) && hasGoodZone) return text;
+  if (isAddress(text)) return text;
   return refuse(
     `"${text}" isn't a valid IPv6 address. Write an IPv6 address with a port in brackets, for example [::1]:2222.`,
   );
+}
+
+/** Whether the text is an IPv6 address, perhaps with a zone. */
+function isAddress(text: string): boolean {
+  const [address = '', ...zone] = text.split('%');
+  return isIPv6(address) && (zone.length === 0 || ZONE.test(zone.join('%')));
 }
 
 function canonical(target: HostAndPort, user?: string): ParsedSshDestination {

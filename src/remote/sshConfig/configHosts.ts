@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { dirname, join, resolve, win32 } from 'node:path';
-import { parseSshDestination } from '../destination.ts';
+import { isHostAlone } from '../destination.ts';
 import { openConfigFile, readCapped } from './configFile.ts';
 import { parseConfigLine } from './configLine.ts';
 import { type IncludeFolders, resolveInclude } from './includes.ts';
@@ -19,6 +19,9 @@ export interface SshConfigFiles {
   /** Null skips the file, as ssh does when it is given a configuration. */
   systemConfigPath?: string | null;
 }
+
+/** A big file is mostly made of others. */
+const LINES_THAT_MATTER = /(?<=^\uFEFF?|\n)[ \t]*(?:host|match|include)\b[^\n]*/gi;
 
 interface Walk {
   aliases: Set<string>;
@@ -77,7 +80,8 @@ async function walkConfig(
 
   /** Whether ssh reads the lines only for some hosts. */
   let conditional = false;
-  for (const line of text.replace(/^\uFEFF/, '').split('\n')) {
+  for (const [line] of text.matchAll(LINES_THAT_MATTER)) {
+    if (walkDone(walk)) return;
     const { keyword, args = [] } = parseConfigLine(line) ?? {};
     if (keyword === 'match') conditional = true;
     if (keyword === 'host') {
@@ -98,14 +102,8 @@ async function walkConfig(
 }
 
 /** Whether ssh would take the pattern, as it stands, for one host. */
-function isConcreteAlias(pattern: string): boolean {
-  if (/[*?!@]/.test(pattern) || MISSING_VALUE_ALIASES.includes(pattern)) return false;
-  try {
-    return parseSshDestination(pattern).destination === pattern;
-  } catch {
-    return false;
-  }
-}
+const isConcreteAlias = (pattern: string) =>
+  isHostAlone(pattern) && !MISSING_VALUE_ALIASES.includes(pattern);
 
 /** Empty for what ssh couldn't read either, and for what is no configuration by its size. */
 async function readConfigFile(path: string): Promise<string> {
