@@ -5,13 +5,16 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { appendFileSync, readFileSync } from 'node:fs';
+import { createServer, type RequestListener } from 'node:http';
 import { createSecureServer, type Http2ServerRequest, type Http2ServerResponse } from 'node:http2';
 import type { AddressInfo, Socket } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
+import { announceServer } from '../remoteServer/discoveryFile.ts';
 import type { ActuatorServiceStandin } from './actuatorService.ts';
+import { standinEnvironment } from './environment.ts';
 import {
   COMMAND_PATH,
   keyPathOf,
@@ -22,6 +25,7 @@ import {
 } from './script.ts';
 
 const ACTUATOR_SERVICE_PATH = '/ryx.actuator_pb.ActuatorService/';
+const SERVICE_PATH = '/ryx.language_server_pb.LanguageServerService/';
 const BUILD_NUMBER = 700_000_001;
 const TOKEN_LIFE_MS = 60_000;
 const PAGE_DIR = join(import.meta.dirname, 'page');
@@ -53,8 +57,15 @@ const { values: options } = parseArgs({
     read_host_bridge_token_from_stdin: flag,
     headless: flag,
     exit_on_stdin_close: flag,
+    persistent_mode: flag,
+    workspace_id: value,
   },
 });
+
+const csrfToken =
+  (!script.ignoresToken && env.VELMORA_SERVER_CSRF_TOKEN) ||
+  (script.ignoresToken !== 'everywhere' && options.csrf_token) ||
+  randomUUID();
 
 function note(event: ServerEvent): void {
   if (script.journal) appendFileSync(script.journal, `${JSON.stringify(event)}\n`);
@@ -79,7 +90,7 @@ type Route = (
 const fromApplication =
   (route: Route): Route =>
   (request, response) => {
-    const isAdmin = request.headers['x-parlune-csrf-token'] === env.VELMORA_SERVER_CSRF_TOKEN;
+    const isAdmin = request.headers['x-parlune-csrf-token'] === csrfToken;
     return isAdmin && !request.headers.origin ? route(request, response) : { status: 403 };
   };
 
@@ -104,10 +115,28 @@ const ROUTES: Record<string, Route> = {
     return { status: 200, body: { version: options.override_ide_version, pid: process.pid } };
   },
 
-  '/ryx.language_server_pb.LanguageServerService/GetKestrowFlags': fromApplication(() => {
+  [`${SERVICE_PATH}GetKestrowFlags`]: fromApplication(() => {
     const experiments = enabledFlags.map((keyString) => ({ keyString }));
     return { status: 200, body: { experimentConfig: { experiments } } };
   }),
+
+  [`${SERVICE_PATH}Exit`]: fromApplication((_, response) => {
+    response.on('finish', () => process.exit());
+    return { status: 200, body: {} };
+  }),
+
+  [`${SERVICE_PATH}GetAllRillowTrajectories`]: fromApplication(() => {
+    const names = Array.from({ length: script.conversations ?? 0 }, () => randomUUID());
+    const trajectorySummaries = Object.fromEntries(names.map((name) => [name, {}]));
+    return { status: 200, body: { trajectorySummaries } };
+  }),
+
+  [`${SERVICE_PATH}ListTerminals`]: fromApplication(() => ({ status: 200, body: {} })),
+
+  [`${SERVICE_PATH}GetSidecars`]: fromApplication(() => ({
+    status: 200,
+    body: { sidecars: script.sidecars ?? [] },
+  })),
 
   [COMMAND_PATH]: async (request, response) => {
     const command: ServerCommand = JSON.parse(await text(request));
@@ -164,7 +193,6 @@ let actuatorService: Promise<ActuatorServiceStandin> | undefined;
 
 /** Loaded at the first call: most runs never make one. */
 function serveActuators(): Promise<ActuatorServiceStandin> {
-  const csrfToken = env.VELMORA_SERVER_CSRF_TOKEN ?? '';
   actuatorService ??= import('./actuatorService.ts').then(
     ({ ActuatorServiceStandin }) => new ActuatorServiceStandin({ csrfToken }),
   );
@@ -208,7 +236,11 @@ function themeStyle(): string {
 }
 
 function serve(): void {
-  const certificate = script.certificate ?? env.VMR_LS_PINNED_CERT_PATH;
+  const certificate =
+    script.certificate ??
+    env.VMR_LS_PINNED_CERT_PATH ??
+    // A host knows nothing of the application's set-up.
+    (options.persistent_mode && standinEnvironment().VMR_LS_PINNED_CERT_PATH);
   if (!certificate) throw new Error('VMR_LS_PINNED_CERT_PATH names no certificate to serve with');
   const server = createSecureServer({
     cert: readFileSync(certificate),
@@ -217,15 +249,32 @@ function serve(): void {
   });
   let isDeaf = Boolean(script.deafForMs);
   server.prependListener('connection', (socket: Socket) => isDeaf && socket.destroy());
-  server.on('request', (request, response) => {
+  const onRequest = (request: Http2ServerRequest, response: Http2ServerResponse) => {
     answer(request, response).catch((error) => response.writeHead(500).end(String(error)));
-  });
+  };
+  server.on('request', onRequest);
   server.listen(Number(options.https_server_port), '127.0.0.1', () => {
     const { port } = server.address() as AddressInfo;
+    if (options.persistent_mode) serveTunnel(port, onRequest as unknown as RequestListener);
     setTimeout(() => (isDeaf = false), script.deafForMs ?? 0);
     note({ event: 'port', port });
     if (script.noPortLine) return;
     console.log(`Language server listening on random port at ${port} for HTTPS`);
+  });
+}
+
+/** On an SSH host the application calls over a plain port, and finds both by a file. */
+function serveTunnel(httpsPort: number, onRequest: RequestListener): void {
+  const server = createServer(onRequest).listen(0, '127.0.0.1', () => {
+    const { port } = server.address() as AddressInfo;
+    announceServer(options.app_data_dir ?? '', options.workspace_id ?? '', {
+      pid: Number(env.HUB_STANDIN_PID ?? process.pid),
+      httpsPort,
+      httpPort: port,
+      lspPort: 0,
+      lsVersion: options.override_ide_version ?? '0',
+      csrfToken,
+    });
   });
 }
 

@@ -20,6 +20,12 @@ export interface ServerScript {
   ignoreSigterm?: boolean;
   /** Experiment flags that are on. */
   flags?: string[];
+  /** Makes a CSRF token of its own although one stands in the environment, or anywhere. */
+  ignoresToken?: 'in environment' | 'everywhere';
+  /** How many conversations are loaded. */
+  conversations?: number;
+  /** What it lists as its sidecars. */
+  sidecars?: { sidecarId: string; webPort: number; baseUrl: string }[];
 }
 
 /** What a test can ask of the running server: the body of a POST to `COMMAND_PATH`. */

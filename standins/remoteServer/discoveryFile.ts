@@ -1,0 +1,17 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { type DiscoveryRecord, discoveryFileNameFor } from '../../src/remote/bootstrap/protocol.ts';
+
+/** Where the server of a host writes down how it can be reached, for as long as it runs. */
+export function announceServer(
+  appDataDir: string,
+  workspaceId: string,
+  record: DiscoveryRecord,
+): void {
+  const folder = join(homedir(), '.ostrel', appDataDir, 'daemon');
+  const path = join(folder, discoveryFileNameFor(workspaceId));
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(path, JSON.stringify(record, null, 2));
+  process.on('exit', () => rmSync(path, { force: true }));
+}
