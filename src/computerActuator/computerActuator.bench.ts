@@ -1,0 +1,51 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../../test/actuator.ts';
+import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
+import { MAX_AX_SNAPSHOT_BYTES } from './limits.ts';
+import { truncateSnapshot } from './wire.ts';
+
+const STOPS = 20;
+
+/** How soon a Stop is felt, and what a huge accessibility tree costs. */
+export async function bench(): Promise<void> {
+  try {
+    const { latest, done } = await stopAgents();
+    console.log(`computer: last primitive ends ${latest.toFixed(2)} ms after the Stop at most`);
+    console.log(`computer: the Stop is reported, answered and lifted in ${done.toFixed(1)} ms`);
+  } finally {
+    await cleanUpDesktops();
+  }
+  for (const mib of [1, 8]) {
+    const line = 's1:e1 button "Some element of a large page"\n';
+    // As it comes off the wire: in one piece.
+    const tree = Buffer.from(line.repeat((mib * 2 ** 20) / line.length)).toString();
+    const start = performance.now();
+    truncateSnapshot(tree, MAX_AX_SNAPSHOT_BYTES);
+    const ms = performance.now() - start;
+    console.log(`computer: ${mib} MiB of accessibility text cut in ${ms.toFixed(2)} ms`);
+  }
+}
+
+/** Stops three agents in the middle of their batches, again and again. */
+async function stopAgents(): Promise<{ latest: number; done: number }> {
+  const { surface, registration, request, answer } = await desktop();
+  let lastEnd = 0;
+  surface.onCall = () =>
+    pause(1).finally(() => {
+      lastEnd = performance.now();
+    });
+  const worst = { latest: 0, done: 0 };
+  const batch = { ...seen, actions: Array(20).fill(action('AX_SNAPSHOT', { app: 'Notes' })) };
+  for (let i = 0; i < STOPS; i++) {
+    const ids = ['a', 'b', 'c'].map((agent) => `${agent} ${i}`);
+    const before = surface.calls.length;
+    for (const id of ids) request(id, batch);
+    await until(() => surface.calls.length > before + 6);
+    const start = performance.now();
+    await registration.stop();
+    worst.done = Math.max(worst.done, performance.now() - start);
+    await Promise.all(ids.map(answer));
+    worst.latest = Math.max(worst.latest, lastEnd - start);
+  }
+  return worst;
+}

@@ -1,0 +1,140 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { until } from '../../test/actuator.ts';
+import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
+
+afterEach(cleanUpDesktops);
+
+const click = { ...seen, actions: [action('CLICK')] };
+const typing = { ...seen, actions: [action('TYPE', { text: 'x' })] };
+const look = { ...seen, actions: [action('SCREENSHOT')] };
+const bind = { ...seen, actions: [action('BIND_APP', { app: 'Notes' })] };
+const never = new Promise(() => {});
+
+const singleAgent: Parameters<typeof desktop>[1] = (surface) => {
+  surface.agentsSideBySide = false;
+};
+
+test('agents work side by side, but only one has the pointer', async () => {
+  const { surface, request, answer, run, journal } = await desktop();
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  surface.onCall = ({ name }) => (name === 'click' ? held : undefined);
+  request('a 1', click);
+  await until(() => surface.names.includes('click'));
+  assert.match((await run('b 1', typing)).error, /^POINTER_BUSY: /);
+  request('b 2', look);
+  assert.equal((await answer('b 2')).blobs.length, 1);
+  letGo();
+  await answer('a 1');
+  assert.equal((await run('b 3', typing)).ok, true);
+  assert.deepEqual(journal().slice(1), ['b 1: POINTER_BUSY', 'b 2: ok', 'a 1: ok', 'b 3: ok']);
+});
+
+test('a newer request of an agent replaces the older ones, also those that still wait', async () => {
+  for (const prepare of [undefined, singleAgent]) {
+    const { surface, request, answer, log } = await desktop({}, prepare);
+    surface.onCall = ({ name }) => (name === 'click' ? never : undefined);
+    request('a 1', click);
+    await until(() => surface.names.includes('click'));
+    request('a 2', typing);
+    request('a 3', bind);
+    if (prepare) request('b 1', look);
+    const outcomes = ['a 1', 'a 2', 'a 3'].map(async (id) => (await answer(id)).failed);
+    const last = prepare ? 'ABANDONED' : undefined;
+    assert.deepEqual(await Promise.all(outcomes), ['ABANDONED', 'ABANDONED', last]);
+    assert.ok(log.includes('[ComputerActuator] abandoning a 1: superseded by a 2'));
+    if (prepare) assert.equal((await answer('b 1')).result.ok, true);
+    assert.equal(surface.names.includes('text'), false);
+  }
+});
+
+test('the end of a lease gives up on what is left of it, unless the user caused it', async () => {
+  const { surface, registration, request, answer, lease } = await desktop();
+  lease('a', true);
+  lease('b', true);
+  surface.onCall = ({ name }) => (name === 'click' ? never : undefined);
+  request('a 1', click);
+  await until(() => surface.names.includes('click'));
+  lease('b', false);
+  lease('a', false, true);
+  await until(() => registration.state().agents.length === 0);
+  assert.equal(registration.state().agentActive, true);
+  lease('', false);
+  assert.equal((await answer('a 1')).failed, 'ABANDONED');
+  assert.equal(registration.state().agentActive, false);
+});
+
+test('an agent taken over stays listed after its lease, until it is handed back', async () => {
+  const { registration, run, lease } = await desktop();
+  const listed = () => registration.state().agents.map(({ actor }) => actor.id);
+  for (const id of ['a', 'b', 'c']) await run(`${id} 1`, bind);
+  registration.pauseAgent('a');
+  registration.pauseAgent('b');
+  lease('', false);
+  await until(() => listed().length === 2);
+  lease('b', true);
+  await until(() => registration.state().agentActive);
+  await registration.resumeAgent('a');
+  await registration.resumeAgent('b');
+  assert.deepEqual(listed(), ['b']);
+});
+
+test('a lost stream leaves the runs alone', async () => {
+  const lost: string[] = [];
+  const { surface, registration, request, answer, reconnect } = await desktop({
+    onStreamLost: (reason) => lost.push(reason),
+  });
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  surface.onCall = () => held;
+  request('a 1', click);
+  await until(() => surface.names.length === 1);
+  await reconnect();
+  await until(() => registration.state().connected);
+  request('a 1', click);
+  letGo();
+  assert.equal((await answer('a 1')).result.ok, true);
+  assert.deepEqual(surface.names, ['click']);
+  assert.deepEqual(lost, ['stream closed by server']);
+});
+
+test('the kill switch says goodbye, and can be thrown back and forth', async () => {
+  const { ls, surface, registration, request, journal, log } = await desktop();
+  surface.onCall = () => never;
+  request('a 1', click);
+  await until(() => surface.names.length === 1);
+  const off = registration.setEnabled(false);
+  assert.equal(registration.state().connected, false);
+  void registration.setEnabled(true);
+  await Promise.all([off, registration.setEnabled(false)]);
+  assert.ok(journal().includes('GOING_AWAY'));
+  assert.ok(log.includes('[ComputerActuator] abandoning a 1: disabled'));
+  assert.equal(surface.armed, false);
+  await registration.setEnabled(true);
+  await ls.next('subscribe');
+  assert.equal(journal().filter((entry) => entry === 'subscribe').length, 2);
+});
+
+test('after dispose every run has answered, and nothing is called any more', async () => {
+  let states = 0;
+  const { surface, registration, request, journal } = await desktop({ onState: () => states++ });
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  surface.onCall = () => held;
+  surface.abort = () => {};
+  request('a 1', click);
+  await until(() => surface.names.length === 1);
+  let disposed = false;
+  const disposing = registration.dispose().then(() => {
+    disposed = true;
+  });
+  await until(() => journal().includes('GOING_AWAY'));
+  assert.equal(disposed, false);
+  letGo();
+  await disposing;
+  const after = states;
+  surface.userInput('mouse');
+  surface.executor({ state: 'ready' });
+  await registration.setEnabled(true);
+  await registration.refreshHello();
+  await registration.dispose();
+  assert.equal(states, after);
+});

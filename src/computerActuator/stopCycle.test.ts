@@ -1,0 +1,176 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { Code } from '@connectrpc/connect';
+import { refusal } from '../../standins/languageServer/actuatorService.ts';
+import { until } from '../../test/actuator.ts';
+import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
+import { ActuatorStatus } from '../actuator/proto/gen/actuator_pb.js';
+import { ComputerDriverError } from './driver/contract.ts';
+
+afterEach(cleanUpDesktops);
+
+const clicks = { ...seen, actions: [action('CLICK'), action('CLICK')] };
+const typing = { ...seen, actions: [action('TYPE', { text: 'x' })] };
+const press = { ...seen, actions: [action('AX_PRESS', { ref: 's1:e1' })] };
+const resumed = 'USER_RESUME stop handled; the LS ends the turn';
+
+/** A desktop whose first click never ends by itself. */
+async function clicking(...options: Parameters<typeof desktop>) {
+  const all = await desktop(...options);
+  const { surface, request } = all;
+  surface.onCall = ({ name }) => (name === 'click' ? new Promise(() => {}) : undefined);
+  request('a 1', clicks);
+  await until(() => surface.names.includes('click'));
+  return all;
+}
+
+test('a Stop is reported, answered and lifted, in this order', async () => {
+  const states: string[] = [];
+  const { surface, registration, run, journal } = await clicking({
+    onState: ({ paused, pauseCause, agentActive }) =>
+      states.push(`${paused} ${pauseCause} ${agentActive}`),
+  });
+  await registration.stop();
+  assert.deepEqual(journal(), [
+    'subscribe',
+    'USER_STOP user Stop @time',
+    'a 1: USER_STOP',
+    resumed,
+  ]);
+  assert.deepEqual(surface.names, ['click']);
+  assert.ok(states.includes('true user_stop false'));
+  assert.equal(registration.state().paused, false);
+  assert.equal((await run('a 2', typing)).ok, true);
+});
+
+test('while the user holds the desktop, requests are refused in the words of the latest pause', async () => {
+  const { surface, registration, request, journal } = await clicking();
+  const { promise: lifting, resolve: lift } = Promise.withResolvers<void>();
+  surface.onClearAbort = () => lifting;
+  assert.ok(surface.armed);
+  surface.userInput('mouse');
+  surface.userInput('keyboard');
+  assert.ok(!surface.armed);
+  await until(() => journal().length === 3);
+  const stopped = registration.stop('enough');
+  request('b 1', typing);
+  lift();
+  await stopped;
+  const isAnswer = (entry: string) => /^. 1:/.test(entry);
+  assert.deepEqual(journal().filter(isAnswer), ['a 1: USER_TAKEOVER', 'b 1: USER_STOP']);
+  assert.deepEqual(
+    journal().filter((entry) => !isAnswer(entry)),
+    ['subscribe', 'USER_TAKEOVER real input: mouse @time', 'USER_STOP enough @time', resumed],
+  );
+});
+
+test('a report that the stream lost goes out again on the next one, and only then the fence falls', async () => {
+  const { ls, surface, registration, reconnect, journal } = await clicking();
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  ls.onCall = ({ call }) => (call === 'reportStatus' ? held : undefined);
+  const stopped = registration.stop();
+  await until(() => journal().length === 2);
+  ls.onCall = ({ call }) => (call === 'subscribe' ? gate : undefined);
+  const { promise: gate, resolve: open } = Promise.withResolvers<void>();
+  const back = reconnect();
+  await until(() => !registration.state().connected);
+  letGo();
+  await stopped;
+  assert.ok(registration.state().paused);
+  assert.deepEqual(surface.names, ['click']);
+  open();
+  await back;
+  await until(() => journal().at(-1) === resumed);
+  assert.equal(registration.state().paused, false);
+  const reports = journal().filter((entry) => entry !== 'a 1: USER_STOP');
+  const report = 'USER_STOP user Stop @time';
+  assert.deepEqual(reports, ['subscribe', report, 'subscribe', report, resumed]);
+});
+
+test('a resume that the server does not take is sent again, three times at most', async () => {
+  const stopWith = async (failures: number) => {
+    const { ls, registration, journal } = await desktop();
+    ls.onCall = (received) => {
+      if (received.call !== 'reportStatus') return;
+      const isResume = received.message.status?.status === ActuatorStatus.USER_RESUME;
+      if (isResume && failures-- > 0) throw refusal(Code.Unavailable, '');
+    };
+    await registration.stop();
+    assert.equal(registration.state().paused, false);
+    assert.deepEqual(journal().slice(2), [resumed, resumed, resumed]);
+  };
+  await Promise.all([stopWith(2), stopWith(9)]);
+});
+
+test('a fence that the server still holds from before is lifted at subscribe', async () => {
+  const { ls, registration, reconnect, journal } = await desktop();
+  registration.pauseAgent('x');
+  ls.ack = {
+    actuatorTypeCompatible: true,
+    activePauses: [{ status: ActuatorStatus.USER_STOP, rootConversationId: 'a' }],
+  };
+  await reconnect();
+  await until(() => registration.state().connected);
+  ls.ack.activePauses = [{ status: ActuatorStatus.USER_TAKEOVER }];
+  await reconnect();
+  await until(() => journal().length > 3);
+  assert.deepEqual(journal().slice(3), ['USER_RESUME actuator-wide fence lifted at subscribe']);
+});
+
+test('real input beside background work only lifts the fence of the surface', async () => {
+  const { surface, run, journal } = await desktop();
+  const snapshot = action('AX_SNAPSHOT', { app: 'Notes' });
+  assert.equal((await run('a 1', { ...seen, actions: [snapshot] })).ok, true);
+  surface.userInput('mouse');
+  assert.equal((await run('a 2', press)).ok, true);
+  assert.deepEqual(journal(), ['subscribe', 'a 1: ok', 'a 2: ok']);
+});
+
+test('what only the surface saw of the user ends the turn too', async () => {
+  const { surface, run, journal } = await desktop();
+  surface.onCall = () => {
+    throw new ComputerDriverError('USER_TAKEOVER', 'USER_TAKEOVER: seen first');
+  };
+  assert.equal((await run('a 1', clicks)).error, 'USER_TAKEOVER: seen first');
+  await until(() => journal().at(-1) === resumed);
+  assert.deepEqual(journal().slice(1, 3), [
+    'USER_TAKEOVER the surface reported a takeover during the batch @time',
+    'a 1: USER_TAKEOVER',
+  ]);
+});
+
+test('a fence that the surface cannot lift keeps the desktop paused until someone tries again', async () => {
+  const { surface, registration, log, journal, run } = await desktop();
+  surface.onClearAbort = () => {
+    throw new Error('executor is busy');
+  };
+  await registration.stop();
+  assert.ok(registration.state().paused);
+  assert.match(log.join('\n'), /the user's stop is not finished: Error: executor is busy/);
+  surface.onClearAbort = undefined;
+  await registration.resume();
+  assert.equal(journal().at(-1), resumed);
+
+  surface.onClearAbort = () => {
+    throw new Error('executor is busy');
+  };
+  const { error } = await run('a 1', typing);
+  assert.equal(error, 'ACTION_FAILED: Error: executor is busy');
+});
+
+test('a Stop during the lift fences the surface again', async () => {
+  const { surface, registration, journal } = await clicking();
+  let lifts = 0;
+  surface.onClearAbort = () => {
+    if (++lifts === 1) void registration.stop();
+  };
+  surface.userInput('mouse');
+  await until(() => journal().at(-1) === resumed);
+  assert.equal(lifts, 2);
+  assert.deepEqual(journal().slice(1), [
+    'USER_TAKEOVER real input: mouse @time',
+    'a 1: USER_TAKEOVER',
+    'USER_STOP user Stop @time',
+    resumed,
+  ]);
+});
