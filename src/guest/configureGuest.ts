@@ -1,5 +1,43 @@
-/** Puts a guest of the built-in browser under all rules for guests, once for its whole life. */
+/** Puts guests of the built-in browser under all rules for guests, each once for its whole life. */
 import type { BaseWindow, WebContents } from 'electron';
+import { openExternalSafely } from '../windows/externalLinks.ts';
+import { getFocusedHubWindow, resolveHubWindowFromWebContents } from '../windows/registry.ts';
+import {
+  isGuestAgentControlled,
+  onGuestAgentControlArmed,
+  registerGuestAgentControlPredicate,
+} from './agentControl.ts';
+import {
+  type ConfiguredWebviewState,
+  configuredWebviewOf,
+  forgetConfiguredWebview,
+  type GuestContext,
+  getConfiguredWebview,
+  registerConfiguredWebview,
+} from './configuredGuests.ts';
+import { guestDialogController } from './dialogs/guestDialogController.ts';
+import {
+  getArmedGuestDownloadDirectory,
+  isGuestMarkedAgentControlled,
+  recordAgentControlTombstone,
+} from './downloads/agentMarks.ts';
+import { ensureSessionDownloadListener } from './downloads/downloadGate.ts';
+import { clearInlinePdfDedupeForOwner } from './downloads/inlinePdf.ts';
+import { GuestFavicons } from './favicons/guestFavicons.ts';
+import { createExternalLaunchDispatcher } from './navigation/externalLaunch.ts';
+import { GuestNavigationChecks } from './navigation/guestNavigationChecks.ts';
+import { ExternalAuthNavigationGate } from './navigation/signInGate.ts';
+import { attachGuestUserActivationTracker } from './navigation/userActivation.ts';
+import { guestNetworkController } from './network/guestNetworkController.ts';
+import { GuestPopups } from './popups/guestPopups.ts';
+import { configureSessionFrameScript } from './scripts/frameScript.ts';
+import {
+  trackGuestSecurityState,
+  WEBVIEW_SECURITY_STATE_CHANNEL,
+} from './security/securityState.ts';
+import { configureSessionCrossSiteCredentialPolicy } from './session/crossSiteCredentials.ts';
+import { configureSessionAgentPermissionPolicy } from './session/permissions.ts';
+import { configureGuestUserAgent } from './session/userAgent.ts';
 
 export const WEBVIEW_OPEN_NEW_TAB_CHANNEL = 'webview:open-new-tab';
 
@@ -17,11 +55,160 @@ export interface BrowserGuestOptions {
   isAgentControlled?(): boolean;
 }
 
+/** Once, before the first guest: who counts as driven by the agent, and what that closes. */
+export function startGuestPolicy(): void {
+  registerGuestAgentControlPredicate(isGuestMarkedAgentControlled);
+  registerGuestAgentControlPredicate((id) => getArmedGuestDownloadDirectory(id) !== undefined);
+  registerGuestAgentControlPredicate((id) => guestDialogController.isAgentDialogArmed(id));
+  onGuestAgentControlArmed((id) => {
+    const configured = getConfiguredWebview(id);
+    if (configured) closeGuestDevToolsIfOpen(configured.guest);
+  });
+}
+
 /** Everything is attached when it returns, so the caller may load the guest right after. */
 export function configureWebviewBrowserContents(
-  _contents: WebContents | undefined,
-  _options: BrowserGuestOptions = {},
-): void {}
+  contents: WebContents | undefined,
+  options: BrowserGuestOptions = {},
+): void {
+  if (!contents || configuredWebviewOf(contents)) return;
+  if (contents.getType() !== 'webview' && !options.allowWebContentsView) return;
 
-/** Once, before the first guest: who counts as driven by the agent, and what that closes. */
-export function startGuestPolicy(): void {}
+  const context = createContext(contents, options);
+  const popups = new GuestPopups(context);
+  const navigation = new GuestNavigationChecks(context, popups);
+  const favicons = new GuestFavicons(context);
+  const state: ConfiguredWebviewState = { ...context, popups, navigation, favicons };
+  registerConfiguredWebview(state);
+
+  configureSessionOf(contents);
+  keepDevToolsFromAgents(state);
+  followEndings(state);
+  reportToHost(state, options);
+  attachRules(state);
+}
+
+/** Each does its work once for a session, the user agent once more for each guest. */
+function configureSessionOf(guest: WebContents): void {
+  const { session } = guest;
+  configureSessionFrameScript(session);
+  ensureSessionDownloadListener(session);
+  configureGuestUserAgent(guest, session);
+  configureSessionAgentPermissionPolicy(session);
+  configureSessionCrossSiteCredentialPolicy(session);
+}
+
+function createContext(guest: WebContents, options: BrowserGuestOptions): GuestContext {
+  const { now = Date.now } = options;
+  const openExternal =
+    options.openExternal ?? ((url: string) => openExternalSafely(url, 'confirmed'));
+  const webContentsId = guest.id;
+  const getHost = options.getHostWebContents ?? (() => guest.hostWebContents ?? undefined);
+  const sendToHost = (channel: string, ...args: unknown[]) => {
+    const host = getHost();
+    if (host && !host.isDestroyed()) host.send(channel, ...args);
+  };
+  const isOpenerCurrentlyAgentControlled = () =>
+    saysYes(options.isAgentControlled) || isGuestAgentControlled(webContentsId);
+  const maybeOpenExternal = createExternalLaunchDispatcher(openExternal, now);
+  const guestUserActivation = attachGuestUserActivationTracker(guest, now);
+  return {
+    guest,
+    webContentsId,
+    session: guest.session,
+    getHost,
+    sendToHost,
+    forwardNewTabToHost: (url) => sendToHost(WEBVIEW_OPEN_NEW_TAB_CHANNEL, url, webContentsId),
+    getParentWindow:
+      options.getParentWindow ??
+      (() => resolveHubWindowFromWebContents(getHost()) ?? getFocusedHubWindow()),
+    now,
+    maybeOpenExternal,
+    guestUserActivation,
+    guestExternalAuthGate: new ExternalAuthNavigationGate({
+      userActivation: guestUserActivation,
+      isAgentControlled: isOpenerCurrentlyAgentControlled,
+      maybeOpenExternal,
+      now,
+    }),
+    isOpenerCurrentlyAgentControlled,
+  };
+}
+
+/** The owner of the flag may be in the middle of its own end. */
+function saysYes(question: (() => boolean) | undefined): boolean {
+  try {
+    return question?.() ?? false;
+  } catch {
+    return false;
+  }
+}
+
+/** An agent's page can't be looked into: the tools would take its debugger session away. */
+function keepDevToolsFromAgents({ guest, isOpenerCurrentlyAgentControlled }: GuestContext): void {
+  const closeIfControlled = () => {
+    if (isOpenerCurrentlyAgentControlled()) closeGuestDevToolsIfOpen(guest);
+  };
+  closeIfControlled();
+  guest.on('devtools-opened', closeIfControlled);
+}
+
+function closeGuestDevToolsIfOpen(guest: WebContents): void {
+  if (guest.isDestroyed() || !guest.isDevToolsOpened()) return;
+  console.info(
+    `[WebviewBrowser] Closing guest DevTools (webContentsId=${guest.id}) while under agent control`,
+  );
+  guest.closeDevTools();
+}
+
+function followEndings(state: ConfiguredWebviewState): void {
+  const { guest, webContentsId, popups, guestUserActivation, guestExternalAuthGate } = state;
+  guest.on('render-process-gone', () => {
+    guestUserActivation.clear();
+    guestExternalAuthGate.onCommittedRealNavigation();
+    popups.closeActivePopups();
+  });
+  guest.once('destroyed', () => {
+    // Asked first, since the answer goes with the guest.
+    if (state.isOpenerCurrentlyAgentControlled()) recordAgentControlTombstone(webContentsId);
+    forgetConfiguredWebview(state);
+    clearInlinePdfDedupeForOwner(webContentsId);
+    popups.closeActivePopups();
+  });
+}
+
+function reportToHost({ guest, getHost, sendToHost }: GuestContext, options: BrowserGuestOptions) {
+  const host = getHost();
+  if (!host) return;
+  trackGuestSecurityState(guest, {
+    getOwnerId: () => getHost()?.id,
+    onChange: (securityState) => sendToHost(WEBVIEW_SECURITY_STATE_CHANNEL, securityState),
+  });
+  // Tab views get theirs from the registry of tabs, after their first load.
+  if (!options.allowWebContentsView) guestNetworkController.trackGuest(guest, { sender: host });
+}
+
+/** Handlers of one event run in this order. */
+function attachRules({ guest, navigation, favicons, popups }: ConfiguredWebviewState): void {
+  guest.on('did-start-navigation', (details) => navigation.onNavigationStart(details));
+  guest.on('did-navigate', (_event, url) => {
+    navigation.onDocumentCommit(url);
+    favicons.onDocumentCommit(url);
+  });
+  guest.on('did-navigate-in-page', (_event, url, isMainFrame) =>
+    favicons.onInPageCommit(url, isMainFrame),
+  );
+  guest.on('did-fail-load', (_event, errorCode, _description, _url, isMainFrame) =>
+    navigation.onLoadFailure(errorCode, isMainFrame),
+  );
+  guest.on('page-favicon-updated', (_event, urls) => favicons.onFaviconList(urls));
+  guest.on('did-stop-loading', () => {
+    navigation.onLoadingStopped();
+    favicons.onLoadingStopped();
+  });
+  // Not `will-navigate` as well: it never tells of subframes and would spend the click twice.
+  guest.on('will-frame-navigate', (event) => navigation.onNavigationRequest(event));
+  guest.on('will-redirect', (event) => navigation.onRedirectRequest(event));
+  guest.setWindowOpenHandler((request) => popups.onWindowOpen(request));
+  guest.on('did-create-window', (window, details) => popups.onWindowCreated(window, details));
+}

@@ -5,26 +5,134 @@ import type {
   WebContentsWillRedirectEventParams,
 } from 'electron';
 import type { GuestContext } from '../configuredGuests.ts';
+import { getArmedGuestDownloadDirectory } from '../downloads/agentMarks.ts';
 import type { GuestPopups } from '../popups/guestPopups.ts';
+import { isLoopbackOrigin } from '../urls/hostClasses.ts';
+import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
+import { isExternalOnlyAuthUrl } from '../urls/signInUrls.ts';
+import { extractHttpOrigin, isBlankPopupUrl } from '../urls/webOrigins.ts';
+import { getOpenerOrigin } from './openerOrigin.ts';
+
+/** A newer navigation replaced this one, and may have started before the failure is told. */
+const ERR_ABORTED = -3;
+
+/** How long a load may take to bring the PDF that belongs into the folder it began with. */
+const IN_FLIGHT_ARMED_DIR_TTL_MS = 60_000;
+
+/** What a page puts into its own frames without any server. */
+const PAGE_MADE_URL = /^(about|blob|data):/i;
 
 /** Keeps a guest to the addresses that it may load, and follows what it loads. */
 export class GuestNavigationChecks {
-  constructor(_context: GuestContext, _popups: GuestPopups) {}
+  readonly #context: GuestContext;
+  readonly #popups: GuestPopups;
+  #hasCommitted = false;
+  /** Origin of the last address on the main frame's way that passed the checks. */
+  #inFlightOrigin: string | undefined;
+  #initialUncommittedOrigin: string | undefined;
+  #inFlightArmedDir: { folder: string; capturedMs: number } | undefined;
 
-  onNavigationStart(_details: WebContentsDidStartNavigationEventParams): void {}
-  onDocumentCommit(_url: string): void {}
-  onLoadFailure(_errorCode: number, _isMainFrame: boolean): void {}
-  onLoadingStopped(): void {}
-  onNavigationRequest(_event: Event<WebContentsWillFrameNavigateEventParams>): void {}
-  onRedirectRequest(_event: Event<WebContentsWillRedirectEventParams>): void {}
+  constructor(context: GuestContext, popups: GuestPopups) {
+    this.#context = context;
+    this.#popups = popups;
+  }
 
   /** Origin of the first load of a guest that came from nowhere, until it shows a document. */
   get initialUncommittedOrigin(): string | undefined {
-    return undefined;
+    const isKnown = this.#hasCommitted || getOpenerOrigin(this.#context.guest) !== undefined;
+    return isKnown ? undefined : this.#initialUncommittedOrigin;
   }
 
   /** The agent's download folder as it was when the current load began. Looking leaves it there. */
-  takeInFlightArmedDir(_options?: { peek: boolean }): string | undefined {
-    return undefined;
+  takeInFlightArmedDir({ peek } = { peek: false }): string | undefined {
+    const captured = this.#inFlightArmedDir;
+    if (!captured) return undefined;
+    const isOver = this.#context.now() - captured.capturedMs > IN_FLIGHT_ARMED_DIR_TTL_MS;
+    if (isOver || !peek) this.#inFlightArmedDir = undefined;
+    return isOver ? undefined : captured.folder;
+  }
+
+  onNavigationStart(navigation: WebContentsDidStartNavigationEventParams): void {
+    const { url, isMainFrame, isSameDocument, initiator } = navigation;
+    if (!isMainFrame) return;
+    this.#popups.closeActivePopupsIfCrossOrigin(url);
+    if (isSameDocument) return;
+    const { guest, webContentsId, guestExternalAuthGate, now } = this.#context;
+    guestExternalAuthGate.onMainFrameNavigationStarted(Boolean(initiator));
+    const folder = getArmedGuestDownloadDirectory(webContentsId);
+    this.#inFlightArmedDir = folder === undefined ? undefined : { folder, capturedMs: now() };
+    this.#inFlightOrigin = extractHttpOrigin(url);
+    const isFirst = !this.#hasCommitted && this.#initialUncommittedOrigin === undefined;
+    if (isFirst && !isBlankPopupUrl(url) && getOpenerOrigin(guest) === undefined) {
+      this.#initialUncommittedOrigin = this.#inFlightOrigin ?? 'null';
+    }
+  }
+
+  onNavigationRequest(event: Event<WebContentsWillFrameNavigateEventParams>): void {
+    this.#judge(event, false);
+  }
+
+  onRedirectRequest(event: Event<WebContentsWillRedirectEventParams>): void {
+    this.#judge(event, true);
+  }
+
+  onDocumentCommit(url: string): void {
+    const { guestUserActivation, guestExternalAuthGate } = this.#context;
+    // A click in one document never opens popups for the next.
+    guestUserActivation.clear();
+    guestExternalAuthGate.onCommittedRealNavigation();
+    this.#popups.closeActivePopupsIfCrossOrigin(url);
+    this.#inFlightOrigin = undefined;
+    if (isBlankPopupUrl(url)) return;
+    this.#hasCommitted = true;
+    this.#initialUncommittedOrigin = undefined;
+  }
+
+  onLoadFailure(errorCode: number, isMainFrame: boolean): void {
+    if (errorCode !== ERR_ABORTED && isMainFrame) this.#endInFlight();
+  }
+
+  onLoadingStopped(): void {
+    this.#inFlightArmedDir = undefined;
+    this.#context.guestExternalAuthGate.onInFlightReset();
+  }
+
+  /** What is refused is cancelled without a word. */
+  #judge(event: Event<WebContentsWillFrameNavigateEventParams>, isRedirect: boolean): void {
+    const { url, isMainFrame } = event;
+    const { guestExternalAuthGate } = this.#context;
+    if (isExternalOnlyAuthUrl(url)) {
+      event.preventDefault();
+      if (!isMainFrame) return;
+      this.#inFlightOrigin = undefined;
+      guestExternalAuthGate.handleExternalOnlyAuthNavigation(url, { isRedirect });
+      return;
+    }
+    if (!isMainFrame && PAGE_MADE_URL.test(url)) return;
+    if (!validateWebviewNavigationUrl(url, this.#validationOrigin(url, isRedirect)).allowed) {
+      event.preventDefault();
+      if (isMainFrame) this.#endInFlight();
+      return;
+    }
+    if (!isMainFrame) return;
+    if (!isRedirect) guestExternalAuthGate.onWillNavigateAllowed();
+    this.#popups.closeActivePopupsIfCrossOrigin(url);
+    this.#inFlightOrigin = extractHttpOrigin(url);
+  }
+
+  /** Whose wish the navigation counts as. */
+  #validationOrigin(url: string, isRedirect: boolean): string | undefined {
+    const base = getOpenerOrigin(this.#context.guest);
+    const previousHop = isRedirect ? this.#inFlightOrigin : undefined;
+    // A server on this machine never lends its rights to a page from elsewhere.
+    if (base !== undefined)
+      return previousHop && !isLoopbackOrigin(previousHop) ? previousHop : base;
+    // Having shown a document without an origin gives no rights at all.
+    return this.#hasCommitted ? undefined : (previousHop ?? extractHttpOrigin(url));
+  }
+
+  #endInFlight(): void {
+    this.#inFlightOrigin = undefined;
+    this.#context.guestExternalAuthGate.onInFlightReset();
   }
 }
