@@ -1,0 +1,41 @@
+import { mkdtemp, realpath, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { isAbsolute, join } from 'node:path';
+import { RemoteError } from './errors/remoteError.ts';
+
+const PREFIX = 'vmr-ssh-';
+
+/** Whether only this user can add entries to a folder; `why` says what speaks against it. */
+export async function checkPrivate(directory: string): Promise<{ real: string; why?: string }> {
+  if (!isAbsolute(directory)) return { real: '', why: 'not an absolute path' };
+  const real = await realpath(directory).catch(() => '');
+  const stats = await stat(real).catch(() => undefined);
+  if (!stats?.isDirectory()) return { real, why: 'missing, or not a folder' };
+  if (stats.uid !== process.getuid?.()) return { real, why: 'not yours' };
+  if (stats.mode & 0o022) return { real, why: 'others can write to it' };
+  return { real };
+}
+
+/**
+ * Makes a folder that no other user can reach or replace. `misfit` may turn a place down, given the
+ * path that the folder would get there.
+ */
+export async function makePrivateDir(
+  userDataDir: string,
+  purpose: string,
+  misfit: (path: string) => string | undefined,
+): Promise<string> {
+  const perUserTemp = process.platform === 'darwin' ? tmpdir() : undefined;
+  const skipped: string[] = [];
+  for (const base of [process.env.XDG_RUNTIME_DIR, perUserTemp, userDataDir]) {
+    if (!base) continue;
+    const { real, why } = await checkPrivate(base);
+    const reason = why ?? misfit(join(real, `${PREFIX}XXXXXX`));
+    if (!reason) return mkdtemp(join(real, PREFIX));
+    skipped.push(`${base}: ${reason}`);
+  }
+  throw new RemoteError(
+    'UNKNOWN',
+    `Can't ${purpose}: no private folder to use (${skipped.join('; ')}).`,
+  );
+}
