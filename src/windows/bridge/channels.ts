@@ -5,9 +5,10 @@ import { actorIdsOf, isTrue, nothing, permissionsOf, previewOfferOf } from './re
  * - `any`: everybody's; it judges the sender by itself.
  * - `local`: nobody's who belongs to an SSH window.
  * - `hub`: those of the main frame of a local window's Hub page.
+ * - `catcher`: those of the page that catches a three-layer window's pointer.
  * - `ssh`: those of an SSH window's page.
  */
-export type Caller = 'any' | 'local' | 'hub' | 'ssh';
+export type Caller = 'any' | 'local' | 'hub' | 'catcher' | 'ssh';
 
 /** Turns a reply or a push into what the page gets. */
 type Convert = (value: unknown) => unknown;
@@ -288,6 +289,13 @@ const scriptChannels: [string, MessageKind, Caller][] = [
   ['storage:get-items-sync', 'sync', 'any'],
   ['wcv:hub-cursor-hole-state', 'one-way', 'hub'],
   ['wcv:hub-probe-point-response', 'one-way', 'hub'],
+  ['wcv:catcher-pointer-down', 'one-way', 'catcher'],
+  ['wcv:catcher-pointer-move', 'one-way', 'catcher'],
+  ['wcv:catcher-pointer-up', 'one-way', 'catcher'],
+  ['wcv:catcher-pointer-leave', 'one-way', 'catcher'],
+  ['wcv:catcher-wheel', 'one-way', 'catcher'],
+  ['wcv:catcher-pinch', 'one-way', 'catcher'],
+  ['wcv:catcher-drag', 'one-way', 'catcher'],
   ['webview:get-security-state', 'invoke', 'any'],
   ['webview:human-prompt-sync', 'sync', 'local'],
   ['computer-permissions:open-settings', 'invoke', 'hub'],

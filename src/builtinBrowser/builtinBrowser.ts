@@ -1,0 +1,25 @@
+import {
+  registerGuestAgentControlPredicate,
+  registerGuestAgentOwnershipPredicate,
+} from '../guest/agentControl.ts';
+import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
+import { guestPromptController } from '../guest/prompts/guestPromptController.ts';
+import { WcvBrowserRegistry } from './browserRegistry.ts';
+import { registerWcvIpcHandlers } from './ipc/registerWcvIpcHandlers.ts';
+import { createWebviewProxyConfigurator } from './proxy/sessionProxy.ts';
+import { WcvZOrderController } from './zOrderController.ts';
+
+/** The application's one built-in browser, known to all who ask whose a guest is. */
+export function startBuiltinBrowser() {
+  const configureWebviewSessionProxy = createWebviewProxyConfigurator();
+  const wcvBrowserRegistry = new WcvBrowserRegistry({
+    configureProxy: configureWebviewSessionProxy,
+  });
+  const wcvZOrderController = new WcvZOrderController(wcvBrowserRegistry);
+  registerGuestAgentControlPredicate((id) => wcvBrowserRegistry.isGuestAgentActive(id));
+  registerGuestAgentOwnershipPredicate((id) => wcvBrowserRegistry.isGuestAgentOwned(id));
+  guestPromptController.setHostResolver((id) => wcvBrowserRegistry.resolvePromptHostContext(id));
+  deviceChooserController.setHostResolver((id) => wcvBrowserRegistry.resolveDeviceChooserHost(id));
+  registerWcvIpcHandlers(wcvBrowserRegistry, wcvZOrderController);
+  return { wcvBrowserRegistry, wcvZOrderController, configureWebviewSessionProxy };
+}

@@ -1,0 +1,131 @@
+/** The shapes of what a three-layer window's pages report. Whatever else comes is dropped whole. */
+import { isRecord } from '../../util/isRecord.ts';
+import type { HubCursorHoleState } from '../stack/catcher.ts';
+import type {
+  CatcherDrag,
+  CatcherPointerDown,
+  CatcherPointerMove,
+  CatcherPointerUp,
+  CatcherWheel,
+} from '../stack/catcherPresses.ts';
+import type { PinchGesture } from '../stack/zOrderState.ts';
+
+const MAX_TYPES = 64;
+const MAX_TYPE_LENGTH = 256;
+const MAX_FILES = 256;
+const MAX_PATH_LENGTH = 4096;
+const MAX_ITEMS = 64;
+const MAX_ITEM_LENGTH = 1024 ** 2;
+
+type Test = (value: unknown) => boolean;
+
+const isBoolean: Test = (value) => typeof value === 'boolean';
+const isNumber: Test = (value) => Number.isFinite(value);
+const isPositive: Test = (value) => isNumber(value) && Number(value) > 0;
+const isWhole =
+  (from: number, to = Number.MAX_SAFE_INTEGER): Test =>
+  (value) =>
+    Number.isInteger(value) && Number(value) >= from && Number(value) <= to;
+const isOneOf =
+  (...values: unknown[]): Test =>
+  (value) =>
+    values.includes(value);
+const isText =
+  (from: number, to: number): Test =>
+  (value) =>
+    typeof value === 'string' && value.length >= from && value.length <= to;
+const isList =
+  (max: number, isItem: Test): Test =>
+  (value) =>
+    Array.isArray(value) && value.length <= max && value.every(isItem);
+
+const has =
+  <Message>(members: Record<keyof Message, Test>) =>
+  (value: unknown): value is Message =>
+    isRecord(value) &&
+    Object.entries<Test>(members).every(([name, isValid]) => isValid(value[name]));
+
+const isId = isWhole(1);
+const isClickCount = isWhole(1, 3);
+const isDragButton = isOneOf('left', 'middle', 'right');
+/** By the number that the web gives them. */
+const DOWN_BUTTONS = ['left', 'middle', 'right', 'back', 'forward'];
+const point = { x: isNumber, y: isNumber };
+const pointer = { ...point, modifiers: isWhole(0, 15) };
+
+const hasDownShape = has<CatcherPointerDown>({
+  ...pointer,
+  pressId: isId,
+  rawButton: isWhole(0, 4),
+  button: isOneOf(...DOWN_BUTTONS),
+  clickCount: isClickCount,
+});
+export const isPointerDown = (value: unknown): value is CatcherPointerDown =>
+  hasDownShape(value) && DOWN_BUTTONS[value.rawButton] === value.button;
+
+const isDragMove = has<CatcherPointerMove>({
+  ...pointer,
+  isDragging: isOneOf(true),
+  pressId: isId,
+  button: isDragButton,
+});
+const isPlainMove = has<CatcherPointerMove>({
+  ...pointer,
+  isDragging: isOneOf(false),
+  pressId: isOneOf(null),
+  button: isOneOf('none'),
+});
+export const isPointerMove = (value: unknown): value is CatcherPointerMove =>
+  isDragMove(value) || isPlainMove(value);
+
+export const isPointerUp = has<CatcherPointerUp>({
+  ...pointer,
+  pressId: isId,
+  button: isDragButton,
+  clickCount: isClickCount,
+  outOfBounds: isBoolean,
+});
+
+export const isWheel = has<CatcherWheel>({ ...pointer, deltaX: isNumber, deltaY: isNumber });
+export const isPinch = has<PinchGesture>({ ...point, scaleFactor: isPositive });
+
+export const isHoleState = has<Required<HubCursorHoleState>>({
+  dipX: isNumber,
+  dipY: isNumber,
+  isHole: isBoolean,
+  reason: isOneOf(undefined, 'pointermove', 'stationary-overlay', 'dragover'),
+});
+export const isProbeResponse = has<{ requestId: number; isHole: boolean }>({
+  requestId: isId,
+  isHole: isBoolean,
+});
+
+const isDrag = has<Omit<CatcherDrag, 'files' | 'items'>>({
+  ...pointer,
+  phase: isOneOf('enter', 'over', 'leave', 'drop'),
+  hasFiles: isBoolean,
+  types: isList(MAX_TYPES, isText(1, MAX_TYPE_LENGTH)),
+});
+const isFile: Test = (value) => isText(1, MAX_PATH_LENGTH)(value) && !String(value).includes('\0');
+const isItem = has<NonNullable<CatcherDrag['items']>[number]>({
+  mimeType: isText(1, MAX_TYPE_LENGTH),
+  data: isText(0, MAX_ITEM_LENGTH),
+});
+const areFiles = isList(MAX_FILES, isFile);
+const areItems = isList(MAX_ITEMS, isItem);
+
+/** What is dragged counts only when it is dropped. */
+export function parseCatcherDragPayload(value: unknown): CatcherDrag | undefined {
+  if (!isDrag(value)) return undefined;
+  const { phase, x, y, modifiers, hasFiles, types } = value;
+  const drag: CatcherDrag = { phase, x, y, modifiers, hasFiles, types };
+  const { files, items }: Partial<CatcherDrag> = value;
+  if (phase !== 'drop') return drag;
+  if (files !== undefined && !areFiles(files)) return undefined;
+  if (items !== undefined && !areItems(items)) return undefined;
+  return {
+    ...drag,
+    ...(files && { files }),
+    ...(items && { items: items.map(({ mimeType, data }) => ({ mimeType, data })) }),
+  };
+}

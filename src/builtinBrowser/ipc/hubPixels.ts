@@ -1,0 +1,59 @@
+/**
+ * The Hub page measures in its own CSS pixels, windows in DIP. One pixel spans as many DIP as the
+ * page's zoom factor says.
+ */
+import type { Rectangle, WebContents } from 'electron';
+import { isRecord } from '../../util/isRecord.ts';
+import type { WcvCdpMouseParams } from '../stack/protocolInput.ts';
+import type { WcvBoundsOptions } from '../tabs/tab.ts';
+
+/** Longest side of a page. */
+export const MAX_VIEWPORT_DIMENSION = 8192;
+
+const isNumber = (value: unknown): value is number => Number.isFinite(value);
+
+export function hubZoomFactor(page: WebContents): number {
+  const factor = page.isDestroyed() ? 1 : page.getZoomFactor();
+  return isNumber(factor) && factor > 0 ? factor : 1;
+}
+
+/** Rounds the edges and not the sizes, or the right and lower ones would drift off the page's. */
+export function hubCssToDip(slot: unknown, factor: number): Rectangle {
+  if (!isRecord(slot)) throw new Error('Invalid WCV bounds');
+  const bounds = slot as unknown as Rectangle;
+  if (factor === 1) return bounds;
+  const x = Math.round(bounds.x * factor);
+  const y = Math.round(bounds.y * factor);
+  const right = Math.round((bounds.x + bounds.width) * factor);
+  const bottom = Math.round((bounds.y + bounds.height) * factor);
+  return { x, y, width: right - x, height: bottom - y };
+}
+
+export function hubCssBoundsOptionsToDip(
+  options: unknown,
+  factor: number,
+): WcvBoundsOptions | undefined {
+  if (!isRecord(options)) return undefined;
+  const length = (value: unknown) =>
+    isNumber(value) && value > 0 ? Math.min(MAX_VIEWPORT_DIMENSION, Math.round(value * factor)) : 0;
+  const contentWidth = length(options.contentWidth);
+  const contentHeight = length(options.contentHeight);
+  const { isTransitioning } = options;
+  const converted: WcvBoundsOptions = {
+    ...(contentWidth && { contentWidth }),
+    ...(contentHeight && { contentHeight }),
+    ...(typeof isTransitioning === 'boolean' && { isTransitioning }),
+  };
+  return Object.keys(converted).length > 0 ? converted : undefined;
+}
+
+/** The pointer's place and the wheel's way. A place outside the page is left to be clamped. */
+export function hubCssMouseToDip(params: WcvCdpMouseParams, factor: number): WcvCdpMouseParams {
+  const converted = { ...params };
+  for (const axis of ['x', 'y', 'deltaX', 'deltaY'] as const) {
+    const value = params[axis];
+    const isDistance = axis.startsWith('delta');
+    if (isNumber(value) && (isDistance || value >= 0)) converted[axis] = Math.round(value * factor);
+  }
+  return converted;
+}

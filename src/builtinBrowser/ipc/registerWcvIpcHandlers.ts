@@ -1,0 +1,27 @@
+import { ipcMain } from 'electron';
+import { guestPromptController } from '../../guest/prompts/guestPromptController.ts';
+import { registerHandlers } from '../../windows/ipc/registerHandlers.ts';
+import { hubPageOnly } from '../../windows/ipc/senders.ts';
+import type { WcvBrowserRegistry } from '../browserRegistry.ts';
+import { activateRemoteControl } from '../remoteControl.ts';
+import type { WcvZOrderController } from '../zOrderController.ts';
+import { catcherHandlers, catcherPageOnly } from './catcherHandlers.ts';
+import { stackHandlers } from './stackHandlers.ts';
+import { tabHandlers } from './tabHandlers.ts';
+
+/** Answers the Hub pages about the built-in browser. */
+export function registerWcvIpcHandlers(
+  registry: WcvBrowserRegistry,
+  controller: WcvZOrderController,
+): void {
+  const handlers = {
+    ...tabHandlers(registry, controller),
+    ...stackHandlers(registry, controller),
+    ...catcherHandlers(controller),
+  };
+  registerHandlers(ipcMain, handlers, { hub: hubPageOnly, catcher: catcherPageOnly });
+  guestPromptController.setPromptVisibilityListener((tabKey, open) => {
+    controller.setHumanPromptOpen(tabKey, open);
+  });
+  activateRemoteControl(registry);
+}

@@ -1,0 +1,170 @@
+/** The life of a tab, its place in the window, and the controls that the page has for it. */
+import type { FindInPageOptions, Rectangle, WebContents } from 'electron';
+import { isGuestAgentControlled } from '../../guest/agentControl.ts';
+import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
+import { isRecord } from '../../util/isRecord.ts';
+import type { Handler, Handlers } from '../../windows/ipc/registerHandlers.ts';
+import { isLocalHubTopFrame } from '../../windows/ipc/senders.ts';
+import { getHubCatcherView, getHubClipView, type HubWindow } from '../../windows/registry.ts';
+import type { WcvBrowserRegistry } from '../browserRegistry.ts';
+import { sweepCursorStates } from '../remoteControl.ts';
+import type { WcvStopFindAction } from '../tabs/find.ts';
+import type { WcvAcquireRequest, WcvBoundsOptions } from '../tabs/tab.ts';
+import type { WcvZOrderController } from '../zOrderController.ts';
+import { hubCssBoundsOptionsToDip, hubCssToDip, hubZoomFactor } from './hubPixels.ts';
+import { isTabKey, isTextUpTo, TabCalls, windowOf } from './tabCalls.ts';
+
+const MAX_WCV_FIND_TEXT_LENGTH = 1000;
+
+const WCV_STOP_FIND_ACTIONS: readonly WcvStopFindAction[] = [
+  'clearSelection',
+  'keepSelection',
+  'activateSelection',
+];
+
+export function tabHandlers(
+  registry: WcvBrowserRegistry,
+  controller: WcvZOrderController,
+): Handlers {
+  const calls = new TabCalls(registry);
+  return {
+    'wcv:acquire': async (event, request) => {
+      const { webmcpEnabled, ...tab } = isRecord(request) ? request : {};
+      calls.requireOwner(event, tab.tabKey);
+      if (typeof webmcpEnabled === 'boolean') {
+        if (!isLocalHubTopFrame(event)) {
+          throw new Error('Unauthorized wcv:acquire webmcpEnabled sender');
+        }
+        // Decides what the tab's page can do for all its life.
+        guestWebMcpController.setEnabled(webmcpEnabled);
+      }
+      const window = windowOf(event);
+      const wanted = tab as unknown as WcvAcquireRequest;
+      const snapshot = await registry.acquire(window, event.sender, wanted);
+      sweepCursorStates(registry);
+      controller.reconcileWindow(window, 'tab-acquired');
+      return snapshot;
+    },
+
+    'wcv:show': calls.forOwner(async ({ tabKey, page, window }, slot, slotOptions) => {
+      const [bounds, options] = placeInWindow(page, window, slot, slotOptions);
+      const shown = registry.show(tabKey, bounds, window, options);
+      controller.reconcileWindow(window, 'tab-shown');
+      if (shown || !registry.hasEvicted(tabKey, page.id)) return shown;
+      try {
+        return await registry.rehydrateEvictedAndShow(window, page, tabKey, bounds, options);
+      } finally {
+        controller.reconcileWindow(window, 'tab-shown');
+      }
+    }),
+
+    // A bad message may not disturb anybody: there is no promise to reject.
+    'wcv:set-bounds-sync': ignoringFailures(
+      calls.forOwner(({ tabKey, page, window }, slot, slotOptions) => {
+        const hasCatcher = getHubCatcherView(window) !== null;
+        if (hasCatcher && !isFiniteRectangle(slot)) return;
+        registry.setBounds(tabKey, ...placeInWindow(page, window, slot, slotOptions));
+        if (hasCatcher && registry.getEntry(tabKey)) controller.syncCatcherSlotBounds(window);
+      }),
+    ),
+
+    'wcv:hide': calls.forOwner(({ tabKey, window }) => {
+      registry.hide(tabKey);
+      controller.revokeFocusGrant(tabKey);
+      controller.reconcileWindow(window, 'tab-hidden');
+    }),
+
+    'wcv:dispose': calls.forOwner(({ tabKey, window }) => {
+      controller.revokeFocusGrant(tabKey);
+      registry.dispose(tabKey);
+      sweepCursorStates(registry);
+      controller.reconcileWindow(window, 'disposed');
+    }),
+
+    'wcv:set-pinned': calls.forOwner(({ tabKey }, pinned) =>
+      registry.setPinned(tabKey, Boolean(pinned)),
+    ),
+
+    'wcv:control': calls.forOwner(({ tabKey }, action) => {
+      calls.takeFromRemoteViewer(tabKey);
+      const guest = registry.getEntry(tabKey)?.guest;
+      if (!guest || guest.isDestroyed()) return;
+      if (action === 'mute' || action === 'unmute')
+        registry.setUserMuted(tabKey, action === 'mute');
+      else GUEST_CONTROLS.get(action)?.(guest);
+    }),
+
+    'wcv:find': (event, tabKey, text, options, token) => {
+      if (isTabKey(tabKey)) calls.requireOwner(event, tabKey);
+      const isSearch =
+        isTextUpTo(text, MAX_WCV_FIND_TEXT_LENGTH) && isFindOptions(options) && isNumber(token);
+      if (!isTabKey(tabKey) || !isSearch) throw new Error('Invalid WCV find request');
+      registry.find(tabKey, text, options, token);
+    },
+
+    'wcv:stop-find': (event, tabKey, wanted) => {
+      if (isTabKey(tabKey)) calls.requireOwner(event, tabKey);
+      const action = WCV_STOP_FIND_ACTIONS.find((known) => known === wanted);
+      if (!isTabKey(tabKey) || !action) throw new Error('Invalid WCV stop-find request');
+      registry.stopFind(tabKey, action);
+    },
+  };
+}
+
+const back = (guest: WebContents) => {
+  if (guest.navigationHistory.canGoBack()) guest.navigationHistory.goBack();
+};
+const forward = (guest: WebContents) => {
+  if (guest.navigationHistory.canGoForward()) guest.navigationHistory.goForward();
+};
+
+const GUEST_CONTROLS: ReadonlyMap<string, (guest: WebContents) => void> = new Map([
+  ['back', back],
+  ['goBack', back],
+  ['forward', forward],
+  ['goForward', forward],
+  ['reload', (guest) => guest.reload()],
+  ['stop', (guest) => guest.stop()],
+  ['cut', (guest) => guest.cut()],
+  ['copy', (guest) => guest.copy()],
+  ['paste', (guest) => guest.paste()],
+  ['selectAll', (guest) => guest.selectAll()],
+  [
+    'openDevTools',
+    (guest) => {
+      if (!isGuestAgentControlled(guest.id)) guest.openDevTools({ mode: 'detach' });
+    },
+  ],
+]);
+
+/** The page's pixels in those of the window. Only a three-layer window knows more of a place. */
+function placeInWindow(
+  page: WebContents,
+  window: HubWindow,
+  slot: unknown,
+  options: unknown,
+): [Rectangle, WcvBoundsOptions | undefined] {
+  const factor = hubZoomFactor(page);
+  const hasThreeLayers = getHubClipView(window) ?? getHubCatcherView(window);
+  return [
+    hubCssToDip(slot, factor),
+    hasThreeLayers ? hubCssBoundsOptionsToDip(options, factor) : undefined,
+  ];
+}
+
+const isNumber = (value: unknown): value is number => Number.isFinite(value);
+
+const isFiniteRectangle = (slot: unknown) =>
+  isRecord(slot) && [slot.x, slot.y, slot.width, slot.height].every(isNumber);
+
+const isFindOptions = (options: unknown): options is Required<FindInPageOptions> =>
+  isRecord(options) &&
+  ['forward', 'findNext', 'matchCase'].every((name) => typeof options[name] === 'boolean');
+
+const ignoringFailures =
+  (handler: Handler): Handler =>
+  (...args) => {
+    try {
+      handler(...args);
+    } catch {}
+  };
