@@ -1,6 +1,7 @@
 import { type ChildProcessWithoutNullStreams, execFile, spawn } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { endWithApplication, whyNotStarted } from '../util/childProcesses.ts';
 import type { ApplicationFacts } from './applicationFacts.ts';
 import { getActiveLsPort, setActiveLanguageServerAuth } from './endpoint.ts';
 import { LoginShellEnvReads } from './loginShellEnvReads.ts';
@@ -129,6 +130,8 @@ export class LanguageServerHost {
     });
     console.log(`Spawning: ${command} ${redactSensitiveArgsForLog(args).join(' ')}`);
     const child = spawn(command, args, { env, windowsHide: true });
+    if (child.pid === undefined) throw await whyNotStarted(child);
+    endWithApplication(child);
     this.#lsProcess = child;
     this.#lsStdinIsLiveness = Boolean(options.wsl);
     writeLsInput(child.stdin, options);
@@ -143,11 +146,7 @@ export class LanguageServerHost {
     const forget = () => {
       if (this.#lsProcess === child) this.#lsProcess = undefined;
     };
-    child.on('error', (error) => {
-      // Without a process no exit will follow.
-      if (child.pid === undefined) forget();
-      reject(error);
-    });
+    child.on('error', reject);
     const exitPromise = new Promise<LsExitInfo>((exited) => {
       child.once('exit', (code, signal) => {
         forget();

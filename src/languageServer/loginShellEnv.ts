@@ -3,6 +3,7 @@ import { realpathSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { userInfo } from 'node:os';
 import { basename } from 'node:path';
+import { endWithApplication, whyNotStarted } from '../util/childProcesses.ts';
 import {
   LOGIN_SHELL_DROPPED_VARS,
   LOGIN_SHELL_INJECTED_ENV,
@@ -68,13 +69,6 @@ export class ShellEnvSearch {
   }
 }
 
-/** Process groups of the login shells that are still running; they die with the application. */
-const runningShells = new Set<number>();
-
-function killRunningShells(): void {
-  for (const group of runningShells) signalGroup(group, 'SIGKILL');
-}
-
 function signalGroup(group: number, signal: NodeJS.Signals): void {
   try {
     process.kill(-group, signal);
@@ -97,14 +91,10 @@ export async function readLoginShellEnv(options: {
     stdio: [readsStdin ? 'pipe' : 'ignore', 'pipe', 'ignore'],
     env: { ...process.env, ...LOGIN_SHELL_INJECTED_ENV },
   });
-  const stdout = child.stdout as Socket;
   const { pid } = child;
-  if (pid) {
-    if (!process.listeners('exit').includes(killRunningShells))
-      process.on('exit', killRunningShells);
-    runningShells.add(pid);
-    child.once('exit', () => runningShells.delete(pid));
-  }
+  if (pid === undefined) throw await whyNotStarted(child);
+  endWithApplication(child, 'SIGKILL', { group: true });
+  const stdout = child.stdout as Socket;
   child.stdin?.on('error', () => {}).end(`${COMMAND}\n`);
 
   const { promise, resolve, reject } = Promise.withResolvers<Environment>();
@@ -120,7 +110,6 @@ export async function readLoginShellEnv(options: {
   };
   const giveUp = (reason: string) => {
     fail(new Error(reason));
-    if (!pid) return;
     signalGroup(pid, 'SIGHUP');
     setTimeout(signalGroup, KILL_GRACE_MS, pid, 'SIGKILL').unref();
   };

@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { endWithApplication } from '../util/childProcesses.ts';
 import type { ApplicationFacts } from './applicationFacts.ts';
 
 /** Where the language server's executable lies, or should. */
@@ -21,7 +22,9 @@ export function findLsBinary(
 /** The executable's build number, or an empty text. Never rejects. */
 export async function getLsCL(lsBinary: string): Promise<string> {
   try {
-    const { stdout } = await promisify(execFile)(lsBinary, ['--stamp'], { windowsHide: true });
+    const call = promisify(execFile)(lsBinary, ['--stamp'], { windowsHide: true });
+    endWithApplication(call.child, 'SIGKILL');
+    const { stdout } = await call;
     return /Built at CL: (\d+)/.exec(stdout)?.[1] ?? '';
   } catch (error) {
     console.error('Failed to get LS stamp:', error);

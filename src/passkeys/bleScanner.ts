@@ -1,6 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { join } from 'node:path';
+import { whyNotStarted } from '../util/childProcesses.ts';
 import { type CableEid, decryptCableEid } from './cableEid.ts';
 
 export interface AppFolders {
@@ -32,10 +33,11 @@ export function isCableBleScannerAvailable(
  * Resolves with the first advert that belongs to this key. Fails when the scanner gives up before
  * that; what it says or does later is of no interest.
  */
-export function readAdvert(
+export async function readAdvert(
   scanner: ChildProcessWithoutNullStreams,
   eidKey: Uint8Array,
 ): Promise<CableEid> {
+  if (scanner.pid === undefined) throw await whyNotStarted(scanner);
   const { promise, resolve, reject } = Promise.withResolvers<CableEid>();
   const readLine = (line: string) => {
     if (line.startsWith('ERROR:')) {

@@ -1,4 +1,5 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { endWithApplication } from '../util/childProcesses.ts';
 import type { CableAssertionRequest, CableAssertionResult } from './assertionTypes.ts';
 import { isCableBleScannerAvailable, readAdvert } from './bleScanner.ts';
 import { CableKeyPurpose, deriveCableKey } from './cableKeys.ts';
@@ -71,6 +72,7 @@ export async function performCableGetAssertion(
   const signIn = async () => {
     const scanner = (spawnBleScanner ?? spawn)(scannerBinaryPath);
     open.scanner = scanner;
+    endWithApplication(scanner);
     const eid = await readAdvert(scanner, session.eidKey);
     signal.throwIfAborted();
     scanner.kill();
