@@ -9,6 +9,8 @@ import { registerWcvIpcHandlers } from './ipc/registerWcvIpcHandlers.ts';
 import { createWebviewProxyConfigurator } from './proxy/sessionProxy.ts';
 import { WcvZOrderController } from './zOrderController.ts';
 
+export type BuiltinBrowser = ReturnType<typeof startBuiltinBrowser>;
+
 /** The application's one built-in browser, known to all who ask whose a guest is. */
 export function startBuiltinBrowser() {
   const configureWebviewSessionProxy = createWebviewProxyConfigurator();

@@ -4,6 +4,10 @@ import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { app, BaseWindow, Menu, powerSaveBlocker, session, shell } from 'electron';
 import { mainActuatorClientPortChanged, startMainActuatorClient } from '../actuator/mainClient.ts';
+import { type BuiltinBrowser, startBuiltinBrowser } from '../builtinBrowser/builtinBrowser.ts';
+import { preconfigureWebviewPartitionProxies } from '../builtinBrowser/proxy/sessionProxy.ts';
+import { startGuestPolicy } from '../guest/configureGuest.ts';
+import { guestControllers } from '../guest/guestChannels.ts';
 import { buildLsRestartWindowUrl } from '../languageServer/bootstrapToken.ts';
 import { setupLocalCertTrust } from '../languageServer/certificateCheck.ts';
 import { type KestrowFlagSync, startKestrowFlagSync } from '../languageServer/flagSync.ts';
@@ -105,9 +109,10 @@ const deepLinks = new DeepLinks({
   openWindow: () => openLocalWindow(),
   onSignedIn: () => void flagSync?.refresh(),
 });
-/** Made once the shell is ready, which both need. */
+/** Made once the shell is ready, which they need. */
 let settings: SettingsService;
 let updater: AutoUpdater;
+let browser: BuiltinBrowser;
 /** The server inside a WSL distribution, which then runs in place of the local one. */
 let wsl: LsStartOptions['wsl'];
 /** The language server asks it for updates; without it everything else still works. */
@@ -177,11 +182,14 @@ async function startUp(): Promise<void> {
   writeLogFile();
   protectDebuggingPort();
   createServices();
+  startGuestPolicy();
+  browser = startBuiltinBrowser();
   keepLaunchLink();
   answerHubPages();
   registerCustomSchemeHandlers(new FaviconStore());
   showAboutPanel();
   if (!HEADLESS) await maybeShowIdeInstallWizard(store);
+  await preconfigureWebviewPartitionProxies(browser.configureWebviewSessionProxy);
   if (DEV_URL) return openDevelopmentPage(DEV_URL);
   wsl = await prepareWslServer();
   if (!wsl) requireLanguageServer();
@@ -249,6 +257,7 @@ function answerHubPages(): void {
     takeDeepLink: () => deepLinks.take(),
     appLogPath: logFilePath,
     ideInstallPath: getIdeInstallPath,
+    guests: { ...guestControllers, wcvBrowserRegistry: browser.wcvBrowserRegistry },
   });
 }
 
