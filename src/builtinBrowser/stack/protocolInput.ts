@@ -2,6 +2,11 @@
 
 import type { Protocol } from 'devtools-protocol';
 import type { NativeImage, Point } from 'electron';
+import {
+  TRUSTED_OPENER_ORIGIN,
+  validateWebviewNavigationUrl,
+} from '../../guest/urls/navigationPolicy.ts';
+import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import type { PinchGesture } from './zOrderState.ts';
@@ -74,13 +79,22 @@ export function navigateGuestHistory(
   return false;
 }
 
-/** Whether the load has begun: the tab may not go everywhere. */
+/** Loads an address. Whether that went well doesn't count, only whether the tab may go there. */
 export async function navigate(
-  _controller: WcvZOrderController,
-  _tabKey: string,
-  _url: string,
+  { registry }: WcvZOrderController,
+  tabKey: string,
+  url: string,
 ): Promise<boolean> {
-  return false;
+  const guest = registry.getEntry(tabKey)?.guest;
+  if (!guest || guest.isDestroyed()) return false;
+  if (isExternalOnlyAuthUrl(url)) {
+    registry.openExternalUrl(url).catch(() => {});
+    return false;
+  }
+  if (!validateWebviewNavigationUrl(url, TRUSTED_OPENER_ORIGIN).allowed) return false;
+  registry.noteExternalNavigation(tabKey, url);
+  await guest.loadURL(url).catch(() => {});
+  return true;
 }
 
 export async function capturePageImage(
