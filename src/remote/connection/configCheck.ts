@@ -1,0 +1,99 @@
+import { spawn } from 'node:child_process';
+import { whyNotStarted } from '../../util/childProcesses.ts';
+import { RemoteError } from '../errors/remoteError.ts';
+import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
+import { sshConfigProblem, usesProxy } from '../ssh/sshFailures.ts';
+import { signalChild, trackChild } from './children.ts';
+import { describeExit } from './hostTexts.ts';
+
+const PROXY_CHECK_TIMEOUT_MS = 5000;
+/** A command of the configuration may hold the pipes of an ssh that has ended. */
+const CONFIG_CHECK_GRACE_MS = 250;
+const MAX_CONFIG_DUMP_CHARS = 2 ** 20;
+const MAX_CONFIG_ERROR_CHARS = 2 ** 14;
+const MAX_CONFIG_ERROR_LINES_LOGGED = 20;
+
+interface ConfigCheckOptions {
+  env?: NodeJS.ProcessEnv;
+  /** Ends the check. */
+  signal: AbortSignal;
+  log: (line: string) => void;
+  withUserPaths: (text: string) => string;
+}
+
+/**
+ * Lets ssh read its configuration without connecting. Rejects when ssh refuses it; whether the host
+ * is reached through a proxy is false also when that can't be told, as the run shows any problem.
+ */
+export async function checkConfig(
+  ssh: string,
+  args: string[],
+  { env, signal, log, withUserPaths }: ConfigCheckOptions,
+): Promise<{ proxied: boolean }> {
+  const { code, dump, stderr } = await dumpConfig(ssh, args, env, signal);
+  const problem = code === 255 ? sshConfigProblem(stderr) : undefined;
+  if (problem === undefined) {
+    return { proxied: code === 0 && dump.length <= MAX_CONFIG_DUMP_CHARS && usesProxy(dump) };
+  }
+  const lines = stderr.split('\n').filter((line) => line.trim());
+  for (const line of lines.slice(0, MAX_CONFIG_ERROR_LINES_LOGGED)) {
+    log(`ssh -G: ${sanitizeRemoteText(withUserPaths(line))}`);
+  }
+  throw new RemoteError('SSH_CONFIG_INVALID', describeExit(code, null, withUserPaths(problem)));
+}
+
+interface ConfigDump {
+  /** None when ssh didn't start, or was stopped. */
+  code: number | null;
+  dump: string;
+  /** Its beginning, where ssh names the problem. */
+  stderr: string;
+}
+
+async function dumpConfig(
+  ssh: string,
+  args: string[],
+  env: NodeJS.ProcessEnv | undefined,
+  signal: AbortSignal,
+): Promise<ConfigDump> {
+  const leadsGroup = process.platform !== 'win32';
+  const child = spawn(ssh, ['-G', ...args], {
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+    // With the commands that a configuration may run to decide what counts.
+    detached: leadsGroup,
+  });
+  const result: ConfigDump = { code: null, dump: '', stderr: '' };
+  if (child.pid === undefined) {
+    await whyNotStarted(child);
+    return result;
+  }
+  trackChild(child, leadsGroup);
+  const stop = () => signalChild(child, 'SIGTERM');
+  child.stdout.setEncoding('utf8').on('data', (chunk) => {
+    if (result.dump.length > MAX_CONFIG_DUMP_CHARS) return;
+    result.dump += chunk;
+    if (result.dump.length > MAX_CONFIG_DUMP_CHARS) stop();
+  });
+  child.stderr.setEncoding('utf8').on('data', (chunk) => {
+    result.stderr = (result.stderr + chunk).slice(0, MAX_CONFIG_ERROR_CHARS);
+  });
+  signal.addEventListener('abort', stop);
+  const timeout = setTimeout(stop, PROXY_CHECK_TIMEOUT_MS);
+  let grace: NodeJS.Timeout;
+  return new Promise((resolve) => {
+    const end = (code: number | null) => {
+      clearTimeout(timeout);
+      clearTimeout(grace);
+      signal.removeEventListener('abort', stop);
+      child.stdout.destroy();
+      child.stderr.destroy();
+      resolve({ ...result, code });
+    };
+    child.on('exit', (code) => {
+      grace = setTimeout(end, CONFIG_CHECK_GRACE_MS, code);
+    });
+    child.on('close', end);
+  });
+}

@@ -1,0 +1,64 @@
+import { rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { makePrivateDir } from '../privateDir.ts';
+import { readSshConfigFile } from '../sshConfig/chosenFile.ts';
+
+/** ssh pastes the path of its configuration, as it is, into the command for a jump host. */
+const PLAIN_PATH = /^[\w./+@=:,-]+$/;
+
+interface ConfigCopyOptions {
+  /** The file that the user chose, if any. */
+  configFile?: string;
+  userDataDir: string;
+}
+
+/** Gives ssh a private copy of the user's configuration: exactly the bytes that were checked. */
+export class ConfigCopy {
+  readonly #configFile?: string;
+  readonly #userDataDir: string;
+  #directory?: string;
+  #path?: string;
+  #copying: Promise<unknown> = Promise.resolve();
+
+  constructor({ configFile, userDataDir }: ConfigCopyOptions) {
+    this.#configFile = configFile;
+    this.#userDataDir = userDataDir;
+  }
+
+  /** The file for ssh, read anew for each run. `throwIfCancelled` is asked before it is written. */
+  async configFileArg(throwIfCancelled: () => void): Promise<string | undefined> {
+    if (this.#configFile === undefined || process.platform === 'win32') return this.#configFile;
+    // It may hang, so that nobody waits for it: whoever gives up must find no copy made later.
+    const bytes = await readSshConfigFile(this.#configFile);
+    throwIfCancelled();
+    const copying = this.#writeConfigCopy(bytes);
+    this.#copying = copying.catch(() => {});
+    return copying;
+  }
+
+  /** ssh names the file that it got; users know their own. */
+  withUserPaths(text: string): string {
+    if (!this.#path || !this.#configFile) return text;
+    return text.replaceAll(this.#path, this.#configFile);
+  }
+
+  /** Waits for a copy that is being written. */
+  async removeConfigCopy(): Promise<void> {
+    await this.#copying;
+    if (!this.#directory) return;
+    await rm(this.#directory, { recursive: true, force: true }).catch(() => {});
+  }
+
+  async #writeConfigCopy(bytes: Buffer): Promise<string> {
+    const pathIn = (directory: string) => join(directory, 'config');
+    this.#directory ??= await makePrivateDir(
+      this.#userDataDir,
+      'give ssh the SSH config file',
+      (directory) => (PLAIN_PATH.test(pathIn(directory)) ? undefined : "ssh can't take its path"),
+    );
+    const path = pathIn(this.#directory);
+    await writeFile(path, bytes, { mode: 0o600 });
+    this.#path = path;
+    return path;
+  }
+}

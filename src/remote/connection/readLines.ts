@@ -1,0 +1,33 @@
+import type { Readable } from 'node:stream';
+
+interface LineReader {
+  maxLength: number;
+  onLine: (line: string) => void;
+  /** Called once, after which nothing more is read. */
+  onTooLong: () => void;
+}
+
+/** Reads a stream's text line by line, until the returned function is called. */
+export function readLines(stream: Readable, { maxLength, onLine, onTooLong }: LineReader) {
+  let partial = '';
+  const read = (chunk: string) => {
+    const lines = (partial + chunk).split('\n');
+    partial = lines.pop() ?? '';
+    for (const line of lines) {
+      if (line.length > maxLength) return tooLong();
+      onLine(line);
+    }
+    if (partial.length > maxLength) tooLong();
+  };
+  const stop = () => {
+    stream.off('data', read);
+    // What nobody reads would hold up the process that writes it.
+    stream.resume();
+  };
+  const tooLong = () => {
+    stop();
+    onTooLong();
+  };
+  stream.setEncoding('utf8').on('data', read);
+  return stop;
+}

@@ -1,0 +1,18 @@
+import { baseLsArgs } from '../../languageServer/lsArgs.ts';
+import { REMOTE_LS_WORKSPACE_ID } from '../remoteServer.ts';
+
+interface RemoteLsArgs {
+  version: string;
+  csrfToken: string;
+  appDataDir: string;
+}
+
+/** The command line of the language server on an SSH host. */
+export const buildRemoteLsArgs = ({ version, csrfToken, appDataDir }: RemoteLsArgs) => [
+  // The server chooses a free port, and writes it down for later connects.
+  ...baseLsArgs({ ideVersion: version, httpsServerPort: 0, csrfToken, appDataDir }),
+  '--enable_sidecars',
+  // Its agents outlive a lost connection.
+  '--persistent_mode',
+  ...['--workspace_id', REMOTE_LS_WORKSPACE_ID],
+];
