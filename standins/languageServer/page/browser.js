@@ -1,0 +1,111 @@
+/** A small browser pane: the page draws its controls, and the application shows the tab in the hole. */
+const native = window.electronNative;
+const tabs = new Map();
+const pane = document.getElementById('browser');
+const strip = pane.querySelector('.tabs');
+const hole = pane.querySelector('.hole');
+const address = pane.querySelector('[name=address]');
+const search = pane.querySelector('[name=search]');
+const found = pane.querySelector('output');
+const buttons = Object.fromEntries(
+  [...pane.querySelectorAll('[data-do]')].map((button) => [button.dataset.do, button]),
+);
+let current;
+let lastSearch = 0;
+
+function slot() {
+  const { x, y, width, height } = hole.getBoundingClientRect();
+  return { x, y, width, height };
+}
+
+async function open(initialUrl, tabKey = `builtin-browser:demo:${crypto.randomUUID()}`) {
+  const partition = 'persist:hub-browser-anonymous';
+  tabs.set(tabKey, { tabKey, url: initialUrl ?? '', title: 'New tab' });
+  current = tabKey;
+  draw();
+  const ready = native.wcvBrowser.acquire({ tabKey, partition, initialUrl });
+  // The page that it loads may take its time.
+  await native.wcvBrowser.show(tabKey, slot());
+  learn(await ready);
+}
+
+function learn(state) {
+  if (!tabs.has(state.tabKey)) return;
+  tabs.set(state.tabKey, state);
+  draw();
+}
+
+async function show(tabKey) {
+  current = tabKey;
+  draw();
+  if (tabKey) await native.wcvBrowser.show(tabKey, slot());
+}
+
+async function close(tabKey) {
+  tabs.delete(tabKey);
+  await native.wcvBrowser.dispose(tabKey);
+  if (tabKey === current) await show([...tabs.keys()].at(-1));
+  if (tabs.size === 0) document.body.classList.remove('browsing');
+}
+
+function draw() {
+  const tab = tabs.get(current);
+  strip.replaceChildren(
+    ...[...tabs.values()].map(({ tabKey, title, url }) => {
+      const item = document.createElement('button');
+      item.type = 'button';
+      item.textContent = title || url || 'New tab';
+      item.title = url;
+      item.ariaSelected = String(tabKey === current);
+      item.onclick = () => show(tabKey);
+      item.onauxclick = () => close(tabKey);
+      return item;
+    }),
+  );
+  buttons.back.disabled = !tab?.canGoBack;
+  buttons.forward.disabled = !tab?.canGoForward;
+  buttons.reload.textContent = tab?.isLoading ? '✕' : '⟳';
+  if (document.activeElement !== address) address.value = tab?.url ?? '';
+}
+
+const withScheme = (text) => (/^[a-z][a-z\d+.-]*:/i.test(text) ? text : `https://${text}`);
+
+const control = (action) => native.wcvBrowser.control(current, action);
+const actions = {
+  back: () => control('back'),
+  forward: () => control('forward'),
+  reload: () => control(tabs.get(current)?.isLoading ? 'stop' : 'reload'),
+  open: () => open(),
+  close: () => close(current),
+};
+for (const [name, act] of Object.entries(actions)) buttons[name].onclick = act;
+
+address.form.onsubmit = (event) => {
+  event.preventDefault();
+  address.blur();
+  native.wcvBrowser.navigate(current, withScheme(address.value.trim()));
+};
+
+search.form.onsubmit = (event) => {
+  event.preventDefault();
+  const options = { forward: true, findNext: lastSearch === search.value, matchCase: false };
+  lastSearch = search.value;
+  if (search.value) native.wcvBrowser.find(current, search.value, options, performance.now());
+  else native.wcvBrowser.stopFind(current, 'clearSelection');
+};
+
+native?.wcvBrowser?.onGuestEvent(({ type, result, ...state }) => {
+  if (type === 'found-in-page') found.value = `${result.activeMatchOrdinal}/${result.matches}`;
+  else learn(state);
+});
+native?.onWebviewOpenNewTab?.((url) => open(url));
+new ResizeObserver(() => {
+  if (current) native.wcvBrowser.setBounds(current, slot());
+}).observe(hole);
+
+document.getElementById('browse').onclick = () => {
+  const isOpen = document.body.classList.toggle('browsing');
+  if (!isOpen) native.wcvBrowser.hide(current);
+  else if (current) show(current);
+  else open();
+};
