@@ -1,0 +1,27 @@
+import { app, type Session } from 'electron';
+import { configureWebviewBrowserContents } from '../guest/configureGuest.ts';
+import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
+import { isScriptJailSession } from '../guest/jail/scriptJail.ts';
+import { configureSessionPromptPreload } from '../guest/prompts/guestPromptController.ts';
+import { isRemoteContents } from '../windows/backends.ts';
+
+/**
+ * Prepares browsing sessions and pages for guests of the built-in browser, as soon as they are made.
+ * Sessions that were hardened on purpose are left as they are.
+ */
+export function prepareNewSessionsAndPages(
+  configureWebviewSessionProxy: (session: Session) => Promise<void>,
+): void {
+  app.on('session-created', (session) => {
+    if (!isScriptJailSession(session)) configureSessionPromptPreload(session);
+  });
+  app.on('web-contents-created', (_event, contents) => {
+    const { session } = contents;
+    if (isScriptJailSession(session) || isRemoteContents(contents)) return;
+    deviceChooserController.configureSession(session);
+    configureSessionPromptPreload(session);
+    if (contents.getType() !== 'webview') return;
+    configureWebviewBrowserContents(contents);
+    void configureWebviewSessionProxy(session);
+  });
+}
