@@ -45,6 +45,8 @@ export interface ComputerRun {
   agentFence: 'stopped' | 'paused' | undefined;
   /** Resolves after the answer. */
   settled: Promise<void>;
+  /** Ends the script that it runs. */
+  script?: AbortController;
 }
 
 /** What the host hears of, each time as a copy. */
@@ -85,6 +87,8 @@ export class ComputerActuator {
   /** The surface serves agents side by side. */
   multi = false;
   pause: Pause | undefined;
+  /** How much an answer may hold, at the latest word of the server; 0: it hasn't said. */
+  maxFulfillBytes = 0;
   readonly #options: ComputerActuatorOptions;
   /** The run that the user's pointer and keyboard belong to. */
   #pointerHolder: ComputerRun | undefined;
@@ -210,6 +214,8 @@ export class ComputerActuator {
   }
 
   pushState(): void {
+    // At once: a script could do much until it is looked at the next time.
+    for (const run of this.runs) if (run.script && this.fenceOf(run)) run.script.abort();
     this.#options.onState?.(this.state());
   }
 

@@ -20,6 +20,8 @@ export interface AdvertisementOptions {
   initialHealth?: () => ComputerHealth | undefined;
   /** Can only lower the level of app confinement. */
   maxConfinementVersion?: () => number | undefined;
+  /** May become available later. */
+  script?: { available?: () => boolean };
 }
 
 /** Tells the language server what the surface can do and how it fares, also when that changes. */
@@ -45,6 +47,11 @@ export class Advertisement {
     return supportsBackground(this.#actuator.driver)
       ? level
       : Math.min(level, FOREGROUND_CONFINEMENT_VERSION);
+  }
+
+  scriptAvailable(): boolean {
+    const { script } = this.#options;
+    return script !== undefined && (script.available?.() ?? true);
   }
 
   async hello(): Promise<HelloResult<typeof ComputerHelloSchema>> {
@@ -154,10 +161,13 @@ export class Advertisement {
   }
 
   #buildHello(description: SurfaceDescription, multi: boolean): ComputerHello {
-    return buildHello(description, this.level(description), multi);
+    const hello = buildHello(description, this.level(description), multi);
+    hello.supportsScript = this.scriptAvailable();
+    return hello;
   }
 
   #advertKey(description: SurfaceDescription, multi: boolean): string {
-    return advertKey(description, this.level(description), multi);
+    const script = this.scriptAvailable() ? 'script' : '';
+    return `${advertKey(description, this.level(description), multi)}|${script}`;
   }
 }

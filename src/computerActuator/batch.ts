@@ -23,7 +23,7 @@ import {
   type SurfaceImage,
   supportsBackground,
 } from './driver/contract.ts';
-import { confinementOutdated, ERR_TEXT, failure } from './errors.ts';
+import { confinementOutdated, ERR_TEXT, failure, SCRIPT_ENDED } from './errors.ts';
 import {
   MAX_ACTIONS,
   MAX_APP_ID_BYTES,
@@ -62,6 +62,19 @@ export interface BatchOutput {
   result: ComputerResult;
   /** The final frame. */
   blob?: BlobInit;
+  /** What a script has named. */
+  extraBlobs?: BlobInit[];
+  /** The tree that the last action read isn't whole. */
+  axTruncated?: boolean;
+}
+
+/** The batch is one call of a script, which looks at the desktop by itself. */
+export interface ScriptCallContext {
+  /** Of a moment ago. */
+  description: SurfaceDescription;
+  /** Press the element as the user would. */
+  clickRef: boolean;
+  ended: () => boolean;
 }
 
 /** Runs the actions of one request on the surface. The user may end it at each wait. */
@@ -70,9 +83,11 @@ export class Batch {
   readonly #advertisement: Advertisement;
   readonly #request: ComputerRequest;
   readonly #run: ComputerRun;
+  readonly #script: ScriptCallContext | undefined;
   readonly #calls: ActionCalls;
   readonly #result = create(ComputerResultSchema, { ok: true });
   #frame: BlobInit | undefined;
+  #axTruncated = false;
   /** Only then the display is looked at: else the screen is the user's own. */
   readonly #foreground: boolean;
   /** Ends with a picture of the display. */
@@ -88,13 +103,15 @@ export class Batch {
     advertisement: Advertisement,
     request: ComputerRequest,
     run: ComputerRun,
+    script?: ScriptCallContext,
   ) {
     this.#actuator = actuator;
     this.#advertisement = advertisement;
     this.#request = request;
     this.#run = run;
+    this.#script = script;
     this.#calls = new ActionCalls(actuator, request, run);
-    this.#foreground = isForegroundBatch(request);
+    this.#foreground = isForegroundBatch(request) || script?.clickRef === true;
     this.#capture = this.#foreground && request.captureAfter;
   }
 
@@ -106,15 +123,16 @@ export class Batch {
       return { result: this.#result };
     }
     const { signal } = this.#run.context;
-    const description = await this.#actuator.driver.describe({ signal });
+    const description =
+      this.#script?.description ?? (await this.#actuator.driver.describe({ signal }));
     if (this.#admits(description)) await this.#runActions();
     await this.#readTree();
     await this.#readDisplay(description);
-    await this.#readFocused();
+    if (!this.#script) await this.#readFocused();
     this.#heedFence();
     const mode = this.#foreground ? 'foreground' : 'background';
-    this.#tell({ kind: 'done', mode, ok: this.#result.ok });
-    return { result: this.#result, ...(this.#frame && { blob: this.#frame }) };
+    if (!this.#script) this.#tell({ kind: 'done', mode, ok: this.#result.ok });
+    return { result: this.#result, blob: this.#frame, axTruncated: this.#axTruncated };
   }
 
   /** Why it doesn't even begin. */
@@ -122,10 +140,8 @@ export class Batch {
     const { actions } = this.#request;
     const fence = this.#actuator.admit(this.#request, this.#run);
     if (fence) return fence;
-    const needsPointer = actions.some(
-      (action) => isForegroundAction(action) && action.type !== SCREENSHOT,
-    );
-    if (needsPointer && !this.#actuator.claimPointer(this.#run)) return ERR_TEXT.POINTER_BUSY;
+    const usesPointer = actions.some((action) => this.#isInput(action));
+    if (usesPointer && !this.#actuator.claimPointer(this.#run)) return ERR_TEXT.POINTER_BUSY;
     if (actions.length <= MAX_ACTIONS) return undefined;
     return `ACTION_FAILED: batch has ${actions.length} actions (max ${MAX_ACTIONS})`;
   }
@@ -150,9 +166,16 @@ export class Batch {
     return true;
   }
 
+  /** Looking at the screen leaves it to others. */
+  #isInput(action: ComputerAction): boolean {
+    if (this.#script?.clickRef) return true;
+    return isForegroundAction(action) && action.type !== SCREENSHOT;
+  }
+
   async #runActions(): Promise<void> {
     for (const [index, action] of this.#request.actions.entries()) {
       if (this.#fence) return;
+      if (this.#script?.ended()) return this.#fail(SCRIPT_ENDED);
       const outcome = create(ComputerActionResultSchema, { index, ok: true });
       await this.#runAction(action, outcome);
       this.#result.results.push(outcome);
@@ -176,7 +199,7 @@ export class Batch {
     let reached: Reached = {};
     if (action.type === WAIT) {
       await this.#wait(action.waitMs, MAX_WAIT_MS);
-      this.#capture = this.#foreground;
+      this.#capture = this.#foreground && !this.#script;
     } else {
       reached = await this.#callDriver(action, outcome);
     }
@@ -196,11 +219,15 @@ export class Batch {
     if (!call) return refuse(`unsupported action type ${action.type}`);
     this.#unsettled = true;
     try {
-      const reached = await this.#calls.perform(call);
+      const reached = await this.#calls.perform(call, this.#script?.clickRef);
       const { appId = '', bounds, tree, window } = reached;
       outcome.resolvedBundleId = truncateUtf8(appId, MAX_APP_ID_BYTES);
       if (bounds) outcome.targetBounds = toProtoRect(bounds);
-      if (tree) this.#result.axSnapshotText = truncateSnapshot(tree.text, MAX_AX_SNAPSHOT_BYTES);
+      if (tree) {
+        const text = truncateSnapshot(tree.text, MAX_AX_SNAPSHOT_BYTES);
+        this.#axTruncated = tree.truncated || text !== tree.text;
+        this.#result.axSnapshotText = text;
+      }
       if (window) {
         this.#show('window_screenshot', window);
         const app = appId || action.app;
@@ -209,11 +236,11 @@ export class Batch {
       return reached;
     } catch (error) {
       if (!(error instanceof ComputerDriverError)) return refuse(String(error));
-      const { code, message, blockedHost = '', appId = '' } = error;
-      Object.assign(outcome, failure(message, code));
+      const { code, reason, message, blockedHost = '', appId = '' } = error;
+      Object.assign(outcome, failure(message, (this.#script && reason) || code));
       outcome.blockedHost = truncateUtf8(blockedHost, MAX_HOST_BYTES);
       outcome.resolvedBundleId = truncateUtf8(appId, MAX_APP_ID_BYTES);
-      if (isForegroundAction(action) && this.#calls.isHeldByOther(error)) {
+      if (this.#isInput(action) && this.#calls.isHeldByOther(error)) {
         Object.assign(outcome, failure(ERR_TEXT.TARGET_CHANGED_LOCKED));
       }
       return {};
@@ -300,7 +327,7 @@ export class Batch {
   }
 
   #wait(ms: number, maxMs: number): Promise<void> {
-    return this.#actuator.interruptibleWait(Math.min(ms, maxMs), this.#run);
+    return this.#actuator.interruptibleWait(Math.min(ms, maxMs), this.#run, this.#script?.ended);
   }
 
   /** Lets the effect of the actions show, once, and tells whether the desktop may still be read. */
@@ -353,9 +380,9 @@ export class Batch {
     const isForeground =
       type === WAIT
         ? this.#actuator.agents.foreground.has(this.#run.actor.id)
-        : isForegroundAction(action);
+        : this.#isInput(action);
     const event: ActivityEvent = {
-      kind: actionKind(action),
+      kind: this.#script?.clickRef ? 'click_ref' : actionKind(action),
       mode: isForeground ? 'foreground' : 'background',
       ok: outcome.ok,
     };

@@ -18,8 +18,15 @@ export const ERR_TEXT = {
     'POINTER_BUSY: another computer subagent is using the mouse and keyboard. Do this step with background actions (bind_app, ax_snapshot, ax_*) if they can do it; otherwise stop and report back to the parent agent instead of retrying.',
 } as const;
 
+export const SCRIPT_ENDED = 'INTERRUPTED: the script ended';
+
+export const codeOf = (text: string) => text.slice(0, text.indexOf(':'));
+
+/** For the script runner: what ends a script, or what it may catch. */
+export const faultOf = (message: string) => ({ code: codeOf(message), message });
+
 /** The fields of a failed result or action. */
-export function failure(error: string, errorCode = error.slice(0, error.indexOf(':'))) {
+export function failure(error: string, errorCode = codeOf(error)) {
   return { ok: false, errorCode, error };
 }
 

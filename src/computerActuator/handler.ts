@@ -26,11 +26,13 @@ import { Batch, type BatchOutput } from './batch.ts';
 import type { SurfaceUserInput } from './driver/contract.ts';
 import { ERR_TEXT, failure } from './errors.ts';
 import { COMPUTER_ACTUATOR_TYPE, COMPUTER_ACTUATOR_TYPE_VERSION } from './limits.ts';
+import { ScriptExecution, type ScriptModeOptions } from './scriptExecution.ts';
 import { holdsFence, StopCycle } from './stopCycle.ts';
 
 export interface ComputerActuatorHandlerOptions
   extends ComputerActuatorOptions,
-    AdvertisementOptions {
+    Omit<AdvertisementOptions, 'script'>,
+    ScriptModeOptions {
   onStreamLost?: (reason: string) => void;
 }
 
@@ -59,7 +61,7 @@ export class ComputerActuatorHandler
   readonly advertisement: Advertisement;
 
   readonly #actuator: ComputerActuator;
-  readonly #onStreamLost: ComputerActuatorHandlerOptions['onStreamLost'];
+  readonly #options: ComputerActuatorHandlerOptions;
   /** By agent: the end of its latest request. */
   readonly #queues = new Map<string, Promise<void>>();
   readonly #unsubscribers: (() => void)[];
@@ -69,7 +71,7 @@ export class ComputerActuatorHandler
   constructor(options: ComputerActuatorHandlerOptions) {
     const { driver } = options;
     this.actuatorId = driver.surfaceId;
-    this.#onStreamLost = options.onStreamLost;
+    this.#options = options;
     this.#actuator = new ComputerActuator(options);
     this.control = new AgentControl(this.#actuator);
     this.stopCycle = new StopCycle(this.#actuator, this.control);
@@ -99,6 +101,7 @@ export class ComputerActuatorHandler
   onSubscribed(ack: SubscribeAck): void {
     const actuator = this.#actuator;
     actuator.stream = ack;
+    actuator.maxFulfillBytes = ack.limits?.maxFulfillBytes ?? 0;
     actuator.log(`subscribed${holdsFence(ack) ? ' (LS fence active)' : ''}`);
     this.stopCycle.onSubscribed(ack);
     actuator.pushState();
@@ -115,7 +118,7 @@ export class ComputerActuatorHandler
     actuator.agents.endLeases();
     actuator.syncArm();
     actuator.pushState();
-    this.#onStreamLost?.(reason);
+    this.#options.onStreamLost?.(reason);
   }
 
   /** The language server leases the desktop to an agent, or takes the lease back. */
@@ -232,7 +235,7 @@ export class ComputerActuatorHandler
     const actuator = this.#actuator;
     const { currents } = actuator;
     currents.set(run.actor.id, run);
-    const { result, blob } = await this.#execute(payload, run);
+    const { result, blob, extraBlobs = [] } = await this.#execute(payload, run);
     if (currents.get(run.actor.id) === run) currents.delete(run.actor.id);
     actuator.releasePointer(run);
 
@@ -249,7 +252,7 @@ export class ComputerActuatorHandler
     if (isAbandoned) actuator.log(`${requestId} abandoned (${result.error})`);
     const delivery = await (isAbandoned
       ? run.context.fail(ActuatorErrorCode.ABANDONED, ERR_TEXT.ABANDONED)
-      : run.context.fulfill(result, blob && [blob]));
+      : run.context.fulfill(result, blob ? [blob, ...extraBlobs] : extraBlobs));
     if (delivery.status !== 'delivered') {
       actuator.log(`Fulfill ${requestId}: ${JSON.stringify(delivery)}`);
     }
@@ -262,7 +265,11 @@ export class ComputerActuatorHandler
       if (!actuator.fenceOf(run)) {
         await actuator.driver.clearAbort(actuator.scopeOf(run.actor.id));
       }
-      return await new Batch(actuator, this.advertisement, request, run).run();
+      const { advertisement } = this;
+      const execution = request.script
+        ? new ScriptExecution(actuator, advertisement, this.#options, request, run)
+        : new Batch(actuator, advertisement, request, run);
+      return await execution.run();
     } catch (error) {
       const text = actuator.fenceOf(run) ?? `ACTION_FAILED: ${error}`;
       return { result: create(ComputerResultSchema, failure(text)) };

@@ -1,7 +1,7 @@
 import type { StatusReportInit } from '../actuator/contract.ts';
 import { ActuatorStatus, type SubscribeAck } from '../actuator/proto/gen/actuator_pb.js';
 import { Backoff } from '../actuator/reconnect.ts';
-import { sleep } from '../actuator/timers.ts';
+import { waitAtMost } from '../actuator/timers.ts';
 import type { ComputerActuator, PauseStatus } from './actuator.ts';
 import type { AgentControl } from './agentControl.ts';
 import type { AbortScope } from './driver/contract.ts';
@@ -154,12 +154,7 @@ export class StopCycle {
   /** An answer after the resume would have the language server put its fence up again. */
   async #fencedSettled(): Promise<void> {
     const fenced = [...this.#actuator.runs].filter((run) => run.pause);
-    const limit = new AbortController();
-    await Promise.race([
-      Promise.all(fenced.map((run) => run.settled)),
-      sleep(FENCED_SETTLE_MS, limit.signal),
-    ]);
-    limit.abort();
+    await waitAtMost(FENCED_SETTLE_MS, Promise.all(fenced.map((run) => run.settled)));
   }
 
   /** A resume for all also clears what was said of single agents, so that is said again. */

@@ -1,0 +1,403 @@
+import { create, type MessageInitShape, toBinary } from '@bufbuild/protobuf';
+import {
+  type ComputerAction,
+  ComputerActionSchema,
+  ComputerActionType,
+  ComputerNamedScreenshotSchema,
+  type ComputerRequest,
+  type ComputerResult,
+  ComputerResultSchema,
+} from '../actuator/proto/gen/computer_payload_pb.js';
+import { waitAtMost } from '../actuator/timers.ts';
+import { truncateUtf8, utf8Length } from '../util/utf8.ts';
+import type { ComputerActuator, ComputerRun } from './actuator.ts';
+import type { Advertisement } from './advertisement.ts';
+import { Batch, type BatchOutput } from './batch.ts';
+import { type SurfaceDescription, supportsBackground } from './driver/contract.ts';
+import { confinementOutdated, ERR_TEXT, failure, faultOf } from './errors.ts';
+import { BACKGROUND_CONFINEMENT_VERSION, clamp, MAX_SETTLE_MS } from './limits.ts';
+import { geometryChanged } from './operations.ts';
+import { SCRIPT_LIMITS, ScriptRpcMediator } from './scriptMediator.ts';
+import {
+  MAX_SCRIPT_TIMEOUT_MS,
+  type ScriptOutcome,
+  type ScriptRunOptions,
+} from './scriptRunner.ts';
+
+const SCRIPT_TIMEOUT_MS = 30_000;
+const MIN_SCRIPT_TIMEOUT_MS = 1000;
+/** Kept of the request's time, so that the answer arrives while it is still waited for. */
+const SCRIPT_END_RESERVE_MS = 12_000;
+/** A fence ends a script at once; this catches what slipped through. */
+const SCRIPT_FENCE_POLL_MS = 50;
+/** How long a call may take to return that the script's end cut short. */
+const SCRIPT_DRAIN_MS = 3000;
+/** How long a look at the surface serves the script's calls. */
+const SCRIPT_DESCRIBE_TTL_MS = 5000;
+/** With less time left there is no tree at the end, and no frame either. */
+const SCRIPT_SNAPSHOT_MIN_MS = 6000;
+const SCRIPT_FRAME_MIN_MS = 3000;
+const MAX_FULFILL_FALLBACK_BYTES = 24 * 2 ** 20;
+/** What a blob takes in an answer beside its data. */
+const BLOB_OVERHEAD_BYTES = 256;
+const MAX_SCRIPT_SHOT_NAME_BYTES = 64;
+const MAX_SCRIPT_SHOT_APP_ID_BYTES = 255;
+const MAX_SCRIPT_STACK_BYTES = 2048;
+const MAX_SCRIPT_ERROR_BYTES = 4096;
+
+/** After these the desktop isn't shown. */
+const SCRIPT_NO_FRAME = new Set([
+  'USER_STOP',
+  'USER_TAKEOVER',
+  'AGENT_PAUSED',
+  'AGENT_STOPPED',
+  'SCREEN_LOCKED',
+  'URL_POLICY_BLOCKED',
+  'URL_UNREADABLE',
+  'TCC_REVOKED',
+]);
+
+const { SCREENSHOT, WAIT, AX_SNAPSHOT, WINDOW_SCREENSHOT, BIND_APP } = ComputerActionType;
+/** All others may change what there is to see. */
+const CHANGES_NOTHING = new Set([SCREENSHOT, WAIT, AX_SNAPSHOT, WINDOW_SCREENSHOT, BIND_APP]);
+
+/** Runs agents' scripts for the actuator. */
+export interface ScriptModeRunner {
+  /** Absent: always. */
+  available?: () => boolean;
+  run: (source: string, options: ScriptRunOptions) => Promise<ScriptOutcome>;
+}
+
+export interface ScriptModeOptions {
+  script?: ScriptModeRunner;
+  scriptTimeoutMs?: number;
+}
+
+/** Runs the script of one request. Each of its calls is a batch of its own, with all its checks. */
+export class ScriptExecution {
+  readonly #actuator: ComputerActuator;
+  readonly #advertisement: Advertisement;
+  readonly #options: ScriptModeOptions;
+  readonly #request: ComputerRequest;
+  readonly #run: ComputerRun;
+  readonly #mediator: ScriptRpcMediator;
+  /** Nothing of the script starts any more. */
+  #ended = false;
+  #description: SurfaceDescription | undefined;
+  #describedAt = 0;
+  /** The display that the script's points are of: the one that it saw last. */
+  #expected: Pick<
+    ComputerRequest,
+    'expectedDisplayId' | 'expectedWidthPoints' | 'expectedHeightPoints'
+  >;
+  #lastApp = '';
+  /** There was input since the script last looked. */
+  #unsettled = false;
+
+  constructor(
+    actuator: ComputerActuator,
+    advertisement: Advertisement,
+    options: ScriptModeOptions,
+    request: ComputerRequest,
+    run: ComputerRun,
+  ) {
+    this.#actuator = actuator;
+    this.#advertisement = advertisement;
+    this.#options = options;
+    this.#request = request;
+    this.#run = run;
+    this.#expected = request;
+    const { driver, now, sleep } = actuator;
+    this.#mediator = new ScriptRpcMediator({
+      allowedAppIds: request.allowedBundleIds,
+      foreground: request.foreground,
+      ...(supportsBackground(driver) && { resolveApp: driver.resolveApp?.bind(driver) }),
+      exec: (action, { clickRef }) => this.#scriptCall(action, clickRef),
+      now,
+      sleep,
+    });
+  }
+
+  /** Fails only when the surface can't be described. */
+  async run(): Promise<BatchOutput> {
+    const actuator = this.#actuator;
+    const request = this.#request;
+    const run = this.#run;
+    const refusal = actuator.admit(request, run) ?? (await this.#refusal());
+    if (refusal) return { result: create(ComputerResultSchema, failure(refusal)) };
+    actuator.followMode(request, run);
+    const outcome = await this.#runScript();
+    this.#ended = true;
+    this.#mediator.close();
+    const isIdle = await this.#drain();
+
+    const ledger = {
+      completedOps: this.#mediator.completedOps(),
+      totalCompletedOps: this.#mediator.totalOps(),
+    };
+    const result = create(ComputerResultSchema, { ...ledger, ...verdictOn(outcome) });
+    const output: BatchOutput = { result };
+    if (isIdle && !SCRIPT_NO_FRAME.has(result.errorCode) && !actuator.fenceOf(run)) {
+      await this.#showEnd(output);
+    }
+    const fence = actuator.fenceOf(run);
+    if (!fence || fence === ERR_TEXT.ABANDONED) {
+      const mode = request.foreground ? 'foreground' : 'background';
+      actuator.activity(run, { kind: 'done', mode, ok: result.ok });
+    }
+    // It goes before whatever the script said, and hides what was seen since.
+    return fence
+      ? { result: create(ComputerResultSchema, { ...ledger, ...failure(fence) }) }
+      : output;
+  }
+
+  async #refusal(): Promise<string | undefined> {
+    const { script, actions, foreground } = this.#request;
+    const actuator = this.#actuator;
+    const run = this.#run;
+    if (!this.#advertisement.scriptAvailable()) {
+      return 'ACTION_FAILED: this VMR Hub does not run desktop scripts (supports_script is false)';
+    }
+    if (actions.length > 0) return 'ACTION_FAILED: a script request must not also carry actions';
+    const bytes = utf8Length(script);
+    const { maxSourceBytes } = SCRIPT_LIMITS;
+    if (bytes > maxSourceBytes) {
+      return `ACTION_FAILED: the script is ${bytes} bytes (max ${maxSourceBytes})`;
+    }
+    const description = await this.#describe();
+    const level = this.#advertisement.level(description);
+    if (level < BACKGROUND_CONFINEMENT_VERSION) {
+      void this.#advertisement.refreshHello();
+      return confinementOutdated(level, BACKGROUND_CONFINEMENT_VERSION, 'scripts require');
+    }
+    if (foreground && geometryChanged(this.#request, description.mainDisplay)) {
+      return ERR_TEXT.GEOMETRY_CHANGED;
+    }
+    // For the whole script: no other agent's input may come between two of its calls.
+    if (foreground && actuator.multi && !actuator.claimPointer(run)) return ERR_TEXT.POINTER_BUSY;
+    return actuator.fenceOf(run);
+  }
+
+  get #timeLeftMs(): number {
+    const { deadlineMs } = this.#run;
+    return deadlineMs ? deadlineMs - this.#actuator.now() : Number.POSITIVE_INFINITY;
+  }
+
+  async #runScript(): Promise<ScriptOutcome> {
+    const actuator = this.#actuator;
+    const run = this.#run;
+    const { script: runner, scriptTimeoutMs = SCRIPT_TIMEOUT_MS } = this.#options;
+    const failed = (text: string) => ({ ok: false, ...faultOf(text), killed: false }) as const;
+    const budget = clamp(scriptTimeoutMs, MIN_SCRIPT_TIMEOUT_MS, MAX_SCRIPT_TIMEOUT_MS);
+    const timeoutMs = Math.min(budget, this.#timeLeftMs - SCRIPT_END_RESERVE_MS);
+    if (!runner || timeoutMs < MIN_SCRIPT_TIMEOUT_MS) {
+      return failed(
+        'SCRIPT_TIMEOUT: too little time was left before the request deadline to run the script; nothing ran',
+      );
+    }
+    const stop = new AbortController();
+    run.script = stop;
+    const poll = setInterval(() => actuator.fenceOf(run) && stop.abort(), SCRIPT_FENCE_POLL_MS);
+    try {
+      return await runner.run(this.#request.script, {
+        timeoutMs,
+        signal: stop.signal,
+        onRpc: (method, params) =>
+          actuator.fenceOf(run)
+            ? { kill: faultOf(ERR_TEXT.USER_STOP) }
+            : this.#mediator.onRpc(method, params),
+      });
+    } catch (error) {
+      return failed(`ACTION_FAILED: the script runner failed: ${error}`);
+    } finally {
+      clearInterval(poll);
+      run.script = undefined;
+    }
+  }
+
+  /** Waits for a call that the end cut short. Returns whether it came back. */
+  async #drain(): Promise<boolean> {
+    const actuator = this.#actuator;
+    const run = this.#run;
+    const { id } = run.actor;
+    if (!this.#mediator.busy()) return true;
+    const isFenced = () => actuator.fenceOf(run) !== undefined;
+    const mustLift = !isFenced();
+    if (mustLift) actuator.abortAgent(id);
+    await waitAtMost(SCRIPT_DRAIN_MS, this.#mediator.idle());
+    if (this.#mediator.busy()) {
+      this.#mediator.abandonInflight();
+      const text = `did not return within ${SCRIPT_DRAIN_MS} ms of the script's end`;
+      actuator.log(`a script call ${text}`);
+      return false;
+    }
+    if (!mustLift || isFenced()) return true;
+    try {
+      await actuator.driver.clearAbort(actuator.scopeOf(id));
+      return true;
+    } catch (error) {
+      actuator.log(`the fence after a script stays up: ${error}`);
+      return false;
+    }
+  }
+
+  async #describe(): Promise<SurfaceDescription> {
+    const { driver, now } = this.#actuator;
+    if (!this.#description || now() - this.#describedAt > SCRIPT_DESCRIBE_TTL_MS) {
+      this.#description = await driver.describe({ signal: this.#run.context.signal });
+      this.#describedAt = now();
+    }
+    return this.#description;
+  }
+
+  async #scriptCall(action: ComputerAction, clickRef: boolean): Promise<BatchOutput> {
+    const { type } = action;
+    const isShot = type === SCREENSHOT || type === WINDOW_SCREENSHOT;
+    if (isShot && this.#unsettled) await this.#settle();
+    const output = await this.#call(action, clickRef);
+    const { ok, completedActions, results } = output.result;
+    if (isShot) this.#unsettled = false;
+    else if (completedActions > 0 && !CHANGES_NOTHING.has(type)) this.#unsettled = true;
+    if (ok) this.#lastApp = results[0]?.resolvedBundleId || this.#lastApp;
+    return output;
+  }
+
+  /** Runs one action as a batch, on the display that the script saw last. */
+  async #call(action: ComputerAction, clickRef = false): Promise<BatchOutput> {
+    const description = await this.#describe();
+    const request: ComputerRequest = {
+      ...this.#request,
+      ...this.#expected,
+      script: '',
+      actions: [action],
+      captureAfter: false,
+      axSnapshotAfter: false,
+      settleMs: 0,
+    };
+    const context = { description, clickRef, ended: () => this.#ended };
+    const batch = new Batch(this.#actuator, this.#advertisement, request, this.#run, context);
+    const output = await batch.run();
+    const { ok, geometry } = output.result;
+    if (ok && geometry) {
+      this.#expected = {
+        expectedDisplayId: geometry.displayId,
+        expectedWidthPoints: geometry.widthPoints,
+        expectedHeightPoints: geometry.heightPoints,
+      };
+      this.#description = undefined;
+    }
+    return output;
+  }
+
+  get #settleMs(): number {
+    return Math.min(this.#request.settleMs, MAX_SETTLE_MS);
+  }
+
+  #settle(): Promise<void> {
+    return this.#actuator.interruptibleWait(this.#settleMs, this.#run, () => this.#ended);
+  }
+
+  /** Adds what the request wants to see of the end, and the script's own screenshots. */
+  async #showEnd(output: BatchOutput): Promise<void> {
+    const { captureAfter, axSnapshotAfter, foreground } = this.#request;
+    // These calls are the host's own.
+    this.#ended = false;
+    const hasTimeToSettle = this.#timeLeftMs - this.#settleMs >= SCRIPT_SNAPSHOT_MIN_MS;
+    if ((captureAfter || axSnapshotAfter) && this.#unsettled && hasTimeToSettle) {
+      await this.#settle();
+    }
+    const app = supportsBackground(this.#actuator.driver) ? this.#lastApp : '';
+    if (captureAfter && (foreground || app) && this.#timeLeftMs >= SCRIPT_FRAME_MIN_MS) {
+      const type = foreground ? SCREENSHOT : WINDOW_SCREENSHOT;
+      const frame = await this.#look({ type, app: foreground ? '' : app });
+      if (frame?.blob) {
+        output.blob = frame.blob;
+        for (const field of FRAME_FIELDS) copyField(field, frame.result, output.result);
+      }
+    }
+    if (axSnapshotAfter && app && this.#timeLeftMs >= SCRIPT_SNAPSHOT_MIN_MS) {
+      const tree = await this.#look({ type: AX_SNAPSHOT, app });
+      if (tree) output.result.axSnapshotText = tree.result.axSnapshotText;
+    }
+    attachScriptScreenshots(output, this.#mediator, this.#actuator.maxFulfillBytes);
+  }
+
+  /** The script's outcome stands, whether or not there is something to see of it. */
+  async #look(
+    action: MessageInitShape<typeof ComputerActionSchema>,
+  ): Promise<BatchOutput | undefined> {
+    try {
+      const output = await this.#call(create(ComputerActionSchema, action));
+      return output.result.ok ? output : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+}
+
+const FRAME_FIELDS = [
+  'screenshotWidthPx',
+  'screenshotHeightPx',
+  'geometry',
+  'windowGeometry',
+  'browserPages',
+  'focusedAppName',
+  'focusedBundleId',
+  'focusedPid',
+  'focusedWindowTitle',
+] as const;
+
+function copyField<K extends keyof ComputerResult>(
+  field: K,
+  from: ComputerResult,
+  to: ComputerResult,
+): void {
+  to[field] = from[field];
+}
+
+/** What a script's outcome says in the result. */
+function verdictOn(outcome: ScriptOutcome) {
+  if (outcome.ok) {
+    const bytes = utf8Length(outcome.valueJson);
+    const { maxValueBytes } = SCRIPT_LIMITS;
+    if (bytes <= maxValueBytes) return { ok: true, scriptValueJson: outcome.valueJson };
+    return failure(
+      `SCRIPT_ERROR: the return value is ${bytes} bytes as JSON (max ${maxValueBytes}); return less`,
+    );
+  }
+  const { code, message, stack } = outcome;
+  const text = stack ? `${message}\n${truncateUtf8(stack, MAX_SCRIPT_STACK_BYTES)}` : message;
+  return failure(truncateUtf8(text, MAX_SCRIPT_ERROR_BYTES), code);
+}
+
+/** As many of the latest screenshots as the answer has room for. */
+export function attachScriptScreenshots(
+  output: BatchOutput,
+  { screenshots }: Pick<ScriptRpcMediator, 'screenshots'>,
+  maxFulfillBytes: number,
+): void {
+  const { result, blob: frame } = output;
+  const kept = [...screenshots];
+  const list = () => {
+    result.extraScreenshots = kept.map(({ name, appId, blob: { widthPx, heightPx } }, index) =>
+      create(ComputerNamedScreenshotSchema, {
+        name: truncateUtf8(name, MAX_SCRIPT_SHOT_NAME_BYTES),
+        blobIndex: index + (frame ? 1 : 0),
+        widthPx,
+        heightPx,
+        appId: truncateUtf8(appId, MAX_SCRIPT_SHOT_APP_ID_BYTES),
+      }),
+    );
+  };
+  const size = () => {
+    const blobs = kept.map(({ blob }) => blob).concat(frame ?? []);
+    const bytes = blobs.map(({ data }) => data.length + BLOB_OVERHEAD_BYTES);
+    return bytes.reduce((sum, each) => sum + each, toBinary(ComputerResultSchema, result).length);
+  };
+  const max = maxFulfillBytes || MAX_FULFILL_FALLBACK_BYTES;
+  for (list(); kept.length > 0 && size() > max; list()) kept.shift();
+  output.extraBlobs = kept.map(({ blob }, index) => ({
+    ...blob,
+    name: `script_screenshot_${index + 1}`,
+  }));
+}

@@ -1,0 +1,40 @@
+const LINE_FEED = 0x0a;
+
+export class LineTooLong extends Error {}
+
+/** Puts lines together from chunks, however small: takes linear time and no more than a line holds. */
+export class SplitLines {
+  readonly #maxBytes: number;
+  /** Has room for more than the unfinished line. */
+  #buffer = Buffer.alloc(0);
+  #size = 0;
+
+  constructor(maxBytes: number) {
+    this.#maxBytes = maxBytes;
+  }
+
+  /** The lines that the chunk completes, without their line feeds; each is valid until the next. */
+  *push(chunk: Buffer): Generator<Buffer> {
+    let start = 0;
+    for (let end = chunk.indexOf(LINE_FEED); end >= 0; end = chunk.indexOf(LINE_FEED, start)) {
+      this.#append(chunk.subarray(start, end));
+      start = end + 1;
+      const line = this.#buffer.subarray(0, this.#size);
+      this.#size = 0;
+      yield line;
+    }
+    this.#append(chunk.subarray(start));
+  }
+
+  #append(part: Buffer): void {
+    const size = this.#size + part.length;
+    if (size > this.#maxBytes) throw new LineTooLong();
+    if (size > this.#buffer.length) {
+      const grown = Buffer.allocUnsafe(Math.max(size, 2 * this.#buffer.length));
+      this.#buffer.copy(grown, 0, 0, this.#size);
+      this.#buffer = grown;
+    }
+    part.copy(this.#buffer, this.#size);
+    this.#size = size;
+  }
+}

@@ -1,0 +1,49 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+
+/**
+ * An executable that runs a script with no sandbox at all, so that it can also misbehave. The script
+ * is the body of an async function; `desktop` holds the calls that it can make.
+ */
+export class ScriptExecutable {
+  readonly #dir = mkdtempSync(join(tmpdir(), 'hub-script-'));
+  readonly path = join(this.#dir, 'desktop-script');
+
+  constructor() {
+    // Started without an environment, it finds nothing by name.
+    const start = `import(${JSON.stringify(import.meta.url)}).then((it) => it.runScript());`;
+    writeFileSync(this.path, `#!${process.execPath}\n${start}\n`, { mode: 0o700 });
+  }
+
+  [Symbol.dispose](): void {
+    rmSync(this.#dir, { recursive: true });
+  }
+}
+
+const send = (message: object) => process.stdout.write(`${JSON.stringify(message)}\n`);
+
+/** The executable's work: one script, which comes with the first line. */
+export async function runScript(): Promise<void> {
+  const lines = createInterface({ input: process.stdin })[Symbol.asyncIterator]();
+  const receive = async () => JSON.parse((await lines.next()).value ?? '');
+  let id = 0;
+  const call = async (method: string, params: object = {}) => {
+    send({ type: 'rpc', id: ++id, method, params });
+    const { result, error } = await receive();
+    if (!error) return result;
+    throw Object.assign(new Error(error.message), { desktopCode: error.code });
+  };
+  const desktop = new Proxy({}, { get: (_, method) => call.bind(undefined, String(method)) });
+  const AsyncFunction = runScript.constructor as FunctionConstructor;
+  const { source } = await receive();
+  try {
+    const value = await new AsyncFunction('desktop', 'send', source)(desktop, send);
+    send({ type: 'done', ok: true, value });
+  } catch (cause) {
+    const { message, stack, desktopCode } = cause as Error & { desktopCode?: string };
+    const error = { code: 'SCRIPT_ERROR', message, stack, desktop_code: desktopCode };
+    send({ type: 'done', ok: false, error });
+  }
+}
