@@ -2,6 +2,7 @@
 export { switches } from '../app/commandLine.ts';
 export { WebContents } from '../contents/contents.ts';
 export { Engine } from '../engine/engine.ts';
+export { Forwarder } from '../engine/forwarder.ts';
 export { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../launch.ts';
 export type { IpcReceiver } from '../messaging/ipc.ts';
 export { state } from '../state.ts';

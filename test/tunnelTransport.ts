@@ -1,0 +1,40 @@
+import { request } from 'node:http';
+import { Readable } from 'node:stream';
+import type { ReadableStream } from 'node:stream/web';
+import { Forwarder } from '../shell/testing/index.ts';
+import type { Transport } from '../src/remote/connection/transport.ts';
+
+/** Requests through a SOCKS port without any browser. */
+export function tunnelTransport(port: number): Transport {
+  const forwarder = new Forwarder();
+  forwarder.proxyFor = () => ({ kind: 'socks', host: '127.0.0.1', port });
+
+  const fetch: Transport['fetch'] = (url, { method, headers, body, signal } = {}) =>
+    new Promise((resolve, reject) => {
+      const { hostname, port } = new URL(url);
+      const outgoing = request(url, {
+        method,
+        headers: Object.fromEntries(new Headers(headers)),
+        signal: signal ?? undefined,
+        createConnection: (_options, connected) => {
+          forwarder.connect({ host: hostname, port: Number(port) }).then(
+            (socket) => connected(null, socket),
+            (error) => connected(error, null!),
+          );
+          return undefined;
+        },
+      });
+      outgoing.on('error', reject);
+      outgoing.on('response', (incoming) => {
+        const status = incoming.statusCode ?? 0;
+        const stream = Readable.toWeb(incoming) as ReadableStream<Uint8Array>;
+        resolve(new Response(status === 204 ? null : stream, { status }));
+      });
+      outgoing.end(body);
+    });
+  return {
+    fetch,
+    sidecars: { fetch: (url, { method, headers }) => fetch(url, { method, headers }) },
+    close: async () => forwarder.closeAllConnections(),
+  };
+}
