@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
+import type { ServerScript } from '../standins/languageServer/script.ts';
 import { RemoteHome } from './remoteHome.ts';
 
 const SSHD = '/usr/sbin/sshd';
@@ -15,6 +16,8 @@ const { uid, username } = userInfo();
 export const AS_ROOT = { skip: uid !== 0 && 'only root can make a network' };
 
 interface SshHostOptions {
+  /** How the host's language server behaves. */
+  script?: ServerScript;
   /** How ssh calls the host. */
   alias?: string;
   /** Settings of the SSH server that win over the usual ones. */
@@ -27,7 +30,7 @@ interface SshHostOptions {
 
 /** An SSH host in a box: a real SSH server, with keys and a home directory of its own. */
 export class SshHost {
-  readonly home = new RemoteHome();
+  readonly home: RemoteHome;
   readonly dir = mkdtempSync(join(tmpdir(), 'ssh-host-'));
   readonly alias: string;
   readonly #serverConfig: string[];
@@ -36,7 +39,9 @@ export class SshHost {
   /** Holds the host's network. */
   #network?: ChildProcess;
 
-  private constructor({ alias = 'box', serverConfig = [], passphrase = '' }: SshHostOptions) {
+  private constructor(options: SshHostOptions) {
+    const { alias = 'box', script, serverConfig = [], passphrase = '' } = options;
+    this.home = new RemoteHome(script);
     this.alias = alias;
     this.#serverConfig = serverConfig;
     makeKey(this.path('host_key'), '');

@@ -35,7 +35,7 @@ export async function checkConfig(
   if (problem === undefined) {
     return { proxied: code === 0 && dump.length <= MAX_CONFIG_DUMP_CHARS && usesProxy(dump) };
   }
-  const lines = stderr.split('\n').filter((line) => line.trim());
+  const lines = stderr.split(/[\r\n]+/).filter((line) => line.trim());
   for (const line of lines.slice(0, MAX_CONFIG_ERROR_LINES_LOGGED)) {
     log(`ssh -G: ${sanitizeRemoteText(withUserPaths(line))}`);
   }

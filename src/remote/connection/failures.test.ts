@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { test } from 'node:test';
+import { restoreEnvironment } from '../../../test/environment.ts';
+import { SshClient } from '../../../test/sshClient.ts';
+import { SshHost } from '../../../test/sshHost.ts';
+import type { RemoteError } from '../errors/remoteError.ts';
+import type { SshConnectionOptions } from './sshConnection.ts';
+
+restoreEnvironment();
+
+interface Failure {
+  name: string;
+  expected: Partial<RemoteError>;
+  spoil?: (host: SshHost) => void;
+  /** Settings of ssh that win over the usual ones. */
+  settings?: string[];
+  serverConfig?: string[];
+  options?: Partial<SshConnectionOptions>;
+}
+
+const failures: Failure[] = [
+  {
+    name: 'a key that the host does not know',
+    serverConfig: ['AuthorizedKeysFile none'],
+    expected: { code: 'AUTH_FAILED', retryable: false, couldPrompt: false },
+  },
+  {
+    name: 'an unknown host key',
+    spoil: (host) => writeFileSync(host.path('known_hosts'), ''),
+    expected: {
+      code: 'HOSTKEY_REJECTED',
+      message: 'ssh exited (exit code 255): Host key verification failed.',
+    },
+  },
+  {
+    name: 'a closed port',
+    settings: ['Port 1'],
+    expected: { code: 'CONNECTION_FAILED', retryable: true },
+  },
+  {
+    name: 'a host that forwards nothing',
+    serverConfig: ['AllowTcpForwarding no'],
+    expected: {
+      code: 'FORWARDING_PROHIBITED',
+      message: 'The SSH server does not allow port forwarding (AllowTcpForwarding).',
+    },
+  },
+  {
+    name: 'a broken configuration',
+    settings: ['NoSuchOption yes'],
+    expected: { code: 'SSH_CONFIG_INVALID' },
+  },
+  {
+    name: 'a missing ssh',
+    options: { sshBin: '/nowhere/ssh' },
+    expected: {
+      code: 'UNKNOWN',
+      message: 'Could not run "/nowhere/ssh". Install OpenSSH or set VELMORA_SSH_BIN.',
+    },
+  },
+  {
+    name: 'start-up files that wait for input',
+    spoil: (host) => host.home.write('.bashrc', 'exec sleep 60'),
+    options: { overrides: { firstLineTimeoutMs: 2000 }, attachOnly: true },
+    expected: { code: 'CONNECTION_FAILED', retryable: true },
+  },
+  {
+    name: 'a whole connect that takes too long',
+    spoil: (host) => host.home.write('.bashrc', 'exec sleep 60'),
+    options: { connectTimeoutMs: 1000 },
+    expected: {
+      code: 'CONNECTION_FAILED',
+      message: 'Timed out connecting to box.',
+      retryable: false,
+    },
+  },
+];
+
+for (const { name, expected, spoil, settings = [], serverConfig, options } of failures) {
+  test(`a connect fails for ${name}`, async () => {
+    await using host = await SshHost.start({ serverConfig });
+    spoil?.(host);
+    const config = [['Host box', ...settings].join('\n'), host.clientConfig()];
+    await using client = new SshClient(host, { config, ...options });
+    await assert.rejects(client.connection.connect(), expected);
+    assert.equal(client.connection.state, 'failed');
+    assert.deepEqual(client.leftovers, []);
+  });
+}
+
+test('the complaint about a configuration names the file that the user knows', async () => {
+  await using host = await SshHost.start();
+  await using client = new SshClient(host, { config: ['NoSuchOption yes'] });
+  const file = client.home.path('config');
+  await assert.rejects(client.connection.connect(), {
+    message: `ssh exited (exit code 255): ${file}: line 1: Bad configuration option: nosuchoption`,
+  });
+  assert.deepEqual(client.lines.slice(1), [
+    `[ssh box] ssh -G: ${file}: line 1: Bad configuration option: nosuchoption`,
+    `[ssh box] ssh -G: ${file}: terminating, 1 bad configuration options`,
+  ]);
+});
+
+test("a forward of the user's own that fails doesn't stand in the way", async () => {
+  const taken = createServer().listen(0, '127.0.0.1');
+  await once(taken, 'listening');
+  const { port } = taken.address() as AddressInfo;
+  await using host = await SshHost.start();
+  const config = [host.clientConfig(`LocalForward 127.0.0.1:${port} 127.0.0.1:1`)];
+  await using client = new SshClient(host, { config });
+  try {
+    await client.connection.connect();
+    const retries = client.lines.filter((line) => line.includes('without ExitOnForwardFailure'));
+    assert.equal(retries.length, 1);
+  } finally {
+    taken.close();
+  }
+});

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { test } from 'node:test';
+import { restoreEnvironment } from '../../../test/environment.ts';
+import { SshClient } from '../../../test/sshClient.ts';
+import { AS_ROOT, SshHost } from '../../../test/sshHost.ts';
+import { tunnelTransport } from '../../../test/tunnelTransport.ts';
+
+restoreEnvironment();
+
+test('the server outlives its connection, and ends when it is told to', AS_ROOT, async () => {
+  await using host = await SshHost.start({ ownNetwork: true, script: { conversations: 3 } });
+  await using first = new SshClient(host);
+  const { socksPort, discovery, ...session } = await first.connection.connect();
+  assert.deepEqual(session, {
+    url: `https://127.0.0.1:${discovery.httpsPort}/`,
+    expectedVersion: '2.0',
+  });
+  assert.deepEqual(await first.connection.remoteActivity(), { trajectories: 3, terminals: 0 });
+  assert.equal(await first.connection.isResponsive(5000), true);
+
+  // Its port exists at the far end of the tunnel only.
+  const page = `http://127.0.0.1:${discovery.httpPort}/`;
+  assert.equal((await tunnelTransport(socksPort).fetch(page)).status, 200);
+  await assert.rejects(fetch(page));
+
+  const token = (await first.connection.mintUiBootstrapToken()) ?? '';
+  assert.match(token, /^[\w-]{16,}$/);
+  first.connection.log(`${token} ${discovery.csrfToken}`);
+  assert.equal(first.lines.at(-1), '[ssh box] <redacted> <redacted>');
+  await first.connection.dispose();
+  assert.deepEqual(first.leftovers, []);
+
+  await using second = new SshClient(host, { attachOnly: true });
+  const again = await second.connection.connect();
+  assert.equal(again.discovery.pid, discovery.pid);
+  const dropped = once(second.connection, 'disconnected');
+  await second.connection.stopRemoteServer();
+  assert.equal((await dropped)[0].code, 'LS_STOPPED');
+  assert.equal(second.connection.state, 'closed');
+
+  await using third = new SshClient(host, { attachOnly: true });
+  await assert.rejects(third.connection.connect(), { code: 'LS_STOPPED', reportedByRemote: true });
+});

@@ -1,0 +1,57 @@
+import { readdirSync } from 'node:fs';
+import {
+  SshConnection,
+  type SshConnectionOptions,
+} from '../src/remote/connection/sshConnection.ts';
+import { remoteServerProgram } from '../standins/remoteServer/program.ts';
+import { RemoteHome } from './remoteHome.ts';
+import type { SshHost } from './sshHost.ts';
+import { tunnelTransport } from './tunnelTransport.ts';
+
+interface SshClientOptions extends Partial<SshConnectionOptions> {
+  /** Sections of ssh's configuration, in place of the host's own. */
+  config?: string[];
+}
+
+/** The near side of one connection to a host in a box, with a home directory of its own. */
+export class SshClient {
+  readonly home = new RemoteHome();
+  readonly connection: SshConnection;
+  readonly lines: string[] = [];
+  readonly statuses: string[] = [];
+
+  constructor(
+    host: SshHost,
+    { config = [host.clientConfig()], ...options }: SshClientOptions = {},
+  ) {
+    // Private folders would be made there.
+    delete process.env.XDG_RUNTIME_DIR;
+    this.home.write('config', config.join('\n'), 0o600);
+    this.connection = new SshConnection({
+      destination: host.alias,
+      configFile: this.home.path('config'),
+      server: {
+        artifacts: { version: '2.0', x64: {}, arm64: {}, remotePath: remoteServerProgram() },
+      },
+      userDataDir: this.home.dir,
+      appDataDirName: 'quorvane',
+      createTransport: async (port) => tunnelTransport(port),
+      env: { ...process.env, ...this.home.env },
+      fetch,
+      log: (line) => this.lines.push(line),
+      ...options,
+    });
+    this.connection.on('status', (text) => this.statuses.push(text));
+  }
+
+  /** What a connection that has ended must not leave: processes and private folders. */
+  get leftovers(): unknown[] {
+    const folders = readdirSync(this.home.dir).filter((name) => name.startsWith('vmr-ssh-'));
+    return [...folders, ...this.home.processes()];
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    await this.connection.dispose();
+    this.home[Symbol.dispose]();
+  }
+}
