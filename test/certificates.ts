@@ -9,7 +9,12 @@ export interface Certificate {
 }
 
 /** A self-signed certificate as the language server's; negative days make one that has expired. */
-export function makeCertificate({ days = 2, address = '127.0.0.1' } = {}): Certificate {
+export function makeCertificate({
+  days = 2,
+  address = '127.0.0.1',
+  names = ['localhost'],
+} = {}): Certificate {
+  const alternatives = [...names.map((name) => `DNS:${name}`), `IP:${address}`].join();
   const cwd = mkdtempSync(join(tmpdir(), 'certificate-'));
   const openssl = (args: string) =>
     execFileSync('openssl', args.split(' '), { cwd, stdio: ['ignore', 'ignore', 'pipe'] });
@@ -17,7 +22,7 @@ export function makeCertificate({ days = 2, address = '127.0.0.1' } = {}): Certi
   try {
     // Made whole first, with key identifiers: they tell two anchors of one name apart.
     openssl(
-      `req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -keyout key -out whole -subj /CN=localhost -addext subjectAltName=DNS:localhost,IP:${address}`,
+      `req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -keyout key -out whole -subj /CN=${names[0]} -addext subjectAltName=${alternatives}`,
     );
     openssl(`x509 -in whole -signkey key -days ${days} -out cert`);
     return { cert: read('cert'), key: read('key') };

@@ -8,6 +8,9 @@ type Paused = Protocol.Fetch.RequestPausedEvent;
 type Pattern = Protocol.Fetch.RequestPattern;
 type Changes<T> = Omit<T, 'requestId'>;
 
+/** True of the body as it was sent only. */
+const ENCODING = /^content-(encoding|length)$/i;
+
 /** A request that stands still until somebody decides about it. */
 export class HeldRequest {
   readonly event: Paused;
@@ -37,6 +40,15 @@ export class HeldRequest {
   }
   fulfill(answer: Changes<Protocol.Fetch.FulfillRequestRequest>): void {
     this.#browser.post('Fetch.fulfillRequest', { ...answer, requestId: this.event.requestId });
+  }
+  /** Gives the server's document under other headers, as if it had come so. */
+  async replace(answer: Changes<Protocol.Fetch.FulfillRequestRequest>): Promise<void> {
+    const { requestId } = this.event;
+    const received = await this.#browser.send('Fetch.getResponseBody', { requestId });
+    const { body, base64Encoded } = received;
+    const responseHeaders = answer.responseHeaders?.filter(({ name }) => !ENCODING.test(name));
+    const text = base64Encoded ? body : Buffer.from(body).toString('base64');
+    this.fulfill({ ...answer, responseHeaders, body: text });
   }
   /** Any reason but "Aborted" puts an error page in the place of the old document. */
   fail(errorReason: Protocol.Network.ErrorReason): void {

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
+import { type Headers as HeaderList, toEntries } from './headers.ts';
 import type { HeldRequest } from './interceptor.ts';
 import { addressInApplication, addressInEngine } from './schemeAddresses.ts';
 
@@ -30,15 +31,21 @@ let listening: Promise<unknown> | undefined;
  * their policy means the address they came from. All else gets a loopback address, which its page
  * doesn't notice, so bodies stream both ways.
  */
-export async function answerHere(request: HeldRequest, url: string, answer: Answer): Promise<void> {
+export async function answerHere(
+  request: HeldRequest,
+  url: string,
+  answer: Answer,
+  sent?: HeaderList,
+): Promise<void> {
   const { resourceType, request: asked } = request.event;
   const body = asked.postDataEntries?.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'));
   if (resourceType !== 'Document' || (asked.hasPostData && !body)) {
-    return request.continue({ url: await addressFor({ url, answer }) });
+    const headers = sent && toEntries(sent);
+    return request.continue({ url: await addressFor({ url, answer }), headers });
   }
   try {
     const { method } = asked;
-    const headers = toRequestHeaders(asked.headers);
+    const headers = toRequestHeaders(sent ?? asked.headers);
     const response = await answer(
       new Request(url, { method, headers, ...(body && { body: Buffer.concat(body) }) }),
     );
@@ -53,12 +60,18 @@ export async function answerHere(request: HeldRequest, url: string, answer: Answ
   }
 }
 
+/** Whether the answer that a request has got came from here. */
+export const isAnsweredHere = (request: HeldRequest) =>
+  server.listening && request.event.request.url.startsWith(`${origin()}/`);
+
+const origin = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
 async function addressFor(ticket: Ticket): Promise<string> {
   listening ??= once(server.listen(0, '127.0.0.1').unref(), 'listening');
   await listening;
   const key = randomUUID();
   tickets.set(key, ticket);
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/${key}`;
+  return `${origin()}/${key}`;
 }
 
 async function serve(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {

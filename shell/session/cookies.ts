@@ -1,25 +1,52 @@
 import type { Protocol } from 'devtools-protocol';
+import type { BrowserContext } from '../engine/engine.ts';
 import { runningEngine } from '../state.ts';
 
-/** The Cookie header that Chromium's default session would send. */
-export async function cookiesFor(url: URL): Promise<string> {
-  const { cookies } = await runningEngine().browser.send('Storage.getCookies', {});
-  const fits = ({ domain, path, secure }: Protocol.Network.Cookie) =>
-    (url.hostname === domain || (domain[0] === '.' && `.${url.hostname}`.endsWith(domain))) &&
-    `${url.pathname}/`.startsWith(path.endsWith('/') ? path : `${path}/`) &&
-    (!secure || url.protocol === 'https:');
-  return cookies
-    .filter(fits)
-    .map(({ name, value }) => `${name}=${value}`)
-    .join('; ');
-}
+const SAME_SITE: Record<string, Protocol.Network.CookieSameSite> = {
+  strict: 'Strict',
+  lax: 'Lax',
+  none: 'None',
+};
 
-/** Stores what a server's Set-Cookie headers say, but for what Chromium refuses. */
-export async function keepCookies(url: URL, headers: string[]): Promise<void> {
-  const stored = headers.map((header) =>
-    runningEngine().browser.send('Storage.setCookies', { cookies: [parseCookie(url, header)] }),
-  );
-  await Promise.allSettled(stored);
+/** The cookies of one session, which Chromium keeps. */
+export class CookieJar {
+  #context: () => Promise<BrowserContext>;
+
+  constructor(context: () => Promise<BrowserContext>) {
+    this.#context = context;
+  }
+
+  async all(): Promise<Protocol.Network.Cookie[]> {
+    const { id: browserContextId } = await this.#context();
+    const stored = runningEngine().browser.send('Storage.getCookies', { browserContextId });
+    return (await stored).cookies;
+  }
+
+  /** Each by itself, since Chromium refuses some. */
+  async set(cookies: Protocol.Network.CookieParam[]): Promise<void> {
+    const { id: browserContextId } = await this.#context();
+    const { browser } = runningEngine();
+    await Promise.allSettled(
+      cookies.map((cookie) =>
+        browser.send('Storage.setCookies', { cookies: [cookie], browserContextId }),
+      ),
+    );
+  }
+
+  /** The Cookie header of a request of the application. */
+  async headerFor(url: URL): Promise<string> {
+    const fits = ({ domain, path, secure }: Protocol.Network.Cookie) =>
+      (url.hostname === domain || (domain[0] === '.' && `.${url.hostname}`.endsWith(domain))) &&
+      `${url.pathname}/`.startsWith(path.endsWith('/') ? path : `${path}/`) &&
+      (!secure || url.protocol === 'https:');
+    const cookies = (await this.all()).filter(fits);
+    return cookies.map(({ name, value }) => `${name}=${value}`).join('; ');
+  }
+
+  /** Stores what a server's Set-Cookie headers say. */
+  keep(url: URL, headers: string[]): Promise<void> {
+    return this.set(headers.map((header) => parseCookie(url, header)));
+  }
 }
 
 function parseCookie(url: URL, header: string): Protocol.Network.CookieParam {
@@ -35,13 +62,14 @@ function parseCookie(url: URL, header: string): Protocol.Network.CookieParam {
   const expires = attributes.get('expires');
   const until = maxAge ? Date.now() + Number(maxAge) * 1_000 : Date.parse(expires ?? '');
   return {
-    name: pair.slice(0, end),
+    name: pair.slice(0, Math.max(end, 0)),
     value: pair.slice(end + 1),
     url: url.href,
     path: attributes.get('path') || undefined,
     domain: attributes.get('domain') || undefined,
     secure: attributes.has('secure'),
     httpOnly: attributes.has('httponly'),
+    sameSite: SAME_SITE[attributes.get('samesite')?.toLowerCase() ?? ''],
     ...(Number.isFinite(until) && { expires: until / 1_000 }),
   };
 }

@@ -1,7 +1,7 @@
-import { request as requestPlain } from 'node:http';
-import { request as requestSecure } from 'node:https';
+import type { IncomingMessage } from 'node:http';
 import { Offered, offer } from '../offered.ts';
-import { cookiesFor, keepCookies } from './cookies.ts';
+import { Session, sessionFor } from './session.ts';
+import type { Traffic } from './traffic.ts';
 
 type Options = Electron.ClientRequestConstructorOptions;
 type Offers = Pick<
@@ -18,6 +18,7 @@ const REFUSED =
 /** A request of the application itself. The body is sent once it is complete. */
 class ClientRequest extends Offered implements Offers {
   #options: Options;
+  #traffic: Traffic;
   #url: URL;
   #method: string;
   #headers = new Map<string, string>();
@@ -29,7 +30,8 @@ class ClientRequest extends Offered implements Offers {
   constructor(options: Options | string) {
     super();
     this.#options = typeof options === 'string' ? { url: options } : options;
-    const { method = 'GET', headers = {} } = this.#options;
+    const { method = 'GET', headers = {}, session, partition = '' } = this.#options;
+    this.#traffic = Session.trafficOf((session as unknown as Session) ?? sessionFor(partition));
     this.#url = addressOf(this.#options);
     this.#method = method.toUpperCase();
     for (const [name, value] of Object.entries(headers)) this.setHeader(name, String(value));
@@ -72,22 +74,25 @@ class ClientRequest extends Offered implements Offers {
     if (refused) throw new Error('net::ERR_INVALID_ARGUMENT');
     const url = this.#url;
     const headers: Record<string, string> = Object.fromEntries(this.#headers);
-    const cookies = this.#sendsCookies() ? await cookiesFor(url) : '';
-    if (cookies) headers.cookie = cookies;
-    const send = url.protocol === 'https:' ? requestSecure : requestPlain;
-    const { signal } = this.#aborting;
-    const request = send(url, { method: this.#method, headers, signal });
-    request.on('error', (error) => this.#fail(error));
-    request.on('response', async (response) => {
-      await keepCookies(url, response.headers['set-cookie'] ?? []);
-      const { statusCode = 0, headers } = response;
-      if (!REDIRECTS.has(statusCode) || !headers.location) return this.emit('response', response);
-      response.resume();
-      const target = URL.parse(headers.location, url.href);
-      if (target) this.#redirect(statusCode, target, headers);
-      else this.#fail(new Error('net::ERR_INVALID_REDIRECT'));
+    const cookie = this.#sendsCookies() ? await this.#traffic.jar.headerFor(url) : '';
+    const response = await this.#traffic.send(url, {
+      method: this.#method,
+      headers: { ...headers, ...(cookie && { cookie }) },
+      body: Buffer.concat(this.#body),
+      signal: this.#aborting.signal,
     });
-    request.end(Buffer.concat(this.#body));
+    await this.#receive(url, response);
+  }
+
+  async #receive(url: URL, response: IncomingMessage): Promise<void> {
+    const { statusCode = 0, headers } = response;
+    await this.#traffic.jar.keep(url, headers['set-cookie'] ?? []);
+    if (!REDIRECTS.has(statusCode) || !headers.location)
+      return void this.emit('response', response);
+    response.resume();
+    const target = URL.parse(headers.location, url.href);
+    if (target) this.#redirect(statusCode, target, headers);
+    else this.#fail(new Error('net::ERR_INVALID_REDIRECT'));
   }
 
   #sendsCookies(): boolean {

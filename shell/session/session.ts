@@ -1,31 +1,37 @@
-import { randomUUID, type X509Certificate } from 'node:crypto';
-import { isIP } from 'node:net';
-import { connect } from 'node:tls';
+import { randomUUID } from 'node:crypto';
 import type { BrowserContext } from '../engine/engine.ts';
 import { customSchemes } from '../engine/schemeAddresses.ts';
 import { Offered, offer } from '../offered.ts';
-import { netErrorCode } from '../page/netErrors.ts';
 import { runningEngine } from '../state.ts';
+import { judge, shakeHands, type VerifyProc } from './certificates.ts';
 import { Schemes } from './schemes.ts';
+import { Traffic } from './traffic.ts';
+import { WebRequest } from './webRequest.ts';
 
 type Offers = Pick<
   Electron.Session,
   | 'storagePath'
   | 'protocol'
+  | 'webRequest'
   | 'isPersistent'
   | 'setCertificateVerifyProc'
   | 'closeAllConnections'
   | 'registerPreloadScript'
   | 'getPreloadScripts'
 >;
-type VerifyProc = Parameters<Electron.Session['setCertificateVerifyProc']>[0];
-
-const ACCEPT = 0;
 
 /** One browsing session: a browser context of Chromium, the default one being Chromium's own. */
 export class Session extends Offered implements Offers {
   readonly partition: string;
   readonly protocol = new Schemes() as Schemes & Electron.Protocol;
+  readonly webRequest = new WebRequest(() => this.#holdRequests()) as WebRequest &
+    Electron.WebRequest;
+  #traffic = new Traffic({
+    context: () => Session.contextOf(this),
+    verifyProc: () => this.#verify,
+    hooks: this.webRequest,
+    schemes: this.protocol,
+  });
   #verify: VerifyProc = null;
   #context: Promise<BrowserContext> | undefined;
   #preloadScripts: Electron.PreloadScript[] = [];
@@ -68,82 +74,52 @@ export class Session extends Offered implements Offers {
     return session.#context;
   }
 
+  static trafficOf(session: Session): Traffic {
+    return session.#traffic;
+  }
+
   async #createContext(): Promise<BrowserContext> {
     const engine = runningEngine();
     const context = this.partition ? await engine.createContext() : engine.defaultContext;
-    context.judge = (request) => Schemes.answer(this.protocol, request);
+    context.judge = (request) => this.#traffic.judge(request);
     return context;
   }
 
-  /** Whether a server whose certificate Chromium refused may be used all the same. */
-  static async trusts(session: Session, url: string, error: string): Promise<boolean> {
-    const verify = session.#verify;
-    if (!verify) return false;
-    const { hostname, port } = new URL(url);
-    const certificate = await readCertificate(hostname, Number(port) || 443).catch(() => undefined);
-    if (!certificate) return false;
-    const errorCode = netErrorCode(error.replace(/^net::/, ''));
-    return new Promise((resolve) => {
-      verify(
-        {
-          hostname,
-          certificate,
-          validatedCertificate: certificate,
-          isIssuedByKnownRoot: false,
-          verificationResult: error,
-          errorCode,
-        },
-        (verdict) => resolve(verdict === ACCEPT),
-      );
+  #holdRequests(): void {
+    const hooks = this.webRequest;
+    const all = { urlPattern: '*' };
+    const answered = { ...all, requestStage: 'Response' as const };
+    const seesAnswers = WebRequest.has(
+      hooks,
+      'onHeadersReceived',
+      'onBeforeRedirect',
+      'onResponseStarted',
+    );
+    const patterns = WebRequest.isIdle(hooks) ? [] : [all, ...(seesAnswers ? [answered] : [])];
+    runningEngine().interceptor.hold(this, patterns);
+    const judgesSockets = WebRequest.has(hooks, 'onBeforeRequest');
+    void Session.contextOf(this).then(({ forwarder }) => {
+      forwarder.judgeSocket = judgesSockets
+        ? (address, handshake) => this.#traffic.judgeSocket(address, handshake)
+        : undefined;
     });
   }
-}
 
-/** Chromium doesn't show a certificate before it was accepted, so a handshake of our own reads it. */
-function readCertificate(hostname: string, port: number): Promise<Electron.Certificate> {
-  const host = hostname.replace(/^\[|\]$/g, '');
-  return new Promise((resolve, reject) => {
-    const servername = isIP(host) ? '' : host;
-    const socket = connect({ host, port, servername, rejectUnauthorized: false, timeout: 5_000 });
-    socket.once('error', reject);
-    socket.once('timeout', () => socket.destroy(new Error('No answer')));
-    socket.once('secureConnect', () => {
-      const certificate = socket.getPeerX509Certificate();
-      socket.destroy();
-      if (certificate) resolve(describe(certificate));
-      else reject(new Error('The server showed no certificate'));
-    });
-  });
-}
-
-function describe(certificate: X509Certificate): Electron.Certificate {
-  const { subject, issuer, serialNumber, fingerprint256, validFromDate, validToDate } = certificate;
-  const hash = Buffer.from(fingerprint256.replaceAll(':', ''), 'hex').toString('base64');
-  return {
-    data: certificate.toString(),
-    fingerprint: `sha256/${hash}`,
-    serialNumber,
-    subjectName: commonName(subject),
-    issuerName: commonName(issuer),
-    subject: principal(subject),
-    issuer: principal(issuer),
-    issuerCert: undefined as unknown as Electron.Certificate,
-    validStart: validFromDate.getTime() / 1000,
-    validExpiry: validToDate.getTime() / 1000,
-  };
-}
-
-const commonName = (name: string) => /^CN=(.*)$/m.exec(name)?.[1] ?? '';
-
-function principal(name: string): Electron.CertificatePrincipal {
-  return {
-    commonName: commonName(name),
-    organizations: [],
-    organizationUnits: [],
-    country: '',
-    state: '',
-    locality: '',
-  };
+  /** Whether a server whose certificate Chromium refused may be used all the same. */
+  static async trusts(session: Session, url: string, refusal: string): Promise<boolean> {
+    const { hostname, port } = new URL(url);
+    const { forwarder } = await Session.contextOf(session);
+    // Chromium doesn't show a certificate before it was accepted, so a handshake of our own reads it.
+    const shaken = await shakeHands(forwarder, hostname, Number(port) || 443).catch(
+      () => undefined,
+    );
+    if (!shaken) return false;
+    const { socket, error } = shaken;
+    const isGood = error === 'net::OK';
+    const verdict = judge(session.#verify, socket, hostname, isGood ? error : refusal);
+    socket.destroy();
+    return (await verdict) === 'accept' || ((await verdict) === 'engine' && isGood);
+  }
 }
 
 const sessions = new Map<string, Session>();

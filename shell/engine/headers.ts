@@ -1,0 +1,48 @@
+/** Headers as the application is told them. */
+export type Headers = Record<string, string | string[]>;
+
+interface Entry {
+  name: string;
+  value: string;
+}
+
+export const toEntries = (headers: Headers): Entry[] =>
+  Object.entries(headers).flatMap(([name, value]) =>
+    [value].flat().map((single) => ({ name, value: `${single}` })),
+  );
+
+/** Each name as it came first, with all its values. */
+export function fromEntries(entries: Entry[]): Record<string, string[]> {
+  const headers: Record<string, string[]> = {};
+  const names = new Map<string, string>();
+  for (const { name, value } of entries) {
+    const known = names.get(name.toLowerCase()) ?? name;
+    names.set(name.toLowerCase(), known);
+    headers[known] = [...(headers[known] ?? []), value];
+  }
+  return headers;
+}
+
+/** As Node's own messages have them: one text for each name, but for cookies. */
+export const joined = (headers: Headers): Headers =>
+  Object.fromEntries(
+    Object.entries(lowered(headers)).map(([name, value]) => [
+      name,
+      name === 'set-cookie' ? [value].flat() : [value].flat().join(', '),
+    ]),
+  );
+
+export const lowered = (headers: Headers): Headers =>
+  Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
+
+export const valuesOf = (headers: Headers, name: string): string[] =>
+  [lowered(headers)[name] ?? []].flat();
+
+export function isSame(a: Headers, b: Headers): boolean {
+  const text = (headers: Headers) =>
+    toEntries(lowered(headers))
+      .map(({ name, value }) => `${name}:${value}`)
+      .sort()
+      .join('\n');
+  return a === b || text(a) === text(b);
+}

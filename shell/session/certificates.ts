@@ -1,0 +1,91 @@
+import type { X509Certificate } from 'node:crypto';
+import { once } from 'node:events';
+import { isIP } from 'node:net';
+import { rootCertificates, type TLSSocket, connect as wrap } from 'node:tls';
+import type { Forwarder } from '../engine/forwarder.ts';
+import { netErrorCode } from '../page/netErrors.ts';
+
+export type VerifyProc = Parameters<Electron.Session['setCertificateVerifyProc']>[0];
+
+/** What became of a certificate: "engine" leaves it to whatever would have happened anyway. */
+export type Verdict = 'accept' | 'refuse' | 'engine';
+
+const VERDICTS: Record<number, Verdict> = { 0: 'accept', [-3]: 'engine' };
+const HANDSHAKE_MS = 5_000;
+
+/** Node's reasons, in Chromium's words. Any other means an authority that nobody knows. */
+const ERRORS: Record<string, string> = {
+  CERT_HAS_EXPIRED: 'net::ERR_CERT_DATE_INVALID',
+  CERT_NOT_YET_VALID: 'net::ERR_CERT_DATE_INVALID',
+  ERR_TLS_CERT_ALTNAME_INVALID: 'net::ERR_CERT_COMMON_NAME_INVALID',
+  CERT_REVOKED: 'net::ERR_CERT_REVOKED',
+};
+
+/** Authorities that tests have made, as PEM texts: servers that they vouch for are good ones. */
+export const testAuthorities: string[] = [];
+
+/** A secure connection on the session's way, whoever answers there, and what is wrong with it. */
+export async function shakeHands(forwarder: Forwarder, host: string, port: number) {
+  const raw = await forwarder.connect({ host: host.replace(/^\[|\]$/g, ''), port });
+  const socket = wrap({
+    socket: raw,
+    servername: isIP(host) || host.startsWith('[') ? '' : host,
+    rejectUnauthorized: false,
+    ca: testAuthorities.length > 0 ? [...rootCertificates, ...testAuthorities] : undefined,
+  });
+  const limit = setTimeout(() => socket.destroy(new Error('net::ERR_TIMED_OUT')), HANDSHAKE_MS);
+  await once(socket, 'secureConnect').finally(() => clearTimeout(limit));
+  const { authorizationError: reason } = socket;
+  const code = reason && String((reason as { code?: string }).code ?? reason);
+  const error = code ? (ERRORS[code] ?? 'net::ERR_CERT_AUTHORITY_INVALID') : 'net::OK';
+  return { socket, error };
+}
+
+export function judge(proc: VerifyProc, socket: TLSSocket, hostname: string, error: string) {
+  const shown = socket.getPeerX509Certificate();
+  if (!proc || !shown) return Promise.resolve<Verdict>('engine');
+  const certificate = describe(shown);
+  return new Promise<Verdict>((resolve) => {
+    proc(
+      {
+        hostname,
+        certificate,
+        validatedCertificate: certificate,
+        isIssuedByKnownRoot: false,
+        verificationResult: error,
+        errorCode: error === 'net::OK' ? 0 : netErrorCode(error.replace(/^net::/, '')),
+      },
+      (verdict) => resolve(VERDICTS[verdict] ?? 'refuse'),
+    );
+  });
+}
+
+export function describe(certificate: X509Certificate): Electron.Certificate {
+  const { subject, issuer, serialNumber, fingerprint256, validFromDate, validToDate } = certificate;
+  const hash = Buffer.from(fingerprint256.replaceAll(':', ''), 'hex').toString('base64');
+  return {
+    data: certificate.toString(),
+    fingerprint: `sha256/${hash}`,
+    serialNumber,
+    subjectName: commonName(subject),
+    issuerName: commonName(issuer),
+    subject: principal(subject),
+    issuer: principal(issuer),
+    issuerCert: undefined as unknown as Electron.Certificate,
+    validStart: validFromDate.getTime() / 1000,
+    validExpiry: validToDate.getTime() / 1000,
+  };
+}
+
+const commonName = (name: string) => /^CN=(.*)$/m.exec(name)?.[1] ?? '';
+
+function principal(name: string): Electron.CertificatePrincipal {
+  return {
+    commonName: commonName(name),
+    organizations: [],
+    organizationUnits: [],
+    country: '',
+    state: '',
+    locality: '',
+  };
+}

@@ -1,0 +1,115 @@
+import { Agent, type ClientRequestArgs, type IncomingMessage, request } from 'node:http';
+import { pipeline, Readable } from 'node:stream';
+import { createBrotliDecompress, createUnzip, createZstdDecompress } from 'node:zlib';
+import type { BrowserContext } from '../engine/engine.ts';
+import { judge, shakeHands, type VerifyProc } from './certificates.ts';
+
+/** The way of one session to the network, and its word on certificates. */
+export interface Way {
+  context(): Promise<BrowserContext>;
+  verifyProc(): VerifyProc;
+}
+
+export interface Outgoing {
+  method: string;
+  headers: Record<string, string | string[]>;
+  body?: Readable | Buffer | undefined;
+  signal: AbortSignal;
+}
+
+const DECODERS: Record<string, () => NodeJS.ReadWriteStream & Readable> = {
+  gzip: createUnzip,
+  deflate: createUnzip,
+  br: createBrotliDecompress,
+  zstd: createZstdDecompress,
+};
+
+/** Node's words for failed connections, in Chromium's. */
+const ERRORS: Record<string, string> = {
+  ECONNREFUSED: 'net::ERR_CONNECTION_REFUSED',
+  ECONNRESET: 'net::ERR_CONNECTION_RESET',
+  EPIPE: 'net::ERR_CONNECTION_RESET',
+  ENOTFOUND: 'net::ERR_NAME_NOT_RESOLVED',
+  EAI_AGAIN: 'net::ERR_NAME_NOT_RESOLVED',
+  ETIMEDOUT: 'net::ERR_CONNECTION_TIMED_OUT',
+};
+
+/** The requests that the shell itself makes for a session, on the same way as the pages'. */
+export class Client {
+  #agents: Record<string, Agent>;
+
+  constructor(way: Way) {
+    this.#agents = { 'http:': new WayAgent(way, false), 'https:': new WayAgent(way, true) };
+  }
+
+  /** Resolves with the answer as it came, redirects too, but with a decoded body. */
+  send(url: URL, { method, headers, body, signal }: Outgoing): Promise<IncomingMessage> {
+    return new Promise((resolve, reject) => {
+      const asked = Object.keys(headers).some((name) => name.toLowerCase() === 'accept-encoding');
+      const encodings = asked ? {} : { 'accept-encoding': Object.keys(DECODERS).join(', ') };
+      const agent = this.#agents[url.protocol];
+      const outgoing = request(url, {
+        method,
+        headers: { ...headers, ...encodings },
+        signal,
+        agent,
+      });
+      outgoing.on('error', (error: NodeJS.ErrnoException) => {
+        const known = ERRORS[error.code ?? ''];
+        reject(known ? new Error(known, { cause: error }) : error);
+      });
+      outgoing.on('response', (response) =>
+        resolve(asked || method === 'HEAD' ? response : decoded(response)),
+      );
+      if (body instanceof Readable) pipeline(body, outgoing, () => {});
+      else outgoing.end(body);
+    });
+  }
+}
+
+class WayAgent extends Agent {
+  #way: Way;
+  #secure: boolean;
+
+  constructor(way: Way, secure: boolean) {
+    super({ keepAlive: true });
+    this.#way = way;
+    this.#secure = secure;
+    if (secure) Object.assign(this, { protocol: 'https:', defaultPort: 443 });
+  }
+
+  override createConnection(
+    { host, port }: ClientRequestArgs,
+    done: NonNullable<Parameters<Agent['createConnection']>[1]>,
+  ): undefined {
+    this.#connect(host ?? '', Number(port)).then(
+      (socket) => done(null, socket),
+      (error) => done(error, undefined as never),
+    );
+  }
+
+  async #connect(host: string, port: number) {
+    const { forwarder } = await this.#way.context();
+    if (!this.#secure) return forwarder.connect({ host, port });
+    const { socket, error } = await shakeHands(forwarder, host, port);
+    const verdict = await judge(this.#way.verifyProc(), socket, host, error);
+    if (verdict === 'accept' || (verdict === 'engine' && error === 'net::OK')) return socket;
+    socket.destroy();
+    throw new Error(error === 'net::OK' ? 'net::ERR_CERT_INVALID' : error);
+  }
+}
+
+/** Servers encode as they like: whoever reads the answer wants to know nothing of it. */
+function decoded(response: IncomingMessage): IncomingMessage {
+  const decode = DECODERS[response.headers['content-encoding'] ?? ''];
+  if (!decode || response.statusCode === 204 || response.statusCode === 304) return response;
+  const { statusCode, statusMessage, httpVersion, headers, headersDistinct } = response;
+  const body = pipeline(response, decode(), () => {});
+  return Object.assign(body, {
+    statusCode,
+    statusMessage,
+    httpVersion,
+    headers,
+    headersDistinct,
+  }) as unknown as IncomingMessage;
+}

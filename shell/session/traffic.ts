@@ -1,0 +1,324 @@
+import type { IncomingMessage } from 'node:http';
+import { Readable } from 'node:stream';
+import type { ReadableStream } from 'node:stream/web';
+import type { Address } from '../engine/forwarder.ts';
+import type { Headers } from '../engine/headers.ts';
+import * as headerList from '../engine/headers.ts';
+import type { HeldRequest } from '../engine/interceptor.ts';
+import { type Answer, answerHere, isAnsweredHere } from '../engine/ownRoad.ts';
+import { addressInApplication, addressInEngine } from '../engine/schemeAddresses.ts';
+import { Client, type Outgoing, type Way } from './client.ts';
+import { CookieJar } from './cookies.ts';
+import { Schemes } from './schemes.ts';
+import { type RequestDetails, WebRequest } from './webRequest.ts';
+
+const TYPES: Record<string, RequestDetails['resourceType']> = {
+  Stylesheet: 'stylesheet',
+  Script: 'script',
+  Image: 'image',
+  Font: 'font',
+  Media: 'media',
+  TextTrack: 'media',
+  XHR: 'xhr',
+  Fetch: 'xhr',
+  EventSource: 'xhr',
+  Ping: 'ping',
+  CSPViolationReport: 'cspReport',
+};
+let lastOwnId = 0;
+
+const CANCELLED = 'net::ERR_BLOCKED_BY_CLIENT';
+
+/** A document has taken in these before anybody may change them: only a new answer can. */
+const POLICY = /^(content-security-policy.*|x-frame-options|cross-origin-.*)$/;
+
+interface TrafficParts extends Way {
+  hooks: WebRequest;
+  schemes: Schemes;
+}
+
+interface ServerAnswer {
+  status: number;
+  statusText: string;
+  headers: Headers;
+}
+
+/** What one session does with the requests of its pages, its workers and the application. */
+export class Traffic {
+  readonly jar: CookieJar;
+  #client: Client;
+  #hooks: WebRequest;
+  #schemes: Schemes;
+
+  constructor({ hooks, schemes, ...way }: TrafficParts) {
+    this.#hooks = hooks;
+    this.#schemes = schemes;
+    this.jar = new CookieJar(way.context);
+    this.#client = new Client(way);
+  }
+
+  judge(request: HeldRequest): boolean | Promise<boolean> {
+    if (request.isAnswered) return this.#judgeAnswer(request);
+    if (WebRequest.isIdle(this.#hooks)) return Schemes.answer(this.#schemes, request);
+    return this.#judgeRequest(request);
+  }
+
+  async #judgeRequest(request: HeldRequest): Promise<boolean> {
+    const asked = request.event.request;
+    const details = describe(request);
+    const uploadData = (asked.postDataEntries ?? []).map(({ bytes = '' }) => ({
+      bytes: Buffer.from(bytes, 'base64'),
+    }));
+    const before = await WebRequest.ask(this.#hooks, 'onBeforeRequest', { ...details, uploadData });
+    if (before?.cancel) return refuse(request);
+    if (before?.redirectURL) return redirect(request, before.redirectURL);
+    if (Schemes.answer(this.#schemes, request)) return true;
+
+    const headers = await this.#headersToSend(details, asked.headers);
+    if (!headers) return refuse(request);
+    if (this.#needsOwnRoad(request, headers)) {
+      const { cookie } = headerList.lowered(headers);
+      const fetchAside = (copy: Request) => this.#fetchAside(details, copy, `${cookie ?? ''}`);
+      void answerHere(request, details.url, fetchAside, headers);
+      return true;
+    }
+    if (headerList.isSame(headers, asked.headers)) return false;
+    request.continue({ headers: headerList.toEntries(headers) });
+    return true;
+  }
+
+  /** Whether a WebSocket may go on. A secure one shows only where it leads. */
+  async judgeSocket({ host, port }: Address, handshake = ''): Promise<boolean> {
+    const [, path = '/'] = /^GET (\S+)/.exec(handshake) ?? [];
+    const [, referrer = ''] = /^origin: *(.*?)\r$/im.exec(handshake) ?? [];
+    const answer = await WebRequest.ask(this.#hooks, 'onBeforeRequest', {
+      id: ++lastOwnId,
+      url: new URL(path, `${handshake ? 'ws' : 'wss'}://${host}:${port}`).href,
+      method: 'GET',
+      resourceType: 'webSocket',
+      referrer,
+      timestamp: Date.now(),
+      uploadData: [],
+    });
+    return !answer?.cancel;
+  }
+
+  /** A request of the application itself, past its own hooks. Redirects come back as they are. */
+  async send(url: URL, outgoing: Outgoing): Promise<IncomingMessage> {
+    const { method, headers } = outgoing;
+    const details: RequestDetails = {
+      id: ++lastOwnId,
+      url: url.href,
+      method,
+      resourceType: 'other',
+      referrer: `${headers.referer ?? ''}`,
+      timestamp: Date.now(),
+    };
+    const told = { ...details, uploadData: [] };
+    const before = await WebRequest.ask(this.#hooks, 'onBeforeRequest', told);
+    if (before?.cancel) throw new Error(CANCELLED);
+    if (before?.redirectURL) return this.send(new URL(before.redirectURL), outgoing);
+    const handler = Schemes.handlerFor(this.#schemes, url.href);
+    if (handler) return fromHandler(handler, url, outgoing);
+    const sent = await this.#headersToSend(details, headers as Record<string, string>);
+    if (!sent) throw new Error(CANCELLED);
+    const received = await this.#client.send(url, { ...outgoing, headers: sent });
+    const answer = await this.#answerToUse(details, toAnswer(received));
+    if (!answer) throw new Error(CANCELLED);
+    received.statusCode = answer.status;
+    if (answer.headers !== received.headersDistinct) {
+      received.headers = headerList.joined(answer.headers);
+    }
+    return received;
+  }
+
+  /** None if the application cancels the request. */
+  async #headersToSend(
+    details: RequestDetails,
+    headers: Record<string, string>,
+  ): Promise<Headers | undefined> {
+    const requestHeaders = { ...headers };
+    const told = { ...details, requestHeaders };
+    const answer = await WebRequest.ask(this.#hooks, 'onBeforeSendHeaders', told);
+    if (answer?.cancel) return undefined;
+    const sent = answer?.requestHeaders ?? headers;
+    void WebRequest.ask(this.#hooks, 'onSendHeaders', {
+      ...details,
+      requestHeaders: sent as Record<string, string>,
+    });
+    return sent;
+  }
+
+  /**
+   * Chromium sends the jar's cookies whatever the headers say, and stores what a server sets before
+   * anybody has seen it. The latter is expected to change for foreign frames only.
+   */
+  #needsOwnRoad(request: HeldRequest, headers: Headers): boolean {
+    const sent = headerList.lowered(request.event.request.headers);
+    const left = headerList.lowered(headers);
+    const isWithheld = ['cookie', 'authorization'].some((name) => name in sent && !(name in left));
+    return isWithheld || (WebRequest.has(this.#hooks, 'onHeadersReceived') && isForeign(request));
+  }
+
+  async #fetchAside(details: RequestDetails, request: Request, cookie: string): Promise<Response> {
+    const url = new URL(request.url);
+    const { method, signal, body } = request;
+    const headers = Object.fromEntries(request.headers);
+    // Chromium has compared the page's origin with that of the loopback address.
+    const isOwn = URL.parse(details.referrer)?.origin === url.origin;
+    if (isOwn && headers['sec-fetch-site']) headers['sec-fetch-site'] = 'same-origin';
+    const received = await this.#client.send(url, {
+      method,
+      signal,
+      headers: { ...headers, ...(cookie && { cookie }) },
+      body: body ? Readable.fromWeb(body as ReadableStream) : undefined,
+    });
+    const answer = await this.#answerToUse(details, toAnswer(received));
+    if (!answer) throw new Error(CANCELLED);
+    const { status, statusText } = answer;
+    await this.jar.keep(url, headerList.valuesOf(answer.headers, 'set-cookie'));
+    const isEmpty = [204, 205, 304].includes(status);
+    return new Response(isEmpty ? null : (Readable.toWeb(received) as globalThis.ReadableStream), {
+      status,
+      statusText,
+      headers: headerList.toEntries(answer.headers).map(({ name, value }) => [name, value]),
+    });
+  }
+
+  /** None if the application cancels the request. */
+  async #answerToUse(
+    details: RequestDetails,
+    received: ServerAnswer,
+  ): Promise<ServerAnswer | undefined> {
+    const { status, statusText, headers } = received;
+    const responseHeaders = { ...headers } as Record<string, string[]>;
+    const statusLine = `HTTP/1.1 ${status} ${statusText}`.trim();
+    const told = { ...details, statusCode: status, statusLine, responseHeaders };
+    const changes = await WebRequest.ask(this.#hooks, 'onHeadersReceived', told);
+    if (changes?.cancel) return undefined;
+    const [, code, text = ''] = /^\S+ (\d+) ?(.*)$/.exec(changes?.statusLine ?? '') ?? [];
+    const answer = {
+      status: code ? Number(code) : status,
+      statusText: code ? text : statusText,
+      headers: changes?.responseHeaders ?? headers,
+    };
+    const seen = { ...told, responseHeaders: answer.headers as Record<string, string[]> };
+    const [redirectURL] = headerList.valuesOf(answer.headers, 'location');
+    if (redirectURL && status >= 300 && status < 400) {
+      void WebRequest.ask(this.#hooks, 'onBeforeRedirect', {
+        ...seen,
+        redirectURL: new URL(redirectURL, details.url).href,
+        fromCache: false,
+      });
+    } else void WebRequest.ask(this.#hooks, 'onResponseStarted', { ...seen, fromCache: false });
+    return answer;
+  }
+
+  async #judgeAnswer(request: HeldRequest): Promise<boolean> {
+    const { responseStatusCode: status } = request.event;
+    // The shell itself has shown its own answers to the hooks.
+    if (!status || isAnsweredHere(request)) return false;
+    const {
+      responseStatusText: statusText = '',
+      responseHeaders = [],
+      resourceType,
+    } = request.event;
+    const headers = headerList.fromEntries(responseHeaders);
+    const answer = await this.#answerToUse(describe(request), { status, statusText, headers });
+    if (!answer) return refuse(request);
+    if (answer.status === status && headerList.isSame(answer.headers, headers)) return false;
+    const changed = {
+      responseCode: answer.status,
+      responsePhrase: answer.statusText || undefined,
+      responseHeaders: headerList.toEntries(answer.headers),
+    };
+    const isRuled = responseHeaders.some(({ name }) => POLICY.test(name.toLowerCase()));
+    if (resourceType === 'Document' && isRuled && status < 300) await request.replace(changed);
+    else request.continueResponse(changed);
+    return true;
+  }
+}
+
+async function fromHandler(
+  handler: Answer,
+  url: URL,
+  outgoing: Outgoing,
+): Promise<IncomingMessage> {
+  const { method, headers, body, signal } = outgoing;
+  const request = new Request(url, {
+    method,
+    headers: headerList.toEntries(headers).map(({ name, value }) => [name, value]),
+    signal,
+    ...(body && { body: body as never, duplex: 'half' }),
+  });
+  const response = await handler(request);
+  const stream = response.body
+    ? Readable.fromWeb(response.body as ReadableStream)
+    : Readable.from([]);
+  return Object.assign(stream, {
+    statusCode: response.status,
+    statusMessage: response.statusText,
+    headers: headerList.joined(
+      headerList.fromEntries([...response.headers].map(([name, value]) => ({ name, value }))),
+    ),
+  }) as unknown as IncomingMessage;
+}
+
+function describe({ event, page }: HeldRequest): RequestDetails {
+  const { request, requestId, frameId, resourceType } = event;
+  const { url, urlFragment = '', method, headers } = request;
+  const frame = page?.frames.get(frameId);
+  const isDocument = resourceType === 'Document';
+  const documentType = frame === page?.frames.main ? 'mainFrame' : 'subFrame';
+  return {
+    id: Number(/\d+/.exec(requestId)?.[0]),
+    url: addressInApplication(url + urlFragment),
+    method,
+    webContentsId: page?.contents.id,
+    webContents: page?.contents,
+    frame: (frame as unknown as Electron.WebFrameMain) ?? null,
+    resourceType: isDocument ? documentType : (TYPES[resourceType] ?? 'other'),
+    referrer: addressInApplication(headers.Referer ?? ''),
+    timestamp: Date.now(),
+  };
+}
+
+function refuse(request: HeldRequest): true {
+  request.fail('BlockedByClient');
+  return true;
+}
+
+/** As an answer of the server, which a page's own fetch must be allowed to read. */
+function redirect(request: HeldRequest, url: string): true {
+  const { Origin: origin } = request.event.request.headers;
+  const headers = {
+    location: addressInEngine(url),
+    ...(origin && {
+      'access-control-allow-origin': origin,
+      'access-control-allow-credentials': 'true',
+    }),
+  };
+  request.fulfill({ responseCode: 307, responseHeaders: headerList.toEntries(headers) });
+  return true;
+}
+
+/** Where a frame was sent last: its first requests come before the news of its document. */
+const destinations = new WeakMap<object, string>();
+
+/** Whether a request of a frame, or for one, has to do with another host than the page's own. */
+function isForeign({ event, page }: HeldRequest): boolean {
+  let frame = page?.frames.get(event.frameId) as Electron.WebFrameMain | undefined;
+  if (!frame) return false;
+  if (event.resourceType === 'Document') destinations.set(frame, event.request.url);
+  const own = URL.parse(frame.top?.url ?? '')?.host;
+  const isElsewhere = (url = '') => (URL.parse(url)?.host || own) !== own;
+  for (; frame?.parent; frame = frame.parent) {
+    if (isElsewhere(frame.url) || isElsewhere(destinations.get(frame))) return true;
+  }
+  return false;
+}
+
+function toAnswer(received: IncomingMessage): ServerAnswer {
+  const { statusCode: status = 0, statusMessage: statusText = '', headersDistinct } = received;
+  return { status, statusText, headers: headersDistinct as Headers };
+}

@@ -1,0 +1,168 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { buffer } from 'node:stream/consumers';
+import { after, before, beforeEach, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { session, type WebContents, WebContentsView } from 'electron';
+import { makeCertificate } from '../../test/certificates.ts';
+import { startShell } from '../../test/shell.ts';
+import { testAuthorities } from '../testing/index.ts';
+
+const certificate = makeCertificate({ names: ['top.test', 'frame.test'] });
+const MEGABYTES = 3 * 2 ** 20;
+
+/** Third parties get cookies only like this, and only over a secure connection. */
+const cookie = (name: string) => `${name}=1; SameSite=None; Secure`;
+
+const answers: Record<string, (request: IncomingMessage, response: ServerResponse) => unknown> = {
+  '/top': (_request, response) =>
+    response.end(`<iframe src="https://frame.test:${port}/frame"></iframe>
+<script>addEventListener('message', ({ data }) => { window.said = data })</script>`),
+  '/frame': (_request, response) =>
+    response.setHeader('set-cookie', cookie('document')).end(`<script>
+addEventListener('message', async ({ data, source }) => {
+  try { source.postMessage(await eval(data), '*') } catch (error) { source.postMessage('' + error, '*') }
+})</script>`),
+  '/upload': async (request, response) => response.end(`${(await buffer(request)).length}`),
+  '/slow': (_request, response) => {
+    response.write('slow');
+    rest = () => response.end('rest');
+  },
+  '/go': (_request, response) => {
+    response.end('/go');
+    rest();
+  },
+  '/moved': (_request, response) => response.writeHead(302, { location: '/plain' }).end(),
+};
+let port: number;
+/** Sends what a slow answer still lacks. */
+let rest: () => void;
+let stop: () => Promise<void>;
+let seen: { url: string; cookie: string }[];
+const server = createServer(certificate, (request, response) => {
+  const url = `https://${request.headers.host}${request.url}`;
+  seen.push({ url, cookie: request.headers.cookie ?? '' });
+  const answer = answers[request.url ?? ''];
+  if (answer) return answer(request, response);
+  response.setHeader('set-cookie', cookie('other')).end(`${request.url}`);
+});
+
+before(async () => {
+  ({ stop } = await startShell());
+  testAuthorities.push(certificate.cert);
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  port = (server.address() as AddressInfo).port;
+});
+after(async () => {
+  server.close().closeAllConnections();
+  await stop();
+});
+beforeEach(() => {
+  seen = [];
+});
+
+async function open(partition: string): Promise<WebContents> {
+  const { webContents } = new WebContentsView({ webPreferences: { partition } });
+  await webContents.loadURL(`https://top.test:${port}/top`);
+  return webContents;
+}
+
+/** Runs code in the frame of the other site. */
+const inFrame = (page: WebContents, code: string) =>
+  page.executeJavaScript(`new Promise((resolve) => {
+    addEventListener('message', ({ data }) => resolve(data), { once: true });
+    frames[0].postMessage(${JSON.stringify(code)}, '*');
+  })`);
+
+test('without a hook a foreign frame has its cookies', async () => {
+  const page = await open('free');
+  assert.equal(await inFrame(page, 'fetch("/plain").then((r) => r.text())'), '/plain');
+  assert.equal(await inFrame(page, 'fetch("/again").then((r) => r.text())'), '/again');
+  assert.deepEqual(seen.find(({ url }) => url.endsWith('/again'))?.cookie, 'document=1; other=1');
+});
+
+test('a hook withholds the cookies of foreign frames both ways, and all else goes on', async () => {
+  const { webRequest } = session.fromPartition('withheld');
+  const without = <T>(unwanted: string, headers: Record<string, T> = {}) =>
+    Object.fromEntries(Object.entries(headers).filter(([name]) => name.toLowerCase() !== unwanted));
+  webRequest.onBeforeSendHeaders(({ frame, requestHeaders }, answer) => {
+    answer({ requestHeaders: frame?.parent ? without('cookie', requestHeaders) : requestHeaders });
+  });
+  webRequest.onHeadersReceived(({ frame, responseHeaders }, answer) => {
+    answer(frame?.parent ? { responseHeaders: without('set-cookie', responseHeaders) } : {});
+  });
+  const page = await open('withheld');
+  const tried = await inFrame(
+    page,
+    `(async () => {
+  const text = async (...request) => (await fetch(...request)).text();
+  const moved = await fetch('/moved');
+  const slow = (await fetch('/slow')).body.getReader();
+  const { value } = await slow.read();
+  return [
+    await text('/plain', { headers: { 'x-own': 'yes' } }),
+    await text('/upload', { method: 'POST', body: new Uint8Array(${MEGABYTES}) }),
+    new URL(moved.url).pathname + moved.redirected,
+    value.length,
+    (await text('/go')) + (await slow.read()).value.length,
+    document.cookie,
+  ]
+})()`,
+  );
+  assert.deepEqual(tried, ['/plain', `${MEGABYTES}`, '/plaintrue', 4, '/go4', '']);
+  await page.executeJavaScript('fetch("/mine").then(() => fetch("/mine"))');
+  const withCookies = seen.filter(({ cookie }) => cookie).map(({ url }) => new URL(url).pathname);
+  assert.deepEqual([...new Set(withCookies)], ['/mine']);
+});
+
+test('a hook cancels, redirects and holds requests, of WebSockets and workers too', async () => {
+  const { webRequest } = session.fromPartition('judged');
+  const page = await open('judged');
+  const told: Electron.OnBeforeRequestListenerDetails[] = [];
+  const held = Promise.withResolvers<void>();
+  webRequest.onBeforeRequest((details, answer) => {
+    told.push(details);
+    const { pathname } = new URL(details.url);
+    if (pathname === '/held') void held.promise.then(() => answer({}));
+    else if (pathname === '/redirected') answer({ redirectURL: `https://top.test:${port}/mine` });
+    else {
+      const { resourceType } = details;
+      answer({ cancel: resourceType === 'webSocket' || pathname.startsWith('/refused') });
+    }
+  });
+  const run = (code: string) => page.executeJavaScript(code);
+  const text = (path: string) => `fetch('${path}').then((r) => r.text(), () => 'failed')`;
+  assert.equal(await run(text('/refused')), 'failed');
+  assert.equal(await run(text('/redirected')), '/mine');
+  const worker = `URL.createObjectURL(new Blob(["${text(`https://top.test:${port}/refused/worker`)}.then(postMessage)"]))`;
+  assert.equal(
+    await run(`new Promise((r) => { new Worker(${worker}).onmessage = (e) => r(e.data) })`),
+    'failed',
+  );
+  const socket = (url: string) =>
+    run(`new Promise((resolve) => {
+      const socket = new WebSocket('${url}');
+      socket.onopen = () => resolve('open');
+      socket.onerror = () => resolve('failed');
+    })`);
+  assert.equal(await socket(`wss://top.test:${port}/refused/socket`), 'failed');
+  const waiting = run(text('/held'));
+  while (!told.some(({ url }) => url.endsWith('/held'))) await setTimeout(5);
+  assert.ok(!seen.some(({ url }) => url.endsWith('/held')));
+  held.resolve();
+  assert.equal(await waiting, '/held');
+  assert.deepEqual(
+    seen.map(({ url }) => new URL(url).pathname).filter((path) => path.startsWith('/refused')),
+    [],
+  );
+  const first = told.find(({ url }) => url.endsWith('/refused'));
+  assert.equal(first?.frame, page.mainFrame);
+  assert.equal(first?.webContentsId, page.id);
+  assert.deepEqual(
+    [first?.resourceType, first?.referrer, first?.method],
+    ['xhr', page.getURL(), 'GET'],
+  );
+});

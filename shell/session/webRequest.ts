@@ -1,0 +1,113 @@
+import { Offered } from '../offered.ts';
+
+/** What each hook is told, and what it may answer. Those without an answer only watch. */
+interface Hooks {
+  onBeforeRequest: [Electron.OnBeforeRequestListenerDetails, Electron.CallbackResponse];
+  onBeforeSendHeaders: [Electron.OnBeforeSendHeadersListenerDetails, Electron.BeforeSendResponse];
+  onSendHeaders: [Electron.OnSendHeadersListenerDetails, undefined];
+  onHeadersReceived: [Electron.OnHeadersReceivedListenerDetails, Electron.HeadersReceivedResponse];
+  onBeforeRedirect: [Electron.OnBeforeRedirectListenerDetails, undefined];
+  onResponseStarted: [Electron.OnResponseStartedListenerDetails, undefined];
+}
+export type HookName = keyof Hooks;
+export type RequestDetails = Omit<Electron.OnBeforeRequestListenerDetails, 'uploadData'>;
+
+type Listener<H extends HookName> = (
+  details: Hooks[H][0],
+  callback: (answer: Hooks[H][1]) => void,
+) => void;
+type Filter = Electron.WebRequestFilter;
+type Setting<H extends HookName> =
+  [listener: Listener<H> | null] | [filter: Filter, listener: Listener<H> | null];
+
+interface Hook {
+  fits(details: RequestDetails): boolean;
+  listener: Listener<HookName>;
+}
+
+const WATCHERS: readonly HookName[] = ['onSendHeaders', 'onBeforeRedirect', 'onResponseStarted'];
+
+type Offers = Pick<Electron.WebRequest, HookName>;
+
+/** The application's hooks into the requests of one session: one listener for each, as in Electron. */
+export class WebRequest extends Offered implements Offers {
+  #hooks = new Map<HookName, Hook>();
+  #changed: () => void;
+
+  constructor(changed: () => void) {
+    super();
+    this.#changed = changed;
+  }
+
+  onBeforeRequest(...setting: Setting<'onBeforeRequest'>): void {
+    this.#set('onBeforeRequest', setting);
+  }
+  onBeforeSendHeaders(...setting: Setting<'onBeforeSendHeaders'>): void {
+    this.#set('onBeforeSendHeaders', setting);
+  }
+  onSendHeaders(...setting: Setting<'onSendHeaders'>): void {
+    this.#set('onSendHeaders', setting);
+  }
+  onHeadersReceived(...setting: Setting<'onHeadersReceived'>): void {
+    this.#set('onHeadersReceived', setting);
+  }
+  onBeforeRedirect(...setting: Setting<'onBeforeRedirect'>): void {
+    this.#set('onBeforeRedirect', setting);
+  }
+  onResponseStarted(...setting: Setting<'onResponseStarted'>): void {
+    this.#set('onResponseStarted', setting);
+  }
+
+  static isIdle(hooks: WebRequest): boolean {
+    return hooks.#hooks.size === 0;
+  }
+  static has(hooks: WebRequest, ...names: HookName[]): boolean {
+    return names.some((name) => hooks.#hooks.has(name));
+  }
+
+  /** What the application says, as late as it likes. Without a hook there is nothing to wait for. */
+  static ask<H extends HookName>(
+    hooks: WebRequest,
+    name: H,
+    details: Hooks[H][0],
+  ): Promise<Hooks[H][1] | undefined> | undefined {
+    const hook = hooks.#hooks.get(name);
+    if (!hook?.fits(details)) return undefined;
+    if (WATCHERS.includes(name)) return void hook.listener(details as never, () => {});
+    return new Promise((resolve) => hook.listener(details as never, resolve as () => void));
+  }
+
+  #set<H extends HookName>(name: H, setting: Setting<H>): void {
+    const listener = setting.at(-1) as Listener<HookName> | null;
+    const filter = setting.length === 2 ? setting[0] : undefined;
+    if (listener) this.#hooks.set(name, { fits: toTest(filter), listener });
+    else this.#hooks.delete(name);
+    this.#changed();
+  }
+}
+
+function toTest(filter: Filter | undefined): Hook['fits'] {
+  if (!filter) return () => true;
+  const { types, urls = [], excludeUrls = [] } = filter;
+  const wanted = urls.map(toPattern);
+  const unwanted = excludeUrls.map(toPattern);
+  return ({ url, resourceType }) =>
+    (!types || types.some((type) => type === resourceType)) &&
+    (wanted.length === 0 || wanted.some((pattern) => pattern.test(url))) &&
+    !unwanted.some((pattern) => pattern.test(url));
+}
+
+/** `scheme://host:port/path`, each with stars; `*.` before a host means the host itself as well. */
+function toPattern(text: string): RegExp {
+  if (text === '<all_urls>') return /^/;
+  const [, scheme = '', host = '', port = '', path = ''] =
+    /^([^:]+):\/\/([^/]*?)(:[\d*]+)?(\/.*)?$/s.exec(text) ?? [];
+  if (!scheme) throw new TypeError(`Invalid url pattern ${text}`);
+  const schemes = scheme === '*' ? '(https?|wss?)' : RegExp.escape(scheme);
+  const [subdomains, name] = host.startsWith('*.') ? ['([^/]*\\.)?', host.slice(2)] : ['', host];
+  const hosts = subdomains + withStars(name, '[^/]*');
+  const ports = port === '' || port === ':*' ? '(:\\d+)?' : port;
+  return new RegExp(`^${schemes}://${hosts}${ports}${withStars(path || '/*', '.*')}$`, 's');
+}
+
+const withStars = (text: string, any: string) => text.split('*').map(RegExp.escape).join(any);
