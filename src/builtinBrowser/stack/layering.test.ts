@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { after, before, type TestContext, test } from 'node:test';
+import type { View } from 'electron';
+import { startShell } from '../../../test/shell.ts';
+import { createWindow } from '../../windows/hubWindow.ts';
+import { getHubView, getHubWebContents, hubWindowRecord } from '../../windows/registry.ts';
+import { WcvBrowserRegistry } from '../browserRegistry.ts';
+import { WcvZOrderController } from '../zOrderController.ts';
+
+const SLOT = { x: 300, y: 50, width: 600, height: 500 };
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+async function showTab(t: TestContext) {
+  const registry = new WcvBrowserRegistry();
+  const controller = new WcvZOrderController(registry);
+  const window = createWindow('data:text/html,Hub');
+  const page = getHubWebContents(window);
+  assert.ok(page);
+  const sent = t.mock.method(page, 'send', () => {});
+  t.after(async () => {
+    controller.dispose();
+    window.destroy();
+    await once(window, 'closed');
+  });
+  const acquire = (partition = 'persist:hub-browser-test') =>
+    registry.acquire(window, page, { tabKey: 'a', partition });
+  await acquire();
+  registry.show('a', SLOT, window);
+
+  /** What the page was told of layers since the last time, as "layer reason". */
+  const news = () => {
+    const calls = sent.mock.calls.map(({ arguments: [channel, state] }) => ({ channel, state }));
+    sent.mock.resetCalls();
+    return calls
+      .filter(({ channel }) => channel === 'wcv:z-order-changed')
+      .map(({ state }) => `${state.zOrder} ${state.reason}`);
+  };
+  const reconcile = (reason: string) => {
+    controller.reconcileWindow(window, reason);
+    return news();
+  };
+  const isAboveHub = () => {
+    const { children } = window.contentView;
+    const view: View | undefined = registry.getEntry('a')?.view;
+    return view && children.indexOf(view) - children.indexOf(getHubView(window) as View);
+  };
+  return { registry, controller, window, acquire, reconcile, isAboveHub };
+}
+
+test('a shown tab lies on the Hub view until something covers it', async (t) => {
+  const { registry, controller, window, reconcile, isAboveHub } = await showTab(t);
+  const moves = t.mock.method(window.contentView, 'addChildView');
+  const entry = registry.getEntry('a');
+  assert.ok(entry);
+  const rec = controller.ensureRecord(entry);
+  assert.deepEqual(reconcile('tab-shown'), ['1 tab-shown']);
+  assert.equal(isAboveHub(), 1);
+
+  rec.overlayActive = true;
+  assert.deepEqual(reconcile('overlay-active'), ['0 overlay-active']);
+  assert.equal(isAboveHub(), -1);
+  assert.ok(hubWindowRecord(window)?.isSeeThrough);
+  moves.mock.resetCalls();
+  assert.deepEqual(reconcile('again'), []);
+  assert.equal(moves.mock.callCount(), 0);
+
+  rec.overlayActive = false;
+  reconcile('free');
+  const blockers: ((blocks: boolean) => void)[] = [
+    (blocks) => Object.assign(rec, { humanPromptOpen: blocks }),
+    (blocks) => Object.assign(entry, { isAgentStepActive: blocks }),
+    (blocks) => controller.windowPortalOpen.set(window, blocks),
+  ];
+  for (const block of blockers) {
+    block(true);
+    assert.deepEqual(reconcile('on'), ['0 on']);
+    block(false);
+    assert.deepEqual(reconcile('off'), ['1 off']);
+  }
+
+  registry.hide('a');
+  assert.deepEqual(reconcile('tab-hidden'), ['0 tab-hidden']);
+  assert.equal(hubWindowRecord(window)?.isSeeThrough, false);
+});
+
+test('a new page for the same key starts afresh, below what covers its place', async (t) => {
+  const { registry, controller, window, acquire } = await showTab(t);
+  assert.equal(controller.getState('unknown'), undefined);
+  const entry = registry.getEntry('a');
+  assert.ok(entry);
+  const rec = controller.ensureRecord(entry);
+  Object.assign(rec, { overlayActive: true, userElevationLatch: true, queuedPinch: {} });
+  await acquire('persist:hub-browser-other');
+  const renewed = registry.getEntry('a');
+  assert.ok(renewed);
+  assert.equal(controller.ensureRecord(renewed), rec);
+  assert.deepEqual(
+    [rec.webContentsId, rec.overlayActive, rec.userElevationLatch, rec.queuedPinch],
+    [renewed.webContentsId, true, false, undefined],
+  );
+  registry.dispose('a');
+  controller.reconcileWindow(window, 'disposed');
+  assert.equal(controller.tabStates.size, 0);
+});
