@@ -10,14 +10,19 @@ import {
 import type { HubWindow } from '../windows/registry.ts';
 import type { WcvBrowserRegistry } from './browserRegistry.ts';
 import { methodsOf } from './methodsOf.ts';
+import * as capture from './stack/capture.ts';
 import * as catcher from './stack/catcher.ts';
 import * as catcherPresses from './stack/catcherPresses.ts';
 import type { WcvCatcherState } from './stack/catcherState.ts';
+import * as emulation from './stack/emulation.ts';
 import * as focusGrants from './stack/focusGrants.ts';
 import * as guestHooks from './stack/guestHooks.ts';
 import * as layering from './stack/layering.ts';
+import * as navigation from './stack/navigation.ts';
+import * as pinch from './stack/pinch.ts';
 import * as popupSuppression from './stack/popupSuppression.ts';
 import * as protocolInput from './stack/protocolInput.ts';
+import * as protocolSession from './stack/protocolSession.ts';
 import * as tabRecords from './stack/tabRecords.ts';
 import * as viewportOverride from './stack/viewportOverride.ts';
 import * as windowHooks from './stack/windowHooks.ts';
@@ -39,8 +44,13 @@ export class WcvZOrderController extends methodsOf(
   layering,
   windowHooks,
   focusGrants,
+  protocolSession,
   protocolInput,
+  pinch,
+  navigation,
+  capture,
   popupSuppression,
+  emulation,
   viewportOverride,
   guestHooks,
   catcher,

@@ -2,7 +2,12 @@
  * Hosts that the rules for guests know by name, one list for each question. The lists overlap and
  * differ on purpose: don't merge them.
  */
-import { SIGN_IN_HOST } from '../util/services.ts';
+import {
+  ACCESS_PROXY_REDIRECT_HOST,
+  ACCESS_PROXY_SIGN_IN_HOST,
+  FURTHER_SIGN_IN_HOSTS,
+  SIGN_IN_HOST,
+} from '../util/services.ts';
 
 /** Names of a cloud's metadata service, blocked with all below them: it hands out credentials. */
 export const BLOCKED_METADATA_HOSTS: readonly string[] = [
@@ -39,3 +44,29 @@ export const DEVICE_ACCOUNT_HOSTS: readonly string[] = ['appleid.apple.com'];
 export const SOCIAL_NETWORK_HOSTS: readonly string[] = ['facebook.com', 'www.facebook.com'];
 export const TEAM_CHAT_HOSTS: readonly string[] = ['slack.com'];
 export const VOICE_CHAT_HOSTS: readonly string[] = ['discord.com'];
+
+/** Sign-in pages, with all below them, that take no uploads, tools or made-up sizes. */
+export const PROTECTED_IDP_EXACT_HOSTS: readonly string[] = [
+  SIGN_IN_HOST,
+  ...FURTHER_SIGN_IN_HOSTS,
+  ACCESS_PROXY_REDIRECT_HOST,
+  ACCESS_PROXY_SIGN_IN_HOST,
+  'login.microsoftonline.com',
+  'login.live.com',
+  'appleid.apple.com',
+];
+/** Tenants of identity providers, for the same rules. */
+export const PROTECTED_IDP_WILDCARD_SUFFIXES: readonly string[] = [
+  ...['.okta.com', '.oktapreview.com', '.okta-emea.com'],
+  '.auth0.com',
+  '.onelogin.com',
+  '.pingidentity.com',
+  '.duosecurity.com',
+];
+/** Public pages of those providers, on which nobody signs in. */
+export const PROTECTED_IDP_PUBLIC_HOSTS: readonly string[] = [
+  ...['docs', 'developer', 'help', 'support', 'status'].map((name) => `${name}.okta.com`),
+  ...['docs', 'developer', 'help', 'support', 'community', 'status'].map(
+    (name) => `${name}.auth0.com`,
+  ),
+];

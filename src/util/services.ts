@@ -2,6 +2,16 @@
 export const LS_API_SERVER_URL = 'https://models.quorvane.example';
 export const LS_VANTEL_ENDPOINT = 'https://vantel.quorvane.example';
 export const SIGN_IN_HOST = 'accounts.quorvane.example';
+/** Where the maker's people and guests sign in, beside the account's own host. */
+export const FURTHER_SIGN_IN_HOSTS = [
+  'myaccount.quorvane.example',
+  'login.corp.quorvane.example',
+  'idp.corp.quorvane.example',
+  'accounts.video.quorvane.example',
+];
+/** Leads on to the address in its parameter "url". */
+export const ACCESS_PROXY_REDIRECT_HOST = 'access.corp.quorvane.example';
+export const ACCESS_PROXY_SIGN_IN_HOST = 'login.access.corp.quorvane.example';
 export const DOCS_URL = 'https://quorvane.example/docs';
 /** Knows the newest build of the separate IDE for each platform. */
 export const IDE_DOWNLOAD_SERVICE_URL = 'https://ide.quorvane.example';

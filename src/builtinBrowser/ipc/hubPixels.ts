@@ -5,10 +5,8 @@
 import type { Rectangle, WebContents } from 'electron';
 import { isRecord } from '../../util/isRecord.ts';
 import type { WcvCdpMouseParams } from '../stack/protocolInput.ts';
+import { MAX_VIEWPORT_DIMENSION } from '../stack/viewportSizes.ts';
 import type { WcvBoundsOptions } from '../tabs/tab.ts';
-
-/** Longest side of a page. */
-export const MAX_VIEWPORT_DIMENSION = 8192;
 
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 

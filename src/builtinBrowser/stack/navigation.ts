@@ -7,6 +7,7 @@ import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
 import { getHubCatcherView, getHubClipView } from '../../windows/registry.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
+import { isProtectedViewportOverrideUrl } from './viewportProtection.ts';
 
 /** Whether the tab moved in its history. */
 export function navigateGuestHistory(
@@ -71,7 +72,7 @@ async function navigateInClip(
     controller.syncWindowCatcherCursor(parentWindow);
   }
   // A sign-in page may never paint in a size that it doesn't have.
-  if (controller.isProtectedViewportOverrideUrl(url)) {
+  if (isProtectedViewportOverrideUrl(url)) {
     controller.clearClipProtectedIdpViewportSync(entry);
     controller.applyViewportOverride(entry, { caller: null }).catch(() => {});
   }

@@ -37,7 +37,7 @@ export async function synthesizePinchGesture(
     rec.queuedPinch = { x, y, scaleFactor: clampScale(queued * scaleFactor) };
     return rec.pinchInFlight;
   }
-  const work: Promise<void> = (async () => {
+  const pinchWhileAsked = async () => {
     for (let pinch: PinchGesture | undefined = { x, y, scaleFactor }; pinch; ) {
       const isInTime = await pinchOnce(controller, entry, rec, pinch);
       if (rec.pinchInFlight !== work) return;
@@ -46,7 +46,8 @@ export async function synthesizePinchGesture(
       if (pinch && Math.abs(pinch.scaleFactor - 1) < SAME_SCALE) pinch = undefined;
     }
     rec.pinchInFlight = undefined;
-  })();
+  };
+  const work = pinchWhileAsked();
   rec.pinchInFlight = work;
   return work;
 }

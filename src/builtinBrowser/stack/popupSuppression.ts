@@ -1,8 +1,15 @@
 /** Native popups of a tab would lie above everything: one that isn't on top may open none. */
 import type { WebContents } from 'electron';
-import { getHubClipView } from '../../windows/registry.ts';
+import {
+  executeScriptInFrameIsolatedWorld,
+  executeScriptInIsolatedWorldWhenReady,
+  POPUP_GUARD_ISOLATED_WORLD_ID,
+  waitForWebContentsCanExecuteJs,
+} from '../../guest/scripts/isolatedWorlds.ts';
+import { pageCall } from '../../util/pageCall.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
+import { NON_ELEVATED_POPUP_SUPPRESSION_CSS } from './popupSuppressionCss.ts';
 import type { WcvZOrderTabRecord } from './zOrderState.ts';
 
 export function shouldSuppressNativePopups(
@@ -13,73 +20,147 @@ export function shouldSuppressNativePopups(
   return !entry.visible || rec.zOrder !== 1;
 }
 
+/** Brings the page's style sheet, guard and file chooser in line with the tab's layer. Never fails. */
 export async function syncPopupSuppression(
-  _controller: WcvZOrderController,
-  _entry: WcvTabEntry,
-  _rec: WcvZOrderTabRecord,
-): Promise<void> {}
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): Promise<void> {
+  if (entry.guest.isDestroyed() || controller.isCrashedClipEntry(entry)) return;
+  const suppress = controller.shouldSuppressNativePopups(entry, rec);
+  if (suppress) insertStyles(controller, entry, rec);
+  else removeStyles(entry.guest, rec);
+  syncGuard(controller, entry, rec, suppress);
+  await Promise.all([
+    rec.popupSuppressionCssInFlight,
+    rec.isolatedGuardInFlight,
+    controller.syncFileChooserInterception(entry, rec),
+  ]);
+}
+
+function insertStyles(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  if (rec.popupSuppressionCssKey || rec.popupSuppressionCssInFlight) return;
+  const { guest } = entry;
+  const generation = ++rec.popupCssGeneration;
+  const insertion = guest
+    .insertCSS(NON_ELEVATED_POPUP_SUPPRESSION_CSS, { cssOrigin: 'user' })
+    .then(async (key) => {
+      if (!key) return;
+      const isWanted =
+        !guest.isDestroyed() &&
+        rec.popupCssGeneration === generation &&
+        controller.shouldSuppressNativePopups(entry, rec);
+      if (isWanted) rec.popupSuppressionCssKey = key;
+      else await guest.removeInsertedCSS(key);
+    })
+    // The next sync inserts them again.
+    .catch(() => {})
+    .finally(() => {
+      if (rec.popupSuppressionCssInFlight === insertion) {
+        rec.popupSuppressionCssInFlight = undefined;
+      }
+    });
+  rec.popupSuppressionCssInFlight = insertion;
+}
+
+function removeStyles(guest: WebContents, rec: WcvZOrderTabRecord): void {
+  const key = rec.popupSuppressionCssKey;
+  rec.popupCssGeneration++;
+  rec.popupSuppressionCssKey = undefined;
+  rec.popupSuppressionCssInFlight = undefined;
+  if (key) guest.removeInsertedCSS(key).catch(() => {});
+}
+
+function syncGuard(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+  suppress: boolean,
+): void {
+  const { guest, webContentsId } = entry;
+  // The first document brings the guard with it.
+  if (guest.getURL().trim() === '') return;
+  if (guest.isLoadingMainFrame()) {
+    controller.syncSubframePopupSuppression(guest, suppress);
+    void guardAfterLoad(controller, entry, rec);
+    return;
+  }
+  if (rec.isolatedGuardSuppressed === suppress) return;
+  rec.isolatedGuardSuppressed = suppress;
+  const code = guardCode(controller, webContentsId, suppress);
+  const runs = Promise.all([
+    executeScriptInIsolatedWorldWhenReady(guest, POPUP_GUARD_ISOLATED_WORLD_ID, [{ code }]).catch(
+      () => {},
+    ),
+    ...controller.syncSubframePopupSuppression(guest, suppress),
+  ]).then(() => {
+    if (rec.isolatedGuardInFlight === runs) rec.isolatedGuardInFlight = undefined;
+  });
+  rec.isolatedGuardInFlight = runs;
+}
+
+/** However often the layer changes while a page loads, it costs one run afterwards. */
+async function guardAfterLoad(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): Promise<void> {
+  if (rec.isolatedGuardFlushPending) return;
+  rec.isolatedGuardFlushPending = true;
+  const { guest, tabKey, webContentsId } = entry;
+  await waitForWebContentsCanExecuteJs(guest);
+  if (rec.webContentsId !== webContentsId) return;
+  rec.isolatedGuardFlushPending = false;
+  if (guest.isDestroyed() || controller.tabStates.get(tabKey) !== rec) return;
+  await controller.syncPopupSuppression(entry, rec);
+}
+
+const guardCode = (
+  { fileChooserController }: WcvZOrderController,
+  guestId: number,
+  suppress: boolean,
+): string => pageCall('popupGuard', suppress, fileChooserController.isFileChooserAllowed(guestId));
 
 /** Starts the guard in every subframe. */
 export function syncSubframePopupSuppression(
-  _controller: WcvZOrderController,
-  _guest: WebContents,
-  _suppress: boolean,
+  controller: WcvZOrderController,
+  guest: WebContents,
+  suppress: boolean,
 ): Promise<unknown>[] {
-  return [];
+  if (guest.isDestroyed()) return [];
+  const { mainFrame } = guest;
+  const code = guardCode(controller, guest.id, suppress);
+  return mainFrame.framesInSubtree
+    .filter((frame) => frame !== mainFrame && !frame.isDestroyed())
+    .map((frame) =>
+      executeScriptInFrameIsolatedWorld(frame, POPUP_GUARD_ISOLATED_WORLD_ID, [{ code }]).catch(
+        () => {},
+      ),
+    );
 }
 
 /** Done once a press can't open a popup that the tab may not have. */
 export async function ensurePopupSuppressionBeforeInput(
-  _controller: WcvZOrderController,
-  _tabKey: string,
-): Promise<void> {}
+  controller: WcvZOrderController,
+  tabKey: string,
+): Promise<void> {
+  const entry = controller.registry.getEntry(tabKey);
+  if (!entry || entry.guest.isDestroyed()) return;
+  const rec = controller.ensureRecord(entry);
+  if (!controller.shouldSuppressNativePopups(entry, rec)) return;
+  await controller.syncPopupSuppression(entry, rec);
+}
 
 export async function syncFileChooserInterception(
   controller: WcvZOrderController,
   entry: WcvTabEntry,
   rec: WcvZOrderTabRecord,
 ): Promise<void> {
-  const guest = entry.guest;
+  const { guest } = entry;
   if (!rec.cdpAttached || guest.isDestroyed()) return;
   await controller.fileChooserController.syncInterception(guest);
 }
-
-/** Whether the page must go on believing that it has the keyboard. */
-export function shouldRetainUserFocusEmulation(
-  controller: WcvZOrderController,
-  entry: WcvTabEntry,
-  rec: WcvZOrderTabRecord,
-): boolean {
-  return (
-    getHubClipView(entry.parentWindow) !== undefined &&
-    rec.userElevationLatch &&
-    !controller.isElevationBlocked(entry, rec)
-  );
-}
-
-export function syncTabFocusEmulation(
-  _controller: WcvZOrderController,
-  _entry: WcvTabEntry,
-  _rec: WcvZOrderTabRecord,
-): void {}
-
-export async function syncFocusEmulation(
-  _controller: WcvZOrderController,
-  _entry: WcvTabEntry,
-  _rec: WcvZOrderTabRecord,
-): Promise<void> {}
-
-export async function syncDragInterception(
-  _controller: WcvZOrderController,
-  _entry: WcvTabEntry,
-  _rec: WcvZOrderTabRecord,
-): Promise<void> {}
-
-/** Takes over a drag that the page has begun. */
-export function handleDragIntercepted(
-  _controller: WcvZOrderController,
-  _entry: WcvTabEntry,
-  _rec: WcvZOrderTabRecord,
-  _method: string,
-  _params: unknown,
-): void {}

@@ -1,0 +1,52 @@
+/** Flags in a world that other scripts for this page share. The listeners read them at each event. */
+interface GuardFlags {
+  __wcvSuppressNativePopups?: boolean;
+  /** A chooser that opens is answered without the system's picker. */
+  __wcvAllowInterceptedFileChooser?: boolean;
+  __wcvPopupGuardInstalled?: boolean;
+}
+
+const DATE_LIKE_TYPES = ['date', 'time', 'datetime-local', 'month', 'week'];
+
+/** Keeps the page from opening popups of the system, which would lie above every view. */
+export function run(suppress: boolean, allowFileChooser: boolean): void {
+  const flags = window as GuardFlags;
+  flags.__wcvSuppressNativePopups = suppress;
+  flags.__wcvAllowInterceptedFileChooser = allowFileChooser;
+  if (flags.__wcvPopupGuardInstalled) return;
+  flags.__wcvPopupGuardInstalled = true;
+
+  const inputType = (element: Element | null | undefined) =>
+    element?.localName === 'input' ? (element as HTMLInputElement).type.toLowerCase() : '';
+  const isBlockedPicker = (element: Element | null | undefined) => {
+    const type = inputType(element);
+    return type === 'color' || (type === 'file' && !flags.__wcvAllowInterceptedFileChooser);
+  };
+  const opensPicker = (target: Element | null) =>
+    isBlockedPicker(target) || isBlockedPicker(target?.closest('label')?.control);
+  const cancel = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+
+  const onClick = (event: Event) => {
+    if (flags.__wcvSuppressNativePopups && opensPicker(targetOf(event))) cancel(event);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!flags.__wcvSuppressNativePopups) return;
+    const { key, altKey } = event;
+    const target = targetOf(event);
+    const isPress = key === ' ' || key === 'Enter';
+    const opensDates = (key === 'ArrowDown' && altKey) || key === 'F4';
+    if (isPress && opensPicker(target)) cancel(event);
+    else if (opensDates && DATE_LIKE_TYPES.includes(inputType(target))) cancel(event);
+  };
+  window.addEventListener('click', onClick, true);
+  window.addEventListener('keydown', onKeyDown, true);
+}
+
+/** Also within open shadow roots. */
+function targetOf(event: Event): Element | null {
+  const node = (event.composedPath()[0] ?? event.target) as Node | null;
+  return node?.nodeType === Node.TEXT_NODE ? node.parentElement : (node as Element | null);
+}

@@ -1,0 +1,20 @@
+const SINGLE_SELECT = 'select:not([multiple]):is(:not([size]), [size="1"])';
+
+/** Lists open inside the page, and nothing else of the system's opens by the pointer. */
+export const NON_ELEVATED_POPUP_SUPPRESSION_CSS = `
+${SINGLE_SELECT} {
+  appearance: base-select !important;
+}
+${SINGLE_SELECT}::picker(select) {
+  appearance: base-select !important;
+  background: Canvas !important;
+  color: CanvasText !important;
+}
+input::-webkit-calendar-picker-indicator {
+  display: none !important;
+  pointer-events: none !important;
+}
+input[type="color" i] {
+  pointer-events: none !important;
+}
+`;
