@@ -7,6 +7,7 @@ import { MessageChannelMain } from './messaging/ports.ts';
 import { net } from './session/net.ts';
 import { protocol, session } from './session/session.ts';
 import { dialog, nativeTheme } from './system/dialog.ts';
+import { nativeImage } from './system/nativeImage.ts';
 import { Notification } from './system/notification.ts';
 import { powerSaveBlocker } from './system/power.ts';
 import { systemPreferences } from './system/systemPreferences.ts';
@@ -26,6 +27,7 @@ export {
   MenuItem,
   MessageChannelMain,
   Notification,
+  nativeImage,
   nativeTheme,
   net,
   powerSaveBlocker,
