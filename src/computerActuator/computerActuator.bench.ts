@@ -2,11 +2,13 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
 import { MAX_AX_SNAPSHOT_BYTES } from './limits.ts';
+import { MAX_STDOUT_LINE_BYTES } from './scriptRun.ts';
+import { SplitLines } from './splitLines.ts';
 import { truncateSnapshot } from './wire.ts';
 
 const STOPS = 20;
 
-/** How soon a Stop is felt, and what a huge accessibility tree costs. */
+/** How soon a Stop is felt, and what the largest texts of desktops and scripts cost. */
 export async function bench(): Promise<void> {
   try {
     const { latest, done } = await stopAgents();
@@ -23,6 +25,14 @@ export async function bench(): Promise<void> {
     truncateSnapshot(tree, MAX_AX_SNAPSHOT_BYTES);
     const ms = performance.now() - start;
     console.log(`computer: ${mib} MiB of accessibility text cut in ${ms.toFixed(2)} ms`);
+  }
+  for (const mib of [1, 2, 4]) {
+    const lines = new SplitLines(MAX_STDOUT_LINE_BYTES);
+    const chunk = Buffer.alloc(64, 'x');
+    const start = performance.now();
+    for (let left = mib * 2 ** 20; left > 0; left -= chunk.length) lines.push(chunk).next();
+    const ms = performance.now() - start;
+    console.log(`computer: a script's line of ${mib} MiB in small chunks in ${ms.toFixed(1)} ms`);
   }
 }
 

@@ -6,9 +6,9 @@ import {
   ComputerActionSchema,
   ComputerRequestSchema,
 } from '../actuator/proto/gen/computer_payload_pb.js';
+import { hintedPlacement } from './actionActivity.ts';
 import { agentColorIndex } from './agents.ts';
 import { driverCallFor, geometryChanged } from './operations.ts';
-import { hintedPlacement } from './visualHint.ts';
 import { AX_SNAPSHOT_TRUNCATED_NOTICE, truncateSnapshot } from './wire.ts';
 
 test('every action becomes one call of the surface', () => {

@@ -5,7 +5,8 @@ import { ScriptExecutable } from '../../standins/desktop/scriptExecutable.ts';
 import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
 import { ComputerResultSchema } from '../actuator/proto/gen/computer_payload_pb.js';
-import { attachScriptScreenshots, type ScriptModeRunner } from './scriptExecution.ts';
+import type { ScriptModeRunner } from './scriptExecution.ts';
+import { attachScriptScreenshots } from './scriptResult.ts';
 import { ScriptRunner } from './scriptRunner.ts';
 
 const executable = new ScriptExecutable();
@@ -169,7 +170,7 @@ test('of screenshots too many for one answer, the latest are kept', () => {
     [undefined, 0, ['b', 'c']],
   ] as const) {
     const output = { result: create(ComputerResultSchema), blob: frame, extraBlobs: [] };
-    attachScriptScreenshots(output, { screenshots }, 3000);
+    attachScriptScreenshots(output, screenshots, 3000);
     const { extraScreenshots } = output.result;
     assert.deepEqual(
       extraScreenshots.map(({ name }) => name),

@@ -1,15 +1,13 @@
-import { create, type MessageInitShape, toBinary } from '@bufbuild/protobuf';
+import { create, type MessageInitShape } from '@bufbuild/protobuf';
 import {
   type ComputerAction,
   ComputerActionSchema,
   ComputerActionType,
-  ComputerNamedScreenshotSchema,
   type ComputerRequest,
-  type ComputerResult,
   ComputerResultSchema,
 } from '../actuator/proto/gen/computer_payload_pb.js';
 import { waitAtMost } from '../actuator/timers.ts';
-import { truncateUtf8, utf8Length } from '../util/utf8.ts';
+import { utf8Length } from '../util/utf8.ts';
 import type { ComputerActuator, ComputerRun } from './actuator.ts';
 import type { Advertisement } from './advertisement.ts';
 import { Batch, type BatchOutput } from './batch.ts';
@@ -17,12 +15,13 @@ import { type SurfaceDescription, supportsBackground } from './driver/contract.t
 import { confinementOutdated, ERR_TEXT, failure, faultOf } from './errors.ts';
 import { BACKGROUND_CONFINEMENT_VERSION, clamp, MAX_SETTLE_MS } from './limits.ts';
 import { geometryChanged } from './operations.ts';
-import { SCRIPT_LIMITS, ScriptRpcMediator } from './scriptMediator.ts';
 import {
   MAX_SCRIPT_TIMEOUT_MS,
   type ScriptOutcome,
   type ScriptRunOptions,
-} from './scriptRunner.ts';
+} from './scriptContract.ts';
+import { SCRIPT_LIMITS, ScriptRpcMediator } from './scriptMediator.ts';
+import { attachScriptScreenshots, verdictOn } from './scriptResult.ts';
 
 const SCRIPT_TIMEOUT_MS = 30_000;
 const MIN_SCRIPT_TIMEOUT_MS = 1000;
@@ -37,13 +36,6 @@ const SCRIPT_DESCRIBE_TTL_MS = 5000;
 /** With less time left there is no tree at the end, and no frame either. */
 const SCRIPT_SNAPSHOT_MIN_MS = 6000;
 const SCRIPT_FRAME_MIN_MS = 3000;
-const MAX_FULFILL_FALLBACK_BYTES = 24 * 2 ** 20;
-/** What a blob takes in an answer beside its data. */
-const BLOB_OVERHEAD_BYTES = 256;
-const MAX_SCRIPT_SHOT_NAME_BYTES = 64;
-const MAX_SCRIPT_SHOT_APP_ID_BYTES = 255;
-const MAX_SCRIPT_STACK_BYTES = 2048;
-const MAX_SCRIPT_ERROR_BYTES = 4096;
 
 /** After these the desktop isn't shown. */
 const SCRIPT_NO_FRAME = new Set([
@@ -56,6 +48,19 @@ const SCRIPT_NO_FRAME = new Set([
   'URL_UNREADABLE',
   'TCC_REVOKED',
 ]);
+
+/** What a result says of its frame. */
+const FRAME_FIELDS = [
+  'screenshotWidthPx',
+  'screenshotHeightPx',
+  'geometry',
+  'windowGeometry',
+  'browserPages',
+  'focusedAppName',
+  'focusedBundleId',
+  'focusedPid',
+  'focusedWindowTitle',
+] as const;
 
 const { SCREENSHOT, WAIT, AX_SNAPSHOT, WINDOW_SCREENSHOT, BIND_APP } = ComputerActionType;
 /** All others may change what there is to see. */
@@ -312,14 +317,17 @@ export class ScriptExecution {
       const frame = await this.#look({ type, app: foreground ? '' : app });
       if (frame?.blob) {
         output.blob = frame.blob;
-        for (const field of FRAME_FIELDS) copyField(field, frame.result, output.result);
+        const { result } = frame;
+        const fields = FRAME_FIELDS.map((field) => [field, result[field]]);
+        Object.assign(output.result, Object.fromEntries(fields));
       }
     }
     if (axSnapshotAfter && app && this.#timeLeftMs >= SCRIPT_SNAPSHOT_MIN_MS) {
       const tree = await this.#look({ type: AX_SNAPSHOT, app });
       if (tree) output.result.axSnapshotText = tree.result.axSnapshotText;
     }
-    attachScriptScreenshots(output, this.#mediator, this.#actuator.maxFulfillBytes);
+    const { screenshots } = this.#mediator;
+    attachScriptScreenshots(output, screenshots, this.#actuator.maxFulfillBytes);
   }
 
   /** The script's outcome stands, whether or not there is something to see of it. */
@@ -333,71 +341,4 @@ export class ScriptExecution {
       return undefined;
     }
   }
-}
-
-const FRAME_FIELDS = [
-  'screenshotWidthPx',
-  'screenshotHeightPx',
-  'geometry',
-  'windowGeometry',
-  'browserPages',
-  'focusedAppName',
-  'focusedBundleId',
-  'focusedPid',
-  'focusedWindowTitle',
-] as const;
-
-function copyField<K extends keyof ComputerResult>(
-  field: K,
-  from: ComputerResult,
-  to: ComputerResult,
-): void {
-  to[field] = from[field];
-}
-
-/** What a script's outcome says in the result. */
-function verdictOn(outcome: ScriptOutcome) {
-  if (outcome.ok) {
-    const bytes = utf8Length(outcome.valueJson);
-    const { maxValueBytes } = SCRIPT_LIMITS;
-    if (bytes <= maxValueBytes) return { ok: true, scriptValueJson: outcome.valueJson };
-    return failure(
-      `SCRIPT_ERROR: the return value is ${bytes} bytes as JSON (max ${maxValueBytes}); return less`,
-    );
-  }
-  const { code, message, stack } = outcome;
-  const text = stack ? `${message}\n${truncateUtf8(stack, MAX_SCRIPT_STACK_BYTES)}` : message;
-  return failure(truncateUtf8(text, MAX_SCRIPT_ERROR_BYTES), code);
-}
-
-/** As many of the latest screenshots as the answer has room for. */
-export function attachScriptScreenshots(
-  output: BatchOutput,
-  { screenshots }: Pick<ScriptRpcMediator, 'screenshots'>,
-  maxFulfillBytes: number,
-): void {
-  const { result, blob: frame } = output;
-  const kept = [...screenshots];
-  const list = () => {
-    result.extraScreenshots = kept.map(({ name, appId, blob: { widthPx, heightPx } }, index) =>
-      create(ComputerNamedScreenshotSchema, {
-        name: truncateUtf8(name, MAX_SCRIPT_SHOT_NAME_BYTES),
-        blobIndex: index + (frame ? 1 : 0),
-        widthPx,
-        heightPx,
-        appId: truncateUtf8(appId, MAX_SCRIPT_SHOT_APP_ID_BYTES),
-      }),
-    );
-  };
-  const size = () => {
-    const blobs = kept.map(({ blob }) => blob).concat(frame ?? []);
-    const bytes = blobs.map(({ data }) => data.length + BLOB_OVERHEAD_BYTES);
-    return bytes.reduce((sum, each) => sum + each, toBinary(ComputerResultSchema, result).length);
-  };
-  const max = maxFulfillBytes || MAX_FULFILL_FALLBACK_BYTES;
-  for (list(); kept.length > 0 && size() > max; list()) kept.shift();
-  output.extraBlobs = kept.map(({ blob }, index) => ({
-    ...blob,
-    name: `script_screenshot_${index + 1}`,
-  }));
 }

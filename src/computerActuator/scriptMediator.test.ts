@@ -8,8 +8,8 @@ import {
 } from '../actuator/proto/gen/computer_payload_pb.js';
 import type { BatchOutput } from './batch.ts';
 import { failure } from './errors.ts';
+import type { ScriptRpcAnswer } from './scriptContract.ts';
 import { type ScriptMediatorOptions, ScriptRpcMediator, scriptCode } from './scriptMediator.ts';
-import type { ScriptRpcAnswer } from './scriptRunner.ts';
 
 const blob = {
   name: 'screenshot',

@@ -8,8 +8,8 @@ import {
 import { truncateUtf8 } from '../util/utf8.ts';
 import type { BatchOutput } from './batch.ts';
 import { codeOf, faultOf, SCRIPT_ENDED } from './errors.ts';
+import type { ScriptRpcAnswer } from './scriptContract.ts';
 import { InvalidArgument, SCRIPT_METHODS, type ScriptCall } from './scriptMethods.ts';
-import type { ScriptRpcAnswer } from './scriptRunner.ts';
 import { AX_SNAPSHOT_TRUNCATED_NOTICE } from './wire.ts';
 
 export const SCRIPT_LIMITS = {

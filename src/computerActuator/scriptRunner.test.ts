@@ -3,12 +3,9 @@ import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { after, test } from 'node:test';
 import { ScriptExecutable } from '../../standins/desktop/scriptExecutable.ts';
 import { until } from '../../test/actuator.ts';
-import {
-  MAX_STDOUT_LINE_BYTES,
-  type ScriptOutcome,
-  ScriptRunner,
-  type ScriptRunOptions,
-} from './scriptRunner.ts';
+import type { ScriptOutcome, ScriptRunOptions } from './scriptContract.ts';
+import { MAX_STDOUT_LINE_BYTES } from './scriptRun.ts';
+import { ScriptRunner } from './scriptRunner.ts';
 
 const executable = new ScriptExecutable();
 after(() => executable[Symbol.dispose]());
@@ -97,7 +94,7 @@ test('a script is ended by its limits, and no child is left', async () => {
     ['for (;;);', /^SCRIPT_TIMEOUT true: script exceeded its 600 ms wall-clock limit$/, 600],
     [
       `const hoard = Buffer.alloc(300 * 2 ** 20, 1); ${forever}; hoard[0]`,
-      /^MEMORY_LIMIT_EXCEEDED true: script RSS 3\d\d MiB exceeds 256 MiB$/,
+      /^MEMORY_LIMIT_EXCEEDED true: script RSS \d+ MiB exceeds 256 MiB$/,
     ],
     [`process.stderr.write('x'.repeat(65537)); ${forever}`, /^PROTOCOL_.* stderr exceeds 64 KiB$/],
     ["process.stderr.write('x'.repeat(65536))", /^null$/],

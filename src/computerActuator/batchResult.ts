@@ -1,0 +1,96 @@
+import { create } from '@bufbuild/protobuf';
+import type { BlobInit } from '../actuator/contract.ts';
+import {
+  type ComputerActionResult,
+  type ComputerResult,
+  ComputerResultSchema,
+} from '../actuator/proto/gen/computer_payload_pb.js';
+import { truncateUtf8 } from '../util/utf8.ts';
+import type {
+  SurfaceCapture,
+  SurfaceDisplay,
+  SurfaceFocusedApp,
+  SurfaceImage,
+  SurfaceWindowCapture,
+} from './driver/contract.ts';
+import { failure } from './errors.ts';
+import { MAX_AX_SNAPSHOT_BYTES, MAX_OFF_DISPLAY_BYTES } from './limits.ts';
+import {
+  setFocused,
+  toProtoBrowserPages,
+  toProtoGeometry,
+  toProtoWindowGeometry,
+  truncateSnapshot,
+} from './wire.ts';
+
+/** What the server gets to know of a batch, as it comes together. */
+export class BatchResult {
+  readonly message: ComputerResult = create(ComputerResultSchema, { ok: true });
+  /** The latest picture, which the message gives the size of. */
+  frame: BlobInit | undefined;
+  /** The latest tree isn't whole. */
+  isTreeCut = false;
+
+  get showsWindow(): boolean {
+    return this.message.windowGeometry !== undefined;
+  }
+
+  get namesFocusedApp(): boolean {
+    return this.message.focusedAppName !== '' || this.message.focusedBundleId !== '';
+  }
+
+  /** Without a code the text begins with it. */
+  fail(error: string, errorCode?: string): void {
+    Object.assign(this.message, failure(error, errorCode));
+  }
+
+  add(outcome: ComputerActionResult): void {
+    this.message.results.push(outcome);
+    if (outcome.ok) this.message.completedActions++;
+    else this.fail(outcome.error, outcome.errorCode);
+  }
+
+  showTree({ text, truncated }: { text: string; truncated: boolean }): void {
+    this.message.axSnapshotText = truncateSnapshot(text, MAX_AX_SNAPSHOT_BYTES);
+    this.isTreeCut = truncated || this.message.axSnapshotText !== text;
+  }
+
+  showWindow(app: string, capture: SurfaceWindowCapture): void {
+    this.#show('window_screenshot', capture);
+    this.message.windowGeometry = toProtoWindowGeometry(app, capture.targetWindow);
+  }
+
+  showDisplay(capture: SurfaceCapture, mainDisplay: SurfaceDisplay): void {
+    this.#show('screenshot', capture);
+    this.message.geometry = toProtoGeometry(capture.display ?? mainDisplay);
+    const { windowOffDisplay } = capture;
+    if (!windowOffDisplay || !this.message.ok) return;
+    this.fail(truncateUtf8(windowOffDisplay, MAX_OFF_DISPLAY_BYTES), 'WINDOW_OFF_DISPLAY');
+  }
+
+  showFocused(focused: SurfaceFocusedApp): void {
+    setFocused(this.message, focused);
+  }
+
+  dropFrame(): void {
+    this.frame = undefined;
+    this.message.screenshotWidthPx = 0;
+    this.message.screenshotHeightPx = 0;
+    this.message.windowGeometry = undefined;
+    this.message.browserPages = [];
+  }
+
+  /** The display's size stays: it shows nothing of the user. */
+  hideDesktop(): void {
+    this.dropFrame();
+    this.message.axSnapshotText = '';
+    setFocused(this.message, { appName: '', appId: '', pid: 0, windowTitle: '' });
+  }
+
+  #show(name: string, { png, widthPx, heightPx, browserPages }: SurfaceImage): void {
+    this.frame = { name, mimeType: 'image/png', data: png, widthPx, heightPx };
+    this.message.screenshotWidthPx = widthPx;
+    this.message.screenshotHeightPx = heightPx;
+    this.message.browserPages = toProtoBrowserPages(browserPages);
+  }
+}

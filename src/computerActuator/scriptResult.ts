@@ -1,0 +1,65 @@
+import { create, toBinary } from '@bufbuild/protobuf';
+import {
+  ComputerNamedScreenshotSchema,
+  ComputerResultSchema,
+} from '../actuator/proto/gen/computer_payload_pb.js';
+import { truncateUtf8, utf8Length } from '../util/utf8.ts';
+import type { BatchOutput } from './batch.ts';
+import { failure } from './errors.ts';
+import type { ScriptOutcome } from './scriptContract.ts';
+import { SCRIPT_LIMITS, type ScriptScreenshot } from './scriptMediator.ts';
+
+const MAX_FULFILL_FALLBACK_BYTES = 24 * 2 ** 20;
+/** What a blob takes in an answer beside its data. */
+const BLOB_OVERHEAD_BYTES = 256;
+const MAX_SCRIPT_SHOT_NAME_BYTES = 64;
+const MAX_SCRIPT_SHOT_APP_ID_BYTES = 255;
+const MAX_SCRIPT_STACK_BYTES = 2048;
+const MAX_SCRIPT_ERROR_BYTES = 4096;
+
+/** What a script's outcome says in the result. */
+export function verdictOn(outcome: ScriptOutcome) {
+  if (outcome.ok) {
+    const bytes = utf8Length(outcome.valueJson);
+    const { maxValueBytes } = SCRIPT_LIMITS;
+    if (bytes <= maxValueBytes) return { ok: true, scriptValueJson: outcome.valueJson };
+    return failure(
+      `SCRIPT_ERROR: the return value is ${bytes} bytes as JSON (max ${maxValueBytes}); return less`,
+    );
+  }
+  const { code, message, stack } = outcome;
+  const text = stack ? `${message}\n${truncateUtf8(stack, MAX_SCRIPT_STACK_BYTES)}` : message;
+  return failure(truncateUtf8(text, MAX_SCRIPT_ERROR_BYTES), code);
+}
+
+/** As many of the latest screenshots as the answer has room for. */
+export function attachScriptScreenshots(
+  output: BatchOutput,
+  screenshots: readonly ScriptScreenshot[],
+  maxFulfillBytes: number,
+): void {
+  const { result, blob: frame } = output;
+  const kept = [...screenshots];
+  const list = () => {
+    result.extraScreenshots = kept.map(({ name, appId, blob: { widthPx, heightPx } }, index) =>
+      create(ComputerNamedScreenshotSchema, {
+        name: truncateUtf8(name, MAX_SCRIPT_SHOT_NAME_BYTES),
+        blobIndex: index + (frame ? 1 : 0),
+        widthPx,
+        heightPx,
+        appId: truncateUtf8(appId, MAX_SCRIPT_SHOT_APP_ID_BYTES),
+      }),
+    );
+  };
+  const size = () => {
+    const blobs = kept.map(({ blob }) => blob).concat(frame ?? []);
+    const bytes = blobs.map(({ data }) => data.length + BLOB_OVERHEAD_BYTES);
+    return bytes.reduce((sum, each) => sum + each, toBinary(ComputerResultSchema, result).length);
+  };
+  const max = maxFulfillBytes || MAX_FULFILL_FALLBACK_BYTES;
+  for (list(); kept.length > 0 && size() > max; list()) kept.shift();
+  output.extraBlobs = kept.map(({ blob }, index) => ({
+    ...blob,
+    name: `script_screenshot_${index + 1}`,
+  }));
+}
