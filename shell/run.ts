@@ -2,6 +2,7 @@
  * Starts the application in a folder on the stand-in shell:
  * `node --import ./shell/register.ts shell/run.ts FOLDER [switches]`.
  */
+import { spawn } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -80,9 +81,20 @@ async function finish(code: number): Promise<void> {
     ...state.faults,
   ];
   await state.engine?.close();
-  const ending: Ending = { leftovers, errorBoxes, relaunchArgs: app.relaunchArgs };
+  const { relaunchArgs } = app;
+  const ending: Ending = { leftovers, errorBoxes, relaunchArgs };
+  if (relaunchArgs && !process.connected) startAgain(relaunchArgs);
   // The process may only end once the message has left it.
   tellDriver({ ending }, () => process.exit(code));
+}
+
+/** The next run waits for the lock, which this one holds to its end. */
+function startAgain(args: string[]): void {
+  const script = import.meta.filename;
+  spawn(process.execPath, [...process.execArgv, script, ...args], {
+    detached: true,
+    stdio: 'inherit',
+  }).unref();
 }
 
 /** Children that are still there a moment after all should have ended. */

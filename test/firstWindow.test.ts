@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ensureCertificate } from '../standins/languageServer/certificate.ts';
 import { keyPathOf } from '../standins/languageServer/script.ts';
@@ -86,7 +87,7 @@ describe('a running Hub', () => {
     await hub.ask('act', window?.id ?? 0, 'minimize');
     const second = new Hub({ userData: hub.userData });
     assert.equal(await second.ended(), 0);
-    assert.equal(second.output, '');
+    assert.match(second.output, /^\S+ is running already, and has been told of this start\.\n$/);
     await hub.until('the window to come back', async () => {
       const [shown] = await hub.ask('windows');
       return shown?.focused && !shown.minimized;
@@ -122,6 +123,18 @@ test('the lock of a killed application is taken over', async () => {
   assert.equal(await second.quit(), 0);
 });
 
+test('a folder for user data that cannot be written is reported', async (t) => {
+  const file = join(mkdtempSync(join(tmpdir(), 'hub-test-')), 'a file');
+  writeFileSync(file, '');
+  t.after(() => rmSync(dirname(file), { recursive: true }));
+  const hub = new Hub({ userData: join(file, 'data') });
+  assert.equal(await hub.ended(), 1);
+  assert.match(
+    hub.output,
+    /^ERROR: The folder for user data can't be written:\n.*\n\nENOTDIR[^\n]*\n$/,
+  );
+});
+
 const FAILURES: { name: string; options: HubOptions; title: string; text: RegExp }[] = [
   {
     name: 'a missing executable',
@@ -146,10 +159,11 @@ const FAILURES: { name: string; options: HubOptions; title: string; text: RegExp
 for (const { name, options, title, text } of FAILURES) {
   test(`${name} is reported, then the Hub quits`, async () => {
     const hub = new Hub(options);
-    assert.equal(await hub.ended(), 0);
+    assert.equal(await hub.ended(), 1);
     const [box, ...more] = hub.errorBoxes;
     assert.equal(box?.title, title);
     assert.match(box?.content ?? '', text);
+    assert.ok(hub.output.includes(box?.content ?? ''), 'whoever started it in a terminal sees it');
     assert.deepEqual(more, []);
   });
 }

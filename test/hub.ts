@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildPages } from '../scripts/build.ts';
@@ -28,6 +28,8 @@ export interface HubOptions {
   server?: ServerScript;
   /** User data of an earlier run, which then isn't removed at the end. */
   userData?: string;
+  /** What the main store holds from the beginning. */
+  store?: Record<string, string>;
 }
 
 interface Reply {
@@ -53,9 +55,11 @@ export class Hub {
   #lastId = 0;
   #ending: Ending = { leftovers: [], errorBoxes: [] };
 
-  constructor({ args = [], env = {}, settings = {}, server = {}, userData }: HubOptions = {}) {
+  constructor(options: HubOptions = {}) {
+    const { args = [], env = {}, settings = {}, server = {}, userData, store } = options;
     this.#keepsData = userData !== undefined;
     this.userData = userData ?? mkdtempSync(join(tmpdir(), 'hub-test-'));
+    if (store) writeFileSync(join(this.userData, 'app_storage.json'), JSON.stringify(store));
     this.#journal = join(this.userData, 'server-journal.jsonl');
     const script: ServerScript = { journal: this.#journal, ...server };
     this.process = fork(SHELL_ENTRY, ['.', `--user-data-dir=${this.userData}`, ...args], {

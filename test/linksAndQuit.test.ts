@@ -56,6 +56,18 @@ test('the quit shortcut asks first, and "Cancel" keeps the application running',
   assert.equal(await hub.ended(), 0);
 });
 
+test('whoever comes while the application quits finds it started again', async () => {
+  const hub = await Hub.start({ server: { ignoreSigterm: true } });
+  await hub.ask('quit');
+  await new Hub({ userData: hub.userData, args: ['quorvane://open/a', '--other'] }).ended();
+  await hub.ask('openUrl', 'quorvane://open/b');
+  await hub.ask('activate');
+  assert.deepEqual(await hub.ask('windows'), []);
+  assert.equal(await hub.ended(), 0);
+  const further = ['quorvane://open/a', '--other', 'quorvane://open/b'];
+  assert.deepEqual(hub.relaunchArgs?.slice(2), further);
+});
+
 test('closing the last window quits, unless the user wants it otherwise', async () => {
   const hub = await Hub.start();
   const [window] = await hub.ask('windows');

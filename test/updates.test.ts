@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -32,9 +40,12 @@ async function install(t: TestContext) {
   const update = `#!/bin/sh\necho "started $*" > "${started}.part" && mv "${started}.part" "${started}"\n`;
   return {
     feed,
+    executable,
     update: Buffer.from(update),
     start(env: Record<string, string> = {}): Hub {
       const hub = new Hub({
+        // A check of the application's own would take the place of one that the test asks for.
+        store: { autoCheckForUpdates: 'false' },
         settings: { packaged: true, resourcesPath: dir },
         env: { VMR_DEV_HOST: '1', APPIMAGE: executable, XDG_CACHE_HOME: dir, ...env },
       });
@@ -69,7 +80,7 @@ async function updateStatus(hub: Hub): Promise<unknown> {
 }
 
 test('a Hub finds an update, tells page and server, and restarts into it', onLinux, async (t) => {
-  const { feed, update, start, updated } = await install(t);
+  const { feed, executable, update, start, updated } = await install(t);
   const hub = start();
   const page = await hub.page();
   const check = () => hub.evaluate(page, 'electronUpdater.checkForUpdates()');
@@ -98,6 +109,15 @@ test('a Hub finds an update, tells page and server, and restarts into it', onLin
     feed.requests.map(({ path, headers }) => [path, headers['x-app-version']]),
     [CHANNEL, CHANNEL, '/Quorvane-1.1.0.AppImage'].map((path) => [path, '1.0.0']),
   );
+
+  const obstacle = `${executable}.${hub.process.pid}.new`;
+  mkdirSync(obstacle);
+  await callBridge(hub, 'ApplyUpdate');
+  await hub.until('the failure', async () =>
+    (await hub.ask('boxes')).some(({ message }) => message === 'The update could not be installed'),
+  );
+  await hub.ask('answerBox', 'OK');
+  rmdirSync(obstacle);
 
   // A page may ask in the same moment.
   await Promise.all([callBridge(hub, 'ApplyUpdate'), callBridge(hub, 'ApplyUpdate')]);

@@ -51,12 +51,12 @@ export class App extends Offered implements Offers {
   };
   aboutPanel: Electron.AboutPanelOptionsOptions = {};
   protocolClients = new Set<string>();
-  /** The arguments of the start that is to follow this run. Starting it is up to the test. */
+  /** The arguments of the start that is to follow this run. In a test it is up to the test. */
   relaunchArgs: string[] | undefined;
   #ready = Promise.withResolvers<void>();
   #isReady = false;
   #ending: Ending = 'no';
-  #releaseLock: (() => void) | undefined;
+  #stopListening: (() => void) | undefined;
   #finish: (code: number) => void = (code) => process.exit(code);
 
   constructor() {
@@ -113,11 +113,11 @@ export class App extends Offered implements Offers {
 
   requestSingleInstanceLock(): boolean {
     const launch = { argv: process.argv, workingDirectory: process.cwd() };
-    this.#releaseLock ??= takeInstanceLock(this.getPath('userData'), launch, async (second) => {
+    this.#stopListening ??= takeInstanceLock(this.getPath('userData'), launch, async (second) => {
       await this.whenReady();
       this.emit('second-instance', {}, second.argv, second.workingDirectory, null);
     });
-    return this.#releaseLock !== undefined;
+    return this.#stopListening !== undefined;
   }
 
   setAboutPanelOptions(options: Electron.AboutPanelOptionsOptions): void {
@@ -152,7 +152,7 @@ export class App extends Offered implements Offers {
   exit(code = 0): void {
     this.#ending = 'over';
     this.emit('quit', {}, code);
-    this.#releaseLock?.();
+    this.#stopListening?.();
     this.#finish(code);
   }
 

@@ -29,10 +29,14 @@ attempt(5);
 `;
 const DELIVERED = 1;
 const ANSWER_LIMIT_MS = 5_000;
+/** How long a process that doesn't listen any more may take to end. */
+const ENDING_LIMIT_MS = 10_000;
+const MAX_LAUNCH_BYTES = 1_048_576;
 
 /**
- * Takes the lock of a user-data folder, or hands this launch to the process that holds it.
- * Synchronous: whoever loses may exit at once.
+ * Takes the lock of a user-data folder, or hands this launch to the process that holds it. While
+ * that one is ending, this waits for its end. Synchronous: whoever loses may exit at once. Returns
+ * the end of listening; the lock itself lasts as long as the process.
  */
 export function takeInstanceLock(
   userData: string,
@@ -43,26 +47,53 @@ export function takeInstanceLock(
   // Socket paths must be short, and a user-data folder can lie anywhere.
   const socketPath = join(tmpdir(), `hub-${name}.sock`);
   const lockPath = join(userData, 'SingletonLock');
-  mkdirSync(userData, { recursive: true });
   const owner = `${process.pid}-${Date.now()}`;
-  while (!create(lockPath, owner)) {
-    const holder = read(lockPath);
-    if (deliver(socketPath, launch)) return undefined;
-    removeStale(lockPath, holder);
+  const patience = Date.now() + ENDING_LIMIT_MS;
+  try {
+    mkdirSync(userData, { recursive: true });
+    while (!create(lockPath, owner)) {
+      const holder = read(lockPath);
+      if (deliver(socketPath, launch)) return undefined;
+      if (!isRunning(holder) || Date.now() > patience) removeStale(lockPath, holder);
+    }
+  } catch {
+    // Electron too says only that it has no lock.
+    return undefined;
   }
+  process.on('exit', () => rmSync(lockPath, { force: true }));
   rmSync(socketPath, { force: true });
   const server = createServer((socket) => {
-    const chunks: Buffer[] = [];
-    socket.on('error', () => {}).on('data', (chunk) => chunks.push(chunk));
+    let text = '';
+    socket.setEncoding('utf8').on('error', () => {});
+    socket.on('data', (chunk) => {
+      text += chunk;
+      if (text.length > MAX_LAUNCH_BYTES) socket.destroy();
+    });
     socket.on('end', () => {
-      onSecondLaunch(JSON.parse(Buffer.concat(chunks).toString()));
+      const second = parseLaunch(text);
+      if (second) onSecondLaunch(second);
     });
   });
   server.listen(socketPath).unref();
-  return () => {
-    server.close();
-    rmSync(lockPath, { force: true });
-  };
+  return () => server.close();
+}
+
+/** Anybody on this machine may connect, also with nothing to say. */
+function parseLaunch(text: string): Launch | undefined {
+  try {
+    const { argv, workingDirectory } = JSON.parse(text);
+    return Array.isArray(argv) ? { argv: argv.map(String), workingDirectory } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function isRunning(holder: string | undefined): boolean {
+  try {
+    return process.kill(Number.parseInt(holder ?? '', 10), 0);
+  } catch {
+    return false;
+  }
 }
 
 function create(path: string, owner: string): boolean {
@@ -102,7 +133,8 @@ function removeStale(path: string, holder: string | undefined): void {
     renameSync(path, aside);
     if (read(aside) !== holder) renameSync(aside, path);
     else rmSync(aside);
-  } catch {
-    // Another launch was faster.
+  } catch (error) {
+    // Another launch may have been faster.
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
   }
 }

@@ -1,12 +1,12 @@
 import { app } from 'electron';
 import { isOAuthSuccessLink } from '../util/deepLinkScheme.ts';
+import { lifecycle } from '../util/lifecycle.ts';
 import {
   getHubWebContents,
   getLocalHubPageWindows,
   type HubWindow,
   isHubWindowBootstrapping,
 } from '../windows/registry.ts';
-import { lifecycle } from './lifecycle.ts';
 
 export interface DeepLinksOptions {
   scheme: string;

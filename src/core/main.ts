@@ -24,6 +24,7 @@ import { SleepBlocker } from '../store/sleepBlocker.ts';
 import { StorageManager } from '../store/storageManager.ts';
 import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
 import { isDevelopmentHost } from '../util/edition.ts';
+import { lifecycle, returnsInstead } from '../util/lifecycle.ts';
 import { logFilePath } from '../util/logFile.ts';
 import {
   getActivePortFilePath,
@@ -55,19 +56,26 @@ import { removeStaleActivePortFile, tightenActivePortPermissions } from './activ
 import { DeepLinks } from './deepLinks.ts';
 import { getIdeInstallPath } from './ideInstall/ideFolders.ts';
 import { maybeShowIdeInstallWizard } from './ideInstall/offer.ts';
-import { lifecycle } from './lifecycle.ts';
 import { writeLogFile } from './log.ts';
 import { mainStoreScope } from './mainStoreScope.ts';
 import { publishToHubPages } from './publishToHubPages.ts';
-import { confirmQuit, runQuitSequence } from './quit.ts';
-import { reportAndQuit, StartupFailure, startupFailed } from './startupFailure.ts';
+import { confirmQuit, runQuitSequence, startAgainIfWanted } from './quit.ts';
+import {
+  reportAndQuit,
+  requireWritableFolder,
+  StartupFailure,
+  startupFailed,
+} from './startupFailure.ts';
 import { readInputLines, surviveClosedOutput } from './terminal.ts';
 import { AutoUpdater } from './updates/autoUpdater.ts';
 import { updateDisplay } from './updates/updateDisplay.ts';
 import { prepareWslServer } from './wslStart.ts';
 
 surviveClosedOutput();
-if (!app.requestSingleInstanceLock()) {
+const isOnlyInstance = app.requestSingleInstanceLock();
+requireWritableFolder(app.getPath('userData'));
+if (!isOnlyInstance) {
+  console.log(`${PRODUCT_DISPLAY_NAME} is running already, and has been told of this start.`);
   app.quit();
   process.exit(0);
 }
@@ -126,6 +134,7 @@ registerCustomSchemes();
 
 app.on('second-instance', (_event, argv) => {
   if (!HEADLESS && lifecycle.hasStartedMainApplication) {
+  if (returnsInstead(...argv.slice(1))) return;
     showOrCreateWindow();
     app.focus({ steal: true });
   }
@@ -134,7 +143,7 @@ app.on('second-instance', (_event, argv) => {
 });
 app.on('open-url', (event, url) => {
   event.preventDefault();
-  deepLinks.handle(url);
+  if (!returnsInstead(url)) deepLinks.handle(url);
 });
 app.whenReady().then(startUp).catch(endStartUp);
 app.on('window-all-closed', async () => {
@@ -146,7 +155,9 @@ app.on('window-all-closed', async () => {
 });
 app.on('before-quit', (event) => {
   // Nothing has been started yet that would have to come down in order.
-  if (lifecycle.isQuitting || !app.isReady()) return;
+  // The shell quits for good, be it only that somebody has asked a second time.
+  if (lifecycle.isQuitting) return startAgainIfWanted();
+  if (!app.isReady()) return;
   event.preventDefault();
   if (showQuitConfirmation()) void confirmQuit();
   else void runQuitSequence({ languageServer, flagSync, hostBridge });
@@ -359,6 +370,7 @@ function showUserInterface(hubUrl: string): void {
     openNewWindow() {
       const url = resolveLocalHubEntryUrl();
       // Without the store: the engine gives all pages of a server the same zoom by itself.
+      if (returnsInstead()) return;
       if (url) createWindow(url, undefined, { rillow: true });
     },
     updateActions: updater.updateActions,
@@ -379,4 +391,5 @@ function resolveLocalHubEntryUrl(): string | undefined {
 function openLocalWindow(options?: HubWindowOptions): void {
   const url = resolveLocalHubEntryUrl();
   if (url) createWindow(url, store, options);
+  if (returnsInstead()) return;
 }

@@ -4,13 +4,15 @@ import { stopMainActuatorClient } from '../actuator/mainClient.ts';
 import type { KestrowFlagSync } from '../languageServer/flagSync.ts';
 import type { LanguageServerHost } from '../languageServer/host.ts';
 import type { HostBridgeServerHandle } from '../languageServer/hostBridge.ts';
+import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
+import { lifecycle } from '../util/lifecycle.ts';
 import {
   getFocusedHubWindow,
   getHubWindows,
   setShowQuitConfirmation,
 } from '../windows/registry.ts';
 import { flushTrackedWindowState } from '../windows/windowState.ts';
-import { lifecycle } from './lifecycle.ts';
+import { restartAfterQuit } from './updates/restartAfterQuit.ts';
 
 const QUIT_BUTTON = 1;
 
@@ -58,7 +60,24 @@ export async function runQuitSequence({ languageServer, flagSync, hostBridge }: 
   ]);
   // Last, since the language server is its only client.
   await hostBridge?.close().catch(logged('Failed to close host bridge server:'));
-  app.quit();
+  if (!lifecycle.hasFailed) return app.quit();
+  // An ordinary quit would report a success.
+  startAgainIfWanted();
+  app.exit(1);
+}
+
+/** Starts the application again once it has ended, if somebody came while it was quitting. */
+export function startAgainIfWanted(): void {
+  const { returnsWith, isUpdating } = lifecycle;
+  lifecycle.returnsWith = undefined;
+  if (!returnsWith || isUpdating) return;
+  const scheme = protocolSchemeFor(app.getName());
+  const own = process.argv.slice(1).filter((arg) => !arg.startsWith(`${scheme}://`));
+  const args = [...own, ...returnsWith.filter((arg) => !own.includes(arg))];
+  console.log('Starting again for whoever came during the quit.');
+  // An AppImage takes all its files along when it ends, the shell's own means of a restart too.
+  if (process.env.APPIMAGE) restartAfterQuit(args);
+  else app.relaunch({ args });
 }
 
 const logged = (text: string) => (error: unknown) => console.error(text, error);

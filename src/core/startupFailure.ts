@@ -1,11 +1,13 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { app, dialog } from 'electron';
+import { lifecycle } from '../util/lifecycle.ts';
 import { HEADLESS } from '../util/runMode.ts';
-import { lifecycle } from './lifecycle.ts';
 
 /** Ends the start-up: the user is told why, then the application quits. */
 export class StartupFailure extends Error {
   readonly title: string;
-  /** What the log says where there is no display. */
+  /** What the log says. */
   readonly logLine: string;
 
   constructor(title: string, text: string, logLine = `ERROR: ${text}`) {
@@ -21,10 +23,29 @@ export function startupFailed(error: unknown): StartupFailure {
   return new StartupFailure('Startup failed', message, `Startup failed: ${message}`);
 }
 
-export function reportAndQuit({ title, message, logLine }: StartupFailure): void {
+export function reportAndQuit(failure: StartupFailure): void {
   // A quit that began meanwhile has caused the failure itself.
   if (lifecycle.isQuitting) return;
-  if (HEADLESS) console.error(logLine);
-  else dialog.showErrorBox(title, message);
+  lifecycle.hasFailed = true;
+  report(failure);
   app.quit();
+}
+
+function report({ title, message, logLine }: StartupFailure): void {
+  console.error(logLine);
+  if (!HEADLESS) dialog.showErrorBox(title, message);
+}
+
+/** Ends the process at once, and says why, where nothing could be kept: no lock, no setting, no page. */
+export function requireWritableFolder(folder: string): void {
+  const probe = join(folder, `.probe-${process.pid}`);
+  try {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(probe, 'Can this folder be written?');
+    rmSync(probe);
+  } catch (error) {
+    const text = `The folder for user data can't be written:\n${folder}\n\n${(error as Error).message}`;
+    report(new StartupFailure('Startup failed', text));
+    process.exit(1);
+  }
 }

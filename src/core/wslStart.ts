@@ -8,9 +8,9 @@ import {
 } from '../languageServer/wsl/distros.ts';
 import { ensureServerInstalled } from '../languageServer/wsl/install.ts';
 import { isForemarkBuild } from '../util/edition.ts';
+import { lifecycle } from '../util/lifecycle.ts';
 import { getWslStatePath } from '../util/paths.ts';
 import { HEADLESS } from '../util/runMode.ts';
-import { lifecycle } from './lifecycle.ts';
 import { createProvisionSplash, type ProvisionSplash } from './provisionSplash.ts';
 import { StartupFailure } from './startupFailure.ts';
 

@@ -11,6 +11,7 @@ import { getActiveLsPort } from '../languageServer/endpoint.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { getActiveWslDistro } from '../languageServer/wsl/distros.ts';
 import type { StorageManager } from '../store/storageManager.ts';
+import { returnsInstead } from '../util/lifecycle.ts';
 import { getPageScriptPath } from '../util/paths.ts';
 import { PRODUCT_DISPLAY_NAME, WINDOW_ORIGIN } from '../util/product.ts';
 import { DEV_URL } from '../util/runMode.ts';
@@ -141,6 +142,7 @@ export function createWindow(
 
 /** Brings a local Hub window to the front, or opens one if the language server can serve it. */
 export function showOrCreateWindow(): void {
+  if (returnsInstead()) return;
   const port = getActiveLsPort();
   const [window] = getLocalHubPageWindows();
   if (window) {

@@ -67,6 +67,7 @@ function setUp(options: Partial<AutoUpdaterOptions> & { packaged?: boolean; auto
       pushState: ({ type, update }) => log.push(update ? `${type} ${update.version}` : type),
       showMenuStep: (step, enabled) => log.push(`[${step}]${enabled ? '' : ' off'}`),
       sayUpToDate: () => log.push('box'),
+      sayNotInstalled: () => log.push('failure box'),
     },
     languageServer: {
       stop: async () => void log.push('server stopped'),
@@ -184,11 +185,10 @@ for (const [platform, downloadedFile] of [
     await turn();
     assert.deepEqual(take(), ['install silently']);
 
-    process.env.VMR_FAILED_UPDATE = downloadedFile;
-    t.after(() => delete process.env.VMR_FAILED_UPDATE);
+    t.after(() => delete process.env.VMR_TRIED_UPDATE);
     client.emit('update-downloaded', { version: '1.1.0', downloadedFile });
     await turn();
-    assert.deepEqual(take(), [], 'it has failed before this start');
+    assert.deepEqual(take(), [], 'the start that it has caused still runs the old version');
   });
 }
 

@@ -1,6 +1,7 @@
 import type { App } from 'electron';
 import { SettingKey, type SettingsService } from '../../store/settingsService.ts';
-import { FAILED_UPDATE, restartAfterQuit } from './restartAfterQuit.ts';
+import { lifecycle } from '../../util/lifecycle.ts';
+import { layOutUpdate, restartAfterQuit } from './restartAfterQuit.ts';
 import { loadUpdateClient, type UpdateClient } from './updateClient.ts';
 import type { UpdateDisplay } from './updateDisplay.ts';
 import {
@@ -12,6 +13,14 @@ import {
 
 export const INITIAL_CHECK_DELAY_MS = 10_000;
 export const CHECK_INTERVAL_MS = 60 * 60 * 1000;
+/** Environment variable with the version that this start was to bring, for the next one to know. */
+const TRIED_UPDATE = 'VMR_TRIED_UPDATE';
+const HEADLESS_SWITCHES = [
+  '--ozone-platform=headless',
+  '--headless',
+  '--disable-gpu',
+  '--no-sandbox',
+];
 /** Files that the system installs. Any other download on Linux is the application itself. */
 const SYSTEM_PACKAGE = /\.(deb|rpm|pacman)$/;
 
@@ -92,29 +101,44 @@ export class AutoUpdater {
     if (this.#installingUpdate) return;
     const { installerPath } = client;
     if (this.#platform === 'linux' && installerPath && !SYSTEM_PACKAGE.test(installerPath)) {
-      this.#installingUpdate = true;
-      // The client would start the new version at once, which gives way to the one still running.
-      client.autoInstallOnAppQuit = false;
-      restartAfterQuit({ headless: this.#options.headless, downloadedFile: installerPath });
-      this.#options.app.quit();
-      return;
+      return this.#replaceExecutable(client, installerPath);
     }
-    if (this.#platform !== 'win32' || !installerPath) {
+    const install = () => {
       client.quitAndInstall(isSilent, true);
-      return;
-    }
+      lifecycle.isUpdating = client.quitAndInstallCalled !== false;
+    };
+    if (this.#platform !== 'win32' || !installerPath) return install();
     const { languageServer } = this.#options;
     this.#installingUpdate = true;
     try {
       // Here the installer starts before the application has quit.
       await languageServer.stop();
-      client.quitAndInstall(isSilent, true);
+      install();
     } finally {
       if (!client.quitAndInstallCalled) {
         this.#installingUpdate = false;
         await languageServer.restart();
       }
     }
+  }
+
+  async #replaceExecutable(client: UpdateClient, downloadedFile: string): Promise<void> {
+    const { app, headless, display } = this.#options;
+    this.#installingUpdate = true;
+    try {
+      await layOutUpdate(downloadedFile);
+    } catch (error) {
+      this.#installingUpdate = false;
+      delete process.env[TRIED_UPDATE];
+      if (!headless) display.sayNotInstalled(messageOf(error));
+      throw error;
+    }
+    // The client would start the new version at once, which gives way to the one still running.
+    client.autoInstallOnAppQuit = false;
+    lifecycle.isUpdating = true;
+    if (headless) console.log('[AutoUpdater] Headless mode: Scheduling post-quit restart.');
+    restartAfterQuit(headless ? HEADLESS_SWITCHES : []);
+    app.quit();
   }
 
   getLastState(): UpdateStatus {
@@ -199,9 +223,9 @@ export class AutoUpdater {
     client.on('download-progress', () => {
       this.#show(MenuUpdateStep.DownloadingUpdate, UpdateState.Downloading);
     });
-    client.on('update-downloaded', ({ version, downloadedFile }) => {
+    client.on('update-downloaded', ({ version }) => {
       console.log(`[AutoUpdater] Update downloaded: ${version}`);
-      if (this.#options.headless) this.#installHeadless(downloadedFile);
+      if (this.#options.headless) this.#installHeadless(version);
       else this.#show(MenuUpdateStep.RestartToUpdate, UpdateState.Ready, version);
     });
     client.on('error', (error) => {
@@ -216,13 +240,14 @@ export class AutoUpdater {
     this.#options.display.showMenuStep(step, step in this.updateActions);
   }
 
-  #installHeadless(downloadedFile: string): void {
+  #installHeadless(version: string): void {
     if (!this.#options.app.isPackaged) {
       console.log('[AutoUpdater] Headless mode: Skipping quitAndInstall (not packaged).');
-    } else if (process.env[FAILED_UPDATE] === downloadedFile) {
+    } else if (process.env[TRIED_UPDATE] === version) {
       // Another try would cost another restart, and so on for ever.
-      console.error(`[AutoUpdater] Keeping this version: ${downloadedFile} can't take its place.`);
+      console.error(`[AutoUpdater] Keeping this version: ${version} didn't take its place.`);
     } else {
+      process.env[TRIED_UPDATE] = version;
       this.#restartIntoUpdate(true);
     }
   }

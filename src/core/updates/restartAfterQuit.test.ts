@@ -3,51 +3,51 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 
-const posix = { skip: process.platform === 'win32' && 'a POSIX shell does the work' };
+const onLinux = { skip: process.platform !== 'linux' && 'replaces an AppImage' };
 
-/** An executable that leaves its name, its switches and its environment behind. */
-const program = (name: string, padding = '') =>
-  `#!/bin/sh\necho "${name} $* $ELECTRON_OZONE_PLATFORM_HINT $VMR_FAILED_UPDATE" > "$0.tmp"\nmv "$0.tmp" "$0.ran"\n#${padding}`;
+/** An executable that leaves its name, its arguments and its open files behind. */
+const program = (name: string) =>
+  `#!/bin/sh\n{ echo "${name} $*"; ls -l /proc/$$/fd | grep -c "$0.lock"; } > "$0.tmp"\nmv "$0.tmp" "$0.ran"\n`;
 
-for (const [what, padding, started] of [
-  ['a downloaded update takes the place of the old version', '', 'new'],
-  ['a copy that breaks off leaves the old version running', 'x'.repeat(100_000), 'old'],
-] as const) {
-  test(what, posix, async (t) => {
-    const dir = mkdtempSync(join(tmpdir(), "it's a restart-"));
-    t.after(() => rmSync(dir, { recursive: true, force: true }));
-    const executable = join(dir, 'Hub.AppImage');
-    const update = join(dir, 'update $(touch injected)');
-    writeFileSync(executable, program('old'), { mode: 0o755 });
-    writeFileSync(update, program('new', padding));
-
+/** The old version in a folder with an awkward name, which runs the code and ends. */
+function setUp(t: TestContext, padding = '') {
+  const dir = mkdtempSync(join(tmpdir(), "it's a restart-"));
+  t.after(() => rmSync(dir, { recursive: true, force: true }));
+  const executable = join(dir, 'Hub.AppImage');
+  const update = join(dir, 'update $(touch injected)');
+  writeFileSync(executable, program('old'), { mode: 0o755 });
+  writeFileSync(`${executable}.lock`, '');
+  writeFileSync(update, program('new') + padding);
+  const run = (code: string) => {
+    const script = `const { layOutUpdate, restartAfterQuit } = await import(process.argv[1]); ${code}`;
     const module = import.meta.resolve('./restartAfterQuit.ts');
-    const script = `(await import(process.argv[1])).restartAfterQuit({ headless: true, downloadedFile: process.argv[2] })`;
-    // No process started from here may write more than 32 blocks into a file.
-    execFileSync(
-      'sh',
-      [
-        '-c',
-        'ulimit -c 0; ulimit -f 32; exec "$@"',
-        'sh',
-        process.execPath,
-        ...['--input-type=module', '-e', script, module, update],
-      ],
-      { env: { ...process.env, APPIMAGE: executable }, cwd: dir },
-    );
-    const traces = `${executable}.ran`;
-    for (let i = 0; i < 200 && !existsSync(traces); i++) await wait(50);
-    assert.equal(
-      readFileSync(traces, 'utf8'),
-      `${started} --ozone-platform=headless --headless --disable-gpu --no-sandbox headless ${started === 'old' ? update : ''}\n`,
-    );
-    assert.deepEqual(
-      readdirSync(dir).sort(),
-      ['Hub.AppImage', 'Hub.AppImage.ran', 'update $(touch injected)'],
-      'neither half a copy nor an injected file',
-    );
-  });
+    const node = [process.execPath, '--input-type=module', '-e', script, module, update];
+    // As an AppImage's runtime does, it leaves files open. No file may get more than 32 blocks.
+    const shell = 'ulimit -c 0; ulimit -f 32; exec 5<"$APPIMAGE.lock" 1023<&5; exec "$@"';
+    const env = { ...process.env, APPIMAGE: executable };
+    return execFileSync('bash', ['-c', shell, 'bash', ...node], { env, cwd: dir }).toString();
+  };
+  const restarted = async () => {
+    for (let i = 0; i < 200 && !existsSync(`${executable}.ran`); i++) await wait(50);
+    return readFileSync(`${executable}.ran`, 'utf8');
+  };
+  return { dir, run, restarted };
 }
+
+test('the update takes the place of the old version, and inherits nothing', onLinux, async (t) => {
+  const { dir, run, restarted } = setUp(t);
+  run(`await layOutUpdate(process.argv[2]); restartAfterQuit(['--switch', 'a "b" $c'])`);
+  assert.equal(await restarted(), 'new --switch a "b" $c\n0\n');
+  assert.ok(!readdirSync(dir).some((name) => /new$|^injected$/.test(name)));
+});
+
+test('an update that cannot be laid out fails before the quit', onLinux, async (t) => {
+  const { dir, run, restarted } = setUp(t, 'x'.repeat(100_000));
+  const tell = 'await layOutUpdate(process.argv[2]).catch(({ code }) => console.log(code))';
+  assert.match(run(`${tell}; restartAfterQuit([])`), /\nEFBIG\n$/);
+  assert.equal(await restarted(), 'old \n0\n');
+  assert.ok(!readdirSync(dir).some((name) => name.endsWith('new')));
+});

@@ -1,61 +1,50 @@
 import { spawn } from 'node:child_process';
+import { chmod, copyFile, rm } from 'node:fs/promises';
 
-const HEADLESS_SWITCHES = [
-  '--ozone-platform=headless',
-  '--headless',
-  '--disable-gpu',
-  '--no-sandbox',
-];
-
-/** Environment variable that names the update which could not take this version's place. */
-export const FAILED_UPDATE = 'VMR_FAILED_UPDATE';
+/** The file that starts the application: an AppImage, from outside, is a single one. */
+const executable = () => process.env.APPIMAGE || process.execPath;
+const successor = () => `${executable()}.${process.pid}.new`;
 
 /**
- * Waits for the application's end, puts the update in its place and starts it. The copy is made
- * beside the executable and renamed, so that one that breaks off costs nothing but the update.
+ * Waits for the application's end and starts it again, on the update if there is one. What an
+ * AppImage's own runtime has left open would keep its old files mounted for ever.
  */
 const RESTART_SCRIPT = `
-pid=$1 executable=$2 update=$3
+pid=$1 executable=$2 successor=$3
 shift 3
 while kill -0 "$pid" 2>/dev/null; do sleep 0.5; done
-if [ -n "$update" ]; then
-  new="$executable.$pid.new"
-  cp -f "$update" "$new" && chmod +x "$new" && mv -f "$new" "$executable" || {
-    rm -f "$new"
-    export ${FAILED_UPDATE}="$update"
-  }
-else
-  sleep 3
-fi
-exec "$executable" "$@"
+if [ -e "$successor" ]; then mv -f "$successor" "$executable" || rm -f "$successor"; fi
+close='
+for fd in /proc/$$/fd/*; do
+  fd=\${fd##*/}
+  if [ "$fd" -gt 2 ] && { [ "$BASH_VERSION" ] || [ "$fd" -le 9 ]; }; then eval "exec $fd>&-"; fi
+done
+exec "$@"'
+exec "$(command -v bash || echo sh)" -c "$close" sh "$executable" "$@"
 `;
 
-export interface Restart {
-  headless: boolean;
-  /** Takes the place of the executable. Without one, the same version starts again. */
-  downloadedFile?: string;
+/**
+ * Lays the update beside the executable, whose place it takes at the next restart. Fails, and leaves
+ * nothing behind, where that can't be: the application is still there to say so.
+ */
+export async function layOutUpdate(downloadedFile: string): Promise<void> {
+  const file = successor();
+  console.log(`[AutoUpdater] Will manually replace ${executable()} with ${downloadedFile}`);
+  try {
+    await copyFile(downloadedFile, file);
+    await chmod(file, 0o755);
+  } catch (error) {
+    await rm(file, { force: true }).catch(() => {});
+    throw error;
+  }
 }
 
 /** Leaves a script behind that starts the application again once it has quit. */
-export function restartAfterQuit({ headless, downloadedFile }: Restart): void {
-  const executable = process.env.APPIMAGE || process.execPath;
-  if (headless) console.log('[AutoUpdater] Headless mode: Scheduling post-quit restart.');
-  console.log(
-    downloadedFile
-      ? `[AutoUpdater] Will manually replace ${executable} with ${downloadedFile}`
-      : '[AutoUpdater] No downloaded file path found, relaunching without update.',
-  );
-  const args = [String(process.pid), executable, downloadedFile ?? ''];
-  const env = { ...process.env };
-  if (headless) {
-    args.push(...HEADLESS_SWITCHES);
-    env.ELECTRON_OZONE_PLATFORM_HINT = 'headless';
-  }
-  const fail = (error: unknown) =>
-    console.error('[AutoUpdater] Failed to schedule restart:', error);
+export function restartAfterQuit(args: readonly string[]): void {
+  const fail = (error: unknown) => console.error('Failed to schedule restart:', error);
+  const words = [String(process.pid), executable(), successor(), ...args];
   try {
-    const options = { detached: true, stdio: 'ignore', env } as const;
-    spawn('sh', ['-c', RESTART_SCRIPT, 'sh', ...args], options)
+    spawn('sh', ['-c', RESTART_SCRIPT, 'sh', ...words], { detached: true, stdio: 'ignore' })
       .on('error', fail)
       .unref();
   } catch (error) {

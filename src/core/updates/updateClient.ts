@@ -11,8 +11,8 @@ export interface UpdateClient {
   autoInstallOnAppQuit: boolean;
   /** The downloaded installer. */
   readonly installerPath: string | null;
-  /** Whether the installer was started. */
-  readonly quitAndInstallCalled: boolean;
+  /** Whether the installer was started; macOS doesn't tell. */
+  readonly quitAndInstallCalled?: boolean;
 }
 
 export interface UpdateClientOptions {

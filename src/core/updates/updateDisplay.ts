@@ -1,4 +1,4 @@
-import { type BaseWindow, dialog, Menu } from 'electron';
+import { type BaseWindow, dialog, Menu, type MessageBoxOptions } from 'electron';
 import type { HubWindows } from '../publishToHubPages.ts';
 import type { MenuUpdateStep, UpdateStatus } from './updateState.ts';
 
@@ -8,6 +8,7 @@ export interface UpdateDisplay {
   /** The menu has the item on macOS only. */
   showMenuStep(step: MenuUpdateStep, enabled: boolean): void;
   sayUpToDate(): void;
+  sayNotInstalled(reason: string): void;
 }
 
 export interface UpdateWindows extends HubWindows {
@@ -15,6 +16,11 @@ export interface UpdateWindows extends HubWindows {
 }
 
 export function updateDisplay(windows: UpdateWindows): UpdateDisplay {
+  const say = (text: MessageBoxOptions) => {
+    const parent = windows.getFocusedHubWindow() ?? windows.getHubWindows()[0];
+    const box = { ...text, buttons: ['OK'] };
+    void (parent ? dialog.showMessageBox(parent, box) : dialog.showMessageBox(box));
+  };
   return {
     pushState(state) {
       for (const window of windows.getHubWindows()) {
@@ -28,15 +34,14 @@ export function updateDisplay(windows: UpdateWindows): UpdateDisplay {
       item.label = step;
       item.enabled = enabled;
     },
-    sayUpToDate() {
-      const parent = windows.getFocusedHubWindow() ?? windows.getHubWindows()[0];
-      const box = {
-        type: 'info' as const,
-        title: 'Check for Updates',
-        message: 'No updates available',
-        buttons: ['OK'],
-      };
-      void (parent ? dialog.showMessageBox(parent, box) : dialog.showMessageBox(box));
-    },
+    sayUpToDate: () =>
+      say({ type: 'info', title: 'Check for Updates', message: 'No updates available' }),
+    sayNotInstalled: (detail) =>
+      say({
+        type: 'error',
+        title: 'Restart to Update',
+        message: 'The update could not be installed',
+        detail,
+      }),
   };
 }
