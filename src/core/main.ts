@@ -133,8 +133,8 @@ claimDeepLinks();
 registerCustomSchemes();
 
 app.on('second-instance', (_event, argv) => {
-  if (!HEADLESS && lifecycle.hasStartedMainApplication) {
   if (returnsInstead(...argv.slice(1))) return;
+  if (!HEADLESS && lifecycle.hasStartedMainApplication) {
     showOrCreateWindow();
     app.focus({ steal: true });
   }
@@ -154,9 +154,9 @@ app.on('window-all-closed', async () => {
   if (!lifecycle.isQuitting && BaseWindow.getAllWindows().length === 0) app.quit();
 });
 app.on('before-quit', (event) => {
-  // Nothing has been started yet that would have to come down in order.
   // The shell quits for good, be it only that somebody has asked a second time.
   if (lifecycle.isQuitting) return startAgainIfWanted();
+  // Nothing has been started yet that would have to come down in order.
   if (!app.isReady()) return;
   event.preventDefault();
   if (showQuitConfirmation()) void confirmQuit();
@@ -368,9 +368,9 @@ function forwardInput(): void {
 function showUserInterface(hubUrl: string): void {
   setupApplicationMenu({
     openNewWindow() {
+      if (returnsInstead()) return;
       const url = resolveLocalHubEntryUrl();
       // Without the store: the engine gives all pages of a server the same zoom by itself.
-      if (returnsInstead()) return;
       if (url) createWindow(url, undefined, { rillow: true });
     },
     updateActions: updater.updateActions,
@@ -389,7 +389,7 @@ function resolveLocalHubEntryUrl(): string | undefined {
 }
 
 function openLocalWindow(options?: HubWindowOptions): void {
+  if (returnsInstead()) return;
   const url = resolveLocalHubEntryUrl();
   if (url) createWindow(url, store, options);
-  if (returnsInstead()) return;
 }
