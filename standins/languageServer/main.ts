@@ -32,6 +32,7 @@ const PAGE_DIR = join(import.meta.dirname, 'page');
 const CONTENT_TYPES: Record<string, string> = {
   html: 'text/html; charset=utf-8',
   css: 'text/css; charset=utf-8',
+  js: 'text/javascript; charset=utf-8',
   svg: 'image/svg+xml',
 };
 
@@ -216,7 +217,7 @@ async function answer(request: Http2ServerRequest, response: Http2ServerResponse
 
 /** Every address without a file of its own shows the page, which reads the address itself. */
 function sendPageFile(pathname: string, response: Http2ServerResponse): void {
-  const name = /^\/[\w-]+\.(css|svg)$/.test(pathname) ? pathname : '/index.html';
+  const name = /^\/[\w-]+\.(css|js|svg)$/.test(pathname) ? pathname : '/index.html';
   const type = CONTENT_TYPES[name.replace(/.*\./, '')];
   const body = name === '/theme.css' ? themeStyle() : readFileSync(join(PAGE_DIR, name));
   response.writeHead(200, { 'content-type': type }).end(body);
@@ -255,10 +256,10 @@ function serve(): void {
   server.on('request', onRequest);
   server.listen(Number(options.https_server_port), '127.0.0.1', () => {
     const { port } = server.address() as AddressInfo;
-    if (options.persistent_mode) serveTunnel(port, onRequest as unknown as RequestListener);
     setTimeout(() => (isDeaf = false), script.deafForMs ?? 0);
     note({ event: 'port', port });
     if (script.noPortLine) return;
+    if (options.persistent_mode) serveTunnel(port, onRequest as unknown as RequestListener);
     console.log(`Language server listening on random port at ${port} for HTTPS`);
   });
 }
@@ -311,7 +312,10 @@ function main(): void {
     args: process.argv.slice(2),
     env: env as Record<string, string>,
   });
-  if (script.exitAtStart !== undefined) process.exit(script.exitAtStart);
+  if (script.exitAtStart !== undefined) {
+    if (script.lastWords) console.log(script.lastWords);
+    process.exit(script.exitAtStart);
+  }
   process.on('SIGTERM', (signal) => {
     note({ event: 'signal', signal });
     if (!script.ignoreSigterm) process.exit();

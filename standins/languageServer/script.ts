@@ -11,6 +11,7 @@ export interface ServerScript {
   certificate?: string;
   /** Ends with this code before the port is reported. */
   exitAtStart?: number;
+  lastWords?: string;
   /** Never reports its port. */
   noPortLine?: boolean;
   /** Drops every connection in the first milliseconds after the port line. */

@@ -49,7 +49,7 @@ vmr_read_login_env() {
 # don't. So awk makes these characters from their numbers.
 vmr_print_env_command() {
   vmr_awk=$(command -v awk)
-  case $vmr_awk in *[!A-Za-z0-9/._+-]* | '') vmr_awk=awk ;; esac
+  case $vmr_awk in *[!A-Za-z0-9/._+-]* | '') vmr_awk='awk' ;; esac
   vmr_command="$vmr_awk -v m=$vmr_dump -v c=%c 'function f(s,a,b, i,r){while(i=index(s,a)){r=r substr(s,1,i-1) b;s=substr(s,i+1)}return r s}BEGIN{l=sprintf(c,10);b=sprintf(c,92);print l m sprintf(c,123);for(k in ENVIRON)print k sprintf(c,61) f(f(ENVIRON[k],b,b b),l,b sprintf(c,110));print m sprintf(c,125)}'"
 }
 

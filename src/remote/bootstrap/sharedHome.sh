@@ -39,7 +39,7 @@ vmr_may_take_over() {
 vmr_check_other_host() {
   vmr_is_foreign "$vmr_disc" || return 0
   vmr_read_lease
-  if [ "$1" != strict ] && { [ $vmr_lease_state = stale ] || vmr_may_take_over; }; then
+  if [ "$1" != strict ] && { [ "$vmr_lease_state" = stale ] || vmr_may_take_over; }; then
     [ "$1" = unlocked ] || vmr_take_over
     return 0
   fi
@@ -56,12 +56,12 @@ vmr_refuse_other_host() {
 }
 
 vmr_take_over() {
-  if [ $vmr_lease_state = stale ]; then
+  if [ "$vmr_lease_state" = stale ]; then
     vmr_emit STATUS 'checking other host'
     vmr_wait_for_keeper
   fi
   vmr_emit STATUS 'taking over'
-  if [ $vmr_lease_state = live ]; then
+  if [ "$vmr_lease_state" = live ]; then
     # Noted first, so that an interruption takes the request back.
     vmr_stop_note=$vmr_other_note
     vmr_write_note "$vmr_disc.stop" "$vmr_other_note" ||
@@ -89,7 +89,7 @@ vmr_wait_for_keeper() {
       vmr_unchanged=$((vmr_unchanged + 1))
       # Clocks of two hosts may differ.
       [ "$vmr_unchanged" -le $((vmr_lease_sec + 5)) ] || return 0
-    elif [ $vmr_lease_state = stale ]; then
+    elif [ "$vmr_lease_state" = stale ]; then
       vmr_lease_state=live vmr_lease=$vmr_new_lease
       vmr_may_take_over || vmr_refuse_other_host
       return 0
@@ -124,6 +124,7 @@ vmr_spawn_keeper() {
   [ -n "$vmr_here" ] || return 0
   [ -n "$vmr_pattern" ] ||
     vmr_pattern=$(printf %s "$vmr_disc" | sed 's/[][\.*^$+?(){}|]/\\&/g' 2>/dev/null)
+  # shellcheck disable=SC2016 # the new shell evaluates it
   VMR_KEEPER=$vmr_keeper_sh ${vmr_detach:+"$vmr_detach"} /bin/sh -c 'eval "$VMR_KEEPER"' vmr-keeper \
     "$vmr_disc" "$vmr_here" "$1" "$vmr_lease_sec" "$vmr_ktick" \
     $((vmr_start_timeout + vmr_start_timeout / 4)) "$vmr_pattern" </dev/null >/dev/null 2>&1 &

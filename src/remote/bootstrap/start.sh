@@ -28,7 +28,7 @@ vmr_start() {
     vmr_beat_at "$vmr_count"
   done
   vmr_record_host "$vmr_server"
-  [ $vmr_tokvia != env ] || vmr_ui=ui-bootstrap
+  [ "$vmr_tokvia" != env ] || vmr_ui=ui-bootstrap
 }
 
 # By their full paths: the server runs with the login shell's search path.
@@ -47,7 +47,7 @@ vmr_choose_token_route() {
   vmr_tokvia=none
   [ -n "$vmr_tok" ] || return 0
   vmr_tokvia=argv
-  if vmr_takes_env_token "$vmr_bin"; then vmr_tokvia=env; fi
+  if vmr_takes_env_token "$vmr_bin"; then vmr_tokvia='env'; fi
 }
 
 # The job becomes the server, so that its process id is the one in the discovery file.
@@ -80,10 +80,10 @@ vmr_become_server() {
 vmr_has_started() {
   vmr_read_disc "$vmr_disc" && [ "$vmr_disc_pid" = "$vmr_server" ] && vmr_is_ls_pid "$vmr_server" ||
     return 1
-  [ $vmr_tokvia != none ] && [ "$vmr_disc_tok" != "$vmr_tok" ] || return 0
+  [ "$vmr_tokvia" != none ] && [ "$vmr_disc_tok" != "$vmr_tok" ] || return 0
   vmr_stop "$vmr_server"
   vmr_collect "$vmr_server"
-  [ $vmr_tokvia = env ] ||
+  [ "$vmr_tokvia" = env ] ||
     vmr_fail LS_START_FAILED 'the language server did not take its token'
   vmr_note 'the language server did not take its token from its environment; starting it with --csrf_token'
   vmr_tokvia=argv

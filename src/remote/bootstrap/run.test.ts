@@ -1,0 +1,146 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { describe, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { commandServer } from '../../../standins/languageServer/scriptedServer.ts';
+import { BootstrapRun, TOKEN } from '../../../test/bootstrapRun.ts';
+import { ON_LINUX, RemoteHome } from '../../../test/remoteHome.ts';
+
+const LOCK = '.quorvane-hub-server/install.lock.d';
+
+/** Of this process, as the kernel tells it. */
+const startTime = () => readFileSync('/proc/self/stat', 'utf8').split(') ').at(-1)?.split(' ')[19];
+
+describe('a connect', ON_LINUX, () => {
+  test('needs no more of the host than the bare tools', async () => {
+    using home = new RemoteHome();
+    const tools = 'uname awk tr od tail mkdir rmdir rm mv chmod kill sleep';
+    mkdirSync(home.path('bin'));
+    for (const tool of tools.split(' ')) symlinkSync(`/usr/bin/${tool}`, home.path(`bin/${tool}`));
+    const env = { PATH: home.path('bin') };
+    await new BootstrapRun(home, { shell: ['/bin/sh', '-s'], env }).next('ready');
+  });
+
+  test('that only attaches says so when no server runs', async () => {
+    using home = new RemoteHome();
+    const run = new BootstrapRun(home, { params: { attachOnly: true } });
+    const { code, message } = await run.next('error');
+    assert.deepEqual([code, message], ['LS_STOPPED', 'no server is running']);
+    assert.equal(await run.ended, 1);
+    assert.equal(home.read('.quorvane-hub-server'), '');
+  });
+
+  test('relays what the server wants opened, and no old addresses after attaching', async () => {
+    using home = new RemoteHome();
+    const first = new BootstrapRun(home, { params: { version: '1.0' } });
+    const { httpsPort } = (await first.next('ready')).discovery;
+    const print = (line: string) => commandServer(httpsPort, { do: 'print', line });
+    await print('VELMORA_OPEN_URL: https://a.example/first');
+    assert.equal((await first.next('openUrl')).url, 'https://a.example/first');
+
+    const second = new BootstrapRun(home, { params: { version: '2.0' } });
+    await second.next('ready');
+    await print('see VELMORA_OPEN_URL: https://a.example/inside');
+    await print('VELMORA_OPEN_URL: https://a.example/ blank');
+    await print(`VELMORA_OPEN_URL: https://a.example/?t=${TOKEN}&u=${TOKEN}\r`);
+    const masked = 'https://a.example/?t=<redacted>&u=<redacted>';
+    assert.equal((await second.next('openUrl')).url, masked);
+  });
+
+  test('ends with the server, at its own will', async () => {
+    using home = new RemoteHome();
+    const run = new BootstrapRun(home);
+    process.kill((await run.next('ready')).discovery.pid);
+    await run.next('serverGone');
+    assert.equal(await run.ended, 0);
+  });
+
+  test('ends when nobody listens any more, and leaves the server running', async () => {
+    using home = new RemoteHome();
+    const run = new BootstrapRun(home, { params: { heartbeatSec: 1 } });
+    const { pid } = (await run.next('ready')).discovery;
+    run.child.stdout.destroy();
+    assert.equal(await run.ended, 2);
+    assert.ok(process.kill(pid, 0));
+  });
+});
+
+describe('the install lock', ON_LINUX, () => {
+  test('makes connects that come together start one server', async () => {
+    using home = new RemoteHome();
+    const runs = Array.from({ length: 4 }, () => new BootstrapRun(home));
+    const pids = await Promise.all(
+      runs.map(async (run) => (await run.next('ready')).discovery.pid),
+    );
+    assert.equal(new Set(pids).size, 1);
+    assert.equal(runs.filter((run) => run.statuses.includes('starting')).length, 1);
+  });
+
+  test('falls to the next connect at once when its holder was killed', async () => {
+    using home = new RemoteHome();
+    home.loginShell('/bin/bash', '.profile', 'exec sleep 1000');
+    const killed = new BootstrapRun(home);
+    while (!killed.statuses.includes('starting')) await pause(10);
+    killed.child.kill('SIGKILL');
+    assert.notEqual(home.read(`${LOCK}/pid`), '');
+    rmSync(home.path('.profile'));
+    const next = new BootstrapRun(home);
+    await next.next('ready');
+    assert.deepEqual(next.statuses, ['checking', 'starting']);
+  });
+
+  test('is never taken from another host, nor from who can’t be told', async () => {
+    const cases = [
+      ['far-away 1 2', 'host far-away', 'far-away is no longer connecting'],
+      [
+        `${hostname()} ${process.pid} ${startTime()}`,
+        `pid ${process.pid}`,
+        'no connect is running',
+      ],
+      ['', 'another process', 'no connect is running'],
+    ];
+    for (const [line = '', holder, hint] of cases) {
+      using home = new RemoteHome();
+      home.write(`${LOCK}/pid`, line);
+      const run = new BootstrapRun(home, { params: { lockTimeoutSec: 1 } });
+      const { code, message } = await run.next('error');
+      assert.equal(code, 'INSTALL_FAILED');
+      assert.equal(
+        message,
+        `timed out after 1 s waiting for another installation (held by ${holder}, recorded 0 minutes ago); delete ${home.path(LOCK)} if ${hint}`,
+      );
+      assert.ok(run.statuses.includes('waiting'));
+    }
+  });
+});
+
+test('hosts that can’t run the server are told apart', ON_LINUX, async () => {
+  const machine = (name: string) => `case $1 in -s) echo Linux ;; -m) echo '${name}' ;; esac`;
+  const cases: [command: string, body: string, message: string][] = [
+    ['uname', 'echo Dar win', 'unsupported operating system: Dar_win (Linux is required)'],
+    [
+      'uname',
+      machine('i686'),
+      'unsupported CPU architecture: i686 (x86_64 or aarch64 is required)',
+    ],
+    [
+      'getconf',
+      'echo 32',
+      `32-bit userland on ${process.arch === 'arm64' ? 'aarch64' : 'x86_64'} is not supported`,
+    ],
+    ['getconf', 'echo glibc 2.17', 'glibc 2.17 is too old (2.26 or newer is required)'],
+    ['getconf', 'exit 1', ''],
+  ];
+  for (const [command, body, message] of cases) {
+    using home = new RemoteHome();
+    home.command(command, body);
+    home.command('ldd', 'echo "musl libc (x86_64)"; exit 1');
+    const run = new BootstrapRun(home, { params: { attachOnly: true } });
+    assert.deepEqual(await run.next('error'), {
+      type: 'error',
+      code: 'UNSUPPORTED_HOST',
+      message: message || 'musl libc is not supported (glibc 2.26 or newer is required)',
+    });
+  }
+});

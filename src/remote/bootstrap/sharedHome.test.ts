@@ -1,0 +1,183 @@
+import assert from 'node:assert/strict';
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { describe, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { BootstrapRun, DISCOVERY_PATH } from '../../../test/bootstrapRun.ts';
+import { ON_LINUX, RemoteHome } from '../../../test/remoteHome.ts';
+
+/** Keepers do in a second what they otherwise do in ten. */
+const QUICK = { ktick: 1, lease_sec: 1 };
+const NOTES = ['host', 'lease', 'stop', 'keeper'];
+const noteOf = (name: string) => `${DISCOVERY_PATH}.${name}`;
+
+const asRoot = process.getuid?.() === 0 ? [] : ['--user', '--map-root-user'];
+const NAMESPACES = [...asRoot, '--uts', '--pid', '--mount'];
+const canIsolate =
+  spawnSync('unshare', [...NAMESPACES, '--fork', '--mount-proc', 'true']).status === 0;
+
+/** A host with a name and a process list of its own, and the files of this machine. */
+class Host {
+  readonly #child;
+  readonly #pid: Promise<string>;
+
+  constructor(name: string) {
+    const script = `echo ${name} >/proc/sys/kernel/hostname && echo up && exec sleep infinity`;
+    const args = [...NAMESPACES, '--fork', '--kill-child', '--mount-proc', 'sh', '-c', script];
+    this.#child = spawn('unshare', args);
+    this.#pid = new Promise((resolve) => {
+      this.#child.stdout.once('data', () => {
+        const { pid } = this.#child;
+        resolve(readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim());
+      });
+    });
+  }
+
+  /** The command line of a shell there. */
+  async shell(): Promise<string[]> {
+    const user = asRoot.length > 0 ? ['--user', '--preserve-credentials'] : [];
+    const names = [...user, '--uts', '--pid', '--mount'];
+    return ['nsenter', '--target', await this.#pid, ...names, 'sh', '-s'];
+  }
+
+  [Symbol.dispose](): void {
+    this.#child.kill('SIGKILL');
+  }
+}
+
+async function until(condition: () => boolean): Promise<void> {
+  while (!condition()) await pause(20);
+}
+
+describe('hosts that share a home directory', ON_LINUX, () => {
+  test('leave each other’s server alone until the user moves it', {
+    skip: !canIsolate,
+  }, async () => {
+    using home = new RemoteHome();
+    using first = new Host('node-a');
+    using second = new Host('node-b');
+    const [shell, otherShell] = [await first.shell(), await second.shell()];
+    const run = new BootstrapRun(home, { shell, settings: QUICK });
+    const { pid } = (await run.next('ready')).discovery;
+    await until(() => existsSync(home.path(noteOf('lease'))));
+
+    const refused = new BootstrapRun(home, { shell: otherShell, settings: QUICK });
+    const { code, message } = await refused.next('error');
+    assert.equal(code, 'SHARED_HOME_UNSUPPORTED');
+    assert.equal(
+      message,
+      `the Quorvane server for this home directory runs on host node-a (pid ${pid}, recorded 0 minutes ago)`,
+    );
+    const { otherHost } = await refused.next('otherHost');
+    assert.deepEqual(otherHost, { state: 'live', pid, host: 'node-a', here: 'node-b' });
+
+    const displace = { kind: 'takeOver', server: { host: 'node-a', pid } } as const;
+    const moved = new BootstrapRun(home, {
+      shell: otherShell,
+      settings: QUICK,
+      params: { displace },
+    });
+    const { discovery } = await moved.next('ready');
+    assert.deepEqual(moved.statuses, ['checking', 'taking over', 'starting']);
+    await run.next('serverGone');
+    assert.equal(home.read(noteOf('host')), `node-b ${discovery.pid}\n`);
+    await until(() => home.read(noteOf('lease')).startsWith(`node-b ${discovery.pid} `));
+  });
+
+  /** A server of another host that nobody answers for. */
+  const abandon = (home: RemoteHome, lease?: string) => {
+    home.write(DISCOVERY_PATH, '{"pid": 77, "lsVersion": "1", "csrfToken": "x"}');
+    home.write(noteOf('host'), 'far-away 77\n');
+    if (!lease) return;
+    home.write(noteOf('lease'), lease);
+    const old = Date.now() / 1000 - 200;
+    utimesSync(home.path(noteOf('lease')), old, old);
+  };
+  const takeOver = { kind: 'takeOver', server: { host: 'far-away', pid: 77 } } as const;
+
+  test('ask before they take over a server that never had a keeper', async () => {
+    using home = new RemoteHome();
+    abandon(home);
+    const refused = new BootstrapRun(home);
+    assert.equal((await refused.next('otherHost')).otherHost.state, 'unknown');
+    const moved = new BootstrapRun(home, { params: { displace: takeOver } });
+    await moved.next('ready');
+    assert.deepEqual(moved.statuses, ['checking', 'taking over', 'starting']);
+  });
+
+  test('take over by themselves when the other’s keeper has long been silent', async () => {
+    using home = new RemoteHome();
+    abandon(home, 'far-away 77 5 v1\n');
+    const moved = new BootstrapRun(home, { settings: QUICK });
+    await moved.next('ready');
+    assert.deepEqual(moved.statuses, [
+      'checking',
+      'checking other host',
+      'taking over',
+      'starting',
+    ]);
+  });
+
+  test('believe a keeper that speaks up while they wait', async () => {
+    using home = new RemoteHome();
+    abandon(home, 'far-away 77 5 v1\n');
+    const run = new BootstrapRun(home);
+    await until(() => run.statuses.includes('checking other host'));
+    writeFileSync(home.path(noteOf('lease')), 'far-away 77 6 v1\n');
+    assert.equal((await run.next('otherHost')).otherHost.state, 'live');
+  });
+
+  test('take a request back when the other server doesn’t stop', async () => {
+    using home = new RemoteHome();
+    abandon(home);
+    home.write(noteOf('lease'), 'far-away 77 5 v1\n');
+    const run = new BootstrapRun(home, {
+      params: { displace: takeOver },
+      settings: { to_wait: 1 },
+    });
+    const { message } = await run.next('error');
+    assert.equal(message, 'the Quorvane server on host far-away (pid 77) did not stop within 1 s');
+    await run.ended;
+    assert.ok(!existsSync(home.path(noteOf('stop'))));
+    assert.equal(home.read(noteOf('host')), 'far-away 77\n');
+  });
+});
+
+describe('the keeper', ON_LINUX, () => {
+  test('clears up after its server, and one is enough', async () => {
+    using home = new RemoteHome();
+    const first = new BootstrapRun(home, { settings: QUICK });
+    const { pid } = (await first.next('ready')).discovery;
+    await until(() => existsSync(home.path(noteOf('lease'))));
+    const keeper = home.read(noteOf('keeper'));
+    assert.match(keeper, new RegExp(`^${hostname()} \\d+ \\d+ ${pid}\n$`));
+    await new BootstrapRun(home, { settings: QUICK }).next('ready');
+    const keepers = () => home.processes().filter(({ args }) => args.includes('vmr-keeper'));
+    await until(() => keepers().length === 1);
+    assert.equal(home.read(noteOf('keeper')), keeper);
+    process.kill(pid, 'SIGKILL');
+    await until(() => !NOTES.some((name) => existsSync(home.path(noteOf(name)))));
+  });
+
+  test('stops its server when another one has taken its place', async () => {
+    using home = new RemoteHome();
+    const run = new BootstrapRun(home, { settings: QUICK });
+    await run.next('ready');
+    await until(() => existsSync(home.path(noteOf('lease'))));
+    const text = '{"pid": 77, "lsVersion": "1", "csrfToken": "x"}';
+    writeFileSync(home.path(DISCOVERY_PATH), text);
+    await run.next('serverGone');
+    // The server has removed the file, which isn't its own any more.
+    await until(() => home.read(DISCOVERY_PATH) === `${text}\n`);
+  });
+
+  test('stops a server that doesn’t come up when nobody is left to wait for it', async () => {
+    using home = new RemoteHome({ noPortLine: true });
+    const run = new BootstrapRun(home, { settings: { ...QUICK, start_timeout: 2 } });
+    await until(() => home.events().length > 0);
+    run.child.kill('SIGKILL');
+    await until(() => home.events().some((each) => each.event === 'signal'));
+    await until(() => home.processes().length === 0);
+  });
+});

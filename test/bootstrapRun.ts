@@ -1,0 +1,108 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { baseLsArgs } from '../src/languageServer/lsArgs.ts';
+import {
+  type BootstrapParams,
+  buildBootstrapScript,
+} from '../src/remote/bootstrap/bootstrapScript.ts';
+import {
+  type BootstrapEvent,
+  discoveryFileNameFor,
+  newMarker,
+  parseBootstrapLine,
+} from '../src/remote/bootstrap/protocol.ts';
+import { REMOTE_LS_WORKSPACE_ID } from '../src/remote/remoteServer.ts';
+import { remoteServerProgram } from '../standins/remoteServer/program.ts';
+import type { RemoteHome } from './remoteHome.ts';
+
+export const TOKEN = 'the-token-of-this-connect';
+const VERSION = '2.0';
+const APP_DATA_DIR = 'quorvane';
+const DISCOVERY_FILE = discoveryFileNameFor(REMOTE_LS_WORKSPACE_ID);
+/** Below the home. */
+export const DISCOVERY_PATH = `.ostrel/${APP_DATA_DIR}/daemon/${DISCOVERY_FILE}`;
+
+export interface BootstrapRunOptions {
+  params?: Partial<BootstrapParams>;
+  /** The shell's command line. */
+  shell?: string[];
+  env?: Record<string, string>;
+  /** Other values for settings of the script's header, to shorten its waits. */
+  settings?: Record<string, string | number>;
+}
+
+type EventOf<Type extends BootstrapEvent['type']> = Extract<BootstrapEvent, { type: Type }>;
+
+/** The script of one connect, run as an SSH server runs it. */
+export class BootstrapRun {
+  readonly events: BootstrapEvent[] = [];
+  readonly child: ChildProcessWithoutNullStreams;
+  readonly ended: Promise<number | null>;
+  #changed = Promise.withResolvers<void>();
+  #hasEnded = false;
+
+  constructor(home: RemoteHome, options: BootstrapRunOptions = {}) {
+    const { shell: [command = 'sh', ...args] = ['sh', '-s'], env, settings } = options;
+    const marker = newMarker();
+    this.child = spawn(command, args, { env: { PATH: process.env.PATH, ...home.env, ...env } });
+    this.child.stderr.resume();
+    this.child.stdin.on('error', () => {}).write(scriptOf(marker, options.params, settings));
+    createInterface({ input: this.child.stdout }).on('line', (line) => {
+      const event = parseBootstrapLine(line, marker);
+      if (event) this.#note(event);
+    });
+    this.ended = new Promise((resolve) => this.child.on('close', (code) => resolve(code)));
+    void this.ended.then(() => {
+      this.#hasEnded = true;
+      this.#changed.resolve();
+    });
+  }
+
+  #note(event: BootstrapEvent): void {
+    this.events.push(event);
+    this.#changed.resolve();
+    this.#changed = Promise.withResolvers();
+  }
+
+  /** The first event of that type; fails when the script ends without it. */
+  async next<Type extends BootstrapEvent['type']>(type: Type): Promise<EventOf<Type>> {
+    for (;;) {
+      const event = this.events.find((each): each is EventOf<Type> => each.type === type);
+      if (event) return event;
+      if (this.#hasEnded) throw new Error(`no ${type} in ${JSON.stringify(this.events)}`);
+      await this.#changed.promise;
+    }
+  }
+
+  get statuses(): string[] {
+    return this.events.flatMap((each) => (each.type === 'status' ? [each.text] : []));
+  }
+}
+
+function scriptOf(
+  marker: string,
+  params: Partial<BootstrapParams> = {},
+  settings: Record<string, string | number> = {},
+): string {
+  const csrfToken = TOKEN;
+  const version = params.version ?? VERSION;
+  const base = { ideVersion: version, httpsServerPort: 0, csrfToken, appDataDir: APP_DATA_DIR };
+  let script = buildBootstrapScript({
+    marker,
+    version,
+    appDataDir: APP_DATA_DIR,
+    discoveryFileName: DISCOVERY_FILE,
+    serverPath: remoteServerProgram(),
+    lsArgs: [...baseLsArgs(base), '--persistent_mode', '--workspace_id', REMOTE_LS_WORKSPACE_ID],
+    ...params,
+  });
+  for (const [name, value] of Object.entries(settings)) {
+    const replaced = script.replace(
+      new RegExp(`^  vmr_${name}=.*$`, 'm'),
+      `  vmr_${name}=${value}`,
+    );
+    if (replaced === script) throw new Error(`The script has no other vmr_${name}`);
+    script = replaced;
+  }
+  return script;
+}
