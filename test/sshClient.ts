@@ -1,4 +1,5 @@
 import { readdirSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import {
   SshConnection,
   type SshConnectionOptions,
@@ -44,10 +45,14 @@ export class SshClient {
     this.connection.on('status', (text) => this.statuses.push(text));
   }
 
-  /** What a connection that has ended must not leave: processes and private folders. */
-  get leftovers(): unknown[] {
-    const folders = readdirSync(this.home.dir).filter((name) => name.startsWith('vmr-ssh-'));
-    return [...folders, ...this.home.processes()];
+  /** Processes and private folders that a connection leaves, after a moment in which they may end. */
+  async leftovers(): Promise<unknown[]> {
+    const find = () => [
+      ...readdirSync(this.home.dir).filter((name) => name.startsWith('vmr-ssh-')),
+      ...this.home.processes(),
+    ];
+    for (let tries = 0; tries < 50 && find().length > 0; tries++) await sleep(100);
+    return find();
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

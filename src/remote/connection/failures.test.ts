@@ -87,7 +87,7 @@ for (const { name, expected, spoil, settings = [], serverConfig, options } of fa
     await using client = new SshClient(host, { config, ...options });
     await assert.rejects(client.connection.connect(), expected);
     assert.equal(client.connection.state, 'failed');
-    assert.deepEqual(client.leftovers, []);
+    assert.deepEqual(await client.leftovers(), []);
   });
 }
 

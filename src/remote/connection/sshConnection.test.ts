@@ -29,7 +29,7 @@ test('the server outlives its connection, and ends when it is told to', AS_ROOT,
   first.connection.log(`${token} ${discovery.csrfToken}`);
   assert.equal(first.lines.at(-1), '[ssh box] <redacted> <redacted>');
   await first.connection.dispose();
-  assert.deepEqual(first.leftovers, []);
+  assert.deepEqual(await first.leftovers(), []);
 
   await using second = new SshClient(host, { attachOnly: true });
   const again = await second.connection.connect();

@@ -1,0 +1,122 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { restoreEnvironment } from '../../../test/environment.ts';
+import { SshClient } from '../../../test/sshClient.ts';
+import { SshHost } from '../../../test/sshHost.ts';
+import type { SshConnectionOptions } from './sshConnection.ts';
+
+restoreEnvironment();
+
+async function until(condition: () => boolean): Promise<void> {
+  while (!condition()) await sleep(10);
+}
+
+const isThere = ({ home }: SshClient | SshHost, file = 'here') =>
+  until(() => existsSync(home.path(file)));
+const says = ({ statuses }: SshClient, text: string) =>
+  until(() => statuses.some((status) => status.startsWith(text)));
+
+const neverAnswers = () => new Promise<never>(() => {});
+const askpass = { nodeBinary: process.execPath, ask: neverAnswers };
+
+interface Step {
+  name: string;
+  reached?: (client: SshClient, host: SshHost) => Promise<void>;
+  /** A further line of ssh's configuration. */
+  setting?: (home: SshClient['home']) => string;
+  options?: Partial<SshConnectionOptions>;
+  bashrc?: string;
+  passphrase?: string;
+}
+
+const steps: Step[] = [
+  { name: 'before anything has begun' },
+  {
+    name: 'while ssh reads its configuration',
+    setting: (home) => `Match exec "touch ${home.path('here')}; sleep 60"`,
+    reached: (client) => isThere(client),
+  },
+  {
+    name: 'while the way for questions is made',
+    options: { askpass },
+    reached: (client) => isThere(client, 'bin/vmr-askpass'),
+  },
+  {
+    name: 'on the way to the host',
+    options: { askpass },
+    setting: (home) => `ProxyCommand sh -c 'touch ${home.path('here')}; sleep 60'`,
+    reached: (client) => isThere(client),
+  },
+  {
+    name: 'while the user is asked',
+    options: { askpass },
+    passphrase: 'open sesame',
+    reached: (client) => says(client, 'Waiting for your answer'),
+  },
+  {
+    name: 'while the host starts its shell',
+    bashrc: 'touch ~/here; sleep 60',
+    reached: (_, host) => isThere(host),
+  },
+  {
+    name: 'while the server is asked for its health',
+    options: {
+      createTransport: async () => ({
+        fetch: neverAnswers,
+        sidecars: { fetch: neverAnswers },
+        close: async () => {},
+      }),
+    },
+    reached: (client) => says(client, 'Connecting to the Quorvane server'),
+  },
+];
+
+for (const { name, reached, setting, options, bashrc, passphrase } of steps) {
+  test(`a connect can be ended ${name}`, async () => {
+    await using host = await SshHost.start({ passphrase });
+    if (bashrc) host.home.write('.bashrc', bashrc);
+    await using client = new SshClient(host, options);
+    const { connection, home } = client;
+    if (setting) home.write('config', host.clientConfig(setting(home)));
+    const message = 'Connection cancelled.';
+    const connecting = assert.rejects(connection.connect(), { code: 'CANCELLED', message });
+    await reached?.(client, host);
+    await connection.dispose();
+    await connecting;
+    assert.equal(connection.state, 'closed');
+    assert.deepEqual(await client.leftovers(), []);
+  });
+}
+
+test('an ssh that ignores its end is killed', async () => {
+  await using host = await SshHost.start();
+  const script = '[ "$1" = -G ] && exit\ntrap "" TERM\ntouch ~/here\nexec sleep 60';
+  host.home.command('ssh', script);
+  await using client = new SshClient(host, { sshBin: host.home.path('bin/ssh') });
+  const connecting = assert.rejects(client.connection.connect());
+  await isThere(client);
+  await client.connection.dispose();
+  await connecting;
+  assert.deepEqual(await client.leftovers(), []);
+});
+
+test('a lost connection can be made again', async () => {
+  await using host = await SshHost.start();
+  await using client = new SshClient(host);
+  const { connection } = client;
+  const { discovery } = await connection.connect();
+  const disconnected = once(connection, 'disconnected');
+  host.disconnect();
+  const [{ code, retryable }] = await disconnected;
+  assert.deepEqual([code, retryable], ['CONNECTION_CLOSED', true]);
+  assert.equal(connection.closedSignal.aborted, true);
+  await assert.rejects(connection.callRemoteLs('ListTerminals'), { code: 'CONNECTION_CLOSED' });
+  await assert.rejects(connection.mintUiBootstrapToken(), { code: 'CANCELLED' });
+  assert.equal(await connection.isResponsive(1000), false);
+
+  await using next = new SshClient(host, { attachOnly: true });
+  assert.equal((await next.connection.connect()).discovery.pid, discovery.pid);
+});
