@@ -160,13 +160,20 @@ test('a fence that the surface cannot lift keeps the desktop paused until someon
 
 test('a Stop during the lift fences the surface again', async () => {
   const { surface, registration, journal } = await clicking();
-  let lifts = 0;
+  const fences: string[] = [];
+  const abort = surface.abort.bind(surface);
+  surface.abort = (scope) => {
+    fences.push('up');
+    abort(scope);
+  };
   surface.onClearAbort = () => {
-    if (++lifts === 1) void registration.stop();
+    if (!fences.includes('down')) void registration.stop();
+    fences.push('down');
   };
   surface.userInput('mouse');
   await until(() => journal().at(-1) === resumed);
-  assert.equal(lifts, 2);
+  // The third one makes up for the lift, which may have come after the second.
+  assert.deepEqual(fences, ['up', 'up', 'down', 'up', 'down']);
   assert.deepEqual(journal().slice(1), [
     'USER_TAKEOVER real input: mouse @time',
     'a 1: USER_TAKEOVER',

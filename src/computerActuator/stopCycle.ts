@@ -1,6 +1,6 @@
 import type { StatusReportInit } from '../actuator/contract.ts';
 import { ActuatorStatus, type SubscribeAck } from '../actuator/proto/gen/actuator_pb.js';
-import { Backoff } from '../actuator/reconnect.ts';
+import { backoffDelayMs } from '../actuator/reconnect.ts';
 import { waitAtMost } from '../actuator/timers.ts';
 import type { ComputerActuator, PauseStatus } from './actuator.ts';
 import type { AgentControl } from './agentControl.ts';
@@ -17,6 +17,7 @@ const { USER_STOP, USER_TAKEOVER, USER_RESUME } = ActuatorStatus;
 interface QueuedReport extends StatusReportInit {
   /** The agent that it is about; empty: all. */
   rootConversationId: string;
+  tries?: number;
   /** The client has it, for the time without a stream. */
   handed?: true;
 }
@@ -114,15 +115,16 @@ export class StopCycle {
     const { stream } = actuator;
     const [report] = this.#queue;
     if (!report) return;
-    const backoff = new Backoff(REPORT_BACKOFF);
-    for (let tries = 1; this.#isDue(report); tries++) {
-      const delivered = await actuator.report(report);
-      // The next stream gets it again.
-      if (actuator.stream !== stream) return;
-      if (delivered || tries === MAX_REPORT_TRIES) break;
-      await actuator.sleep(backoff.next());
+    const isDone = !this.#isDue(report) || (await actuator.report(report));
+    // The next stream gets it again.
+    if (actuator.stream !== stream) return;
+    const { tries = 1 } = report;
+    if (isDone || tries === MAX_REPORT_TRIES) {
+      this.#queue.shift();
+      return;
     }
-    this.#queue.shift();
+    report.tries = tries + 1;
+    await actuator.sleep(backoffDelayMs(tries - 1, REPORT_BACKOFF));
   }
 
   async #lift(): Promise<void> {
