@@ -74,8 +74,12 @@ export class RemoteHome {
   }
 
   [Symbol.dispose](): void {
-    for (let left = this.processes(); left.length > 0; left = this.processes()) {
-      for (const { pid } of left) kill(pid);
+    // A process that is just becoming another program shows no environment: look twice.
+    for (let looks = 0; looks < 2; looks++) {
+      for (const { pid } of this.processes()) {
+        kill(pid);
+        looks = -1;
+      }
     }
     rmSync(this.dir, { recursive: true, force: true, maxRetries: 5 });
   }
