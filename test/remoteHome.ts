@@ -1,6 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import {
   SCRIPT_ENV,
   type ServerEvent,
@@ -45,6 +53,16 @@ export class RemoteHome {
   command(name: string, body: string): void {
     this.write(`bin/${name}`, `#!/bin/sh\n${body}\n`, 0o755);
     this.env.PATH = `${this.path('bin')}:${process.env.PATH}`;
+  }
+
+  /** Leaves the host nothing but the tools that it can't do without, and those named here. */
+  bareTools(...paths: string[]): void {
+    const needed = 'uname awk tr od tail mkdir rmdir rm mv chmod kill sleep'.split(' ');
+    mkdirSync(this.path('tools'));
+    for (const path of [...needed.map((name) => `/usr/bin/${name}`), ...paths]) {
+      symlinkSync(path, this.path(`tools/${basename(path)}`));
+    }
+    this.env.PATH = this.path('tools');
   }
 
   /** The user's shell on the host, with what its start-up file of that name does. */

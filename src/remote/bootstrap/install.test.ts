@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync, utimesSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { resolve } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { gzipSync } from 'node:zlib';
 import { remoteServerProgram } from '../../../standins/remoteServer/program.ts';
@@ -61,6 +62,25 @@ describe('an install', ON_LINUX, () => {
       assert.deepEqual(readFileSync(home.path(INSTALLED)), program());
     });
   }
+
+  test('asks for an upload where the host has no means to download safely', async () => {
+    const nothing = 'neither curl nor wget is installed';
+    const cases: [tools: string[], answer: string][] = [
+      [['/bin/gzip'], nothing],
+      [['/bin/gzip', '/usr/bin/wget'], 'wget exit code 4'],
+      [['/bin/gzip', 'wget'], 'wget cannot enforce https (install curl)'],
+      [[], `download failed: ${nothing} (an upload needs gzip)`],
+    ];
+    for (const [tools, answer] of cases) {
+      using home = new RemoteHome();
+      home.write('wget', '#!/bin/sh\nexec /bin/busybox wget "$@"', 0o755);
+      home.bareTools(...tools.map((tool) => resolve(home.dir, tool)));
+      const run = new BootstrapRun(home, { ...REFUSED, shell: ['/bin/sh', '-s'] });
+      const request = run.next('needUpload').then(({ reason }) => reason);
+      const failure = run.next('error').then(({ message }) => message);
+      assert.equal(await Promise.any([request, failure]), answer);
+    }
+  });
 
   test('fails with a reason when the upload brings no program', async () => {
     const cut = gzipSync(program()).subarray(0, -20);

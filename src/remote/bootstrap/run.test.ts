@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { describe, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -15,11 +15,8 @@ const startTime = () => readFileSync('/proc/self/stat', 'utf8').split(') ').at(-
 describe('a connect', ON_LINUX, () => {
   test('needs no more of the host than the bare tools', async () => {
     using home = new RemoteHome();
-    const tools = 'uname awk tr od tail mkdir rmdir rm mv chmod kill sleep';
-    mkdirSync(home.path('bin'));
-    for (const tool of tools.split(' ')) symlinkSync(`/usr/bin/${tool}`, home.path(`bin/${tool}`));
-    const env = { PATH: home.path('bin') };
-    await new BootstrapRun(home, { shell: ['/bin/sh', '-s'], env }).next('ready');
+    home.bareTools();
+    await new BootstrapRun(home, { shell: ['/bin/sh', '-s'] }).next('ready');
   });
 
   test('that only attaches says so when no server runs', async () => {
