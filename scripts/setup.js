@@ -8,6 +8,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { installElectron, usesElectron } from './electron.js';
+import { runInPlace } from './runInPlace.js';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const modules = join(root, 'node_modules');
@@ -91,9 +92,7 @@ installPackages();
 const isStart = script === 'scripts/start.ts';
 if (isStart) installElectron(node);
 installPrograms(!isStart || !usesElectron(), !isStart);
-const { status } = spawnSync(node, ['--disable-warning=ExperimentalWarning', script, ...args], {
+runInPlace(node, ['--disable-warning=ExperimentalWarning', script, ...args], {
   cwd: root,
-  stdio: 'inherit',
   shell: onWindows,
 });
-process.exit(status ?? 1);

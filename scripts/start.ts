@@ -1,10 +1,10 @@
 /** Starts the application: on Electron where it can run, else on the stand-in shell. */
-import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../shell/launch.ts';
 import { standinEnvironment } from '../standins/languageServer/environment.ts';
 import { buildMain, buildPages } from './build.ts';
-import { electronPath, usesElectron } from './electron.js';
+import { electronPath, electronSwitches, usesElectron } from './electron.js';
+import { runInPlace } from './runInPlace.js';
 
 const root = join(import.meta.dirname, '..');
 const args = process.argv.slice(2);
@@ -17,15 +17,12 @@ if (!env.PARLUNE_LANGUAGE_SERVER_BIN && !env.DEV_URL) {
 }
 await Promise.all([buildPages(), onElectron && buildMain()]);
 console.log(onElectron ? 'Running on Electron.' : 'Running on the stand-in shell.');
-
+const switches = onElectron ? electronSwitches() : [];
+if (switches.includes('--no-sandbox')) {
+  console.log('This system lets Electron lock no pages in: they run without a sandbox.');
+}
 const [command, ...before] = onElectron
   ? [electronPath() as string]
   : [process.execPath, ...SHELL_NODE_OPTIONS, SHELL_ENTRY];
-const application = spawn(command, [...before, root, ...args], {
-  cwd: root,
-  env,
-  stdio: 'inherit',
-});
-for (const signal of ['SIGINT', 'SIGTERM'] as const)
-  process.on(signal, () => application.kill(signal));
-application.on('exit', (code) => process.exit(code ?? 1));
+// The application takes its first argument for its own folder.
+runInPlace(command, [...before, root, ...switches, ...args], { cwd: root, env });

@@ -186,9 +186,14 @@ export class App extends Offered implements Offers {
 
 export const app = new App();
 
-/** Signals ask for an ordinary quit, as Electron takes them. */
+/**
+ * As Electron takes them: the first signal of a kind asks for an ordinary quit, the second is deadly.
+ * A listener of the application's takes the shell's place.
+ */
 export function quitOnSignals(): void {
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
-    process.on(signal, () => later(() => app.quit()));
+    process.once(signal, () => {
+      if (process.listenerCount(signal) === 0) later(() => app.quit());
+    });
   }
 }

@@ -59,7 +59,7 @@ import { maybeShowIdeInstallWizard } from './ideInstall/offer.ts';
 import { writeLogFile } from './log.ts';
 import { mainStoreScope } from './mainStoreScope.ts';
 import { publishToHubPages } from './publishToHubPages.ts';
-import { confirmQuit, runQuitSequence, startAgainIfWanted } from './quit.ts';
+import { confirmQuit, quitOnSignals, runQuitSequence, startAgainIfWanted } from './quit.ts';
 import {
   reportAndQuit,
   requireWritableFolder,
@@ -190,6 +190,7 @@ function claimDeepLinks(): void {
 }
 
 async function startUp(): Promise<void> {
+  quitOnSignals();
   writeLogFile();
   protectDebuggingPort();
   createServices();

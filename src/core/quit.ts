@@ -35,6 +35,18 @@ export async function confirmQuit(): Promise<void> {
   if (response === QUIT_BUTTON) app.quit();
 }
 
+/**
+ * Asks for an ordinary quit, once. The shell itself would die of the second signal, and a single key
+ * press can reach the application by several ways.
+ */
+export function quitOnSignals(): void {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      if (!lifecycle.isQuitting) app.quit();
+    });
+  }
+}
+
 /** How long the language server may take to hear that the actuators go away. */
 const GOODBYE_LIMIT_MS = 2000;
 
