@@ -58,6 +58,7 @@ import { getIdeInstallPath } from './ideInstall/ideFolders.ts';
 import { maybeShowIdeInstallWizard } from './ideInstall/offer.ts';
 import { writeLogFile } from './log.ts';
 import { mainStoreScope } from './mainStoreScope.ts';
+import { prepareNewSessionsAndPages } from './pageHooks.ts';
 import { publishToHubPages } from './publishToHubPages.ts';
 import { confirmQuit, quitOnSignals, runQuitSequence, startAgainIfWanted } from './quit.ts';
 import {
@@ -196,6 +197,7 @@ async function startUp(): Promise<void> {
   createServices();
   startGuestPolicy();
   browser = startBuiltinBrowser();
+  prepareNewSessionsAndPages(browser.configureWebviewSessionProxy);
   keepLaunchLink();
   answerHubPages();
   registerCustomSchemeHandlers(new FaviconStore());
