@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { preventable, whenContentsCreated } from '../contents/contents.ts';
 import { Offered } from '../offered.ts';
 import { whenSessionCreated } from '../session/session.ts';
+import { nameProduct, userAgentFallback } from '../session/userAgent.ts';
 import { later, state } from '../state.ts';
 import { commandLine, switches } from './commandLine.ts';
 import { takeInstanceLock } from './instanceLock.ts';
@@ -35,6 +36,7 @@ type Offers = Pick<
   | 'setAsDefaultProtocolClient'
   | 'isDefaultProtocolClient'
   | 'focus'
+  | 'userAgentFallback'
 >;
 
 type Ending = 'no' | 'asked' | 'over';
@@ -61,6 +63,7 @@ export class App extends Offered implements Offers {
 
   constructor() {
     super();
+    nameProduct(() => `${this.run.name}/${this.run.version}`);
     whenSessionCreated((session) => this.emit('session-created', session));
     whenContentsCreated((contents) => this.emit('web-contents-created', {}, contents));
   }
@@ -74,6 +77,12 @@ export class App extends Offered implements Offers {
   /** There is none off macOS, and the application asks. */
   get dock(): undefined {
     return undefined;
+  }
+  get userAgentFallback(): string {
+    return userAgentFallback.get();
+  }
+  set userAgentFallback(userAgent: string) {
+    userAgentFallback.set(userAgent);
   }
   getName(): string {
     return this.run.name;

@@ -29,6 +29,12 @@ export class Engine {
   readonly defaultContext: BrowserContext;
   readonly pages = new Set<Page>();
   readonly interceptor: Interceptor;
+  readonly userData: string;
+  /** What must be saved while Chromium still answers. */
+  readonly beforeEnd = new Set<() => Promise<void>>();
+  /** Chromium's own, before anybody puts the application's name into it. */
+  userAgent = '';
+  version = '';
   #contexts = new Map<string | undefined, BrowserContext>();
   #chromium: Chromium;
   #sessions = new Map<string, Session>();
@@ -36,7 +42,8 @@ export class Engine {
   #spares: Promise<Target>[] = [];
   #made = new Set<string>();
 
-  private constructor(chromium: Chromium, forwarder: Forwarder) {
+  private constructor(chromium: Chromium, forwarder: Forwarder, userData: string) {
+    this.userData = userData;
     this.#chromium = chromium;
     this.defaultContext = { forwarder };
     this.browser.on('Target.attachedToTarget', (event) => this.#attached(event));
@@ -62,8 +69,9 @@ export class Engine {
   static async start(options: Omit<ChromiumOptions, 'proxyPort'>): Promise<Engine> {
     const forwarder = new Forwarder();
     const chromium = new Chromium({ ...options, proxyPort: await forwarder.listen() });
-    const engine = new Engine(chromium, forwarder);
-    await engine.browser.send('Browser.getVersion');
+    const engine = new Engine(chromium, forwarder, options.userData);
+    const { userAgent, product } = await engine.browser.send('Browser.getVersion');
+    Object.assign(engine, { userAgent, version: product.split('/')[1] });
     engine.#spares = Array.from({ length: SPARE_PAGES }, () => engine.#createTarget());
     return engine;
   }
@@ -112,8 +120,9 @@ export class Engine {
     return { id: targetId, session };
   }
 
-  close(): Promise<void> {
-    return this.#chromium.close();
+  async close(): Promise<void> {
+    await Promise.allSettled([...this.beforeEnd].map((save) => save()));
+    await this.#chromium.close();
   }
 
   #attached({ targetInfo, sessionId }: Attached): void {

@@ -2,6 +2,7 @@ import { Agent, type ClientRequestArgs, type IncomingMessage, request } from 'no
 import { pipeline, Readable } from 'node:stream';
 import { createBrotliDecompress, createUnzip, createZstdDecompress } from 'node:zlib';
 import type { BrowserContext } from '../engine/engine.ts';
+import { type Headers, toEntries } from '../engine/headers.ts';
 import { judge, shakeHands, type VerifyProc } from './certificates.ts';
 
 /** The way of one session to the network, and its word on certificates. */
@@ -112,4 +113,20 @@ function decoded(response: IncomingMessage): IncomingMessage {
     headers,
     headersDistinct,
   }) as unknown as IncomingMessage;
+}
+
+const EMPTY = [204, 205, 304];
+
+/** The same answer for those who think in terms of `fetch`. */
+export function toResponse(received: IncomingMessage, headers?: Headers): Response {
+  const { statusCode: status = 0, statusMessage: statusText } = received;
+  const sent = toEntries(headers ?? (received.headers as Headers));
+  return new Response(
+    EMPTY.includes(status) ? null : (Readable.toWeb(received) as ReadableStream),
+    {
+      status,
+      statusText,
+      headers: sent.map(({ name, value }) => [name, value]),
+    },
+  );
 }

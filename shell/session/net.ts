@@ -1,130 +1,16 @@
-import type { IncomingMessage } from 'node:http';
-import { Offered, offer } from '../offered.ts';
+import { offer } from '../offered.ts';
+import { ClientRequest, fetchWith } from './clientRequest.ts';
 import { Session, sessionFor } from './session.ts';
-import type { Traffic } from './traffic.ts';
 
 type Options = Electron.ClientRequestConstructorOptions;
-type Offers = Pick<
-  Electron.ClientRequest,
-  'setHeader' | 'getHeader' | 'removeHeader' | 'write' | 'abort' | 'followRedirect'
->;
-
-const REDIRECTS = new Set([301, 302, 303, 307, 308]);
-const MAX_REDIRECTS = 20;
-/** Chromium fails a request that sets one of these. */
-const REFUSED =
-  /^(content-length|cookie2|host|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade)$/i;
-
-/** A request of the application itself. The body is sent once it is complete. */
-class ClientRequest extends Offered implements Offers {
-  #options: Options;
-  #traffic: Traffic;
-  #url: URL;
-  #method: string;
-  #headers = new Map<string, string>();
-  #body: Buffer[] = [];
-  #redirects = 0;
-  #following = false;
-  #aborting = new AbortController();
-
-  constructor(options: Options | string) {
-    super();
-    this.#options = typeof options === 'string' ? { url: options } : options;
-    const { method = 'GET', headers = {}, session, partition = '' } = this.#options;
-    this.#traffic = Session.trafficOf((session as unknown as Session) ?? sessionFor(partition));
-    this.#url = addressOf(this.#options);
-    this.#method = method.toUpperCase();
-    for (const [name, value] of Object.entries(headers)) this.setHeader(name, String(value));
-  }
-
-  setHeader(name: string, value: string): void {
-    this.#headers.set(name.toLowerCase(), value);
-  }
-  getHeader(name: string): string {
-    return this.#headers.get(name.toLowerCase()) ?? '';
-  }
-  removeHeader(name: string): void {
-    this.#headers.delete(name.toLowerCase());
-  }
-
-  write(chunk: string | Buffer): void {
-    this.#body.push(Buffer.from(chunk as string));
-  }
-  end(chunk?: string | Buffer): this {
-    if (chunk) this.write(chunk);
-    this.#send().catch((error) => this.#fail(error));
-    return this;
-  }
-  abort(): void {
-    if (this.#aborting.signal.aborted) return;
-    this.#aborting.abort();
-    this.emit('abort');
-    this.emit('close');
-  }
-  followRedirect(): void {
-    this.#following = true;
-  }
-
-  #fail(error: unknown): void {
-    if (!this.#aborting.signal.aborted) this.emit('error', error);
-  }
-
-  async #send(): Promise<void> {
-    const refused = [...this.#headers.keys()].find((name) => REFUSED.test(name));
-    if (refused) throw new Error('net::ERR_INVALID_ARGUMENT');
-    const url = this.#url;
-    const headers: Record<string, string> = Object.fromEntries(this.#headers);
-    const cookie = this.#sendsCookies() ? await this.#traffic.jar.headerFor(url) : '';
-    const response = await this.#traffic.send(url, {
-      method: this.#method,
-      headers: { ...headers, ...(cookie && { cookie }) },
-      body: Buffer.concat(this.#body),
-      signal: this.#aborting.signal,
-    });
-    await this.#receive(url, response);
-  }
-
-  async #receive(url: URL, response: IncomingMessage): Promise<void> {
-    const { statusCode = 0, headers } = response;
-    await this.#traffic.jar.keep(url, headers['set-cookie'] ?? []);
-    if (!REDIRECTS.has(statusCode) || !headers.location)
-      return void this.emit('response', response);
-    response.resume();
-    const target = URL.parse(headers.location, url.href);
-    if (target) this.#redirect(statusCode, target, headers);
-    else this.#fail(new Error('net::ERR_INVALID_REDIRECT'));
-  }
-
-  #sendsCookies(): boolean {
-    const { credentials, useSessionCookies, origin } = this.#options;
-    if (credentials === 'same-origin') return origin === this.#url.origin;
-    return credentials === 'include' || useSessionCookies === true;
-  }
-
-  #redirect(status: number, target: URL, headers: NodeJS.Dict<string | string[]>): void {
-    const { redirect = 'follow' } = this.#options;
-    if (redirect === 'error')
-      return this.#fail(new Error("Attempted to redirect, but redirect policy was 'error'"));
-    const keepsMethod = status === 307 || status === 308 || /^(GET|HEAD)$/.test(this.#method);
-    const method = keepsMethod ? this.#method : 'GET';
-    const values = Object.entries(headers).map(([name, value]) => [name, [value ?? ''].flat()]);
-    this.#following = redirect === 'follow';
-    this.emit('redirect', status, method, target.href, Object.fromEntries(values));
-    if (!this.#following) return this.#fail(new Error('Redirect was cancelled'));
-    if (++this.#redirects > MAX_REDIRECTS)
-      return this.#fail(new Error('net::ERR_TOO_MANY_REDIRECTS'));
-    if (!keepsMethod) this.#body = [];
-    this.#method = method;
-    this.#url = target;
-    this.#send().catch((error) => this.#fail(error));
-  }
-}
-
-/** The address comes whole or in parts. */
-function addressOf({ url, protocol = 'http:', hostname, port, path = '/' }: Options): URL {
-  return new URL(url ?? `${protocol}//${hostname}${port ? `:${port}` : ''}${path}`);
-}
 
 export const net = offer('net', {
-  request: (options: Options | string) => new ClientRequest(options),
+  request: (asked: Options | string) => {
+    const options = typeof asked === 'string' ? { url: asked } : asked;
+    const session = options.session as unknown as Session | undefined;
+    const { partition = '' } = options;
+    return new ClientRequest(options, Session.trafficOf(session ?? sessionFor(partition)));
+  },
+  fetch: (input: string | Request, init?: RequestInit) =>
+    fetchWith(Session.trafficOf(sessionFor('')), input, init),
 });

@@ -1,11 +1,17 @@
 import { randomUUID } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import type { BrowserContext } from '../engine/engine.ts';
 import { customSchemes } from '../engine/schemeAddresses.ts';
 import { Offered, offer } from '../offered.ts';
-import { runningEngine } from '../state.ts';
+import { runningEngine, state } from '../state.ts';
 import { judge, shakeHands, type VerifyProc } from './certificates.ts';
+import { fetchWith } from './clientRequest.ts';
+import { keepCookies } from './keptCookies.ts';
 import { Schemes } from './schemes.ts';
+import { clearStorage } from './storage.ts';
 import { Traffic } from './traffic.ts';
+import { userAgentFallback } from './userAgent.ts';
 import { WebRequest } from './webRequest.ts';
 
 type Offers = Pick<
@@ -18,6 +24,12 @@ type Offers = Pick<
   | 'closeAllConnections'
   | 'registerPreloadScript'
   | 'getPreloadScripts'
+  | 'unregisterPreloadScript'
+  | 'getUserAgent'
+  | 'setUserAgent'
+  | 'setSpellCheckerLanguages'
+  | 'clearStorageData'
+  | 'fetch'
 >;
 
 /** One browsing session: a browser context of Chromium, the default one being Chromium's own. */
@@ -35,14 +47,21 @@ export class Session extends Offered implements Offers {
   #verify: VerifyProc = null;
   #context: Promise<BrowserContext> | undefined;
   #preloadScripts: Electron.PreloadScript[] = [];
+  #userAgent: string | undefined;
+  /** Only kept: no page is checked here. */
+  spellCheckerLanguages: string[] = [];
 
   constructor(partition: string) {
     super();
     this.partition = partition;
+    // The application finds its lasting sessions by these folders.
+    if (this.partition && this.storagePath) mkdirSync(this.storagePath, { recursive: true });
   }
 
   get storagePath(): string | null {
-    return null;
+    const userData = state.engine?.userData;
+    if (!userData || !this.isPersistent()) return null;
+    return join(userData, this.partition.replace(/^persist:/, 'Partitions/'));
   }
 
   isPersistent(): boolean {
@@ -58,6 +77,26 @@ export class Session extends Offered implements Offers {
     forwarder.closeAllConnections();
   }
 
+  getUserAgent(): string {
+    return this.#userAgent ?? userAgentFallback.get();
+  }
+  /** Counts for the pages made from now on. */
+  setUserAgent(userAgent: string): void {
+    this.#userAgent = userAgent;
+  }
+  setSpellCheckerLanguages(languages: string[]): void {
+    this.spellCheckerLanguages = [...languages];
+  }
+
+  fetch(input: string | globalThis.Request, init?: RequestInit): Promise<Response> {
+    return fetchWith(this.#traffic, input, init);
+  }
+
+  async clearStorageData(options: Electron.ClearStorageDataOptions = {}): Promise<void> {
+    const context = await Session.contextOf(this);
+    await clearStorage(runningEngine(), context, options);
+  }
+
   /** Counts for the pages made from now on. */
   registerPreloadScript(script: Electron.PreloadScriptRegistration): string {
     const id = script.id ?? randomUUID();
@@ -66,6 +105,10 @@ export class Session extends Offered implements Offers {
   }
   getPreloadScripts(): Electron.PreloadScript[] {
     return [...this.#preloadScripts];
+  }
+
+  unregisterPreloadScript(id: string): void {
+    this.#preloadScripts = this.#preloadScripts.filter((script) => script.id !== id);
   }
 
   /** Chromium's context for the session's pages, made when the first of them needs it. */
@@ -81,6 +124,7 @@ export class Session extends Offered implements Offers {
   async #createContext(): Promise<BrowserContext> {
     const engine = runningEngine();
     const context = this.partition ? await engine.createContext() : engine.defaultContext;
+    if (this.partition && this.storagePath) await keepCookies(engine, context, this.storagePath);
     context.judge = (request) => this.#traffic.judge(request);
     return context;
   }
@@ -143,7 +187,9 @@ export const session = offer('session', {
   get defaultSession() {
     return sessionFor('');
   },
-  fromPartition: (partition: string) => sessionFor(partition),
+  /** Whether a session keeps a cache is up to Chromium here. */
+  fromPartition: (partition: string, _options?: Electron.FromPartitionOptions) =>
+    sessionFor(partition),
 });
 
 /** The default session's schemes, and the place to declare them. */

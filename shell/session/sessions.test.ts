@@ -1,28 +1,49 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { existsSync, mkdtempSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import { session, WebContentsView } from 'electron';
+import { net, protocol, session, WebContentsView } from 'electron';
+import { makeCertificate } from '../../test/certificates.ts';
 import { startShell } from '../../test/shell.ts';
+import { state, testAuthorities } from '../testing/index.ts';
+import { keepCookies } from './keptCookies.ts';
 
+protocol.registerSchemesAsPrivileged([{ scheme: 'own', privileges: { standard: true } }]);
+
+const certificate = makeCertificate({ names: ['good.test'] });
+const answers: Record<string, (request: IncomingMessage, response: ServerResponse) => unknown> = {
+  '/cookies': (request, response) =>
+    response
+      .writeHead(200, { 'set-cookie': ['kept=1; Max-Age=1000', 'passing=1'] })
+      .end(request.headers.cookie),
+  '/moved': (_request, response) => response.writeHead(302, { location: '/cookies' }).end(),
+};
+const server = createServer(certificate, (request, response) => {
+  const answer = answers[request.url ?? ''];
+  if (answer) answer(request, response);
+  else response.end('<title>A page</title>');
+});
 let stop: () => Promise<void>;
-let url: string;
-const server = createServer((_request, response) => response.end('<title>A page</title>'));
+let userData: string;
+let port: number;
 
 before(async () => {
-  ({ stop } = await startShell());
+  ({ stop, userData } = await startShell());
+  testAuthorities.push(certificate.cert);
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  port = (server.address() as AddressInfo).port;
 });
 after(async () => {
-  server.close();
-  server.closeAllConnections();
+  server.close().closeAllConnections();
   await stop();
 });
 
-async function open(partition?: string) {
+async function open(partition?: string, url = `https://good.test:${port}/`) {
   const { webContents } = new WebContentsView({ webPreferences: { partition } });
   await webContents.loadURL(url);
   return webContents;
@@ -38,5 +59,100 @@ test('pages share their cookies with those of their own session only', async () 
   // Another page of the session hears of a cookie a moment later.
   while (!(await cookies())[2]) await setTimeout(10);
   assert.deepEqual(await cookies(), ['whose=default', 'whose=a', 'whose=a', '']);
+  await second?.session.clearStorageData({ origin: `https://good.test:${port}` });
+  while ((await cookies())[2]) await setTimeout(10);
+  assert.deepEqual(await cookies(), ['whose=default', '', '', '']);
   for (const page of pages) page.close();
+});
+
+test('a page on a custom scheme runs its own scripts, follows its redirects and gets no cookies', async () => {
+  const browsing = session.fromPartition('schemes');
+  const sent: [string, string | null][] = [];
+  browsing.protocol.handle('own', (request) => {
+    const { pathname } = new URL(request.url);
+    sent.push([pathname, request.headers.get('cookie')]);
+    const headers = { 'set-cookie': 'stray=1', 'content-security-policy': "default-src 'self'" };
+    if (pathname === '/moved')
+      return new Response(null, { status: 302, headers: { location: '/page' } });
+    if (pathname === '/script') return new Response('document.title = "ran"', { headers });
+    return new Response('<script src="/script"></script>', {
+      headers: { ...headers, 'content-type': 'text/html' },
+    });
+  });
+  const page = await open('schemes', 'own://host/moved');
+  assert.equal(page.getURL(), 'own://host/page');
+  assert.equal(await page.executeJavaScript('document.title + document.cookie'), 'ran');
+  await page.loadURL('own://host/page');
+  assert.ok(sent.length >= 5 && sent.every(([, cookie]) => cookie === null));
+  assert.equal(await (await browsing.fetch('own://host/script')).text(), 'document.title = "ran"');
+});
+
+test("the application's own requests have their session's cookies and its word on certificates", async () => {
+  const browsing = session.fromPartition('requests');
+  const url = `https://good.test:${port}/cookies`;
+  const ask = (options: Electron.ClientRequestConstructorOptions) =>
+    new Promise<string>((resolve, reject) => {
+      const request = net.request({ url, useSessionCookies: true, ...options });
+      request.on('response', (response) => response.on('data', (data) => resolve(`${data}`)));
+      request.on('error', reject);
+      request.end();
+    });
+  await (await browsing.fetch(url)).text();
+  assert.equal(await ask({ session: browsing }), 'kept=1; passing=1');
+  assert.equal(
+    await ask({ partition: 'requests', url: `https://good.test:${port}/moved` }),
+    'kept=1; passing=1',
+  );
+  const page = await open('requests');
+  assert.equal(await page.executeJavaScript('document.cookie'), 'kept=1; passing=1');
+  await assert.rejects(browsing.fetch(`https://good.test:${port}/moved`, { redirect: 'manual' }), {
+    message: 'Redirect was cancelled',
+  });
+
+  await assert.rejects(browsing.fetch(`https://bad.test:${port}/cookies`), {
+    message: 'net::ERR_CERT_COMMON_NAME_INVALID',
+  });
+  const asked: string[] = [];
+  browsing.setCertificateVerifyProc(({ hostname, verificationResult }, answer) => {
+    asked.push(`${hostname} ${verificationResult}`);
+    answer(hostname === 'bad.test' ? 0 : -2);
+  });
+  await browsing.closeAllConnections();
+  assert.equal((await browsing.fetch(`https://bad.test:${port}/`)).status, 200);
+  await assert.rejects(browsing.fetch(url));
+  assert.deepEqual(asked, ['bad.test net::ERR_CERT_COMMON_NAME_INVALID', 'good.test net::OK']);
+});
+
+test('a lasting session keeps its cookies between runs, but for those that end with it', async () => {
+  const { storagePath } = session.fromPartition('persist:lasting');
+  assert.equal(storagePath, join(userData, 'Partitions', 'lasting'));
+  assert.ok(existsSync(storagePath));
+
+  const engine = state.engine;
+  assert.ok(engine);
+  const folder = mkdtempSync(join(userData, 'kept-'));
+  const run = async (change: (browserContextId?: string) => Promise<unknown>) => {
+    const context = await engine.createContext();
+    await keepCookies(engine, context, folder);
+    await change(context.id);
+    await Promise.all([...engine.beforeEnd].map((save) => save()));
+  };
+  const url = 'https://good.test/';
+  const expires = Date.now() / 1000 + 1000;
+  await run((browserContextId) =>
+    engine.browser.send('Storage.setCookies', {
+      browserContextId,
+      cookies: [
+        { name: 'lasting', value: '1', url, expires, httpOnly: true },
+        { name: 'passing', value: '1', url },
+      ],
+    }),
+  );
+  await run(async (browserContextId) => {
+    const { cookies } = await engine.browser.send('Storage.getCookies', { browserContextId });
+    assert.deepEqual(
+      cookies.map(({ name, httpOnly }) => [name, httpOnly]),
+      [['lasting', true]],
+    );
+  });
 });

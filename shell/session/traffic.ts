@@ -7,7 +7,7 @@ import * as headerList from '../engine/headers.ts';
 import type { HeldRequest } from '../engine/interceptor.ts';
 import { type Answer, answerHere, isAnsweredHere } from '../engine/ownRoad.ts';
 import { addressInApplication, addressInEngine } from '../engine/schemeAddresses.ts';
-import { Client, type Outgoing, type Way } from './client.ts';
+import { Client, type Outgoing, toResponse, type Way } from './client.ts';
 import { CookieJar } from './cookies.ts';
 import { Schemes } from './schemes.ts';
 import { type RequestDetails, WebRequest } from './webRequest.ts';
@@ -175,14 +175,13 @@ export class Traffic {
     });
     const answer = await this.#answerToUse(details, toAnswer(received));
     if (!answer) throw new Error(CANCELLED);
-    const { status, statusText } = answer;
-    await this.jar.keep(url, headerList.valuesOf(answer.headers, 'set-cookie'));
-    const isEmpty = [204, 205, 304].includes(status);
-    return new Response(isEmpty ? null : (Readable.toWeb(received) as globalThis.ReadableStream), {
-      status,
-      statusText,
-      headers: headerList.toEntries(answer.headers).map(({ name, value }) => [name, value]),
-    });
+    received.statusCode = answer.status;
+    received.statusMessage = answer.statusText;
+    const cookies = headerList.valuesOf(answer.headers, 'set-cookie');
+    const top = details.frame?.top?.url ?? details.url;
+    const isThirdParty = siteOf(top) !== siteOf(details.url);
+    await this.jar.keep(url, isThirdParty ? cookies.filter(isForThirdParties) : cookies);
+    return toResponse(received, answer.headers);
   }
 
   /** None if the application cancels the request. */
@@ -249,7 +248,7 @@ async function fromHandler(
     method,
     headers: headerList.toEntries(headers).map(({ name, value }) => [name, value]),
     signal,
-    ...(body && { body: body as never, duplex: 'half' }),
+    ...(!/^(GET|HEAD)$/.test(method) && { body: body as never, duplex: 'half' }),
   });
   const response = await handler(request);
   const stream = response.body
@@ -301,6 +300,10 @@ function redirect(request: HeldRequest, url: string): true {
   request.fulfill({ responseCode: 307, responseHeaders: headerList.toEntries(headers) });
   return true;
 }
+
+/** Near enough: only hosts below one public suffix like "co.uk" count as one site too often. */
+const siteOf = (url: string) => URL.parse(url)?.hostname.split('.').slice(-2).join('.');
+const isForThirdParties = (cookie: string) => /; *samesite=none/i.test(cookie);
 
 /** Where a frame was sent last: its first requests come before the news of its document. */
 const destinations = new WeakMap<object, string>();
