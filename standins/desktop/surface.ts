@@ -75,8 +75,8 @@ export class DesktopSurface
   /** Sees each look at the surface. */
   onDescribe?: () => unknown;
 
-  /** The fenced agents; the empty id stands for the whole surface. */
-  readonly #fences = new Set<string>();
+  /** Agents, and who fenced them; the empty id stands for the whole surface. */
+  readonly #fences = new Map<string, 'caller' | 'user'>();
   readonly #running = new Set<Running>();
   readonly #inputListeners = new Set<(input: SurfaceUserInput) => void>();
   readonly #executorListeners = new Set<(event: SurfaceExecutorEvent) => void>();
@@ -100,7 +100,7 @@ export class DesktopSurface
 
   /** The user touches mouse or keyboard. */
   userInput(reason: string): void {
-    this.#fence('');
+    this.#fence('', 'user');
     for (const listener of this.#inputListeners) listener({ reason, observedAtMs: 1234 });
   }
 
@@ -125,7 +125,7 @@ export class DesktopSurface
   }
 
   abort({ actorId = '' }: AbortScope = {}): void {
-    this.#fence(actorId);
+    this.#fence(actorId, 'caller');
   }
 
   async clearAbort(scope: AbortScope = {}): Promise<void> {
@@ -269,10 +269,9 @@ export class DesktopSurface
     const actorId = actor?.id;
     const call = { name, args, actorId, allowedAppIds: policy?.allowedAppIds };
     this.calls.push(call);
-    if (this.#fences.has('') || this.#fences.has(actorId ?? '')) {
-      this.faults.push(`${name} behind a fence`);
-      throw takeover();
-    }
+    const fences = [this.#fences.get(''), this.#fences.get(actorId ?? '')];
+    if (fences.includes('caller')) this.faults.push(`${name} behind a fence`);
+    if (fences.some(Boolean)) throw takeover();
     if (!this.agentsSideBySide && this.#running.size > 0) {
       this.faults.push(`${name} beside ${[...this.#running][0]?.actorId}`);
     }
@@ -288,8 +287,8 @@ export class DesktopSurface
     return result();
   }
 
-  #fence(actorId: string): void {
-    this.#fences.add(actorId);
+  #fence(actorId: string, by: 'caller' | 'user'): void {
+    this.#fences.set(actorId, by);
     for (const { stop } of this.#runningOf(actorId)) stop(takeover());
   }
 
