@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, connect, createServer as createTcpServer } from 'node:net';
 import { afterEach, test } from 'node:test';
 import { createServer } from 'node:tls';
 import { createClient } from '@connectrpc/connect';
 import { cleanUp, serve } from '../../test/actuator.ts';
 import { makeCertificate } from '../../test/certificates.ts';
-import { nodeTransportFactory } from './nodeTransport.ts';
+import { createPinnedConnection, nodeTransportFactory } from './nodeTransport.ts';
 import { ActuatorService } from './proto/gen/actuator_pb.js';
 
 afterEach(cleanUp);
@@ -89,4 +89,53 @@ test('transports for one port share a session, which another port or a close end
   await closed;
   await (await subscribe()).next();
   transports.close();
+});
+
+test('a connection that closes while it is pinged holds up no later call', async (t) => {
+  const server = await serve();
+  let isClosing = false;
+  const way = createTcpServer((client) => {
+    const onward = connect(server.port, '127.0.0.1');
+    for (const socket of [client, onward]) socket.on('error', () => {});
+    client.on('data', (chunk) => (isClosing ? client.end() : onward.write(chunk)));
+    client.on('close', () => onward.destroy());
+    onward.pipe(client);
+  }).listen(0, '127.0.0.1');
+  await once(way, 'listening');
+  const transports = nodeTransportFactory({
+    getPort: () => (way.address() as AddressInfo).port,
+    getCsrfToken: () => 'admin-token',
+    pinnedCertsPem: [server.certificate.cert],
+  });
+  t.after(() => {
+    transports.close();
+    way.close();
+  });
+  const answered = { rawMessage: 'refused' };
+  const call = () => createClient(ActuatorService, transports()).update({});
+  await assert.rejects(call(), answered);
+  const { now } = Date;
+  let sleptMs = 60_000;
+  t.mock.method(Date, 'now', () => now() + sleptMs);
+  isClosing = true;
+  await assert.rejects(call());
+  isClosing = false;
+  for (; sleptMs < 180_000; sleptMs += 60_000) await assert.rejects(call(), answered);
+});
+
+test('a handshake that gets no answer ends, and a connection may be idle', async (t) => {
+  const mute = createTcpServer().listen(0, '127.0.0.1');
+  t.after(() => mute.close());
+  await once(mute, 'listening');
+  const { port, certificate } = await serve();
+  const open = (port: number) =>
+    createPinnedConnection('127.0.0.1', port, [certificate.cert], () => {});
+  const stuck = open((mute.address() as AddressInfo).port);
+  assert.equal(stuck.timeout, 10_000);
+  stuck.emit('timeout');
+  await assert.rejects(once(stuck, 'secureConnect'), { message: 'TLS handshake timed out' });
+  const idle = open(port);
+  await once(idle, 'secureConnect');
+  assert.equal(idle.timeout, 0);
+  idle.destroy();
 });

@@ -7,7 +7,7 @@ import type { TransportFactory } from './contract.ts';
 export const LS_HOST = '127.0.0.1';
 export const CSRF_HEADER = 'x-parlune-csrf-token';
 
-const PINGS = { pingIntervalMs: 15_000, pingTimeoutMs: 10_000 };
+const PINGS = { pingIntervalMs: 15_000, pingTimeoutMs: 10_000, pingIdleConnection: true };
 
 export interface NodeTransportOptions {
   /** The language server's port now; throws while there is none. */
@@ -71,7 +71,7 @@ export function createPinnedConnection(
   pinnedCertsPem: readonly string[] | undefined,
   log: (line: string) => void,
 ): TLSSocket {
-  return openTrustedTls({
+  const socket = openTrustedTls({
     host,
     port,
     pinnedCertsPem,
@@ -80,4 +80,11 @@ export function createPinnedConnection(
       log(`[ActuatorTransport] accepted the pinned LS certificate despite ${error}`),
     onRefused: (reason) => log(`[ActuatorTransport] ${reason}`),
   });
+  // The session manager waits without end for a handshake that is stuck, and for the answer to a ping
+  // when the connection closes without an error meanwhile; every later call then waits with it.
+  const stuck = () => socket.destroy(new Error('TLS handshake timed out'));
+  socket.setTimeout(PINGS.pingTimeoutMs, stuck);
+  socket.once('secureConnect', () => socket.setTimeout(0, stuck));
+  socket.once('end', () => socket.destroy(new Error('The language server closed the connection')));
+  return socket;
 }
