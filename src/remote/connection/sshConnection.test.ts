@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
+import { remoteServerProgram } from '../../../standins/remoteServer/program.ts';
 import { restoreEnvironment } from '../../../test/environment.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { AS_ROOT, SshHost } from '../../../test/sshHost.ts';
@@ -41,4 +43,15 @@ test('the server outlives its connection, and ends when it is told to', AS_ROOT,
 
   await using third = new SshClient(host, { attachOnly: true });
   await assert.rejects(third.connection.connect(), { code: 'LS_STOPPED', reportedByRemote: true });
+});
+
+test('a host that can download nothing gets the server from here', async () => {
+  await using host = await SshHost.start();
+  const build = { url: 'https://127.0.0.1:1/language_server' };
+  await using client = new SshClient(host, {
+    server: { artifacts: { version: '2.0', x64: build, arm64: build } },
+    fetch: async () => new Response(readFileSync(remoteServerProgram())),
+  });
+  await client.connection.connect();
+  assert.ok(client.statuses.includes('Installed the Quorvane server on box.'));
 });

@@ -1,0 +1,159 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { restoreEnvironment } from '../../../test/environment.ts';
+import { SshClient } from '../../../test/sshClient.ts';
+import { SshHost } from '../../../test/sshHost.ts';
+import type { RemoteError } from '../errors/remoteError.ts';
+import type { SshConnectionOptions } from './sshConnection.ts';
+
+restoreEnvironment();
+
+/** An ssh whose host says what the test wants, with `say`. It reads the whole script first. */
+const SCRIPTED_SSH = `
+[ "$1" = -G ] && exit
+while read -r line; do
+  case $line in
+    vmr_marker=*) marker=$(printf %s "\${line#*=}" | tr -d "'") ;;
+    'vmr_main; exit'*) break ;;
+  esac
+done
+say() { printf '%s %s\\n' "$marker" "$*"; }
+ready() {
+  say READY '{"pid":7,"httpsPort":8,"httpPort":0,"lspPort":0,"lsVersion":"1","csrfToken":"hidden"}'
+}
+`;
+
+function clientOf(host: SshHost, says: string, options: Partial<SshConnectionOptions> = {}) {
+  host.home.command('ssh', SCRIPTED_SSH + says);
+  return new SshClient(host, { sshBin: host.home.path('bin/ssh'), ...options });
+}
+
+const artifacts = { version: '2.0', x64: { url: 'https://downloads.example/x64' }, arm64: {} };
+const server = { artifacts };
+const notFound = async () => new Response('', { status: 404 });
+
+const failures: [
+  says: string,
+  expected: Partial<RemoteError>,
+  options?: Partial<SshConnectionOptions>,
+][] = [
+  [
+    'say ERROR code=INSTALL_FAILED no address',
+    { code: 'INSTALL_FAILED', message: 'no address', reportedByRemote: true },
+  ],
+  [
+    'say ERROR code=INSTALL_FAILED no address',
+    { code: 'INSTALL_FAILED', message: 'Not released.', reportedByRemote: false },
+    { server: { artifacts, resolutionError: 'Not released.' } },
+  ],
+  [
+    'say OTHER_HOST live 7 far near; say ERROR code=SHARED_HOME_UNSUPPORTED taken',
+    {
+      code: 'SHARED_HOME_UNSUPPORTED',
+      retryable: true,
+      otherHost: { state: 'live', pid: 7, host: 'far', here: 'near' },
+    },
+    { attachOnly: true },
+  ],
+  ['say STATUS checking; exit 0', { code: 'LS_STOPPED', retryable: true }],
+  [
+    'say STATUS checking; echo gone >&2; sleep 60 & exit 3',
+    {
+      code: 'CONNECTION_CLOSED',
+      message: 'The connection to box was lost: ssh exited (exit code 3): gone',
+      retryable: true,
+    },
+  ],
+  [
+    'say STATUS checking; head -c 70000 /dev/zero | tr "\\0" x; sleep 60',
+    { code: 'UNKNOWN', message: 'box sent a line longer than 65536 characters.' },
+  ],
+  [
+    'say NEED_UPLOAD x64 no curl; sleep 60',
+    { code: 'UNKNOWN', message: "box asked for an upload it can't need." },
+    { attachOnly: true },
+  ],
+  [
+    'say NEED_UPLOAD x64 no curl; sleep 60',
+    {
+      code: 'INSTALL_FAILED',
+      message: 'Neither box nor this computer could download the Quorvane server: HTTP 404',
+    },
+    { server, fetch: notFound },
+  ],
+  [
+    'say NEED_UPLOAD arm64 no curl; sleep 60',
+    {
+      message: 'Neither box nor this computer could download the Quorvane server: no download URL',
+    },
+    { server },
+  ],
+];
+
+for (const [says, expected, options] of failures) {
+  test(`a connect fails with ${expected.message ?? expected.code}`, async () => {
+    await using host = await SshHost.start();
+    await using client = clientOf(host, says, options);
+    await assert.rejects(client.connection.connect(), expected);
+  });
+}
+
+test('an upload gets time of its own', async () => {
+  await using host = await SshHost.start();
+  const says = `
+    say NEED_UPLOAD x64 no curl; say NEED_UPLOAD x64 again
+    gzip -dc > ~/server; ready; sleep 60`;
+  const body = Buffer.alloc(5_000_000, 'server');
+  const requests: string[] = [];
+  const slowly = async (url: string) => {
+    requests.push(url);
+    await sleep(3100);
+    return new Response(body);
+  };
+  await using client = clientOf(host, says, {
+    server,
+    fetch: slowly,
+    connectTimeoutMs: 3000,
+  });
+  const session = await client.connection.connect();
+  assert.equal(client.home.read('server'), body.toString());
+  assert.deepEqual(requests, ['https://downloads.example/x64']);
+  assert.equal(client.statuses.at(-2), 'Uploading the Quorvane server to box…');
+  assert.deepEqual(session.discovery.httpPort, 0);
+});
+
+test('what a host says is shown only where it may be', async () => {
+  await using host = await SshHost.start();
+  const says = `
+    printf 'no line end'; say STATUS 'click here'; say STATUS installed; say SERVER_GONE
+    say FEATURES ui-bootstrap; ready; say FEATURES; echo hidden >&2; ready
+    until [ -e ~/gone ]; do sleep 0.1; done; say SERVER_GONE; sleep 60`;
+  await using client = clientOf(host, says);
+  const { connection, lines, statuses } = client;
+  await connection.connect();
+  assert.deepEqual(statuses, [
+    'Connecting to box…',
+    'Installed the Quorvane server on box.',
+    'Connecting to the Quorvane server on box…',
+  ]);
+  assert.ok(lines.includes('[ssh box] Not showing an unknown status: click here'));
+
+  // Without an HTTP port there is nothing to ask.
+  assert.equal(connection.uiBootstrap, true);
+  assert.equal(await connection.isResponsive(1), true);
+  await assert.rejects(connection.callRemoteLs('exit'), /^Error: Invalid language server method/);
+  await assert.rejects(connection.callRemoteLs('Exit'), { code: 'CONNECTION_CLOSED' });
+  await assert.rejects(connection.stopRemoteServer(), /has no HTTP port to stop it through/);
+  await assert.rejects(connection.mintUiBootstrapToken(), {
+    message:
+      "The Quorvane server on box didn't give this window a sign-in token (it has no HTTP port).",
+    explainsItself: true,
+  });
+
+  const disconnected = once(connection, 'disconnected');
+  client.home.write('gone', '');
+  assert.equal((await disconnected)[0].code, 'LS_STOPPED');
+  await assert.rejects(connection.connect(), /can only be called once/);
+});
