@@ -20,6 +20,8 @@ export class SshClient {
   readonly connection: SshConnection;
   readonly lines: string[] = [];
   readonly statuses: string[] = [];
+  /** What the system browser was given. */
+  readonly opened: string[] = [];
 
   constructor(
     host: SshHost,
@@ -39,6 +41,8 @@ export class SshClient {
       createTransport: async (port) => tunnelTransport(port),
       env: { ...process.env, ...this.home.env },
       fetch,
+      openExternal: async (url) => this.opened.push(url),
+      confirmOrganizationSignIn: async () => true,
       log: (line) => this.lines.push(line),
       ...options,
     });

@@ -12,6 +12,12 @@ export const FURTHER_SIGN_IN_HOSTS = [
 /** Leads on to the address in its parameter "url". */
 export const ACCESS_PROXY_REDIRECT_HOST = 'access.corp.quorvane.example';
 export const ACCESS_PROXY_SIGN_IN_HOST = 'login.access.corp.quorvane.example';
+/** Signs the people of organizations in, through their own identity providers. */
+export const ORGANIZATION_SIGN_IN_HOST = 'auth.cloud.quorvane.example';
+/** Begins the name of each right that a sign-in can ask for. */
+export const SCOPE_BASE_URL = 'https://apis.quorvane.example/auth';
+/** The last page of a sign-in, which leads back to the application. */
+export const AUTH_SUCCESS_PAGE = 'https://quorvane.example/auth-success';
 export const DOCS_URL = 'https://quorvane.example/docs';
 /** Knows the newest build of the separate IDE for each platform. */
 export const IDE_DOWNLOAD_SERVICE_URL = 'https://ide.quorvane.example';

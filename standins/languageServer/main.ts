@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
 import { announceServer } from '../remoteServer/discoveryFile.ts';
+import { signIn } from '../remoteServer/signIn.ts';
 import type { ActuatorServiceStandin } from './actuatorService.ts';
 import { standinEnvironment } from './environment.ts';
 import {
@@ -163,6 +164,9 @@ function obey(command: ServerCommand): void {
       break;
     case 'setFlags':
       enabledFlags = command.flags;
+      break;
+    case 'signIn':
+      signIn(command.port, command.state, (callback) => note({ event: 'signedIn', callback }));
       break;
     case 'callBridge':
       void callBridge(command.procedure);

@@ -35,6 +35,8 @@ export type ServerCommand =
   | { do: 'crash' }
   | { do: 'print'; line: string; megabytes?: number }
   | { do: 'setFlags'; flags: string[] }
+  /** Signs its user in: wants a page opened and waits for the callback on that port. */
+  | { do: 'signIn'; port: number; state: string }
   | { do: 'callBridge'; procedure: 'GetUpdateStatus' | 'ApplyUpdate' };
 
 export const COMMAND_PATH = '/standin/command';
@@ -45,6 +47,8 @@ export type ServerEvent =
   | { event: 'stdin'; text: string }
   | { event: 'stdinEnd' }
   | { event: 'signal'; signal: string }
+  /** The path and query with which a sign-in came back. */
+  | { event: 'signedIn'; callback: string }
   /** What the application's host bridge answered. */
   | { event: 'bridge'; status: number; answer: unknown }
   | {

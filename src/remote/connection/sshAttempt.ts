@@ -323,6 +323,9 @@ export class SshAttempt {
       case 'ready':
         if (!this.#readySeen) void this.#onReady(event.discovery);
         break;
+      case 'openUrl':
+        void connection.handleOpenUrl(event.url);
+        break;
       case 'serverGone':
         // Before the session is up ssh's exit says the same. Afterwards ssh may wait for long: a
         // browser holds on to its connections.

@@ -8,6 +8,8 @@ import { parseSshDestination } from '../destination.ts';
 import { errorMessage, RemoteError, toRemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import { REMOTE_CONNECT_TIMEOUT_SEC } from '../remoteServer.ts';
+import { RemoteSidecarRoutes } from '../sidecars/sidecarRoutes.ts';
+import { SignInRelay, type SignInRelayOptions } from '../signIn/signInRelay.ts';
 import { countTerminals, countTrajectories } from './answers.ts';
 import { ConfigCopy } from './configCopy.ts';
 import { SshAttempt } from './sshAttempt.ts';
@@ -27,7 +29,11 @@ const ACTIVITY_TIMEOUT_MS = 10_000;
 /** A request through a dying ssh fails a moment before the connection shows its end. */
 const MINT_DROP_GRACE_MS = 500;
 
-export interface SshConnectionOptions {
+export interface SshConnectionOptions
+  extends Pick<
+    SignInRelayOptions,
+    'openExternal' | 'confirmOrganizationSignIn' | 'confirmLoopbackSignIn' | 'onSignedIn'
+  > {
   /** The host as somebody typed or picked it. */
   destination: string;
   configFile?: string;
@@ -43,6 +49,8 @@ export interface SshConnectionOptions {
   /** Name of the server's data folder on the host. */
   appDataDirName: string;
   createTransport: (socksPort: number) => Promise<Transport>;
+  /** Where a good sign-in of the host leads the browser. */
+  signInSuccessUrl?: string;
   env?: NodeJS.ProcessEnv;
   /** Downloads the server for a host that can't. */
   fetch: Fetch;
@@ -65,6 +73,8 @@ interface SshConnectionEvents {
   status: [text: string];
   /** A ready connection has ended. Unless the code is `LS_STOPPED`, the server runs on. */
   disconnected: [error: RemoteError];
+  /** A sign-in that the host asked for was not opened, or can't come back to it. */
+  signInError: [error: RemoteError];
 }
 
 export type SshConnectionState = 'idle' | 'connecting' | 'ready' | 'closed' | 'failed';
@@ -84,6 +94,9 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
   readonly stderr = new SshStderr(this);
   /** Kept out of the log. */
   readonly secrets = new Set<string>();
+  /** The host's sidecars, for the pages of its windows. */
+  readonly sidecars = new RemoteSidecarRoutes(() => this.#server);
+  readonly #signIns: SignInRelay;
   serverFeatures: ServerFeature[] = [];
   lastStatus = '';
   #state: SshConnectionState = 'idle';
@@ -104,6 +117,21 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     this.destination = destination;
     this.label = opts.label ?? label;
     this.configCopy = new ConfigCopy(opts);
+    this.#signIns = new SignInRelay({
+      openExternal: opts.openExternal,
+      confirmOrganizationSignIn: opts.confirmOrganizationSignIn,
+      confirmLoopbackSignIn: opts.confirmLoopbackSignIn,
+      onSignedIn: opts.onSignedIn,
+      successUrl: opts.signInSuccessUrl,
+      label: this.label,
+      closing: this.closedSignal,
+      fetch: async (url, init) => {
+        if (!this.#transport) throw notConnected();
+        return this.#transport.fetch(url, init);
+      },
+      log: (line) => this.log(line),
+      onError: (error) => this.emit('signInError', error),
+    });
   }
 
   get state(): SshConnectionState {
@@ -291,6 +319,16 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     }
   }
 
+  /** Opens what the host's window wants opened outside, if a host may have that. */
+  openFromWindow(url: string): Promise<void> {
+    return this.#signIns.openFromWindow(url);
+  }
+
+  /** Opens a sign-in of the host's language server. */
+  handleOpenUrl(url: string): Promise<void> {
+    return this.#signIns.handleOpenUrl(url);
+  }
+
   throwIfCancelled(): void {
     if (this.finished) throw cancelled();
   }
@@ -417,6 +455,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
   }
 
   async #closeTransport(): Promise<void> {
+    await this.#signIns.close();
     const transport = this.#transport;
     this.#transport = undefined;
     await transport?.close().catch(() => {});
@@ -436,6 +475,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
 
   async #dispose(): Promise<void> {
     await this.#teardown();
+    await this.#signIns.settled;
     if (this.#state !== 'failed') this.#state = 'closed';
     this.removeAllListeners();
   }

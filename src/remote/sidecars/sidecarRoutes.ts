@@ -1,0 +1,81 @@
+import { isRecord } from '../../util/isRecord.ts';
+import type { TunnelledServer } from '../connection/tunnelledServer.ts';
+import { errorMessage } from '../errors/remoteError.ts';
+
+const SIDECAR_LIST_TIMEOUT_MS = 5000;
+const LOOPBACK_HOSTNAMES: readonly string[] = ['localhost', '127.0.0.1'];
+
+/** Knows the ports of a host's sidecars, as the host's language server lists them. */
+export class RemoteSidecarRoutes {
+  readonly #server: () => TunnelledServer | undefined;
+  /** By the hosts of their `plugin://` addresses. */
+  #routes: ReadonlyMap<string, number> = new Map();
+  /** Lists follow each other, so that an old one never replaces a new one. */
+  #listed: Promise<string | undefined> = Promise.resolve(undefined);
+  #isQueued = false;
+
+  /** The server is there only while the connection is ready. */
+  constructor(server: () => TunnelledServer | undefined) {
+    this.#server = server;
+  }
+
+  /**
+   * Asks for a list that is made from now on. Whoever asks before it has begun shares it. Resolves
+   * with the reason when there is none; the old one stays then.
+   */
+  refresh(): Promise<string | undefined> {
+    if (!this.#isQueued) {
+      this.#isQueued = true;
+      this.#listed = this.#listed.then(() => {
+        this.#isQueued = false;
+        return this.#list();
+      });
+    }
+    return this.#listed;
+  }
+
+  /** The port on the host; a sidecar that isn't known yet may just have started. */
+  async port(authority: string): Promise<number | undefined> {
+    // Pages tell of their sidecars right before they load them.
+    await this.#listed;
+    if (!this.#routes.has(authority)) await this.refresh();
+    return this.#routes.get(authority);
+  }
+
+  async #list(): Promise<string | undefined> {
+    const server = this.#server();
+    if (!server) return 'not connected';
+    try {
+      const options = { timeoutMs: SIDECAR_LIST_TIMEOUT_MS };
+      const { status, body } = await server.call('GetSidecars', {}, options);
+      if (status !== 200) return `GetSidecars answered HTTP ${status}`;
+      if (body === undefined) return 'GetSidecars answered no JSON';
+      this.#routes = sidecarRoutesOf(body);
+      return undefined;
+    } catch (error) {
+      return errorMessage(error);
+    }
+  }
+}
+
+export function sidecarRoutesOf(body: unknown): Map<string, number> {
+  const routes = new Map<string, number>();
+  const sidecars = isRecord(body) && Array.isArray(body.sidecars) ? body.sidecars : [];
+  for (const { sidecarId, webPort, baseUrl } of sidecars.filter(isRecord)) {
+    if (typeof sidecarId !== 'string' || typeof webPort !== 'number') continue;
+    const port = typeof baseUrl === 'string' ? loopbackPortOf(baseUrl) : undefined;
+    if (sidecarId && webPort && port) routes.set(sidecarAuthority(sidecarId, webPort), port);
+  }
+  return routes;
+}
+
+/** The page makes it in the same way. */
+const sidecarAuthority = (id: string, webPort: number) =>
+  `${id.replaceAll('/', '--')}-${webPort}`.toLowerCase();
+
+function loopbackPortOf(baseUrl: string): number | undefined {
+  const url = URL.parse(baseUrl);
+  if (url?.protocol !== 'http:' || !LOOPBACK_HOSTNAMES.includes(url.hostname)) return undefined;
+  if (url.username || url.password || url.pathname !== '/') return undefined;
+  return Number(url.port) || undefined;
+}

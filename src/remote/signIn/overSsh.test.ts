@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { COMMAND_PATH, type ServerCommand } from '../../../standins/languageServer/script.ts';
+import { restoreEnvironment } from '../../../test/environment.ts';
+import { SshClient } from '../../../test/sshClient.ts';
+import { AS_ROOT, SshHost } from '../../../test/sshHost.ts';
+import { tunnelTransport } from '../../../test/tunnelTransport.ts';
+import { getFreeLoopbackPort } from '../connection/loopbackPort.ts';
+
+restoreEnvironment();
+
+test('a host signs its user in through the browser of this computer', AS_ROOT, async () => {
+  await using host = await SshHost.start({ ownNetwork: true });
+  const returns: string[] = [];
+  await using client = new SshClient(host, {
+    signInSuccessUrl: 'https://success.example/',
+    onSignedIn: () => returns.push('signed in'),
+  });
+  const { socksPort, discovery } = await client.connection.connect();
+  const port = await getFreeLoopbackPort();
+  const command: ServerCommand = { do: 'signIn', port, state: 'state of the host' };
+  const address = `http://127.0.0.1:${discovery.httpPort}${COMMAND_PATH}`;
+  const body = JSON.stringify(command);
+  await tunnelTransport(socksPort).fetch(address, { method: 'POST', body });
+
+  while (client.opened.length === 0) await sleep(10);
+  const { searchParams } = new URL(client.opened[0] ?? '');
+  const state = searchParams.get('state');
+  assert.equal(searchParams.get('redirect_uri'), `http://localhost:${port}/auth/callback`);
+  const callback = `http://localhost:${port}/auth/callback?code=1&state=${state}`;
+  const answer = await fetch(callback, { redirect: 'manual' });
+  assert.equal(answer.headers.get('location'), 'https://success.example/');
+  assert.deepEqual(returns, ['signed in']);
+  const events = host.home.events().filter((each) => each.event === 'signedIn');
+  const received = '/auth/callback?code=1&state=state%20of%20the%20host';
+  assert.deepEqual(events, [{ event: 'signedIn', callback: received }]);
+  // Once the browser has gone, nobody listens any more.
+  while (await fetch(callback).catch(() => undefined)) await sleep(10);
+});

@@ -1,0 +1,215 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { test } from 'node:test';
+import { signInUrl } from '../../../standins/remoteServer/signIn.ts';
+import { getFreeLoopbackPort } from '../connection/loopbackPort.ts';
+import { authSuccessUrl } from './signInReturn.ts';
+import { SignInRelay, type SignInRelayOptions } from './signInRelay.ts';
+
+const SUCCESS = authSuccessUrl('quorvane');
+
+/** One connection's relay, and all that it did. */
+function relayTo(options: Partial<SignInRelayOptions> = {}) {
+  const closing = new AbortController();
+  const opened: URL[] = [];
+  const lines: string[] = [];
+  const errors: string[] = [];
+  /** What reached the host. */
+  const relayed: string[] = [];
+  const relay = new SignInRelay({
+    label: 'box & co',
+    closing: closing.signal,
+    fetch: async (url) => {
+      relayed.push(url);
+      return new Response('', { status: 200 });
+    },
+    log: (line) => lines.push(line),
+    onError: ({ message }) => errors.push(message),
+    openExternal: async (url) => opened.push(new URL(url)),
+    confirmOrganizationSignIn: async () => true,
+    confirmLoopbackSignIn: async () => true,
+    successUrl: SUCCESS,
+    ...options,
+  });
+  const end = async () => {
+    closing.abort();
+    await relay.close();
+  };
+  return { relay, opened, lines, errors, relayed, end };
+}
+
+/** What a plugin on the host may open in its window. */
+function pluginSignIn(port: number): string {
+  const params = new URLSearchParams({
+    client_id: 'x',
+    response_type: 'code',
+    code_challenge: 'y',
+    code_challenge_method: 'S256',
+    state: '12345678',
+    redirect_uri: `http://127.0.0.1:${port}/cb`,
+  });
+  return `https://id.example/login?${params}`;
+}
+
+const visit = (url: string, init?: RequestInit) => fetch(url, { redirect: 'manual', ...init });
+
+async function isFree(port: number): Promise<boolean> {
+  const server = createServer().listen(port, '127.0.0.1');
+  const isFree = await once(server, 'listening').then(
+    () => true,
+    () => false,
+  );
+  server.close();
+  return isFree;
+}
+
+test('one callback with our state is passed on with the host’s, and no other request', async () => {
+  const port = await getFreeLoopbackPort();
+  const { relay, opened, relayed } = relayTo();
+  await relay.handleOpenUrl(signInUrl(port, 'its state'));
+  const state = opened[0]?.searchParams.get('state') ?? '';
+  assert.match(state, /^[\w-]{32}$/);
+  const callback = `http://127.0.0.1:${port}/auth/callback?code=%7E1&state=${state}&a+b`;
+  const strangers: [url: string, method?: string][] = [
+    [callback, 'POST'],
+    [callback.replace('callback?', 'callback/?')],
+    [callback.replace(state, 'its%20state')],
+    [`${callback}&state=${state}`],
+  ];
+  for (const [url, method] of strangers) {
+    assert.equal((await visit(url, { method })).status, 404, `${method} ${url}`);
+  }
+  const answer = await visit(callback);
+  assert.deepEqual([answer.status, answer.headers.get('location')], [302, SUCCESS]);
+  const [url] = relayed;
+  assert.equal(url, `http://127.0.0.1:${port}/auth/callback?code=%7E1&state=its%20state&a+b`);
+  assert.equal(relayed.length, 1);
+  while (!(await isFree(port)));
+});
+
+test('the browser hears what became of the callback', async () => {
+  const failure = Object.assign(new Error('with the code'), { code: 'ECONNRESET' });
+  const redirect = new Error('Redirect was cancelled');
+  const cases: [fetch: SignInRelayOptions['fetch'], status: number, text: string][] = [
+    [async () => new Response('', { status: 404 }), 502, 'Quorvane on box &amp; co couldn\'t finish signing in (HTTP 404)'],
+    [() => Promise.reject(failure), 502, "Quorvane couldn't reach box &amp; co"],
+    [() => Promise.reject(redirect), 302, ''],
+  ];
+  for (const [fetch, status, text] of cases) {
+    const port = await getFreeLoopbackPort();
+    const { relay, opened, lines } = relayTo({ fetch });
+    await relay.handleOpenUrl(signInUrl(port, 'state'));
+    const state = opened[0]?.searchParams.get('state');
+    const answer = await visit(`http://127.0.0.1:${port}/auth/callback?state=${state}`);
+    assert.equal(answer.status, status);
+    assert.ok((await answer.text()).includes(text), text);
+    assert.ok(!lines.some((line) => line.includes('the code')));
+  }
+});
+
+test('a window’s sign-in needs a yes, and comes back from the page that was shown', async () => {
+  const port = await getFreeLoopbackPort();
+  const asked: string[] = [];
+  const declined = relayTo({
+    confirmLoopbackSignIn: async (origin) => {
+      asked.push(origin);
+      return false;
+    },
+  });
+  await declined.relay.openFromWindow(pluginSignIn(port));
+  assert.deepEqual(asked, ['https://id.example']);
+  assert.deepEqual(declined.opened, []);
+  assert.ok(await isFree(port));
+
+  const { relay, opened, relayed } = relayTo();
+  await relay.openFromWindow(pluginSignIn(port));
+  assert.equal(opened[0]?.searchParams.get('prompt'), 'consent');
+  const state = opened[0]?.searchParams.get('state');
+  const answer = await visit(
+    `http://127.0.0.1:${port}/cb?state=${state}&iss=https%3A%2F%2Fevil.example`,
+  );
+  assert.equal(answer.status, 400);
+  assert.deepEqual(relayed, []);
+  while (!(await isFree(port)));
+});
+
+test('a yes after the connection’s end opens nothing', async () => {
+  const port = await getFreeLoopbackPort();
+  const answer = Promise.withResolvers<boolean>();
+  let questions = 0;
+  const confirmLoopbackSignIn = () => {
+    questions++;
+    return answer.promise;
+  };
+  const { relay, opened, end } = relayTo({ confirmLoopbackSignIn });
+  const done = relay.openFromWindow(pluginSignIn(port));
+  assert.equal(questions, 1);
+  await end();
+  answer.resolve(true);
+  await done;
+  assert.deepEqual(opened, []);
+  assert.ok(await isFree(port));
+});
+
+test('a port that another program holds stops the sign-in, and the next try works', async () => {
+  const port = await getFreeLoopbackPort();
+  const program = createServer().listen(port, '127.0.0.1');
+  await once(program, 'listening');
+  const { relay, opened, errors, end } = relayTo();
+  await relay.handleOpenUrl(signInUrl(port, 'first'));
+  assert.equal(errors.length, 1);
+  assert.match(errors[0] ?? '', new RegExp(`^Local port ${port} is in use, .*\\(listen EADDRINUSE`));
+  assert.deepEqual(opened, []);
+  await new Promise((resolve) => program.close(resolve));
+  await relay.handleOpenUrl(signInUrl(port, 'second'));
+  assert.equal(opened.length, 1);
+  await end();
+});
+
+test('of two connections to one server only the first opens its sign-in', async () => {
+  const port = await getFreeLoopbackPort();
+  const [first, second] = [relayTo(), relayTo()];
+  const url = signInUrl(port, 'state');
+  await Promise.all([first.relay.handleOpenUrl(url), second.relay.handleOpenUrl(url)]);
+  assert.deepEqual([first.opened.length, second.opened.length], [1, 0]);
+  const line = `Sign-in callback port ${port} is handled by another connection.`;
+  assert.deepEqual(second.lines, [line]);
+  await first.end();
+  await second.relay.handleOpenUrl(url);
+  assert.equal(second.opened.length, 1);
+  await second.end();
+});
+
+test('a host can’t flood the user with sign-ins', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 0 });
+  const port = await getFreeLoopbackPort();
+  const { relay, opened, lines, end } = relayTo();
+  const open = (state: string) => relay.handleOpenUrl(signInUrl(port, state));
+  await open('1');
+  await open('1');
+  assert.equal(lines.at(-1), 'Not opening the same sign-in URL again so soon.');
+  t.mock.timers.setTime(31_000);
+  for (const state of ['1', '2', '3', '4', '5']) await open(state);
+  assert.equal(opened.length, 5);
+  assert.equal(lines.at(-1), 'Not opening more than 5 sign-in URLs a minute.');
+  t.mock.timers.setTime(60_000);
+  await open('5');
+  assert.equal(opened.length, 6);
+  await end();
+});
+
+test('everything else opens plainly, or not at all', async () => {
+  const { relay, opened, lines, errors } = relayTo();
+  const broken = signInUrl(4321, 'state').replace('S256', 'plain');
+  const local = 'https://id.example/?redirect_uri=http://10.0.0.1/';
+  for (const url of ['https://a.example/b', 'http://169.254.169.254/', 'mailto:a', local, local]) {
+    await relay.openFromWindow(url);
+  }
+  for (const url of [broken, broken, 'https://a.example/']) await relay.handleOpenUrl(url);
+  assert.deepEqual(opened.map(String), ['https://a.example/b']);
+  assert.equal(errors.length, 2);
+  assert.match(errors[0] ?? '', /^box & co asked to open a sign-in at https:\/\/id\.example that/);
+  assert.match(errors[1] ?? '', /^The sign-in request of the Quorvane server on box & co doesn't/);
+  assert.equal(lines.at(-1), 'Not opening https://a.example: it is not a sign-in URL.');
+});
