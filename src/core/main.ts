@@ -56,7 +56,7 @@ import { removeStaleActivePortFile, tightenActivePortPermissions } from './activ
 import { DeepLinks } from './deepLinks.ts';
 import { getIdeInstallPath } from './ideInstall/ideFolders.ts';
 import { maybeShowIdeInstallWizard } from './ideInstall/offer.ts';
-import { writeLogFile } from './log.ts';
+import { redactWarnings, writeLogFile } from './log.ts';
 import { mainStoreScope } from './mainStoreScope.ts';
 import { prepareNewSessionsAndPages } from './pageHooks.ts';
 import { publishToHubPages } from './publishToHubPages.ts';
@@ -73,6 +73,7 @@ import { updateDisplay } from './updates/updateDisplay.ts';
 import { prepareWslServer } from './wslStart.ts';
 
 surviveClosedOutput();
+redactWarnings();
 const isOnlyInstance = app.requestSingleInstanceLock();
 requireWritableFolder(app.getPath('userData'));
 if (!isOnlyInstance) {

@@ -37,7 +37,8 @@ async function serve(replies: Reply[], certificate = trusted) {
   server = createServer(pair, (request: IncomingMessage, response: ServerResponse) => {
     requests.push(request);
     const [status, body] = replies[Math.min(requests.length, replies.length) - 1] ?? [500];
-    response.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body));
+    const headers = status === 101 ? { Connection: 'upgrade', Upgrade: 'other' } : {};
+    response.writeHead(status, headers).end(typeof body === 'string' ? body : JSON.stringify(body));
   });
   await new Promise<void>((resolve) => server?.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
@@ -72,10 +73,12 @@ const DEFINITE: [string, Reply][] = [
   ['a refusal', [401]],
   ['a failure of the server', [500, { bootstrapToken: 'x' }]],
   ['an empty token', [200, { bootstrapToken: '' }]],
+  ['a token with half a character', [200, '{ "bootstrapToken": "\\ud800" }']],
   ['a token that is no text', [200, { bootstrapToken: 7 }]],
   ['no object', [200, null]],
   ['no JSON', [200, '<html>']],
   ['an overlong answer', [200, { bootstrapToken: 'x'.repeat(5000) }]],
+  ['an endless answer', [200, 'x'.repeat(50_000)]],
 ];
 for (const [name, reply] of DEFINITE) {
   test(`${name} ends a mint at once`, async () => {
@@ -84,6 +87,13 @@ for (const [name, reply] of DEFINITE) {
     assert.equal(requests.length, 1);
   });
 }
+
+test('4,096 characters may be longer in bytes, and an answer of another protocol is none', async () => {
+  const long = await serve([[200, { bootstrapToken: '…'.repeat(4000) }]]);
+  assert.equal((await mint(long.serverBaseUrl))?.length, 4000);
+  const other = await serve([[101], [200, { bootstrapToken: 'once' }]]);
+  assert.equal(await mint(other.serverBaseUrl), 'once');
+});
 
 test('a server with a foreign certificate never hears of the admin token', async () => {
   const foreign = join(dir, 'foreign.pem');
@@ -104,6 +114,7 @@ test('the token is the last part of the fragment, and there is one at most', () 
     ['https://h/p?q=1#a=1&t=old&b', 'n+/=&', 'https://h/p?q=1#a=1&b&t=n%2B%2F%3D%26'],
     ['https://h/#a=1&t=old&b', undefined, 'https://h/#a=1&b'],
     ['https://h/#t', undefined, 'https://h/'],
+    ['https://h/##a&t=old', 'n', 'https://h/##a&t=n'],
     ['https://h/#tx=1&at=1', undefined, 'https://h/#tx=1&at=1'],
     ['no address', 'n', 'no address'],
   ];
@@ -113,6 +124,8 @@ test('the token is the last part of the fragment, and there is one at most', () 
 });
 
 test('a window follows the server to its new port, unless its page is not the server’s', () => {
+  const usual = buildLsRestartWindowUrl('https://127.0.0.1:1/c', 'https://127.0.0.1:443');
+  assert.equal(usual, 'https://127.0.0.1/c');
   const cases: [string, string | undefined][] = [
     ['https://127.0.0.1:1/c/5?x=1#t=old&a=1', 'https://127.0.0.1:2/c/5?x=1#a=1'],
     ['http://LOCALHOST:1/c', 'https://127.0.0.1:2/c'],

@@ -5,6 +5,7 @@ import { postToLanguageServer, readBody } from './loopbackCall.ts';
 const ACTIVE_LS_MINT_ATTEMPT_TIMEOUT_MS = 5000;
 const ACTIVE_LS_MINT_MAX_WAIT_MS = 30_000;
 const ACTIVE_LS_MINT_RETRY_DELAY_MS = 150;
+/** In characters, which take up to three bytes each. */
 const MAX_MINT_RESPONSE_BYTES = 4096;
 
 export type MintOutcome =
@@ -73,8 +74,8 @@ export async function mintBootstrapTokenAttempt(params: MintAttemptParams): Prom
   try {
     const signal = AbortSignal.timeout(timeoutMs);
     const response = await postToLanguageServer(url, { csrfToken, signal });
-    const body = await readBody(response, MAX_MINT_RESPONSE_BYTES);
-    if (body === undefined) return DEFINITIVE;
+    const body = await readBody(response, 3 * MAX_MINT_RESPONSE_BYTES);
+    if (body === undefined || body.length > MAX_MINT_RESPONSE_BYTES) return DEFINITIVE;
     if ([502, 503, 504].includes(response.statusCode ?? 0)) return RETRYABLE;
     const token = response.statusCode === 200 && tokenIn(body);
     return token ? { kind: 'ok', token } : DEFINITIVE;
@@ -87,7 +88,8 @@ export async function mintBootstrapTokenAttempt(params: MintAttemptParams): Prom
 function tokenIn(body: string): string | undefined {
   try {
     const token: unknown = JSON.parse(body)?.bootstrapToken;
-    return typeof token === 'string' ? token : undefined;
+    // Half a character can't stand in an address.
+    return typeof token === 'string' && token.isWellFormed() ? token : undefined;
   } catch {
     return undefined;
   }
@@ -105,7 +107,12 @@ export function withBootstrapTokenFragment(urlString: string, bootstrapToken?: s
     .split('&')
     .filter((segment) => segment && !isTokenSegment(segment));
   if (bootstrapToken) segments.push(`t=${encodeURIComponent(bootstrapToken)}`);
-  url.hash = segments.join('&');
+  return withFragment(url, segments);
+}
+
+/** The URL with these segments as its fragment, the first of which may begin with a "#" of its own. */
+export function withFragment(url: URL, segments: readonly string[]): string {
+  url.hash = segments.length > 0 ? `#${segments.join('&')}` : '';
   return url.href;
 }
 
@@ -123,6 +130,8 @@ export function buildLsRestartWindowUrl(
     return undefined;
   }
   current.protocol = base.protocol;
-  current.host = base.host;
+  current.hostname = base.hostname;
+  // The usual port is an empty one, which a host without a port would leave as it is.
+  current.port = base.port;
   return withBootstrapTokenFragment(current.href);
 }

@@ -44,6 +44,8 @@ export async function postToLanguageServer(url: URL, call: LoopbackCall): Promis
 function send(request: http.ClientRequest): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     request.on('response', resolve).on('error', reject).end(BODY);
+    // Nothing else tells of an answer that changes the protocol.
+    request.on('close', () => reject(new Error('The connection closed without an answer')));
   });
 }
 

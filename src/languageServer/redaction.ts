@@ -1,4 +1,4 @@
-import { isTokenSegment } from './bootstrapToken.ts';
+import { isTokenSegment, withFragment } from './bootstrapToken.ts';
 
 const REDACTED = 'REDACTED';
 const REDACTED_QUERY_PARAMS = ['csrf', '_workstationAccessToken', '_cloudshellAccessToken'];
@@ -16,11 +16,13 @@ export function redactUrlTokens(urlString: string): string {
     if (url.searchParams.has(name)) url.searchParams.set(name, REDACTED);
   }
   const segments = url.hash.slice(1).split('&');
-  if (segments.some(isTokenSegment)) {
-    url.hash = segments.map((each) => (isTokenSegment(each) ? `t=${REDACTED}` : each)).join('&');
-  }
-  return url.href;
+  if (!segments.some(isTokenSegment)) return url.href;
+  const redacted = segments.map((each) => (isTokenSegment(each) ? `t=${REDACTED}` : each));
+  return withFragment(url, redacted);
 }
+
+/** A text that names web addresses, as it may stand in a log. */
+export const redactUrlsIn = (text: string) => text.replace(/https?:\S+/g, redactUrlTokens);
 
 /** A child's command line as it may stand in a log. */
 export function redactSensitiveArgsForLog(args: readonly string[]): string[] {

@@ -56,8 +56,8 @@ async function load(window: HubWindow, url: string): Promise<void> {
     const { code, errno, message } = error as { code?: string; errno?: number; message: string };
     if (code === 'ERR_ABORTED' || errno === -3) return;
     if (window.isDestroyed() || contents.isDestroyed()) return;
-    // The engine's message repeats the whole address.
-    const reason = message.replace(/https?:[^\s']+/g, redactUrlTokens);
+    // With a code the engine's message repeats the whole address.
+    const reason = code ? `${code} (${errno})` : message;
     console.error(`[HubWindow] loadURL failed for ${redactUrlTokens(url)}: ${reason}`);
   }
 }
