@@ -5,13 +5,17 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import fs from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { copyUserData, isHalfCopied } from './copyUserData.ts';
 
 const posix = { skip: process.platform === 'win32' && 'a POSIX shell sets the limit' };
 
@@ -36,4 +40,38 @@ test('data that lies behind a link is copied whole or not at all', posix, (t) =>
   assert.equal(readFileSync(inDir('backup/b'), 'utf8'), 'small');
   assert.throws(() => copyTo('half'), /EFBIG/);
   assert.deepEqual(readdirSync(dir).sort(), ['backup', 'data', 'elsewhere']);
+});
+
+test('a file that cannot be read or is replaced meanwhile costs no other', async (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'ide-data-'));
+  t.after(() => rmSync(dir, { recursive: true, force: true }));
+  const [source, destination] = [join(dir, 'data'), join(dir, 'copy')];
+  mkdirSync(join(source, 'deep'), { recursive: true });
+  for (const name of ['a', 'deep/locked', 'deep/new', 'z']) writeFileSync(join(source, name), name);
+  const { copyFile } = fs;
+  const warn = t.mock.method(console, 'warn', () => {});
+  t.mock.method(console, 'log', () => {});
+  t.mock.method(fs, 'copyFile', async (from: string, to: string) => {
+    // The test may run as root, whom no mode keeps out.
+    if (from.endsWith('locked')) throw Object.assign(new Error(from), { code: 'EACCES' });
+    if (from.endsWith('new')) renameSync(from, join(source, 'deep/old'));
+    await copyFile(from, to);
+  });
+  syncBuiltinESMExports();
+  t.after(syncBuiltinESMExports);
+  await copyUserData(source, destination);
+  assert.deepEqual(readdirSync(destination, { recursive: true }).sort(), [
+    'a',
+    'deep',
+    'deep/old',
+    'z',
+  ]);
+  assert.match(warn.mock.calls[0]?.arguments[0], /Skipped: .*locked$/);
+
+  mkdirSync(join(dir, 'next.partial'));
+  writeFileSync(join(dir, 'next.partial', 'half'), '');
+  assert.ok(isHalfCopied(join(dir, 'next')));
+  await copyUserData(source, join(dir, 'next'));
+  assert.deepEqual(readdirSync(join(dir, 'next')).sort(), ['a', 'deep', 'z']);
+  assert.ok(!isHalfCopied(join(dir, 'next')));
 });

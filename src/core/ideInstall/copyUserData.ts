@@ -1,5 +1,27 @@
 import { existsSync } from 'node:fs';
-import { cp, lstat, realpath, rm } from 'node:fs/promises';
+import {
+  copyFile,
+  lstat,
+  mkdir,
+  readdir,
+  readlink,
+  realpath,
+  rename,
+  rm,
+  symlink,
+} from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** What costs a single file or folder, and not the whole copy. */
+const UNREADABLE: readonly unknown[] = ['EACCES', 'EPERM', 'EBUSY', 'EIO'];
+/** A running editor replaces files under the hands of whoever copies them. */
+const MAX_PASSES = 3;
+
+const unfinished = (destination: string) => `${destination}.partial`;
+
+/** Whether an earlier run ended amid the copy. */
+export const isHalfCopied = (destination: string) =>
+  !existsSync(destination) && existsSync(unfinished(destination));
 
 /** Copies a folder of user data. What was changed at the destination since stays as it is there. */
 export async function copyUserData(source: string, destination: string): Promise<void> {
@@ -7,24 +29,56 @@ export async function copyUserData(source: string, destination: string): Promise
     console.warn(`[IDE Wizard] Source path does not exist: ${source}`);
     return;
   }
-  const isNew = !existsSync(destination);
-  try {
-    // A folder that the user keeps elsewhere would be copied as a mere link.
-    const folder = await realpath(source);
-    await cp(folder, destination, { recursive: true, verbatimSymlinks: true, filter: isWanted });
-  } catch (error) {
-    // Half a copy would pass for a whole one, and may be what has filled the disk.
-    if (isNew) await rm(destination, { recursive: true, force: true });
-    throw error;
-  }
+  // A folder that the user keeps elsewhere would be copied as a mere link.
+  const folder = await realpath(source);
+  if (existsSync(destination)) await copyFolder(folder, destination);
+  else await copyAnew(folder, destination);
   console.log(`[IDE Wizard] Copied user data: ${source} → ${destination}`);
 }
 
-async function isWanted(source: string, destination: string): Promise<boolean> {
+/** Half a copy would pass for a whole one, so it gets its name last. */
+async function copyAnew(source: string, destination: string): Promise<void> {
+  const half = unfinished(destination);
+  const remove = () => rm(half, { recursive: true, force: true });
+  await remove();
+  try {
+    await copyFolder(source, half);
+    await rename(half, destination);
+  } catch (error) {
+    // It may be what has filled the disk.
+    await remove();
+    throw error;
+  }
+}
+
+async function copyFolder(source: string, destination: string): Promise<void> {
+  for (let pass = 1, isWhole = false; !isWhole && pass <= MAX_PASSES; pass++) {
+    isWhole = true;
+    const names = await readdir(source);
+    const { mode } = await lstat(source);
+    await mkdir(destination, { recursive: true, mode: mode | 0o700 });
+    for (const name of names) {
+      const file = join(source, name);
+      try {
+        await copyEntry(file, join(destination, name));
+      } catch (error) {
+        const { code, message } = error as NodeJS.ErrnoException;
+        if (code === 'ENOENT') isWhole = false;
+        else if (UNREADABLE.includes(code)) console.warn(`[IDE Wizard] Skipped: ${message}`);
+        else throw error;
+      }
+    }
+  }
+}
+
+async function copyEntry(source: string, destination: string): Promise<void> {
   const ours = await lstat(source);
-  if (ours.isDirectory()) return true;
-  // A socket left over from a running editor can't be copied, and would end the whole copy.
-  if (!ours.isFile() && !ours.isSymbolicLink()) return false;
+  if (ours.isDirectory()) return copyFolder(source, destination);
   const theirs = await lstat(destination).catch(() => undefined);
-  return !theirs || (ours.isFile() && theirs.mtimeMs < ours.mtimeMs);
+  if (ours.isSymbolicLink()) {
+    if (!theirs) await symlink(await readlink(source), destination);
+  } else if (ours.isFile() && !(theirs && theirs.mtimeMs >= ours.mtimeMs)) {
+    await copyFile(source, destination);
+  }
+  // Nothing else can be copied, such as a socket left over from a running editor.
 }

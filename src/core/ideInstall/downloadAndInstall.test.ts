@@ -15,7 +15,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { after, before, beforeEach, mock, test } from 'node:test';
+import { after, before, beforeEach, mock, type TestContext, test } from 'node:test';
 
 mock.method(console, 'log', () => {});
 mock.method(console, 'warn', () => {});
@@ -140,6 +140,24 @@ test('a download follows four redirects, and leaves a whole file or none', async
   assert.equal(existsSync(target), false);
 });
 
+/** Puts a script in the place of a tool of the system. */
+function pretend(t: TestContext, tool: string, script: string): void {
+  const path = join(dir, 'tools', tool);
+  write(path, `#!/bin/sh\n${script}\n`);
+  execFileSync('chmod', ['+x', path]);
+  const { PATH } = process.env;
+  process.env.PATH = `${dirname(path)}:${PATH}`;
+  t.after(() => {
+    process.env.PATH = PATH;
+    rmSync(path);
+  });
+}
+
+test('an archive may give many warnings', async (t) => {
+  pretend(t, 'tar', 'yes warning | head -c 2000000 >&2');
+  await extractIde('archive', join(home, 'ide'), 'linux');
+});
+
 test('a bundle for macOS takes the place of the old one, which survives a failure', async (t) => {
   const installPath = join(home, 'Applications', 'Velmora IDE.app');
   await extractIde(pack('zip', 'IDE.app', 'first'), installPath, 'darwin');
@@ -151,12 +169,7 @@ test('a bundle for macOS takes the place of the old one, which survives a failur
     message: 'No .app bundle found in the downloaded archive',
   });
 
-  const tools = join(dir, 'tools');
-  write(join(tools, 'mv'), '#!/bin/sh\nmkdir "$2"; echo half > "$2/half"; exit 1\n');
-  execFileSync('chmod', ['+x', join(tools, 'mv')]);
-  const { PATH } = process.env;
-  process.env.PATH = `${tools}:${PATH}`;
-  t.after(() => Object.assign(process.env, { PATH }));
+  pretend(t, 'mv', 'mkdir "$2"; echo half > "$2/half"; exit 1');
   await assert.rejects(extractIde(pack('zip', 'IDE.app', 'third'), installPath, 'darwin'));
   assert.equal(read(installPath, 'bin', 'ide'), 'second');
   assert.deepEqual(readdirSync(dirname(installPath)), ['Velmora IDE.app']);

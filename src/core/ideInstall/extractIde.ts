@@ -5,7 +5,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 
-const run = promisify(execFile);
+/** A tool may warn of every single file, and would be killed for a mebibyte of that. */
+const run = (tool: string, args: string[]) =>
+  promisify(execFile)(tool, args, { maxBuffer: Number.POSITIVE_INFINITY });
 const remove = (path: string) => rm(path, { recursive: true, force: true });
 
 /** Installs a downloaded build. A failed install never passes for an installed IDE. */

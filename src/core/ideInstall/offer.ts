@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { StorageManager } from '../../store/storageManager.ts';
+import { finishOldData } from './copyOldData.ts';
 import { IDE_NEW_DATA_DIR, IDE_OLD_DATA_DIR } from './ideFolders.ts';
 import { showIdeInstallWizard } from './wizard.ts';
 
@@ -27,7 +28,10 @@ export async function shouldShowIdeInstallWizard(storageManager: StorageManager)
     return false;
   };
   const items = await storageManager.getItems();
-  if (items[WIZARD_SHOWN_KEY] === 'true') return skip('Already shown');
+  if (items[WIZARD_SHOWN_KEY] === 'true') {
+    void finishOldData();
+    return skip('Already shown');
+  }
   await storageManager.updateItems({ [WIZARD_SHOWN_KEY]: 'true' });
   if (existsSync(IDE_NEW_DATA_DIR))
     return skip(`${IDE_NEW_DATA_DIR} exists — IDE already installed`);

@@ -4,9 +4,8 @@ import { join } from 'node:path';
 import { app, BrowserWindow, nativeTheme } from 'electron';
 import { getPageScriptPath } from '../../util/paths.ts';
 import { COMPLETE, SETUP_COMPLETE } from './channels.ts';
-import { copyUserData } from './copyUserData.ts';
+import { copyOldData } from './copyOldData.ts';
 import { downloadAndInstallIde } from './downloadAndInstall.ts';
-import { IDE_BACKUP_DATA_DIR, IDE_NEW_DATA_DIR, IDE_OLD_DATA_DIR } from './ideFolders.ts';
 import { getWizardHtml, WIZARD_BACKGROUND } from './wizardHtml.ts';
 
 /** Done when the user has pressed the button or closed the window. Never fails. */
@@ -60,19 +59,8 @@ async function readIcon(): Promise<string> {
   }
 }
 
-/** Gives the separate IDE its data, and keeps a copy of what there was. */
 async function setUp(window: BrowserWindow): Promise<void> {
-  for (const [name, folder] of [
-    ['new IDE', IDE_NEW_DATA_DIR],
-    ['backup IDE', IDE_BACKUP_DATA_DIR],
-  ] as const) {
-    if (!existsSync(IDE_OLD_DATA_DIR) || existsSync(folder)) continue;
-    try {
-      await copyUserData(IDE_OLD_DATA_DIR, folder);
-    } catch (error) {
-      console.error(`[IDE Wizard] Failed to copy to ${name} data dir: ${error}`);
-    }
-  }
+  await copyOldData();
   if (!window.isDestroyed()) window.webContents.send(SETUP_COMPLETE);
 }
 

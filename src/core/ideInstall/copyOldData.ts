@@ -1,0 +1,25 @@
+import { existsSync } from 'node:fs';
+import { copyUserData, isHalfCopied } from './copyUserData.ts';
+import { IDE_BACKUP_DATA_DIR, IDE_NEW_DATA_DIR, IDE_OLD_DATA_DIR } from './ideFolders.ts';
+
+const COPIES = [
+  ['new IDE', IDE_NEW_DATA_DIR],
+  ['backup IDE', IDE_BACKUP_DATA_DIR],
+] as const;
+
+/** Gives the separate IDE its data, and keeps a copy of what there was. Never fails. */
+export const copyOldData = () => copyWhere((folder) => !existsSync(folder));
+
+/** Makes good what a quit has cut short. */
+export const finishOldData = () => copyWhere(isHalfCopied);
+
+async function copyWhere(isWanted: (folder: string) => boolean): Promise<void> {
+  for (const [name, folder] of COPIES) {
+    if (!existsSync(IDE_OLD_DATA_DIR) || !isWanted(folder)) continue;
+    try {
+      await copyUserData(IDE_OLD_DATA_DIR, folder);
+    } catch (error) {
+      console.error(`[IDE Wizard] Failed to copy to ${name} data dir: ${error}`);
+    }
+  }
+}
