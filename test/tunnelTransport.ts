@@ -28,13 +28,19 @@ export function tunnelTransport(port: number): Transport {
       outgoing.on('response', (incoming) => {
         const status = incoming.statusCode ?? 0;
         const stream = Readable.toWeb(incoming) as ReadableStream<Uint8Array>;
-        resolve(new Response(status === 204 ? null : stream, { status }));
+        const headers = incoming.headers as Record<string, string>;
+        resolve(new Response(status === 204 ? null : stream, { status, headers }));
       });
       outgoing.end(body);
     });
   return {
     fetch,
-    sidecars: { fetch: (url, { method, headers }) => fetch(url, { method, headers }) },
+    sidecars: {
+      fetch: async (url, request) => {
+        const { method, headers, signal } = request;
+        return fetch(url, { method, headers, signal, body: await request.text() });
+      },
+    },
     close: async () => forwarder.closeAllConnections(),
   };
 }

@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
 import { announceServer } from '../remoteServer/discoveryFile.ts';
+import { startSidecar } from '../remoteServer/sidecar.ts';
 import { signIn } from '../remoteServer/signIn.ts';
 import type { ActuatorServiceStandin } from './actuatorService.ts';
 import { standinEnvironment } from './environment.ts';
@@ -76,6 +77,7 @@ function note(event: ServerEvent): void {
 /** One-time tokens of pages that are about to load, with the time each was made. */
 const bootstrapTokens = new Map<string, number>();
 const pageCsrfToken = randomUUID();
+const sidecars = Promise.all((script.sidecars ?? []).map(startSidecar));
 let enabledFlags = script.flags ?? [];
 let unavailable = script.unavailable ?? 0;
 
@@ -135,9 +137,9 @@ const ROUTES: Record<string, Route> = {
 
   [`${SERVICE_PATH}ListTerminals`]: fromApplication(() => ({ status: 200, body: {} })),
 
-  [`${SERVICE_PATH}GetSidecars`]: fromApplication(() => ({
+  [`${SERVICE_PATH}GetSidecars`]: fromApplication(async () => ({
     status: 200,
-    body: { sidecars: script.sidecars ?? [] },
+    body: { sidecars: await sidecars },
   })),
 
   [COMMAND_PATH]: async (request, response) => {

@@ -25,8 +25,8 @@ export interface ServerScript {
   ignoresToken?: 'in environment' | 'everywhere';
   /** How many conversations are loaded. */
   conversations?: number;
-  /** What it lists as its sidecars. */
-  sidecars?: { sidecarId: string; webPort: number; baseUrl: string }[];
+  /** The sidecars that it runs. */
+  sidecars?: { sidecarId: string; webPort: number }[];
 }
 
 /** What a test can ask of the running server: the body of a POST to `COMMAND_PATH`. */
