@@ -8,6 +8,7 @@ import { runningEngine, state } from '../state.ts';
 import { judge, shakeHands, type VerifyProc } from './certificates.ts';
 import { fetchWith } from './clientRequest.ts';
 import { keepCookies } from './keptCookies.ts';
+import { proxyRule } from './proxy.ts';
 import { Schemes } from './schemes.ts';
 import { clearStorage } from './storage.ts';
 import { Traffic } from './traffic.ts';
@@ -21,6 +22,7 @@ type Offers = Pick<
   | 'webRequest'
   | 'isPersistent'
   | 'setCertificateVerifyProc'
+  | 'setProxy'
   | 'closeAllConnections'
   | 'registerPreloadScript'
   | 'getPreloadScripts'
@@ -70,6 +72,13 @@ export class Session extends Offered implements Offers {
 
   setCertificateVerifyProc(proc: VerifyProc): void {
     this.#verify = proc;
+  }
+
+  /** Connections that are open stay so. */
+  async setProxy(config: Electron.ProxyConfig): Promise<void> {
+    const proxyFor = proxyRule(config);
+    const { forwarder } = await Session.contextOf(this);
+    forwarder.proxyFor = proxyFor;
   }
 
   async closeAllConnections(): Promise<void> {
