@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { session, WebContentsView } from 'electron';
+import { Forwarder } from '../../../shell/testing/index.ts';
+import { startShell } from '../../../test/shell.ts';
+import { SshClient } from '../../../test/sshClient.ts';
+import { AS_ROOT, SshHost } from '../../../test/sshHost.ts';
+import {
+  openTransport,
+  routeSessionThroughSsh,
+  sshProxyConfig,
+  trustLoopbackCertificate,
+} from './transport.ts';
+
+let stop: () => Promise<void>;
+/** Answers on this machine's own loopback. */
+const server = createServer((request, response) => {
+  seen.push(`${request.method} ${request.url}`);
+  if (request.url === '/moved') response.writeHead(302, { location: '/there' });
+  response.end('from here');
+});
+let seen: string[] = [];
+
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(async () => {
+  server.close();
+  server.closeAllConnections();
+  await stop();
+});
+
+test('requests reach the host through ssh, or nobody', AS_ROOT, async () => {
+  await using host = await SshHost.start({ ownNetwork: true });
+  await using client = new SshClient(host, {
+    createTransport: (port) => openTransport('0123456789ab', port),
+  });
+  const { connection } = client;
+  const { url, socksPort, discovery } = await connection.connect();
+  // The address of the host's server, on this side of the tunnel.
+  await once(server.listen(discovery.httpPort, '127.0.0.1'), 'listening');
+  assert.deepEqual(await connection.remoteActivity(), { trajectories: 0, terminals: 0 });
+
+  const partition = session.fromPartition('ssh-window');
+  trustLoopbackCertificate(partition);
+  await routeSessionThroughSsh(partition, socksPort);
+  const { webContents } = new WebContentsView({ webPreferences: { session: partition } });
+  await webContents.loadURL(url);
+  await assert.rejects(partition.fetch(url.replace('127.0.0.1', 'localhost')), /ERR_CERT/);
+
+  host.disconnect();
+  await once(connection, 'disconnected');
+  await assert.rejects(partition.fetch(`http://127.0.0.1:${discovery.httpPort}/`));
+  webContents.close();
+  assert.deepEqual(seen, []);
+});
+
+test('a redirect is an answer for sidecars and a failure for all else', async () => {
+  const socksPort = await new Forwarder().listen();
+  if (!server.listening) await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const transport = await openTransport('ba9876543210', socksPort);
+  seen = [];
+  await assert.rejects(transport.fetch(`${url}/moved`), /redirect was cancelled/i);
+  const request = new Request(`${url}/moved`, { method: 'POST', body: 'x' });
+  const moved = await transport.sidecars.fetch(request.url, request);
+  assert.deepEqual([moved.status, moved.headers.get('location')], [302, `${url}/there`]);
+  assert.equal(await (await transport.fetch(`${url}/`)).text(), 'from here');
+  assert.deepEqual(seen, ['GET /moved', 'POST /moved', 'GET /']);
+  await transport.close();
+});
+
+test('only ports of the loopback are fetched, through a port that exists', async () => {
+  const { fetch, sidecars } = await openTransport('ba9876543210', 1);
+  const message = 'The SSH transport only fetches http://127.0.0.1:<port>/ URLs.';
+  const request = new Request('http://127.0.0.1:80/');
+  for (const url of [
+    'http://127.0.0.1:80',
+    'http://127.0.0.1:080/',
+    'http://127.0.0.1:65536/',
+    'http://127.0.0.1:80@elsewhere.example/',
+    'http://localhost:80/',
+    'https://127.0.0.1:80/',
+  ]) {
+    await assert.rejects(fetch(url), { message });
+    await assert.rejects(sidecars.fetch(url, request), { message });
+  }
+  for (const port of [0, 65536, 1.5, Number.NaN, '80' as unknown as number]) {
+    assert.throws(() => sshProxyConfig(port), { message: `Invalid SOCKS port: ${port}` });
+  }
+});
