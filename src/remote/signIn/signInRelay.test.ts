@@ -4,8 +4,8 @@ import { createServer } from 'node:http';
 import { test } from 'node:test';
 import { signInUrl } from '../../../standins/remoteServer/signIn.ts';
 import { getFreeLoopbackPort } from '../connection/loopbackPort.ts';
-import { authSuccessUrl } from './signInReturn.ts';
 import { SignInRelay, type SignInRelayOptions } from './signInRelay.ts';
+import { authSuccessUrl } from './signInReturn.ts';
 
 const SUCCESS = authSuccessUrl('quorvane');
 
@@ -92,7 +92,11 @@ test('the browser hears what became of the callback', async () => {
   const failure = Object.assign(new Error('with the code'), { code: 'ECONNRESET' });
   const redirect = new Error('Redirect was cancelled');
   const cases: [fetch: SignInRelayOptions['fetch'], status: number, text: string][] = [
-    [async () => new Response('', { status: 404 }), 502, 'Quorvane on box &amp; co couldn\'t finish signing in (HTTP 404)'],
+    [
+      async () => new Response('', { status: 404 }),
+      502,
+      "Quorvane on box &amp; co couldn't finish signing in (HTTP 404)",
+    ],
     [() => Promise.reject(failure), 502, "Quorvane couldn't reach box &amp; co"],
     [() => Promise.reject(redirect), 302, ''],
   ];
@@ -159,7 +163,10 @@ test('a port that another program holds stops the sign-in, and the next try work
   const { relay, opened, errors, end } = relayTo();
   await relay.handleOpenUrl(signInUrl(port, 'first'));
   assert.equal(errors.length, 1);
-  assert.match(errors[0] ?? '', new RegExp(`^Local port ${port} is in use, .*\\(listen EADDRINUSE`));
+  assert.match(
+    errors[0] ?? '',
+    new RegExp(`^Local port ${port} is in use, .*\\(listen EADDRINUSE`),
+  );
   assert.deepEqual(opened, []);
   await new Promise((resolve) => program.close(resolve));
   await relay.handleOpenUrl(signInUrl(port, 'second'));
