@@ -6,6 +6,7 @@ import { startShell } from '../../../test/shell.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { AS_ROOT, SshHost } from '../../../test/sshHost.ts';
 import { registerCustomSchemes } from '../../windows/schemes/customSchemes.ts';
+import { openTransport } from '../connection/transport.ts';
 import { installRemoteSidecarProtocol, type SidecarConnection } from './sidecarProtocol.ts';
 
 restoreEnvironment();
@@ -20,7 +21,7 @@ after(() => stop());
 test('a window of a host shows the host’s sidecars', AS_ROOT, async () => {
   const script = { sidecars: [{ sidecarId: 'acme/Notes', webPort: 5173 }] };
   await using host = await SshHost.start({ ownNetwork: true, script });
-  await using client = new SshClient(host);
+  await using client = new SshClient(host, { createTransport: (port) => openTransport('a', port) });
   await client.connection.connect();
   const partition = 'persist:ssh-a';
   installRemoteSidecarProtocol(session.fromPartition(partition), () => client.connection);

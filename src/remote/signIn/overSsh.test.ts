@@ -1,19 +1,27 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { COMMAND_PATH, type ServerCommand } from '../../../standins/languageServer/script.ts';
 import { restoreEnvironment } from '../../../test/environment.ts';
+import { startShell } from '../../../test/shell.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { AS_ROOT, SshHost } from '../../../test/sshHost.ts';
 import { tunnelTransport } from '../../../test/tunnelTransport.ts';
 import { getFreeLoopbackPort } from '../connection/loopbackPort.ts';
+import { openTransport } from '../connection/transport.ts';
 
 restoreEnvironment();
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
 
 test('a host signs its user in through the browser of this computer', AS_ROOT, async () => {
   await using host = await SshHost.start({ ownNetwork: true });
   const returns: string[] = [];
   await using client = new SshClient(host, {
+    createTransport: (port) => openTransport('b', port),
     signInSuccessUrl: 'https://success.example/',
     onSignedIn: () => returns.push('signed in'),
   });
