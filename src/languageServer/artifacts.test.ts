@@ -25,8 +25,8 @@ test('a released version is found by its build id', async () => {
 });
 
 test('the newest early release is named by its channel file', async (t) => {
-  const fetch = t.mock.method(globalThis, 'fetch', answer('version: 2.0-pre\npath: x\n'));
-  assert.match(await resolveForemarkArtifactDir('x64'), /\/foremark\/2\.0-pre$/);
+  const fetch = t.mock.method(globalThis, 'fetch', answer('version: 1.10\npath: x\n'));
+  assert.match(await resolveForemarkArtifactDir('x64'), /\/foremark\/1\.10$/);
   fetch.mock.mockImplementation(answer('path: x'));
   await assert.rejects(resolveForemarkArtifactDir('x64'), /No version in foremark channel file/);
 });

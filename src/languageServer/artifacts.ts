@@ -22,7 +22,8 @@ export async function resolveForemarkArtifactDir(arch: LinuxArch): Promise<strin
   if (!response.ok) {
     throw new Error(`Failed to fetch foremark channel file: HTTP ${response.status}`);
   }
-  const version = parse(await response.text())?.version;
+  // As written: 1.10 is no number.
+  const version = parse(await response.text(), { schema: 'failsafe' })?.version;
   if (!version) throw new Error(`No version in foremark channel file at ${url}`);
   return `${PUBLIC_ARTIFACT_BASE_URL}/foremark/${version}`;
 }

@@ -108,7 +108,8 @@ test('a start tells the port, a stop ends the server, and no token is on a comma
   assert.throws(() => process.kill(pid, 0));
   await until(() => told.exits === 1);
   assert.deepEqual([getActiveLsPort(), getActiveLsCsrfToken()], [0, '']);
-  assert.match(readFileSync(join(server.dir, 'language_server.log'), 'utf8'), /listening on/);
+  const log = join(server.dir, 'language_server.log');
+  await until(() => readFileSync(log, 'utf8').includes('listening on'));
 });
 
 const bridge = { url: 'http://127.0.0.1:9', token: 'secret' };
@@ -248,6 +249,13 @@ test('a process that holds the output open does not hold up the restart', async 
   await start();
   await until(() => told.ports.length === 2);
   assert.match(log(), /panic: late/);
+
+  // Whoever stops it before the end of its output has come stops a crashed server too.
+  await until(() => told.exits === 2);
+  await host.killLanguageServer();
+  await until(() => log().split('panic: late').length === 3);
+  await pause(20);
+  assert.equal(log().split('Attempting restart').length, 2);
 });
 
 test('the fourth crash of a run is the last', async (t) => {

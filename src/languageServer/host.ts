@@ -201,7 +201,9 @@ export class LanguageServerHost {
     }
     const openUrl = extractOpenUrl(line);
     if (openUrl) {
-      console.log(`Opening URL requested by the language server: ${openUrl}`);
+      // The rest can hold a code.
+      const { origin } = new URL(openUrl);
+      console.log(`Opening URL requested by the language server: ${origin}`);
       this.#openUrl(openUrl);
     }
   }
@@ -215,14 +217,15 @@ export class LanguageServerHost {
   ): Promise<void> {
     for (let handle = first; ; ) {
       const exit = await handle.exitPromise;
-      setActiveLanguageServerAuth({ port: 0 });
+      if (!stopped.aborted) setActiveLanguageServerAuth({ port: 0 });
       onExited?.();
       if (stopped.aborted) return;
       if (exit.code === LS_RESTART_EXIT_CODE) {
         console.log('Language server exited for restart (code 42). Restarting…');
       } else {
         await reportCrash(exit);
-        if (!this.#mayRestart()) return;
+        // The run may have been stopped meanwhile, and a newer one may have a server.
+        if (stopped.aborted || !this.#mayRestart()) return;
         await pause(this.#times.RESTART_COOLDOWN_MS, undefined, { ref: false });
       }
       if (stopped.aborted) return;
@@ -259,7 +262,7 @@ export class LanguageServerHost {
     if (!child || child.exitCode !== null || child.signalCode !== null) return;
     console.log('Shutting down language server…');
     const exited = new Promise<true>((resolve) => child.once('exit', () => resolve(true)));
-    if (this.#lsStdinIsLiveness && !child.stdin.writableEnded) child.stdin.end();
+    if (this.#lsStdinIsLiveness && child.stdin.writable) child.stdin.end();
     else await this.#terminate(child);
     const { STOP_GRACE_MS } = this.#times;
     if (await Promise.race([exited, pause(STOP_GRACE_MS, false, { ref: false })])) return;

@@ -54,10 +54,12 @@ interface Answer {
   body: string;
 }
 
-function post(headers: Record<string, string>, agent?: Agent): Promise<Answer> {
+/** An empty host stands for a request without any. */
+function post({ host, ...others }: Record<string, string>, agent?: Agent): Promise<Answer> {
+  const headers = host ? { host, ...others } : others;
   const path = '/ryx.host_bridge_pb.HostBridgeService/GetUpdateStatus';
   return new Promise((resolve, reject) => {
-    request(bridge.url + path, { method: 'POST', headers, agent })
+    request(bridge.url + path, { method: 'POST', headers, agent, setHost: host !== '' })
       .on('response', async (response) => {
         const body = (await response.toArray()).join('');
         resolve({ status: response.statusCode, body });
@@ -71,13 +73,12 @@ test('a caller without the right host name and token learns nothing', async (t) 
   const warn = t.mock.method(console, 'warn', () => {});
   const authorization = `Bearer ${bridge.token}`;
   const localhost = bridge.url.replace('http://127.0.0.1', 'localhost');
+  const forbidden = { status: 403, body: '{"error":"forbidden"}' };
   const unauthorized = { status: 401, body: '{"error":"unauthorized"}' };
   const cases: [Record<string, string>, Answer, string][] = [
-    [
-      { host: localhost, authorization },
-      { status: 403, body: '{"error":"forbidden"}' },
-      `unexpected Host header (${localhost})`,
-    ],
+    [{ host: localhost, authorization }, forbidden, `unexpected Host header (${localhost})`],
+    [{ host: '', authorization }, forbidden, 'unexpected Host header'],
+    [{ host: localhost, expect: 'odd' }, forbidden, `unexpected Host header (${localhost})`],
     [{}, unauthorized, 'missing bearer token'],
     [{ authorization: `${authorization} more` }, unauthorized, 'missing bearer token'],
     [{ authorization: authorization.slice(0, -1) }, unauthorized, 'bad bearer token'],

@@ -1,6 +1,6 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type Server } from 'node:http';
+import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { promisify } from 'node:util';
 import type { MessageInitShape } from '@bufbuild/protobuf';
@@ -49,7 +49,7 @@ export async function startHostBridgeServer(
       }),
   });
   let expectedHost = '';
-  const server = createServer((request, response) => {
+  const answer: RequestListener = (request, response) => {
     const refusal = refuse(request, expectedHost, token);
     if (!refusal) return serve(request, response);
     const { status, reason, detail } = refusal;
@@ -62,7 +62,10 @@ export async function startHostBridgeServer(
         'Cache-Control': 'no-store',
       })
       .end(body);
-  });
+  };
+  // Node's own refusals of odd requests would tell them from all others.
+  const server = createServer({ requireHostHeader: false }, answer);
+  server.on('checkExpectation', answer);
   server.listen(0, BIND_HOST);
   await once(server, 'listening');
   server.on('error', ({ message }) => {

@@ -32,6 +32,14 @@ test('lines end at a line feed, a carriage return, or both, wherever the chunks 
   }
 });
 
+test('a line without an end is handed on in pieces', () => {
+  const splitter = new LineSplitter();
+  const chunk = 'x'.repeat(65_536);
+  const lines = Array.from({ length: 40 }, () => splitter.push(chunk)).flat();
+  assert.equal(lines.length, 2);
+  assert.equal([...lines, ...splitter.end()].join('').length, 40 * 65_536);
+});
+
 test('every line is read even when none can be logged', async (t) => {
   const error = t.mock.method(console, 'error', () => {});
   const child = spawn('seq', ['300000']);

@@ -6,6 +6,8 @@ import { extractCrashStackTrace, TextTail } from './crashTrace.ts';
 
 /** A process that the server left behind may hold its outputs open for ever. */
 const OUTPUT_END_WAIT_MS = 500;
+/** What never ends is cut, or it would fill the memory. */
+const MAX_LINE_LENGTH = 1_048_576;
 
 const PORT_PATTERN = /listening on \w+ port at (\d+) for HTTPS?\b/i;
 const AUTH_URL_PATTERN = new RegExp(`https://${RegExp.escape(SIGN_IN_HOST)}/o/oauth2/auth\\S+`);
@@ -36,6 +38,10 @@ export class LineSplitter {
     const lines = text.split(/\r\n?|\n/);
     lines[0] = this.#rest + lines[0];
     this.#rest = lines.pop() ?? '';
+    if (this.#rest.length > MAX_LINE_LENGTH) {
+      lines.push(this.#rest);
+      this.#rest = '';
+    }
     return lines;
   }
 

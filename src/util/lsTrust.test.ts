@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { makeCertificate } from '../../test/certificates.ts';
 import {
   certFingerprint256,
   decideTlsTrust,
@@ -52,4 +53,7 @@ test('only a sound certificate is trusted beside the pinned ones', (t) => {
   };
   assert.deepEqual(extra(certificate), [certFingerprint256(certificate)]);
   assert.deepEqual(extra(certificate.slice(0, 200)), []);
+  const { cert } = makeCertificate();
+  const both = `${cert}\nnot a certificate\n${certificate.replace(/^/gm, '  ')}`;
+  assert.deepEqual(extra(both), [cert, certificate].map(certFingerprint256));
 });

@@ -34,12 +34,19 @@ export interface Handshake {
 export type TlsTrust =
   { accepted: true; viaPinFallback: boolean } | { accepted: false; reason: string };
 
-/** The pinned certificates plus the one that `VMR_LS_PINNED_CERT_PATH` names, read afresh each time. */
+const PEM_CERTIFICATE = /-----BEGIN CERTIFICATE-----.+?-----END CERTIFICATE-----/gs;
+
+/** The pinned certificates plus those in the file that `VMR_LS_PINNED_CERT_PATH` names, read afresh each time. */
 export function resolvePinnedCerts(pinned = PINNED_LS_CERTS_PEM, env = process.env): string[] {
   const path = env.VMR_LS_PINNED_CERT_PATH;
   if (!path) return [...pinned];
   try {
-    return [...pinned, new X509Certificate(readFileSync(path)).toString()];
+    // Indented, as a settings file may hold it, no parser would take it.
+    const blocks =
+      readFileSync(path, 'utf8')
+        .replace(/^[ \t]+/gm, '')
+        .match(PEM_CERTIFICATE) ?? [];
+    return [...pinned, ...blocks.map((pem) => new X509Certificate(pem).toString())];
   } catch {
     // Without a sound certificate nothing further is trusted.
     return [...pinned];
