@@ -1,0 +1,192 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, beforeEach, test } from 'node:test';
+import { createCanvas, loadImage } from '@napi-rs/canvas';
+import type { WcvFindResult } from '../src/builtinBrowser/tabs/messages.ts';
+import { BrowserPage } from './browserPage.ts';
+import { Hub } from './hub.ts';
+
+const GREEN = '#20A040';
+const RED = '#E03060';
+
+/** A site with a page for every address. */
+const site = createServer(({ url = '' }, response) => {
+  const color = url.startsWith('/green') ? GREEN : RED;
+  response.setHeader('content-type', 'text/html');
+  response.end(
+    `<title>Page ${url}</title><style>body{margin:0;background:${color}}</style>word word word`,
+  );
+});
+let origin: string;
+let hub: Hub;
+let page: BrowserPage;
+
+before(async () => {
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  origin = `http://site.test:${(site.address() as AddressInfo).port}`;
+  hub = await Hub.start();
+  page = await BrowserPage.of(hub);
+});
+after(async () => {
+  await hub.quit();
+  site.close();
+});
+beforeEach(() => page.forgetEvents());
+
+test('a page follows its tab through navigations, back and forward', async () => {
+  const snapshot = await page.acquire('walk', `${origin}/one`);
+  assert.deepEqual(
+    { ...snapshot, webContentsId: 0, isLoading: false },
+    {
+      ...{ tabKey: 'walk', webContentsId: 0, url: `${origin}/one`, title: 'Page /one' },
+      ...{ canGoBack: false, canGoForward: false, isLoading: false },
+      ...{ visible: false, pinned: false, crashed: false },
+      ...{ remoteStreamActive: false, remoteControlActive: false },
+      ...{ lastHttpResponseCode: 200, lastLoadError: null },
+    },
+  );
+  const events = await page.eventsUntil('did-stop-loading');
+  assert.deepEqual(
+    events.map(({ type }) => type),
+    [
+      'did-start-loading',
+      'did-start-navigation',
+      'did-navigate',
+      'page-title-updated',
+      'dom-ready',
+      'did-stop-loading',
+    ],
+  );
+
+  assert.equal(await page.call('navigate', 'walk', `${origin}/two`), true);
+  await page.eventsUntil('did-stop-loading');
+  const steps: [action: string, path: string, canGoBack: boolean, canGoForward: boolean][] = [
+    ['back', '/one', false, true],
+    ['forward', '/two', true, false],
+    ['reload', '/two', true, false],
+  ];
+  for (const [action, path, canGoBack, canGoForward] of steps) {
+    await page.call('control', 'walk', action);
+    const tab = await page.event('did-stop-loading');
+    assert.deepEqual(
+      [tab.url, tab.canGoBack, tab.canGoForward],
+      [origin + path, canGoBack, canGoForward],
+      action,
+    );
+  }
+});
+
+const resultOf = (result: unknown) => result as WcvFindResult;
+
+test('a search counts what it finds, under the token of the page', async () => {
+  await page.acquire('search', `${origin}/one`);
+  const options = { forward: true, findNext: false, matchCase: false };
+  await page.call('find', 'search', 'word', options, 7.5);
+  const found = await page.event('found-in-page', ({ result }) => resultOf(result).finalUpdate);
+  const { requestId, matches } = resultOf(found.result);
+  assert.deepEqual([requestId, matches], [7.5, 3]);
+  await page.call('stopFind', 'search', 'clearSelection');
+});
+
+test('a warning in the console reaches the page, a flood of other lines does not', async () => {
+  const { webContentsId } = await page.acquire('chatty', `${origin}/one`);
+  await hub.evaluate(
+    webContentsId,
+    `for (let i = 0; i < 10_000; i += 1) console.debug(i); console.warn('careful')`,
+  );
+  const events = await page.eventsUntil('console-message');
+  const lines = events.filter(({ type }) => type === 'console-message');
+  assert.deepEqual(
+    lines.map(({ message, consoleLevel }) => [message, consoleLevel]),
+    [['careful', 'warning']],
+  );
+});
+
+test('a tab fills its place in the window at any zoom, and one at a time is seen', async () => {
+  // The page's own zoom, between the steps of the menu.
+  const zoomLevel = String(Math.log(1.25) / Math.log(1.2));
+  await hub.evaluate(page.id, `nativeStorage.updateItems(${JSON.stringify({ zoomLevel })})`);
+  await hub.evaluate(page.id, 'void location.reload()');
+  await hub.until('a new document', () => hub.evaluate(page.id, 'typeof events === "undefined"'));
+  page = await BrowserPage.of(hub);
+  await hub.until('the zoom', () => hub.evaluate(page.id, 'devicePixelRatio === 1.25'));
+
+  const slot = { x: 400.3, y: 100, width: 300.4, height: 200 };
+  const red = await page.acquire('red', `${origin}/red`);
+  await page.acquire('green', `${origin}/green`);
+  const [window] = await hub.ask('windows');
+  assert.ok(window);
+  const colorsAt = async (...points: [x: number, y: number][]) => {
+    const picture = await loadImage(Buffer.from(await hub.ask('picture', window.id), 'base64'));
+    const context = createCanvas(picture.width, picture.height).getContext('2d');
+    context.drawImage(picture, 0, 0);
+    return points.map(([x, y]) => {
+      const [r = 0, g = 0, b = 0] = context.getImageData(x, y, 1, 1).data;
+      return `#${Buffer.from([r, g, b]).toString('hex').toUpperCase()}`;
+    });
+  };
+  await page.call('show', 'red', slot);
+  // The first and last pixel: 400.3 and 700.7 page pixels, times 1.25.
+  const corners: [x: number, y: number][] = [
+    [500, 125],
+    [875, 374],
+  ];
+  await hub.until('the red tab', async () =>
+    (await colorsAt(...corners)).every((color) => color === RED),
+  );
+  const around = await colorsAt([499, 125], [500, 124], [876, 374], [875, 375]);
+  assert.ok(!around.includes(RED), `${around}`);
+  assert.equal(await hub.evaluate(red.webContentsId, 'innerWidth'), 376);
+
+  await page.call('show', 'green', slot);
+  await hub.until('the green tab', async () => (await colorsAt([600, 200]))[0] === GREEN);
+  await page.call('hide', 'green');
+  const [hidden] = await colorsAt([600, 200]);
+  assert.ok(hidden !== GREEN && hidden !== RED, hidden);
+});
+
+test('a tab recovers from a site that was gone and from the end of its renderer', async () => {
+  const flaky = createServer((_request, response) => response.end('<title>Back</title>'));
+  await once(flaky.listen(0, '127.0.0.1'), 'listening');
+  const { port } = flaky.address() as AddressInfo;
+  flaky.close();
+  await once(flaky, 'close');
+  const url = `http://flaky.test:${port}/page`;
+  const { webContentsId, ...failed } = await page.acquire('flaky', url);
+  assert.equal(failed.url, url);
+  assert.equal(failed.lastLoadError?.validatedURL, url);
+  const failure = await page.event('did-fail-load');
+  assert.equal(failure.errorCode, failed.lastLoadError?.errorCode);
+
+  await once(flaky.listen(port, '127.0.0.1'), 'listening');
+  await page.call('control', 'flaky', 'reload');
+  const back = await page.event('page-title-updated', ({ title }) => title === 'Back');
+  assert.deepEqual([back.url, back.lastLoadError], [url, null]);
+
+  await hub.ask('crash', webContentsId);
+  const crash = await page.event('render-process-gone');
+  assert.ok(crash.crashed && crash.url === url);
+  await page.call('navigate', 'flaky', `${origin}/one`);
+  const recovered = await page.event('did-stop-loading');
+  assert.deepEqual([recovered.crashed, recovered.title], [false, 'Page /one']);
+  flaky.close();
+});
+
+test('a tab belongs to the page that made it, and ends with its window', async () => {
+  const { webContentsId } = await page.acquire('own', `${origin}/one`);
+  await hub.ask('press', 'Control+Shift+N');
+  const other = await BrowserPage.of(hub, 1);
+  await assert.rejects(other.call('show', 'own', { x: 0, y: 0, width: 10, height: 10 }), {
+    message: /: WCV tab own is not owned by calling renderer$/m,
+  });
+  const theirs = await other.acquire('theirs', `${origin}/one`);
+  const isOpen = async (id: number) => (await hub.ask('pages')).some((open) => open.id === id);
+  assert.ok((await isOpen(webContentsId)) && (await isOpen(theirs.webContentsId)));
+  const [first, second] = await hub.ask('windows');
+  assert.ok(first && second);
+  await hub.ask('act', Math.max(first.id, second.id), 'close');
+  await hub.until('the end of its tab', async () => !(await isOpen(theirs.webContentsId)));
+  assert.ok(await isOpen(webContentsId));
+});
