@@ -43,9 +43,7 @@ export function takeInstanceLock(
   launch: Launch,
   onSecondLaunch: (launch: Launch) => void,
 ): (() => void) | undefined {
-  const name = createHash('sha256').update(userData).digest('hex').slice(0, 24);
-  // Socket paths must be short, and a user-data folder can lie anywhere.
-  const socketPath = join(tmpdir(), `hub-${name}.sock`);
+  const socketPath = socketPathOf(userData);
   const lockPath = join(userData, 'SingletonLock');
   const owner = `${process.pid}-${Date.now()}`;
   const patience = Date.now() + ENDING_LIMIT_MS;
@@ -76,6 +74,12 @@ export function takeInstanceLock(
   });
   server.listen(socketPath).unref();
   return () => server.close();
+}
+
+/** Socket paths must be short, and a user-data folder can lie anywhere. */
+export function socketPathOf(userData: string): string {
+  const name = createHash('sha256').update(userData).digest('hex').slice(0, 24);
+  return join(tmpdir(), `hub-${name}.sock`);
 }
 
 /** Anybody on this machine may connect, also with nothing to say. */
