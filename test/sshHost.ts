@@ -5,7 +5,7 @@ import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import type { ServerScript } from '../standins/languageServer/script.ts';
-import { RemoteHome } from './remoteHome.ts';
+import { ON_LINUX, RemoteHome } from './remoteHome.ts';
 
 const SSHD = '/usr/sbin/sshd';
 /** An SSH server that root starts insists on this empty folder. */
@@ -13,7 +13,7 @@ const EMPTY_FOLDER = '/run/sshd';
 const { uid, username } = userInfo();
 
 /** For tests of hosts with a network of their own. */
-export const AS_ROOT = { skip: uid !== 0 && 'only root can make a network' };
+export const AS_ROOT = { skip: ON_LINUX.skip || (uid !== 0 && 'only root can make a network') };
 
 interface SshHostOptions {
   /** How the host's language server behaves. */

@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { test } from 'node:test';
 import { restoreEnvironment } from '../../../test/environment.ts';
+import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { SshHost } from '../../../test/sshHost.ts';
 import type { RemoteError } from '../errors/remoteError.ts';
@@ -80,7 +81,7 @@ const failures: Failure[] = [
 ];
 
 for (const { name, expected, spoil, settings = [], serverConfig, options } of failures) {
-  test(`a connect fails for ${name}`, async () => {
+  test(`a connect fails for ${name}`, ON_LINUX, async () => {
     await using host = await SshHost.start({ serverConfig });
     spoil?.(host);
     const config = [['Host box', ...settings].join('\n'), host.clientConfig()];
@@ -91,20 +92,24 @@ for (const { name, expected, spoil, settings = [], serverConfig, options } of fa
   });
 }
 
-test('the complaint about a configuration names the file that the user knows', async () => {
-  await using host = await SshHost.start();
-  await using client = new SshClient(host, { config: ['NoSuchOption yes'] });
-  const file = client.home.path('config');
-  await assert.rejects(client.connection.connect(), {
-    message: `ssh exited (exit code 255): ${file}: line 1: Bad configuration option: nosuchoption`,
-  });
-  assert.deepEqual(client.lines.slice(1), [
-    `[ssh box] ssh -G: ${file}: line 1: Bad configuration option: nosuchoption`,
-    `[ssh box] ssh -G: ${file}: terminating, 1 bad configuration options`,
-  ]);
-});
+test(
+  'the complaint about a configuration names the file that the user knows',
+  ON_LINUX,
+  async () => {
+    await using host = await SshHost.start();
+    await using client = new SshClient(host, { config: ['NoSuchOption yes'] });
+    const file = client.home.path('config');
+    await assert.rejects(client.connection.connect(), {
+      message: `ssh exited (exit code 255): ${file}: line 1: Bad configuration option: nosuchoption`,
+    });
+    assert.deepEqual(client.lines.slice(1), [
+      `[ssh box] ssh -G: ${file}: line 1: Bad configuration option: nosuchoption`,
+      `[ssh box] ssh -G: ${file}: terminating, 1 bad configuration options`,
+    ]);
+  },
+);
 
-test("a forward of the user's own that fails doesn't stand in the way", async () => {
+test("a forward of the user's own that fails doesn't stand in the way", ON_LINUX, async () => {
   const taken = createServer().listen(0, '127.0.0.1');
   await once(taken, 'listening');
   const { port } = taken.address() as AddressInfo;

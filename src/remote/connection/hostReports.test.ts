@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { restoreEnvironment } from '../../../test/environment.ts';
+import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { SshHost } from '../../../test/sshHost.ts';
 import type { RemoteError } from '../errors/remoteError.ts';
@@ -33,6 +34,11 @@ function clientOf(host: SshHost, says: string, options: Partial<SshConnectionOpt
 const artifacts = { version: '2.0', x64: { url: 'https://downloads.example/x64' }, arm64: {} };
 const server = { artifacts };
 const notFound = async () => new Response('', { status: 404 });
+/** A download that goes on for ever, or breaks off. */
+const download = (pull: (controller: ReadableStreamDefaultController) => void) => async () =>
+  new Response(new ReadableStream({ pull }));
+const endless = download((controller) => controller.enqueue(new Uint8Array(2 ** 16)));
+const cut = download((controller) => controller.error(new Error('cut off')));
 
 const failures: [
   says: string,
@@ -90,17 +96,28 @@ const failures: [
     },
     { server },
   ],
+  [
+    'say NEED_UPLOAD x64 no curl; cat >/dev/null; sleep 60',
+    { message: 'Neither box nor this computer could download the Quorvane server: cut off' },
+    { server, fetch: cut },
+  ],
+  // It ends the upload, and that end is not the reason.
+  [
+    'say NEED_UPLOAD x64 no curl; head -c 99999 >/dev/null; say ERROR code=INSTALL_FAILED disk full',
+    { code: 'INSTALL_FAILED', message: 'disk full' },
+    { server, fetch: endless },
+  ],
 ];
 
 for (const [says, expected, options] of failures) {
-  test(`a connect fails with ${expected.message ?? expected.code}`, async () => {
+  test(`a connect fails with ${expected.message ?? expected.code}`, ON_LINUX, async () => {
     await using host = await SshHost.start();
     await using client = clientOf(host, says, options);
     await assert.rejects(client.connection.connect(), expected);
   });
 }
 
-test('an upload gets time of its own', async () => {
+test('an upload gets time of its own', ON_LINUX, async () => {
   await using host = await SshHost.start();
   const says = `
     say NEED_UPLOAD x64 no curl; say NEED_UPLOAD x64 again
@@ -124,7 +141,7 @@ test('an upload gets time of its own', async () => {
   assert.deepEqual(session.discovery.httpPort, 0);
 });
 
-test('what a host says is shown only where it may be', async () => {
+test('what a host says is shown only where it may be', ON_LINUX, async () => {
   await using host = await SshHost.start();
   const says = `
     printf 'no line end'; say STATUS 'click here'; say STATUS installed; say SERVER_GONE

@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { restoreEnvironment } from '../../../test/environment.ts';
+import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { SshHost } from '../../../test/sshHost.ts';
 import type { SshPrompt, SshPromptAnswer } from '../askpass/prompts.ts';
@@ -28,27 +29,31 @@ function answering(answer: (prompt: Asked) => SshPromptAnswer | Promise<SshPromp
 const yes: SshPromptAnswer = { kind: 'confirm', yes: true };
 const secret = (text: string): SshPromptAnswer => ({ kind: 'secret', text });
 
-test('the user is asked for a passphrase until it is right, in his own time', async () => {
-  await using host = await SshHost.start({ passphrase: 'open sesame' });
-  const { asked, askpass } = answering(async ({ retry }) => {
-    // Longer than the host may take to speak.
-    if (!retry) await sleep(5500);
-    return secret(retry ? 'open sesame' : 'open barley');
-  });
-  await using client = new SshClient(host, { askpass, overrides: { firstLineTimeoutMs: 5000 } });
-  await client.connection.connect();
-  const message = `Enter passphrase for key '${host.path('key')}': `;
-  assert.deepEqual(
-    asked,
-    [false, true].map((retry) => ({ kind: 'secret', message, retry })),
-  );
-  const waiting = 'Waiting for your answer…';
-  const connecting = 'Connecting to box…';
-  assert.deepEqual(client.statuses.slice(0, 4), [connecting, waiting, connecting, waiting]);
-  assert.equal(client.lines.join().includes('sesame'), false);
-});
+test(
+  'the user is asked for a passphrase until it is right, in his own time',
+  ON_LINUX,
+  async () => {
+    await using host = await SshHost.start({ passphrase: 'open sesame' });
+    const { asked, askpass } = answering(async ({ retry }) => {
+      // Longer than the host may take to speak.
+      if (!retry) await sleep(5500);
+      return secret(retry ? 'open sesame' : 'open barley');
+    });
+    await using client = new SshClient(host, { askpass, overrides: { firstLineTimeoutMs: 5000 } });
+    await client.connection.connect();
+    const message = `Enter passphrase for key '${host.path('key')}': `;
+    assert.deepEqual(
+      asked,
+      [false, true].map((retry) => ({ kind: 'secret', message, retry })),
+    );
+    const waiting = 'Waiting for your answer…';
+    const connecting = 'Connecting to box…';
+    assert.deepEqual(client.statuses.slice(0, 4), [connecting, waiting, connecting, waiting]);
+    assert.equal(client.lines.join().includes('sesame'), false);
+  },
+);
 
-test('an unknown host key is a question, and a no the end', async () => {
+test('an unknown host key is a question, and a no the end', ON_LINUX, async () => {
   await using host = await SshHost.start();
   writeFileSync(host.path('known_hosts'), '');
   const { asked, askpass } = answering(() => ({ kind: 'confirm', yes: false }));
@@ -61,7 +66,7 @@ test('an unknown host key is a question, and a no the end', async () => {
   assert.match(asked[0]?.message ?? '', /^The authenticity of host 'box/);
 });
 
-test('a cancelled question ends the connect', async () => {
+test('a cancelled question ends the connect', ON_LINUX, async () => {
   await using host = await SshHost.start({ passphrase: 'open sesame' });
   const { asked, askpass } = answering(() => ({ kind: 'cancel' }));
   await using client = new SshClient(host, { askpass });
@@ -74,7 +79,7 @@ test('a cancelled question ends the connect', async () => {
   assert.deepEqual(await client.leftovers(), []);
 });
 
-test('the logins at a jump host and behind it ask one at a time', async () => {
+test('the logins at a jump host and behind it ask one at a time', ON_LINUX, async () => {
   await using gate = await SshHost.start({ alias: 'gate', passphrase: 'first' });
   await using host = await SshHost.start({ passphrase: 'second' });
   writeFileSync(host.path('known_hosts'), '');

@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { remoteServerProgram } from '../../../standins/remoteServer/program.ts';
 import { restoreEnvironment } from '../../../test/environment.ts';
+import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { AS_ROOT, SshHost } from '../../../test/sshHost.ts';
 import { tunnelTransport } from '../../../test/tunnelTransport.ts';
@@ -45,7 +46,7 @@ test('the server outlives its connection, and ends when it is told to', AS_ROOT,
   await assert.rejects(third.connection.connect(), { code: 'LS_STOPPED', reportedByRemote: true });
 });
 
-test('a host that can download nothing gets the server from here', async () => {
+test('a host that can download nothing gets the server from here', ON_LINUX, async () => {
   await using host = await SshHost.start();
   const build = { url: 'https://127.0.0.1:1/language_server' };
   await using client = new SshClient(host, {

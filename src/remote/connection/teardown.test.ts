@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { restoreEnvironment } from '../../../test/environment.ts';
+import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { SshHost } from '../../../test/sshHost.ts';
 import type { SshConnectionOptions } from './sshConnection.ts';
@@ -75,7 +76,7 @@ const steps: Step[] = [
 ];
 
 for (const { name, reached, setting, options, bashrc, passphrase } of steps) {
-  test(`a connect can be ended ${name}`, async () => {
+  test(`a connect can be ended ${name}`, ON_LINUX, async () => {
     await using host = await SshHost.start({ passphrase });
     if (bashrc) host.home.write('.bashrc', bashrc);
     await using client = new SshClient(host, options);
@@ -91,7 +92,7 @@ for (const { name, reached, setting, options, bashrc, passphrase } of steps) {
   });
 }
 
-test('an ssh that ignores its end is killed', async () => {
+test('an ssh that ignores its end is killed', ON_LINUX, async () => {
   await using host = await SshHost.start();
   const script = '[ "$1" = -G ] && exit\ntrap "" TERM\ntouch ~/here\nexec sleep 60';
   host.home.command('ssh', script);
@@ -103,7 +104,7 @@ test('an ssh that ignores its end is killed', async () => {
   assert.deepEqual(await client.leftovers(), []);
 });
 
-test('a lost connection can be made again', async () => {
+test('a lost connection can be made again', ON_LINUX, async () => {
   await using host = await SshHost.start();
   await using client = new SshClient(host);
   const { connection } = client;
