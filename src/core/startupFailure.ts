@@ -38,11 +38,11 @@ function report({ title, message, logLine }: StartupFailure): void {
 
 /** Ends the process at once, and says why, where nothing could be kept: no lock, no setting, no page. */
 export function requireWritableFolder(folder: string): void {
-  const probe = join(folder, `.probe-${process.pid}`);
+  const probe = join(folder, '.probe');
   try {
     mkdirSync(folder, { recursive: true });
     writeFileSync(probe, 'Can this folder be written?');
-    rmSync(probe);
+    rmSync(probe, { force: true });
   } catch (error) {
     const text = `The folder for user data can't be written:\n${folder}\n\n${(error as Error).message}`;
     report(new StartupFailure('Startup failed', text));
