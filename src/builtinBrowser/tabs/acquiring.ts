@@ -18,7 +18,7 @@ import { removeFromWindow } from '../viewTree.ts';
 import { isNowhere } from './addresses.ts';
 import { filterRestorableHistory, restoreHistory } from './history.ts';
 import type { WcvTabSnapshot } from './messages.ts';
-import type { WcvAcquireRequest, WcvTabEntry, WcvTabHistory } from './tab.ts';
+import type { WcvAcquireRequest, WcvEvictedTab, WcvTabEntry, WcvTabHistory } from './tab.ts';
 
 /** Browsing data of tabs, kept on disk. */
 const VALID_PARTITION_RE = /^persist:hub-browser-[a-zA-Z0-9_-]+$/;
@@ -53,8 +53,7 @@ export async function acquire(
     return takeOver(registry, known, parentWindow, hubSender);
   }
   const evicted = registry.evicted.get(tabKey);
-  if (evicted && evicted.hubSenderId !== hubSender.id)
-    refuseOtherWindow(evicted, parentWindow, tabKey);
+  requireFree(tabKey, evicted, parentWindow, hubSender);
 
   const remembered = known
     ? { url: known.lastUrl, title: known.lastTitle, everAgentOwned: known.everAgentOwned }
@@ -67,7 +66,7 @@ export async function acquire(
   const entry = createTab(registry, parentWindow, hubSender, request, {
     lastUrl: signInUrl ? '' : target,
     lastTitle: remembered?.title || request.title || '',
-    everAgentOwned: [known, evicted].some((tab) => tab?.everAgentOwned),
+    everAgentOwned: remembered?.everAgentOwned ?? false,
   });
   await openFirstPage(registry, entry, signInUrl, evicted?.history);
   registry.evictHiddenIfNeeded();
@@ -77,12 +76,15 @@ export async function acquire(
   return registry.toSnapshot(entry);
 }
 
-function refuseOtherWindow(
-  owned: { parentWindow: HubWindow },
-  window: HubWindow,
+/** Another page may have the tab if it lies in its own window, or in one that has closed. */
+function requireFree(
   tabKey: string,
+  tab: Pick<WcvEvictedTab, 'hubSenderId' | 'parentWindow'> | undefined,
+  window: HubWindow,
+  hubSender: WebContents,
 ): void {
-  if (owned.parentWindow === window || owned.parentWindow.isDestroyed()) return;
+  if (!tab || tab.hubSenderId === hubSender.id) return;
+  if (tab.parentWindow === window || tab.parentWindow.isDestroyed()) return;
   throw new Error(`Tab ${tabKey} is already owned by another Hub window`);
 }
 
@@ -93,9 +95,7 @@ async function takeOver(
   window: HubWindow,
   hubSender: WebContents,
 ): Promise<WcvTabSnapshot> {
-  if (!entry.hubSender.isDestroyed() && entry.hubSenderId !== hubSender.id) {
-    refuseOtherWindow(entry, window, entry.tabKey);
-  }
+  if (!entry.hubSender.isDestroyed()) requireFree(entry.tabKey, entry, window, hubSender);
   const moves = entry.parentWindow !== window;
   entry.hubSender = hubSender;
   entry.hubSenderId = hubSender.id;
