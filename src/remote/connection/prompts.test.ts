@@ -36,10 +36,10 @@ test(
     await using host = await SshHost.start({ passphrase: 'open sesame' });
     const { asked, askpass } = answering(async ({ retry }) => {
       // Longer than the host may take to speak.
-      if (!retry) await sleep(5500);
+      if (!retry) await sleep(8500);
       return secret(retry ? 'open sesame' : 'open barley');
     });
-    await using client = new SshClient(host, { askpass, overrides: { firstLineTimeoutMs: 5000 } });
+    await using client = new SshClient(host, { askpass, overrides: { firstLineTimeoutMs: 8000 } });
     await client.connection.connect();
     const message = `Enter passphrase for key '${host.path('key')}': `;
     assert.deepEqual(
