@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { test } from 'node:test';
 import { restoreEnvironment } from '../../../test/environment.ts';
@@ -108,6 +108,17 @@ test(
     ]);
   },
 );
+
+test('no configuration lies where ssh would tear its path apart', ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const userDataDir = host.path('user data');
+  mkdirSync(userDataDir, { mode: 0o700 });
+  await using client = new SshClient(host, { userDataDir });
+  await assert.rejects(client.connection.connect(), {
+    code: 'UNKNOWN',
+    message: `Can't give ssh the SSH config file: no private folder to use (${userDataDir}: ssh can't take its path).`,
+  });
+});
 
 test("a forward of the user's own that fails doesn't stand in the way", ON_LINUX, async () => {
   const taken = createServer().listen(0, '127.0.0.1');
