@@ -14,6 +14,7 @@ import * as capture from './stack/capture.ts';
 import * as catcher from './stack/catcher.ts';
 import * as catcherPresses from './stack/catcherPresses.ts';
 import type { WcvCatcherState } from './stack/catcherState.ts';
+import * as elevationBlockers from './stack/elevationBlockers.ts';
 import * as emulation from './stack/emulation.ts';
 import * as focusGrants from './stack/focusGrants.ts';
 import * as guestHooks from './stack/guestHooks.ts';
@@ -44,6 +45,7 @@ export class WcvZOrderController extends methodsOf(
   layering,
   windowHooks,
   focusGrants,
+  elevationBlockers,
   protocolSession,
   protocolInput,
   pinch,
@@ -73,7 +75,6 @@ export class WcvZOrderController extends methodsOf(
 
   readonly trackedWindows = new WeakSet<HubWindow>();
   readonly trackedCatcherContents = new WeakSet<WebContents>();
-  readonly guestHooks = new WeakMap<WebContents, guestHooks.GuestHookBag>();
   /** Undo everything that the controller has subscribed to. */
   readonly disposers = new Set<() => void>();
   disposed = false;

@@ -1,39 +1,403 @@
 /** What the controller hears of a tab's page: the user's gestures, its cursor, its life. */
+import type { Event, Input, MouseInputEvent, WebContents } from 'electron';
+import { getHubCatcherView, getHubClipView, type HubWindow } from '../../windows/registry.ts';
+import { applyHubWindowZoom, resolveHubZoomShortcutAction } from '../../windows/zoom.ts';
+import { isErrorPage, isNowhere } from '../tabs/addresses.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
+import { mapGuestCursorToCss } from './guestCursor.ts';
+import { readHubChord } from './guestKeys.ts';
+import { markNothingApplied } from './viewportOverride.ts';
+import { isProtectedViewportOverrideUrl } from './viewportProtection.ts';
 import type { WcvZOrderTabRecord } from './zOrderState.ts';
 
-export interface GuestHookBag {
-  /** Undo the hooks of this page. */
-  detach: (() => void)[];
-  isDestructionWatched: boolean;
-  afterDestruction?: () => void;
+const CURSOR_CHANGED_CHANNEL = 'wcv:cursor-changed';
+const SHORTCUT_FORWARDED_CHANNEL = 'wcv:shortcut-forwarded';
+const CATCHER_RESET_DRAG_CHANNEL = 'wcv:catcher-reset-drag';
+
+/** A page that was given the focus back tells of it within this time. */
+const FOCUS_HAND_BACK_GRACE_MS = 250;
+
+/** Adds what is missing for the tab's page and its window's layers. */
+export function attachGuestHooks(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  const { guest, parentWindow } = entry;
+  if (controller.disposed || guest.isDestroyed()) return;
+  const hasClip = getHubClipView(parentWindow) !== undefined;
+  if (hasClip && !rec.clipNavListenersAttached) {
+    rec.clipNavListenersAttached = true;
+    followClipNavigations(controller, entry, rec);
+  }
+  if ((hasClip || getHubCatcherView(parentWindow)) && !rec.dragInterceptListenerAttached) {
+    rec.dragInterceptListenerAttached = true;
+    guest.debugger.on('message', (_event, method, params) => {
+      if (!controller.disposed) controller.handleDragIntercepted(entry, rec, method, params);
+    });
+  }
+  if (rec.listenersAttached) return;
+  rec.listenersAttached = true;
+  followGuest(controller, entry, rec);
+  registerWithControllers(controller, entry, rec);
 }
 
-/** Does nothing when the hooks are in place. */
-export function attachGuestHooks(
-  _controller: WcvZOrderController,
-  _entry: WcvTabEntry,
-  _rec: WcvZOrderTabRecord,
-): void {}
+/** The controllers of dialogs and choosers ask for the tab's state at each decision. */
+function registerWithControllers(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  const { guest, hubSender, tabKey } = entry;
+  controller.dialogController.registerGuest(guest, hubSender, () => ({
+    tabKey,
+    isAgentStepActive: entry.isAgentStepActive,
+  }));
+  controller.fileChooserController.registerGuest(guest, hubSender, () => ({
+    tabKey,
+    suppressNativePopups: controller.shouldSuppressNativePopups(entry, rec),
+  }));
+}
+
+function followGuest(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  const { guest, webContentsId } = entry;
+  const unlessDisposed =
+    <Args extends unknown[]>(react: (...args: Args) => void) =>
+    (...args: Args) => {
+      if (!controller.disposed) react(...args);
+    };
+  /** The key may have another page by now, whose record this one's events must leave alone. */
+  const whileCurrent = <Args extends unknown[]>(react: (...args: Args) => void) =>
+    unlessDisposed((...args: Args) => {
+      if (rec.webContentsId === webContentsId) react(...args);
+    });
+
+  guest.on(
+    'render-process-gone',
+    whileCurrent(() => forgetRenderer(controller, entry, rec)),
+  );
+  guest.on(
+    'before-mouse-event',
+    unlessDisposed((_event: Event, { type }: MouseInputEvent) => {
+      if (entry.visible && type === 'mouseDown' && rec.cdpMouseInFlight === 0) {
+        grantByGesture(controller, entry, rec);
+      }
+    }),
+  );
+  guest.on(
+    'focus',
+    unlessDisposed(() => takeFocus(controller, entry, rec)),
+  );
+  guest.on(
+    'cursor-changed',
+    unlessDisposed((_event: Event, type: string) => tellCursor(controller, entry, rec, type)),
+  );
+  guest.on(
+    'before-input-event',
+    unlessDisposed((event: Event, input: Input) => {
+      if (isForHub(controller, entry, rec, input)) event.preventDefault();
+    }),
+  );
+  guest.on(
+    'dom-ready',
+    unlessDisposed(() => resetDocument(controller, entry, rec)),
+  );
+  guest.on(
+    'did-navigate',
+    unlessDisposed((_event: Event, url: string) => commitNavigation(controller, entry, rec, url)),
+  );
+  guest.on(
+    'did-start-navigation',
+    unlessDisposed((details: NavigationDetails) =>
+      controller.handlePreCommitNavigation(entry, rec, details),
+    ),
+  );
+  guest.on(
+    'did-frame-finish-load',
+    unlessDisposed((_event: Event, isMainFrame: boolean) => {
+      if (isMainFrame || guest.isDestroyed()) return;
+      const suppress = controller.shouldSuppressNativePopups(entry, rec);
+      controller.syncSubframePopupSuppression(guest, suppress);
+    }),
+  );
+  guest.on(
+    'devtools-closed',
+    whileCurrent(() => {
+      if (!guest.debugger.isAttached()) rec.cdpAttached = false;
+      if (isDriven(controller, entry) && !rec.cdpAttached) void controller.ensureCdpAttached(entry);
+    }),
+  );
+  guest.debugger.on(
+    'detach',
+    whileCurrent(() => {
+      forgetSession(controller, entry, rec);
+      controller.clearTabDragState(entry);
+    }),
+  );
+  guest.once(
+    'destroyed',
+    unlessDisposed(() => forgetGuest(controller, entry)),
+  );
+}
+
+/** Somebody other than the user needs the page's protocol session. */
+const isDriven = ({ registry }: WcvZOrderController, entry: WcvTabEntry): boolean =>
+  !entry.crashed &&
+  !entry.guest.isDestroyed() &&
+  (entry.isAgentStepActive || registry.isRemoteStreamActive(entry.tabKey));
+
+/** What was sent to a session that has ended is no longer in effect. */
+function forgetSession(
+  controller: WcvZOrderController,
+  { tabKey, webContentsId }: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  rec.cdpAttachEpoch++;
+  rec.cdpAttachInFlight = undefined;
+  rec.cdpAttached = false;
+  rec.focusEmulationEnabled = undefined;
+  rec.focusEmulationSeq = 0;
+  rec.dragInterceptionEnabled = undefined;
+  rec.dragInterceptionSeq = 0;
+  controller.clearTabInputQueues(rec);
+  const override = controller.viewportOverrides.get(tabKey);
+  if (override?.webContentsId === webContentsId) markNothingApplied(override);
+}
+
+function forgetRenderer(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  const { parentWindow } = entry;
+  if (getHubClipView(parentWindow)) controller.bumpClipCommitSeq(entry, rec);
+  forgetSession(controller, entry, rec);
+  rec.cdpMouseInFlight = 0;
+  rec.pendingLeaveBlur = false;
+  controller.resetTabPinchState(rec);
+  resetGuestCursor(controller, entry, rec);
+  forgetPopupSuppression(rec);
+}
+
+function forgetPopupSuppression(rec: WcvZOrderTabRecord): void {
+  rec.popupCssGeneration++;
+  rec.popupSuppressionCssKey = undefined;
+  rec.popupSuppressionCssInFlight = undefined;
+  rec.isolatedGuardSuppressed = undefined;
+}
+
+function resetGuestCursor(
+  controller: WcvZOrderController,
+  { parentWindow }: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  rec.guestCssCursor = 'default';
+  if (getHubCatcherView(parentWindow)) controller.syncWindowCatcherCursor(parentWindow);
+}
+
+/** The key may name a new page already, which keeps its records. */
+function forgetGuest(
+  controller: WcvZOrderController,
+  { tabKey, webContentsId, parentWindow }: WcvTabEntry,
+): void {
+  const { registry, tabStates, viewportOverrides } = controller;
+  const rec = tabStates.get(tabKey);
+  if (rec?.webContentsId === webContentsId && !registry.getEntry(tabKey)) {
+    controller.clearTabInputQueues(rec);
+    tabStates.delete(tabKey);
+  }
+  if (viewportOverrides.get(tabKey)?.webContentsId === webContentsId) {
+    viewportOverrides.delete(tabKey);
+  }
+  if (getHubClipView(parentWindow)) controller.reconcileWindow(parentWindow, 'guest-destroyed');
+}
+
+function grantByGesture(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  controller.setUserElevationLatch(entry, rec, true);
+  controller.emitZOrderChanged(entry, 1, 'user-gesture');
+}
+
+const mayKeepFocus = (entry: WcvTabEntry, rec: WcvZOrderTabRecord): boolean =>
+  rec.userElevationLatch || (entry.visible && entry.htmlFullscreen && !entry.isAgentStepActive);
+
+/** Only the user gives a tab the focus: one that took it otherwise must hand it back. */
+function takeFocus(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  const { parentWindow: window } = entry;
+  const now = Date.now();
+  if (!entry.visible) {
+    setImmediate(() => {
+      if (!controller.disposed && !entry.visible) handFocusBack(controller, window);
+    });
+    return;
+  }
+  const { focusHandBackUntil } = rec;
+  rec.focusHandBackUntil = undefined;
+  if (focusHandBackUntil !== undefined && now <= focusHandBackUntil) return;
+  // Taps of a finger or pen aren't mouse events.
+  if (!rec.userElevationLatch && rec.zOrder === 1 && rec.cdpMouseInFlight === 0) {
+    grantByGesture(controller, entry, rec);
+    return;
+  }
+  if (mayKeepFocus(entry, rec)) return;
+  setImmediate(() => {
+    if (controller.disposed || mayKeepFocus(entry, rec) || window.isDestroyed()) return;
+    if (!controller.findFocusGrantedVisibleTab(window)) controller.liveHub(window)?.focus();
+  });
+}
+
+function handFocusBack(controller: WcvZOrderController, window: HubWindow): void {
+  if (window.isDestroyed()) return;
+  const granted = controller.findFocusGrantedVisibleTab(window);
+  if (!granted || granted.guest.isDestroyed()) {
+    controller.liveHub(window)?.focus();
+    return;
+  }
+  controller.ensureRecord(granted).focusHandBackUntil = Date.now() + FOCUS_HAND_BACK_GRACE_MS;
+  granted.guest.focus();
+}
+
+function tellCursor(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+  type: string,
+): void {
+  const { hubSender, tabKey, webContentsId, parentWindow } = entry;
+  send(hubSender, CURSOR_CHANGED_CHANNEL, { tabKey, webContentsId, cursor: type || 'default' });
+  if (rec.webContentsId !== webContentsId || !getHubCatcherView(parentWindow)) return;
+  if (!controller.registry.isClipEntryRevealed(entry)) return;
+  rec.guestCssCursor = mapGuestCursorToCss(type);
+  controller.syncWindowCatcherCursor(parentWindow);
+}
+
+/** Whether the key is kept from the page, since it means something to the Hub. */
+function isForHub(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+  input: Input,
+): boolean {
+  const { guest, parentWindow, hubSender, tabKey, visible, isAgentStepActive } = entry;
+  if (!['keyDown', 'rawKeyDown', undefined].includes(input.type) || input.isComposing) return false;
+  const isEscape = input.key.toLowerCase() === 'escape' || input.code === 'Escape';
+  if (isEscape && cancelTabDrag(controller, entry)) return true;
+  if (!visible || isAgentStepActive) return false;
+
+  const chord = readHubChord(input);
+  const zoom = chord.hasPrimaryOnly ? resolveHubZoomShortcutAction(input) : undefined;
+  if (zoom) {
+    guest.setZoomLevel(0);
+    applyHubWindowZoom(parentWindow, zoom).catch(() => {});
+    return true;
+  }
+  if (rec.zOrder !== 1 || !(chord.isTabCycling || chord.isHubShortcut)) return false;
+  // A held chord neither reaches the page nor repeats its effect.
+  if (chord.isRepeat) return true;
+
+  if (entry.htmlFullscreen) controller.registry.exitHtmlFullscreen(tabKey);
+  controller.setUserElevationLatch(entry, rec, false);
+  controller.liveHub(parentWindow)?.focus();
+  const { meta, control, shift, alt } = input;
+  const key = chord.isTabCycling ? 'Tab' : input.key;
+  const code = input.code || (chord.isTabCycling ? 'Tab' : '');
+  const keys = { key, code, meta, control, shift, alt };
+  send(hubSender, SHORTCUT_FORWARDED_CHANNEL, { tabKey, ...keys });
+  return true;
+}
+
+/** Whether the tab was dragging something for a press of the catcher. */
+function cancelTabDrag(controller: WcvZOrderController, entry: WcvTabEntry): boolean {
+  const state = controller.catcherStates.get(entry.parentWindow);
+  if (!state || !controller.cancelInterceptedPresses(state, entry)) return false;
+  const catcher = getHubCatcherView(entry.parentWindow)?.webContents;
+  if (catcher && state.presses.size === 0) send(catcher, CATCHER_RESET_DRAG_CHANNEL);
+  return true;
+}
+
+function send(page: WebContents, channel: string, ...args: unknown[]): void {
+  if (!page.isDestroyed()) page.send(channel, ...args);
+}
 
 export interface NavigationDetails {
-  url?: string;
-  isMainFrame?: boolean;
-  isSameDocument?: boolean;
-  isInPlace?: boolean;
+  url: string;
+  isMainFrame: boolean;
+  isSameDocument: boolean;
   defaultPrevented?: boolean;
 }
 
+/** A sign-in page that is about to come never paints in a size that it doesn't have. */
 export function handlePreCommitNavigation(
-  _controller: WcvZOrderController,
-  _entry: WcvTabEntry,
-  _rec: WcvZOrderTabRecord,
-  _details: NavigationDetails,
-  _url?: string,
-  _isInPlace?: boolean,
-  _isMainFrame?: boolean,
-): void {}
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+  { url: given, isMainFrame, isSameDocument, defaultPrevented }: NavigationDetails,
+): void {
+  if (!isMainFrame || isSameDocument) return;
+  const url = given.trim();
+  if (!getHubClipView(entry.parentWindow)) {
+    if (isProtectedViewportOverrideUrl(url)) controller.resetViewportOverride(entry);
+    return;
+  }
+  if (defaultPrevented) return;
+  if (rec.webContentsId === entry.webContentsId) resetGuestCursor(controller, entry, rec);
+  if (!url || isErrorPage(url)) return;
+  rec.pendingMainFrameUrl = url;
+  if (!isProtectedViewportOverrideUrl(url)) return;
+  controller.clearClipProtectedIdpViewportSync(entry);
+  controller.applyViewportOverride(entry, { caller: null }).catch(() => {});
+}
+
+/** Three-layer windows know which page a tab shows, and which is about to take its place. */
+function followClipNavigations(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  const { guest, lastUrl, lastLoadError } = entry;
+  const liveUrl = guest.getURL().trim();
+  const isUsable = !lastLoadError && !isNowhere(liveUrl) && !isErrorPage(liveUrl);
+  const cameFromElsewhere = rec.listenersAttached;
+  rec.committedMainFrameUrl =
+    (cameFromElsewhere && isUsable ? liveUrl : lastUrl || liveUrl) || undefined;
+
+  const beforeCommit = (details: NavigationDetails) => {
+    if (!controller.disposed) controller.handlePreCommitNavigation(entry, rec, details);
+  };
+  guest.on('will-redirect', beforeCommit);
+  guest.on('did-redirect-navigation', beforeCommit);
+  guest.on('did-stop-loading', () => {
+    if (!controller.disposed) settleClipNavigation(controller, entry, rec);
+  });
+}
+
+function settleClipNavigation(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  const { guest, parentWindow, lastLoadError } = entry;
+  if (!getHubClipView(parentWindow) || !rec.pendingMainFrameUrl) return;
+  if (guest.isLoadingMainFrame()) return;
+  if (lastLoadError?.validatedURL) {
+    rec.committedMainFrameUrl = lastLoadError.validatedURL;
+    controller.bumpClipCommitSeq(entry, rec);
+  }
+  rec.pendingMainFrameUrl = undefined;
+  controller.applyViewportOverride(entry).catch(() => {});
+}
 
 /** The page has another document: what was pressed on the old one is stale. */
 export function bumpClipCommitSeq(
@@ -43,4 +407,52 @@ export function bumpClipCommitSeq(
 ): void {
   rec.clipCommitSeq++;
   controller.clearTabDragState(entry);
+}
+
+function commitNavigation(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+  committedUrl: string,
+): void {
+  const isCurrent = rec.webContentsId === entry.webContentsId;
+  if (isCurrent) controller.resetTabPinchState(rec);
+  if (getHubClipView(entry.parentWindow)) {
+    if (isCurrent) {
+      controller.bumpClipCommitSeq(entry, rec);
+      resetGuestCursor(controller, entry, rec);
+    }
+    const url = (committedUrl || entry.guest.getURL()).trim();
+    const shown = isErrorPage(url) ? entry.lastLoadError?.validatedURL || entry.lastUrl : url;
+    rec.committedMainFrameUrl = shown || rec.committedMainFrameUrl;
+    rec.pendingMainFrameUrl = undefined;
+  }
+  resetDocument(controller, entry, rec);
+}
+
+/** A new document has neither the guard nor the styles nor the size of the old one. */
+function resetDocument(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  rec: WcvZOrderTabRecord,
+): void {
+  const { guest, tabKey, webContentsId, parentWindow, lastUrl } = entry;
+  if (guest.isDestroyed()) return;
+  forgetPopupSuppression(rec);
+  void controller.syncPopupSuppression(entry, rec);
+
+  const hasClip = getHubClipView(parentWindow) !== undefined;
+  const known = controller.viewportOverrides.get(tabKey);
+  const override = known?.webContentsId === webContentsId ? known : undefined;
+  if (hasClip || override?.callerDesired || override?.fallbackDesired) {
+    const isProtected =
+      override?.callerDesired && controller.isProtectedTabUrl(entry, guest.getURL() || lastUrl);
+    if (isProtected) controller.applyViewportOverride(entry, { caller: null }).catch(() => {});
+    else if (hasClip || !override?.appliedKey) {
+      controller.applyViewportOverride(entry).catch(() => {});
+    }
+  }
+  const needsSession =
+    isDriven(controller, entry) || controller.shouldRetainUserFocusEmulation(entry, rec);
+  if (!entry.crashed && !rec.cdpAttached && needsSession) void controller.ensureCdpAttached(entry);
 }

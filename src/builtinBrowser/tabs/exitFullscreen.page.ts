@@ -1,0 +1,3 @@
+export function run(): void {
+  if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
+}

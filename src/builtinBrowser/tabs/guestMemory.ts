@@ -1,0 +1,31 @@
+import type { ProcessMetric } from 'electron';
+import type { GuestProcess } from '../../windows/guestChannels/controllers.ts';
+
+/**
+ * Bytes by the id of the page. Pages that share a process share its memory, so that nothing is counted
+ * twice; pages that can't be measured are left out.
+ */
+export function computeGuestMemoryBytesByWebContentsId(
+  guests: GuestProcess[],
+  metrics: ProcessMetric[],
+): Map<number, number> {
+  const bytesByProcess = new Map<number, number>();
+  for (const { pid, memory } of metrics) {
+    const kilobytes = memory?.workingSetSize;
+    if (pid > 0 && Number.isFinite(kilobytes) && kilobytes >= 0) {
+      bytesByProcess.set(pid, Math.round(kilobytes * 1024));
+    }
+  }
+  const processes = new Map<number, number | undefined>();
+  for (const { webContentsId, pid } of guests) {
+    if (!processes.has(webContentsId)) processes.set(webContentsId, pid);
+  }
+  const guestsByProcess = Map.groupBy(processes.keys(), (id) => processes.get(id));
+  const result = new Map<number, number>();
+  for (const [pid, ids] of guestsByProcess) {
+    const bytes = pid === undefined ? undefined : bytesByProcess.get(pid);
+    if (bytes === undefined) continue;
+    for (const id of ids) result.set(id, Math.round(bytes / ids.length));
+  }
+  return result;
+}
