@@ -134,7 +134,11 @@ export class Advertisement {
   #onExecutorReady(): void {
     const actuator = this.#actuator;
     const { driver, agents } = actuator;
-    if (actuator.pause) driver.abort();
+    if (actuator.pause) {
+      // Another one, so that a lift under way sees that there is a new fence.
+      actuator.pause = { ...actuator.pause };
+      driver.abort();
+    }
     actuator.multi = supportsMultiAgent(driver);
     this.#freshLooks++;
     if (actuator.multi) {

@@ -98,12 +98,12 @@ export class ScriptRun {
     const child = this.#child;
     // Later errors, such as of a failed kill, are told by the exit too.
     child.on('error', (error) => child.pid === undefined && this.#notStarted(error));
+    endWithApplication(child, 'SIGKILL');
     const { stdin, stdout, stderr } = child;
+    for (const pipe of [stdin, stdout, stderr]) pipe?.on('error', () => {});
     if (!stdin || !stdout || !stderr) {
       return this.fail('SCRIPT_SPAWN_FAILED', 'child is missing a stdio pipe');
     }
-    endWithApplication(child, 'SIGKILL');
-    for (const pipe of [stdin, stdout, stderr]) pipe.on('error', () => {});
     stdout.on('data', (chunk: Buffer) => this.#onStdout(chunk));
     stderr.on('data', (chunk: Buffer) => this.#onStderr(chunk));
     child.on('exit', () => {

@@ -181,3 +181,16 @@ test('a Stop during the lift fences the surface again', async () => {
     resumed,
   ]);
 });
+
+test('an executor that restarts during the lift does not stay fenced', async () => {
+  const { surface, registration, run } = await desktop();
+  registration.pauseAgent('b');
+  surface.onClearAbort = (scope) => {
+    if (!scope?.actorId) return;
+    surface.onClearAbort = undefined;
+    surface.executor({ state: 'exited', reason: 'signal 9' });
+    surface.executor({ state: 'ready' });
+  };
+  await registration.stop();
+  assert.equal((await run('a 1', typing)).error, '');
+});
