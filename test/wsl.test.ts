@@ -124,6 +124,8 @@ test('without its distribution the Hub opens locally, and can go to another one'
   await hub.ask('answerBox', 'OK');
   assert.equal((await hub.ask('windows'))[0]?.title, 'Quorvane');
   assert.equal(machine.chosen(), '');
+  await hub.evaluate(page, 'nativeNotifications.send({ title: "Done", body: "" })');
+  assert.equal((await hub.ask('notifications'))[0]?.title, 'Done');
 
   hub.evaluate(page, 'wsl.connect("Ubuntu")').catch(() => {});
   await hub.ended();

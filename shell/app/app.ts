@@ -36,6 +36,7 @@ type Offers = Pick<
   | 'setAsDefaultProtocolClient'
   | 'isDefaultProtocolClient'
   | 'focus'
+  | 'setAppUserModelId'
   | 'userAgentFallback'
 >;
 
@@ -52,6 +53,8 @@ export class App extends Offered implements Offers {
     furtherDisplays: [],
   };
   aboutPanel: Electron.AboutPanelOptionsOptions = {};
+  /** Without one Windows shows no notifications. */
+  userModelId = '';
   protocolClients = new Set<string>();
   /** The arguments of the start that is to follow this run. In a test it is up to the test. */
   relaunchArgs: string[] | undefined;
@@ -131,6 +134,9 @@ export class App extends Offered implements Offers {
 
   setAboutPanelOptions(options: Electron.AboutPanelOptionsOptions): void {
     this.aboutPanel = options;
+  }
+  setAppUserModelId(id: string): void {
+    this.userModelId = id;
   }
   setAsDefaultProtocolClient(protocol: string): boolean {
     this.protocolClients.add(protocol);

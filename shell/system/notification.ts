@@ -1,3 +1,4 @@
+import { app } from '../app/app.ts';
 import { Offered } from '../offered.ts';
 
 type Offers = Pick<Electron.Notification, 'title' | 'body' | 'silent' | 'show' | 'close'>;
@@ -22,6 +23,7 @@ export class Notification extends Offered implements Offers {
   }
 
   show(): void {
+    if (process.platform === 'win32' && !app.userModelId) return;
     if (!shownNotifications.includes(this)) shownNotifications.push(this);
   }
 

@@ -2,6 +2,7 @@ import { app } from '../app/app.ts';
 import { WebContents, webContents } from '../contents/contents.ts';
 import { startupPhases } from '../startup.ts';
 import { errorBoxes, nativeTheme, openBoxes } from '../system/dialog.ts';
+import { shownNotifications } from '../system/notification.ts';
 import { opened } from '../system/systemShell.ts';
 import { menuCommands } from '../windows/menuCommands.ts';
 import { BaseWindow } from '../windows/windows.ts';
@@ -71,6 +72,7 @@ export const commands = {
   },
   errorBoxes: () => errorBoxes,
   opened: () => opened,
+  notifications: () => shownNotifications.map(({ title, body }) => ({ title, body })),
   setDark: (dark: boolean) => {
     nativeTheme.systemIsDark = dark;
     nativeTheme.emit('updated');

@@ -32,7 +32,12 @@ import {
   getAppStoragePath,
   getLsLogPath,
 } from '../util/paths.ts';
-import { DYNAMIC_PORT, PRODUCT_DISPLAY_NAME, WINDOW_ORIGIN } from '../util/product.ts';
+import {
+  APP_USER_MODEL_ID,
+  DYNAMIC_PORT,
+  PRODUCT_DISPLAY_NAME,
+  WINDOW_ORIGIN,
+} from '../util/product.ts';
 import { DEV_URL, HEADLESS } from '../util/runMode.ts';
 import { setupApplicationMenu } from '../windows/applicationMenu.ts';
 import { FaviconStore } from '../windows/favicons/faviconStore.ts';
@@ -131,6 +136,7 @@ let flagSync: KestrowFlagSync | undefined;
 
 if (!DEV_URL) languageServer.prefetchShellEnv();
 setEngineSwitches();
+allowNotifications();
 claimDeepLinks();
 registerCustomSchemes();
 
@@ -178,6 +184,12 @@ function setEngineSwitches(): void {
   // Hidden tabs lie under an opaque view and must still paint, so that they can be captured.
   commandLine.appendSwitch('disable-features', 'FedCm,CalculateNativeWinOcclusion');
   commandLine.appendSwitch('disable-backgrounding-occluded-windows');
+}
+
+/** Windows shows them only for programs that it knows by a shortcut; from the sources there is none. */
+function allowNotifications(): void {
+  if (process.platform !== 'win32') return;
+  app.setAppUserModelId(app.isPackaged ? APP_USER_MODEL_ID : process.execPath);
 }
 
 /** Makes this application the one that the system opens its links with. */

@@ -1,6 +1,9 @@
 /** The name people see. The application's own name (`app.getName()`) names its folders and scheme. */
 export const PRODUCT_DISPLAY_NAME = 'Quorvane';
 
+/** Under this id Windows knows the application: the installer gives it to the shortcut too. */
+export const APP_USER_MODEL_ID = 'example.quorvane.hub';
+
 /** The origin of the local language server's web interface, without its port. */
 export const WINDOW_ORIGIN = 'https://127.0.0.1';
 
