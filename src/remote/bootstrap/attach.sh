@@ -105,7 +105,7 @@ vmr_follow_log() {
     else
       vmr_waited=0
       vmr_is_ls_pid "$vmr_disc_pid" || break
-      { printf '\n' >&3; } 2>/dev/null || break
+      { vmr_print '' >&3; } 2>/dev/null || break
     fi
   done
   kill "$vmr_follower" 2>/dev/null

@@ -1,5 +1,15 @@
 # Needed by the connect's script and by the keeper, each of which is sent as a text of its own.
 
+# One line. Some shells have no printf of their own, and everybody can read the command line of another
+# program, with any token in it.
+vmr_print() {
+  if [ "$vmr_printf" = printf ]; then
+    printf '%s\n' "$1"
+  else
+    print -r -- "$1"
+  fi
+}
+
 # Reads a process's start time and group; fails when it has ended. The command name, in brackets,
 # may hold blanks and brackets itself.
 vmr_stat() {
@@ -20,7 +30,7 @@ vmr_first_line() {
 
 # Others read a whole line or none: it is written aside and renamed.
 vmr_write_note() {
-  if { printf '%s\n' "$2" >"$1.$$" && mv -f "$1.$$" "$1"; } 2>/dev/null; then return 0; fi
+  if { vmr_print "$2" >"$1.$$" && mv -f "$1.$$" "$1"; } 2>/dev/null; then return 0; fi
   rm -f "$1.$$"
   return 1
 }

@@ -56,7 +56,7 @@ vmr_clean_bindir() {
 vmr_test_execution() {
   vmr_tmp=$vmr_bindir/.exec-test.$$
   vmr_status=0
-  if { printf '#!/bin/sh\nexit 0\n' >"$vmr_tmp" && chmod 755 "$vmr_tmp"; } 2>/dev/null; then
+  if { vmr_print "#!/bin/sh${vmr_nl}exit 0" >"$vmr_tmp" && chmod 755 "$vmr_tmp"; } 2>/dev/null; then
     "$vmr_tmp" </dev/null >/dev/null 2>&1 || vmr_status=$?
   fi
   rm -f "$vmr_tmp"
@@ -172,7 +172,7 @@ vmr_list_latest() {
   done
   # shellcheck disable=SC2012 # plain names
   [ $# -eq 0 ] || ls -td "$@" 2>/dev/null | head -n 2 | while IFS= read -r vmr_name; do
-    printf '%s\n' "${vmr_name#./}"
+    vmr_print "${vmr_name#./}"
   done
 }
 

@@ -2,6 +2,7 @@
 # other hosts may share, and stops it when one of them asks.
 
 unset VMR_KEEPER
+vmr_printf=$(command -v printf)
 disc=$1 host=$2 server=$3 lease_sec=$4 tick=$5 start_limit=$6 pattern=$7
 own="$host $server"
 

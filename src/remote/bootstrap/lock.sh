@@ -37,7 +37,7 @@ vmr_take_lock() {
   done
   vmr_lock_held=$vmr_lock
   vmr_identify $$
-  { printf '%s\n' "$vmr_identity" >"$vmr_lock/pid"; } 2>/dev/null || :
+  { vmr_print "$vmr_identity" >"$vmr_lock/pid"; } 2>/dev/null || :
 }
 
 # The lock may have changed hands since its line was read. It is moved away first, so that nobody

@@ -18,7 +18,7 @@ vmr_read_login_env() {
   case " $vmr_stdin_shells " in *" ${vmr_shell##*/} "*) vmr_options=-l ;; esac
   vmr_dump=vmr-login-env-$$
   vmr_tmp=$vmr_root/data/.login-env.$$
-  { printf '' >"$vmr_tmp"; } 2>/dev/null
+  { true >"$vmr_tmp"; } 2>/dev/null
   vmr_print_env_command
   vmr_run_login_shell </dev/null >/dev/null 2>&1 &
   vmr_job=$!

@@ -3,11 +3,12 @@
 
 vmr_run() {
   # Start-up files may have left a line open.
-  printf '\n'
+  vmr_printf=$(command -v printf)
+  vmr_print ''
   set -u
   vmr_nl='
 '
-  vmr_cr=$(printf '\r')
+  vmr_cr=$(vmr_print x | tr x '\r')
   vmr_tmp='' vmr_job='' vmr_session=''
   vmr_lock_held='' vmr_break_held='' vmr_stop_note=''
   vmr_disc_text='' vmr_disc_pid='' vmr_disc_ver='' vmr_disc_tok=''
@@ -147,9 +148,9 @@ vmr_set_paths() {
 vmr_emit() {
   vmr_payload=$2
   case $vmr_payload in
-    *"$vmr_nl"* | *"$vmr_cr"*) vmr_payload=$(printf %s "$vmr_payload" | tr '\r\n' '  ') ;;
+    *"$vmr_nl"* | *"$vmr_cr"*) vmr_payload=$(vmr_print "$vmr_payload" | tr '\r\n' '  ') ;;
   esac
-  printf '%s %s %s\n' "$vmr_marker" "$1" "$vmr_payload"
+  vmr_print "$vmr_marker $1 $vmr_payload"
 }
 
 vmr_fail() {
@@ -163,7 +164,7 @@ vmr_nap() {
 
 # An empty line: the write fails once the application has gone.
 vmr_beat() {
-  printf '\n' 2>/dev/null || exit 141
+  vmr_print '' 2>/dev/null || exit 141
 }
 
 # Given a count of naps: a keep-alive whenever a period of them is full.
@@ -192,7 +193,9 @@ vmr_collect() {
 
 # Words from outside, fit for a message.
 vmr_safe() {
-  vmr_text=$(printf %s "$1" | LC_ALL=C tr -c 'A-Za-z0-9._/@+:,~-' _)
+  vmr_text=$(vmr_print "$1" | LC_ALL=C tr -c 'A-Za-z0-9._/@+:,~-' _)
+  # For the end of the line.
+  vmr_text=${vmr_text%_}
 }
 
 # awk with a function `redact` for texts that may hold a token. Tokens come through the environment,

@@ -123,7 +123,7 @@ vmr_keep_attached() {
 vmr_spawn_keeper() {
   [ -n "$vmr_here" ] || return 0
   [ -n "$vmr_pattern" ] ||
-    vmr_pattern=$(printf %s "$vmr_disc" | sed 's/[][\.*^$+?(){}|]/\\&/g' 2>/dev/null)
+    vmr_pattern=$(vmr_print "$vmr_disc" | sed 's/[][\.*^$+?(){}|]/\\&/g' 2>/dev/null)
   # shellcheck disable=SC2016 # the new shell evaluates it
   VMR_KEEPER=$vmr_keeper_sh ${vmr_detach:+"$vmr_detach"} /bin/sh -c 'eval "$VMR_KEEPER"' vmr-keeper \
     "$vmr_disc" "$vmr_here" "$1" "$vmr_lease_sec" "$vmr_ktick" \

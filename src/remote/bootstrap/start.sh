@@ -2,13 +2,13 @@
 
 # A line of the script's own in the server's log.
 vmr_note() {
-  { printf 'quorvane: %s\n' "$1" >>"$vmr_log"; } 2>/dev/null || :
+  { vmr_print "quorvane: $1" >>"$vmr_log"; } 2>/dev/null || :
 }
 
 vmr_start() {
   vmr_size "$vmr_log"
   [ "$vmr_bytes" -le "$vmr_rotate_bytes" ] || mv -f "$vmr_log" "$vmr_log.1" 2>/dev/null
-  { printf '' >>"$vmr_log"; } 2>/dev/null || vmr_fail LS_START_FAILED "cannot write $vmr_log"
+  { true >>"$vmr_log"; } 2>/dev/null || vmr_fail LS_START_FAILED "cannot write $vmr_log"
   vmr_find_detachers
   vmr_emit STATUS starting
   vmr_read_login_env
@@ -39,7 +39,7 @@ vmr_find_detachers() {
 
 vmr_find() {
   vmr_path=$(command -v "$1") || return 0
-  case $vmr_path in /*) printf %s "$vmr_path" ;; esac
+  case $vmr_path in /*) vmr_print "$vmr_path" ;; esac
 }
 
 # On the command line everybody can read the token: only older servers get it there.

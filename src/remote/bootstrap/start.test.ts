@@ -24,12 +24,12 @@ describe('the login shell', ON_LINUX, () => {
     test(`${shell} gives the server what it exports`, { skip: !existsSync(shell) }, async () => {
       using home = new RemoteHome();
       home.loginShell(shell, file, exports);
-      home.env.SSH_AUTH_SOCK = home.env.DISPLAY = 'of the connection';
+      home.env.SSH_AUTH_SOCK = home.env.DISPLAY = home.env.SSH_CLIENT = 'its own';
       await new BootstrapRun(home).next('ready');
       const { env } = startsOf(home)[0]!;
       assert.equal(env.FROM_SHELL, awkward);
       assert.equal(env.VELMORA_VSCODE_HOST, '1');
-      const unwanted = ['SSH_AUTH_SOCK', 'DISPLAY', 'SHLVL', 'VELMORA_RESOLVING_ENVIRONMENT'];
+      const unwanted = ['SSH_AUTH_SOCK', 'DISPLAY', 'SSH_CLIENT', 'VELMORA_RESOLVING_ENVIRONMENT'];
       assert.deepEqual(
         unwanted.filter((name) => name in env),
         [],
