@@ -27,11 +27,11 @@ export async function buildPages(): Promise<void> {
 }
 
 /** Bundles the main process for Electron, which runs no TypeScript. */
-export async function buildMain(): Promise<void> {
+export async function buildMain(outfile = 'dist/main.cjs'): Promise<void> {
   await build({
     ...common,
     entryPoints: ['src/core/main.ts'],
-    outfile: 'dist/main.cjs',
+    outfile,
     format: 'cjs',
     platform: 'node',
     target: 'node24',

@@ -20,6 +20,8 @@ import { listenToDriver, tellDriver } from './testing/driver.ts';
 export interface RunSettings extends Partial<Run> {
   platform?: NodeJS.Platform;
   resourcesPath?: string;
+  /** The application's first module: its source, unless the build for Electron is to be tried. */
+  main?: string;
 }
 
 /** What a run tells its test at the end. */
@@ -38,6 +40,7 @@ const manifest = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8'))
 const {
   platform = process.platform,
   resourcesPath = join(appPath, 'resources'),
+  main = 'src/core/main.ts',
   ...run
 } = settings;
 Object.assign(app.run, { appPath, name: manifest.productName, version: manifest.version }, run);
@@ -53,7 +56,7 @@ Object.defineProperty(process.versions, 'electron', { value: '45.8.3', enumerabl
 
 quitOnSignals();
 listenToDriver();
-await import(pathToFileURL(join(appPath, 'src/core/main.ts')).href);
+await import(pathToFileURL(join(appPath, main)).href);
 
 startupMark('process');
 
