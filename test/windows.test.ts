@@ -60,13 +60,15 @@ describe('around a window', () => {
   const storedZoom = async () =>
     (await hub.evaluate<Record<string, string>>(page, 'nativeStorage.getItems()')).zoomLevel;
 
-  test('menu, keys and page zoom alike, and a new window starts in the same zoom', async () => {
+  test('menu, keys, wheel and page zoom alike, and a new window starts in the same zoom', async () => {
     const ways: [level: string, () => Promise<unknown>][] = [
       ['0.5', () => hub.ask('chooseMenuItem', 'Zoom In')],
       ['1', () => hub.ask('press', 'Control+=')],
       ['1.5', () => hub.ask('press', 'Control+Shift++')],
       ['2', () => hub.evaluate(page, 'electronNative.zoomIn()')],
       ['1.5', () => hub.ask('press', 'Control+-')],
+      ['1', () => hub.ask('zoomWheel', page, 'out')],
+      ['1.5', () => hub.ask('zoomWheel', page, 'in')],
     ];
     for (const [level, zoom] of ways) {
       await zoom();
@@ -74,9 +76,11 @@ describe('around a window', () => {
     }
     const factor = 1.2 ** 1.5;
     assert.ok(Math.abs((await zoomOf(page)) - factor) < 0.01);
-    await hub.ask('press', 'Control+Shift+N');
+    await hub.ask('chooseMenuItem', 'New Window');
     const sibling = await hub.page(1);
     await hub.until('the zoom', async () => Math.abs((await zoomOf(sibling)) - factor) < 0.01);
+    await hub.ask('zoomWheel', sibling, 'in');
+    await hub.until('the step', async () => (await storedZoom()) === '2');
     await hub.ask('press', 'Control+0');
     await hub.until('the reset', async () => (await storedZoom()) === '0');
   });

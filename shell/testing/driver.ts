@@ -52,6 +52,9 @@ export const commands = {
   setBounds: (window: number, bounds: Partial<Electron.Rectangle>) =>
     windowOf(window).setBounds(bounds),
   click: (window: number, x: number, y: number) => clickWindow(windowOf(window), x, y),
+  /** Ctrl and the mouse wheel. */
+  zoomWheel: (page: number, direction: 'in' | 'out') =>
+    void contentsOf(page).emit('zoom-changed', {}, direction),
   press: (keys: string) => pressKeys(keys),
   type: (text: string) => typeText(text),
   picture: async (window: number) => (await windowPicture(windowOf(window))).toString('base64'),

@@ -50,7 +50,7 @@ import {
   type WindowState,
 } from './windowGeometry.ts';
 import { resolveInitialWindowState, trackWindowState } from './windowState.ts';
-import { keepHubZoom } from './zoom.ts';
+import { keepHubZoom, zoomByWheel } from './zoom.ts';
 
 /** Longer page titles would widen the Window menu, which lists them. */
 const MAX_TITLE_LENGTH = 25;
@@ -132,6 +132,7 @@ export function createWindow(
     },
   });
   if (store) keepHubZoom(contents, store);
+  zoomByWheel(window);
   if (showsLater) showAfterLoad(window, contents);
 
   // Other servers sign their pages in by other means than a token of the local one.

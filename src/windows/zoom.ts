@@ -6,6 +6,9 @@ import { getFocusedHubWindow, getHubWebContents, getHubWindows } from './registr
 export const ZOOM_LEVEL_KEY = 'zoomLevel';
 /** In the engine's levels: the factor is 1.2 to the power of the level. */
 const ZOOM_STEP = 0.5;
+/** Levels of the factors 25 % and 500 %, beyond which no page gets smaller or larger. */
+const MIN_ZOOM_LEVEL = Math.log(0.25) / Math.log(1.2);
+const MAX_ZOOM_LEVEL = Math.log(5) / Math.log(1.2);
 
 export type ZoomAction = 'in' | 'out' | 'reset';
 
@@ -50,16 +53,22 @@ export async function applyHubWindowZoom(
   if (store) await save(level, store);
 }
 
-/** Gives the page the stored level after every load, and stores what the user makes of it. */
+export const limitZoomLevel = (level: number) =>
+  Math.min(Math.max(level, MIN_ZOOM_LEVEL), MAX_ZOOM_LEVEL);
+
+/** Ctrl and the mouse wheel only tell what the user wants: the engine leaves the zoom to us. */
+export function zoomByWheel(window: BaseWindow): void {
+  getHubWebContents(window)?.on('zoom-changed', (_event, direction) => {
+    applyHubWindowZoom(window, direction, limitZoomLevel).catch(() => {});
+  });
+}
+
+/** Gives the page the stored level after every load. */
 export function keepHubZoom(page: WebContents, store: StorageManager): void {
   page.on('did-finish-load', () => {
     if (unsaved > 0) return;
     const level = Number.parseFloat(store.getItemsSync()[ZOOM_LEVEL_KEY] ?? '');
     if (Number.isFinite(level)) page.setZoomLevel(level);
-  });
-  // Comes from the mouse wheel only, not from the line above.
-  page.on('zoom-changed', () => {
-    save(page.getZoomLevel(), store).catch(() => {});
   });
 }
 

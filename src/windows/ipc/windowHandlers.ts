@@ -3,13 +3,9 @@ import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { getHubWebContents, hasCustomWindowControls } from '../registry.ts';
 import { isDebugConsoleEnabled } from '../windowControls.ts';
 import { titleBarOverlayHeight } from '../windowGeometry.ts';
-import { applyHubWindowZoom, type ZoomAction } from '../zoom.ts';
+import { applyHubWindowZoom, limitZoomLevel, type ZoomAction } from '../zoom.ts';
 import type { Handlers, SenderEvent } from './registerHandlers.ts';
 import { getTargetHubWindow, isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
-
-/** Levels of the factors 25 % and 500 %. */
-const MIN_REMOTE_ZOOM_LEVEL = Math.log(0.25) / Math.log(1.2);
-const MAX_REMOTE_ZOOM_LEVEL = Math.log(5) / Math.log(1.2);
 
 /** What pages do with their window. */
 export const windowHandlers: Handlers = {
@@ -44,11 +40,9 @@ function toggleDevTools(event: SenderEvent): void {
 
 /** All windows share one level, so an SSH page must not make the others unreadable. */
 function zoom({ sender }: IpcMainEvent, action: ZoomAction): Promise<void> {
-  const limit = (level: number) =>
-    Math.min(Math.max(level, MIN_REMOTE_ZOOM_LEVEL), MAX_REMOTE_ZOOM_LEVEL);
   return applyHubWindowZoom(
     getTargetHubWindow(sender),
     action,
-    isRemoteContents(sender) ? limit : undefined,
+    isRemoteContents(sender) ? limitZoomLevel : undefined,
   );
 }
