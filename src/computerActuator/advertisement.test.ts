@@ -7,7 +7,10 @@ import { refusal } from '../../standins/languageServer/actuatorService.ts';
 import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
 import { ActuatorStatus, DegradedReason } from '../actuator/proto/gen/actuator_pb.js';
-import { ComputerHelloSchema } from '../actuator/proto/gen/computer_payload_pb.js';
+import {
+  type ComputerHello,
+  ComputerHelloSchema,
+} from '../actuator/proto/gen/computer_payload_pb.js';
 import type { ComputerHealth } from './health.ts';
 
 afterEach(cleanUpDesktops);
@@ -23,11 +26,14 @@ test('the server learns what the desktop is, and hears of changes by itself', as
   assert.equal(hello.mainDisplay?.widthPoints, 1512);
   assert.equal(subscribe.initialStatus?.status, ActuatorStatus.HEALTHY);
 
+  // A look may begin before the update of the one before has gone through, and repeats it then.
+  const told = async (isNew: (hello: ComputerHello) => boolean) => {
+    while (!isNew(helloOf((await ls.next('update')).message)));
+  };
   surface.description.mainDisplay.widthPoints = 1920;
-  const changed = helloOf((await ls.next('update')).message);
-  assert.equal(changed.mainDisplay?.widthPoints, 1920);
+  await told(({ mainDisplay }) => mainDisplay?.widthPoints === 1920);
   surface.description.permissions.screenCapture = false;
-  assert.equal(helloOf((await ls.next('update')).message).grants?.screenRecording, false);
+  await told(({ grants }) => grants?.screenRecording === false);
   const { status } = (await ls.next('reportStatus')).message;
   assert.equal(status?.degradedReason, DegradedReason.PERMISSION_MISSING);
   assert.equal(status?.detail, 'missing macOS grant: Screen Recording');
