@@ -1,5 +1,8 @@
-import { type BaseWindow, WebContentsView } from 'electron';
+import { type BaseWindow, type WebContents, WebContentsView } from 'electron';
 import { getHubWebContents } from './registry.ts';
+
+/** The engine's code for a load that was given up. */
+const ABORTED = -3;
 
 const MARK = `<svg viewBox="0 0 64 64" width="64" height="64" fill="none" stroke="currentColor"
   stroke-width="7" stroke-linecap="round"><circle cx="30" cy="30" r="22"/><path d="M38 38l16 16"/></svg>`;
@@ -21,14 +24,33 @@ export function attachLoadingOverlay(
   contentView.on('bounds-changed', fill);
   fill();
 
-  // A failed load keeps it: the next one may succeed.
-  getHubWebContents(window)?.once('did-finish-load', () => {
+  whenLoaded(getHubWebContents(window), () => {
     if (window.isDestroyed()) return;
     contentView.off('bounds-changed', fill);
     contentView.removeChildView(overlay);
   });
   window.once('closed', () => {
     if (!webContents.isDestroyed()) webContents.close();
+  });
+}
+
+/**
+ * Waits for the first page that really comes. A failed load finishes too, with the engine's own page,
+ * and a blank one may come between two loads.
+ */
+function whenLoaded(contents: WebContents | undefined, action: () => void): void {
+  let hasFailed = false;
+  contents?.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) hasFailed = false;
+  });
+  contents?.on('did-fail-load', (_event, code, _description, _url, isMainFrame) => {
+    // What a newer load has cut off gets no page.
+    if (isMainFrame && code !== ABORTED) hasFailed = true;
+  });
+  contents?.on('did-finish-load', function finished() {
+    if (hasFailed || contents.getURL() === 'about:blank') return;
+    contents.off('did-finish-load', finished);
+    action();
   });
 }
 
