@@ -1,6 +1,6 @@
-import { createRequire } from 'node:module';
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import { WebContents } from '../contents/contents.ts';
+import { loadCanvas } from '../system/canvas.ts';
 import { View, WebContentsView } from '../windows/views.ts';
 import type { BaseWindow } from '../windows/windows.ts';
 
@@ -16,23 +16,6 @@ export async function pagePicture(contents: WebContents): Promise<Buffer> {
   const { data } = await Promise.race([capture(), again.promise]);
   clearTimeout(timer);
   return Buffer.from(data, 'base64');
-}
-
-const require = createRequire(import.meta.url);
-const { platform } = process;
-
-/**
- * Few runs take pictures, and the library takes a tenth of a second to load. It chooses its binary by
- * the platform, which must be the real one meanwhile.
- */
-function loadCanvas(): typeof import('@napi-rs/canvas') {
-  const posed = process.platform;
-  Object.defineProperty(process, 'platform', { value: platform });
-  try {
-    return require('@napi-rs/canvas');
-  } finally {
-    Object.defineProperty(process, 'platform', { value: posed });
-  }
 }
 
 /** The window with its views laid over each other, bottom to top. */
