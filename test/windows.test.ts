@@ -107,10 +107,14 @@ describe('around a window', () => {
     const color = () => hub.evaluate(curtain, 'getComputedStyle(document.body).backgroundColor');
     await hub.evaluate(page, 'electronNative.wcvBrowser.setThemeColor("#102030")');
     await hub.until('the colour', async () => (await color()) === 'rgb(16, 32, 48)');
+    const repainted = (expected: string) =>
+      hub.until(expected, async () => (await color().catch(() => '')) === expected);
     await hub.ask('crash', curtain);
-    await hub.until(
-      'the repainted curtain',
-      async () => (await color().catch(() => '')) === 'rgb(16, 32, 48)',
-    );
+    await repainted('rgb(16, 32, 48)');
+    await Promise.all([
+      hub.evaluate(page, 'electronNative.wcvBrowser.setThemeColor("#203040")'),
+      hub.ask('crash', curtain),
+    ]);
+    await repainted('rgb(32, 48, 64)');
   });
 });

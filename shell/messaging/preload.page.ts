@@ -101,6 +101,7 @@ export function preparePreload(settings: PreloadSettings) {
         remove(channel, listener);
         listener(event, ...args);
       }),
+    setMaxListeners: () => ipcRenderer,
     removeListener: remove,
     off: remove,
     removeAllListeners(channel: string) {

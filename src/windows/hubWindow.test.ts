@@ -41,6 +41,17 @@ test('a window whose page has closed itself still closes', async () => {
   contents?.close();
   assert.ok(contents?.isDestroyed());
   await closeAll();
+  assert.equal(getHubView(window), undefined);
+});
+
+test('a key that is held down opens one window', async () => {
+  const page = getHubWebContents(createWindow(PAGE));
+  const keys = { type: 'keyDown', key: 'N', control: true, shift: true };
+  for (const isAutoRepeat of [false, true, true]) {
+    page?.emit('before-input-event', { preventDefault() {} }, { ...keys, isAutoRepeat });
+  }
+  assert.equal(BaseWindow.getAllWindows().length, 2);
+  await closeAll();
 });
 
 test('a window for another server follows its own rules', async (t) => {

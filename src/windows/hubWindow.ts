@@ -257,4 +257,7 @@ function closeViews(window: HubWindow, record: HubWindowRecord): void {
     // A view whose page is gone has none.
     if (view?.webContents?.isDestroyed() === false) view.webContents.close();
   }
+  for (const view of ['hubView', 'clipView', 'catcherView', 'curtainView', 'curtain'] as const) {
+    delete record[view];
+  }
 }

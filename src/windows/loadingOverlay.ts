@@ -15,6 +15,8 @@ export function attachLoadingOverlay(
 ): void {
   // The Hub page below it is to have the focus.
   const overlay = new WebContentsView({ webPreferences: { focusOnNavigation: false } });
+  // Until its page has loaded it would be white.
+  overlay.setBackgroundColor(background);
   const { webContents } = overlay;
   const { contentView } = window;
   webContents.loadURL(overlayUrl(foreground, background)).catch(() => {});

@@ -10,22 +10,20 @@ export interface HubWindowActions {
 export function registerKeybindings(window: BaseWindow, actions: HubWindowActions): void {
   const page = getHubWebContents(window);
   const isMac = process.platform === 'darwin';
-  page?.on('before-input-event', (event, { type, key: typed, meta, control, shift, alt }) => {
+  page?.on('before-input-event', (event, input) => {
+    const { type, meta, control, shift, alt } = input;
     if (type !== 'keyDown') return;
-    const key = typed.toLowerCase();
+    const key = input.key.toLowerCase();
     const isCommand = isMac ? meta : control;
-    if (isCommand && shift && key === 'n') {
+    const take = (action: () => void) => {
       event.preventDefault();
-      actions.createNewWindow();
-    }
-    if (isCommand && key === 'q') {
-      event.preventDefault();
-      actions.onQuitRequested();
-    }
+      // A key that is held down is still one wish.
+      if (!input.isAutoRepeat) action();
+    };
+    if (isCommand && shift && key === 'n') take(actions.createNewWindow);
+    if (isCommand && key === 'q') take(actions.onQuitRequested);
     if (!app.isPackaged && !isMac && control && !alt && key === 'r') {
-      event.preventDefault();
-      if (shift) page.reloadIgnoringCache();
-      else page.reload();
+      take(() => (shift ? page.reloadIgnoringCache() : page.reload()));
     }
   });
 }

@@ -64,10 +64,16 @@ export function setHubSurfaceTransparent(window: HubWindow, transparent: boolean
   record.hubView.setBackgroundColor(transparent ? TRANSPARENT : getHubCurtainColor(window));
 }
 
-/** Work on the curtain's page runs in order; what fails is made good by the next change. */
-export function queueOnCurtain(window: HubWindow, work: () => Promise<unknown>): void {
-  const curtain = hubWindowRecord(window)?.curtain;
-  if (curtain) curtain.queue = curtain.queue.then(work).catch(() => {});
+/**
+ * Work on the curtain's page runs in order; what fails is made good by the next change. After a crash
+ * the page has a new state, and what still waits for the old one is void.
+ */
+function queueOnCurtain(window: HubWindow, work: () => Promise<unknown>): void {
+  const record = hubWindowRecord(window);
+  const curtain = record?.curtain;
+  if (!curtain) return;
+  const ifStillMeant = () => (record.curtain === curtain ? work() : undefined);
+  curtain.queue = curtain.queue.then(ifStillMeant).catch(() => {});
 }
 
 async function recolorCurtainPage(window: HubWindow, color: string): Promise<void> {

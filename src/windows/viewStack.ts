@@ -14,7 +14,6 @@ import type { HubWindowRecord } from './registry.ts';
 import {
   buildHubCurtainDataUrl,
   getHubCurtainColor,
-  queueOnCurtain,
   readStoredItems,
   TRANSPARENT,
 } from './surfaces.ts';
@@ -78,9 +77,9 @@ function addCurtain(window: BaseWindow, record: HubWindowRecord, color: string):
   record.curtainView = curtainView;
   record.curtain = { queue: loadCurtain(webContents, color) };
   webContents.on('render-process-gone', () => {
-    if (window.isDestroyed() || webContents.isDestroyed() || !record.curtain) return;
-    delete record.curtain.styleKey;
-    queueOnCurtain(window, () => loadCurtain(webContents, record.curtainColor ?? color));
+    if (window.isDestroyed() || webContents.isDestroyed()) return;
+    // Not behind what was under way: a page that is gone may never answer.
+    record.curtain = { queue: loadCurtain(webContents, record.curtainColor ?? color) };
   });
   return curtainView;
 }

@@ -83,6 +83,21 @@ test('a counted subscription says once that the page listens and once that it st
   assert.equal(page.listeners('webview:prompt-request'), 0);
 });
 
+test('a callback that throws keeps a push from nobody', (t) => {
+  const reported: unknown[] = [];
+  Object.assign(globalThis, { reportError: (error: unknown) => reported.push(error) });
+  t.after(() => Reflect.deleteProperty(globalThis, 'reportError'));
+  const page = openPage();
+  const fault = new Error('a fault of the page');
+  const heard: unknown[] = [];
+  page.call('nativeStorage.onChanged', () => {
+    throw fault;
+  });
+  page.call('nativeStorage.onChanged', (changes: unknown) => heard.push(changes));
+  page.push('storage:changed', { a: '1' });
+  assert.deepEqual([heard, reported], [[{ a: '1' }], [fault]]);
+});
+
 test('the page never sees an older security state after a newer one', async () => {
   const fetched = Promise.withResolvers<unknown>();
   const page = openPage({ 'webview:get-security-state': () => fetched.promise });

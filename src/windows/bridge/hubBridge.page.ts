@@ -7,6 +7,9 @@ import { installHubSurfaceThemeAutoSync } from './surfaceThemeSync.page.ts';
 
 /** Runs before the scripts of every Hub page, in a world of its own. */
 
+// A page may subscribe to a push as often as it has components.
+ipcRenderer.setMaxListeners(0);
+
 const pageArguments = process.argv;
 const remote = isRemotePage(pageArguments);
 

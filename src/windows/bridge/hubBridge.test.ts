@@ -206,13 +206,12 @@ test('a page changes the store, and every page hears of it before the call is ov
   });
 });
 
-test('only a record changes the store', async () => {
-  for (const changes of [`'text'`, `['a']`, 'null', '7']) {
+test('only a record of texts changes the store', async () => {
+  for (const changes of [`'text'`, `['a']`, 'null', '7', `{ good: 'yes', bad: true }`]) {
     const call = `nativeStorage.updateItems(${changes})`;
     await assert.rejects(page.executeJavaScript(call), /Storage changes must be a record/, changes);
   }
-  await page.executeJavaScript('nativeStorage.updateItems({ flag: true })');
-  assert.equal(storedItems().flag, true);
+  assert.equal(storedItems().good, undefined);
 });
 
 test('a new theme repaints the window and is the colour of the next one', async () => {
@@ -284,7 +283,7 @@ test('a page that may not read the store copies nothing to or from it', async ()
 
 test('a context menu gives the chosen id, also when its end is reported first', async () => {
   const items = `[
-    { id: 'copy', label: 'Copy' },
+    { id: 'copy', label: 'Copy', submenu: null },
     { type: 'separator' },
     { label: 'More', submenu: [{ id: 'deep', label: 'Deep', type: 'checkbox', checked: true }] },
   ]`;

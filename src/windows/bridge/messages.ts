@@ -6,9 +6,20 @@ export type PageMessages = Pick<IpcRenderer, 'invoke' | 'send' | 'on' | 'removeL
 export type Callback = (...values: unknown[]) => void;
 export type Api = Record<string, unknown>;
 
-/** Calls the listener with the payload of each push; gives the function that ends it. */
+declare function reportError(error: unknown): void;
+
+/**
+ * Calls the listener with the payload of each push; gives the function that ends it. Whatever one
+ * listener throws is the page's own affair, and keeps nothing from the others.
+ */
 export function subscribe(messages: PageMessages, channel: string, listener: Callback) {
-  const onPush = (_event: unknown, ...payload: unknown[]) => listener(...payload);
+  const onPush = (_event: unknown, ...payload: unknown[]) => {
+    try {
+      listener(...payload);
+    } catch (error) {
+      reportError(error);
+    }
+  };
   messages.on(channel, onPush);
   return () => {
     messages.removeListener(channel, onPush);

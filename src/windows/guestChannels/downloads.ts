@@ -105,5 +105,6 @@ function usableText(value: unknown): string | undefined {
 }
 
 function isFolder(path: string): boolean {
-  return isAbsolute(path) && (statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false);
+  if (!isAbsolute(path) || path.includes('\0')) return false;
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 }

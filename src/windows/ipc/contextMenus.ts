@@ -12,7 +12,7 @@ interface PageMenuItem {
   checked?: boolean;
   disabled?: boolean;
   accelerator?: string;
-  submenu?: PageMenuItem[];
+  submenu?: PageMenuItem[] | null;
 }
 
 /** Native menus that pages pop up: one at a time in the whole application. */
@@ -68,7 +68,8 @@ export function buildContextMenuTemplate(
   choose: (id: unknown) => void,
 ): MenuItemConstructorOptions[] {
   return items.map((item) => {
-    const { id, label = '', type = 'normal', checked, accelerator, submenu = [] } = item;
+    const { id, label = '', type = 'normal', checked, accelerator } = item;
+    const submenu = item.submenu ?? [];
     if (type === 'separator') return { type };
     const common = { id, label, enabled: !item.disabled };
     if (type === 'submenu' || submenu.length > 0) {

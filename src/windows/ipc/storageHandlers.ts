@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron';
 import type { Changes, Items, StorageManager } from '../../store/storageManager.ts';
+import { isRecord } from '../../util/isRecord.ts';
 import { isRemoteContents } from '../backends.ts';
 import type { Handlers } from './registerHandlers.ts';
 import { isLocalHubTopFrame } from './senders.ts';
@@ -24,8 +25,7 @@ export function storageHandlers(storage: StorageManager, hostStoreOf: HostStoreO
     'storage:get-items': ({ sender }) => storageFor(sender).getItems(),
     'storage:update-items': ({ sender }, changes) => {
       const store = storageFor(sender);
-      // A text would be stored letter by letter.
-      if (!isRecord(changes)) throw new Error('Storage changes must be a record');
+      if (!areChanges(changes)) throw new Error('Storage changes must be a record of texts');
       return store.updateItems(changes);
     },
     'storage:get-items-sync': (event) => {
@@ -34,7 +34,10 @@ export function storageHandlers(storage: StorageManager, hostStoreOf: HostStoreO
   };
 }
 
-/** Values may be anything: readers also accept a stored boolean. */
-function isRecord(value: unknown): value is Changes {
-  return Object.prototype.toString.call(value) === '[object Object]';
+/** Anything but a text would be stored as it is, and read as something else. */
+function areChanges(value: unknown): value is Changes {
+  return (
+    isRecord(value) &&
+    Object.values(value).every((text) => typeof text === 'string' || text === null)
+  );
 }
