@@ -52,20 +52,28 @@ test('a crashed catcher comes back with growing delays, and is given up at the f
     catcher.setVisible(true);
     await crash(contents);
     assert.ok(!layers().includes(catcher) && !catcher.getVisible());
-    const reloaded = once(contents, 'did-finish-load');
+    // Whoever controls it may not have heard yet.
+    catcher.setBounds({ x: 0, y: 0, width: 9, height: 9 });
+    catcher.setVisible(true);
+    // Its other listeners must find it in its place.
+    const found = new Promise<[View[], boolean, number]>((resolve) => {
+      contents.once('did-finish-load', () => {
+        resolve([layers(), catcher.getVisible(), catcher.getBounds().width]);
+      });
+    });
     t.mock.timers.tick(delay - 1);
     await setImmediate();
     assert.ok(contents.isCrashed());
     t.mock.timers.tick(1);
-    await reloaded;
-    await setImmediate();
-    assert.deepEqual(layers(), expected);
-    assert.equal(catcher.getVisible(), false);
+    const [places, ...place] = await found;
+    assert.ok(places.every((view, index) => view === expected[index]));
+    assert.deepEqual(place, [false, 0]);
   }
   await crash(contents);
   assert.equal(getHubCatcherView(window), null);
   t.mock.timers.tick(10_000);
   assert.ok(!layers().includes(catcher));
+  assert.equal(contents.listenerCount('will-navigate'), 0);
   await close();
   assert.ok(contents.isDestroyed());
 });
@@ -97,5 +105,18 @@ test('the page stays where it is', async () => {
   assert.equal(opened, false);
   await contents.executeJavaScript('new Promise((resolve) => setTimeout(resolve, 50))');
   assert.equal(contents.getURL(), address);
+  await close();
+});
+
+test('a catcher whose reload throws is there all the same, above all where it is alone', async (t) => {
+  const { window, catcher, layers, close } = await openWindow();
+  registerHubWindow(window).catcherView = catcher;
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  await crash(catcher.webContents);
+  t.mock.method(catcher.webContents, 'reload', () => {
+    throw new Error('no renderer');
+  });
+  t.mock.timers.tick(100);
+  assert.equal(layers().at(-1), catcher);
   await close();
 });

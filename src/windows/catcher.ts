@@ -1,6 +1,11 @@
-import { once } from 'node:events';
-import timers from 'node:timers/promises';
-import type { BaseWindow, View, WebContents, WebContentsView } from 'electron';
+import type { EventEmitter } from 'node:events';
+import type {
+  BaseWindow,
+  RenderProcessGoneDetails,
+  View,
+  WebContents,
+  WebContentsView,
+} from 'electron';
 import { hubWindowRecord, registerCatcherWebContents } from './registry.ts';
 
 const CATCHER_DATA_URL = `data:text/html;charset=utf-8,${encodeURIComponent(
@@ -29,7 +34,10 @@ class Catcher {
   readonly #view: WebContentsView;
   readonly #contents: WebContents;
   #crashesInARow = 0;
-  #recovery = new AbortController();
+  #isReloading = false;
+  #timer: NodeJS.Timeout | undefined;
+  /** Takes back each listener on the page. */
+  readonly #undo: (() => void)[] = [];
 
   constructor(window: BaseWindow, view: WebContentsView) {
     this.#window = window;
@@ -38,32 +46,33 @@ class Catcher {
     const record = hubWindowRecord(window);
     if (record) record.catcherView = view;
     registerCatcherWebContents(window, view.webContents);
-    // Before anybody else's: whoever hears of a crash later finds the catcher gone or on its way.
-    this.#contents.on('render-process-gone', (_event, { reason }) => {
+    // Before anybody else's: whoever hears of a crash or a load later finds the catcher in its place.
+    this.#on('render-process-gone', (_event, { reason }: RenderProcessGoneDetails) => {
       if (reason !== 'clean-exit') this.#crashed();
     });
-    this.#contents.once('destroyed', () => this.#recovery.abort());
+    this.#on('did-finish-load', () => this.#returned(true));
+    this.#on('did-fail-load', () => this.#returned(false));
     this.#guard();
-    this.place();
+    this.#place();
     this.#contents.loadURL(CATCHER_DATA_URL).catch(() => {});
   }
 
-  /** Puts the view directly above the higher of the tabs and the Hub view. */
-  place(): void {
+  dispose(): void {
+    this.#letGo();
+    if (!this.#contents.isDestroyed()) this.#contents.close();
+  }
+
+  /** Puts the view directly above the higher of the tabs and the Hub view, else on top. */
+  #place(): void {
     const { contentView } = this.#window;
     const { clipView, hubView } = hubWindowRecord(this.#window) ?? {};
     const others = contentView.children.filter((child) => child !== this.#view);
-    const layers = [clipView, hubView].map((view) => others.indexOf(view as View));
-    const index = Math.max(...layers) + 1;
+    const layer = Math.max(...[clipView, hubView].map((view) => others.indexOf(view as View)));
+    const index = layer < 0 ? others.length : layer + 1;
     if (contentView.children[index] === this.#view) return;
     // A child that is added again would become the topmost one.
     contentView.removeChildView(this.#view);
     contentView.addChildView(this.#view, index);
-  }
-
-  dispose(): void {
-    this.#recovery.abort();
-    if (!this.#contents.isDestroyed()) this.#contents.close();
   }
 
   #guard(): void {
@@ -71,59 +80,73 @@ class Catcher {
     const stay = (event: { url: string; isMainFrame: boolean; preventDefault(): void }) => {
       if (!event.isMainFrame || event.url !== CATCHER_DATA_URL) event.preventDefault();
     };
-    contents.on('will-navigate', stay);
-    contents.on('will-frame-navigate', stay);
-    contents.on('will-redirect', stay);
+    for (const event of ['will-navigate', 'will-frame-navigate', 'will-redirect']) {
+      this.#on(event, stay);
+    }
     contents.setWindowOpenHandler(() => ({ action: 'deny' }));
     contents.setIgnoreMenuShortcuts(true);
     // A new document starts with the usual zoom.
-    contents.on('dom-ready', () => {
+    this.#on('dom-ready', () => {
       contents.setZoomMode('disabled');
       contents.setVisualZoomLevelLimits(1, 1).catch(() => {});
     });
   }
 
   #crashed(): void {
-    this.#recovery.abort();
+    this.#isReloading = false;
+    clearTimeout(this.#timer);
     if (this.#window.isDestroyed()) return;
-    this.#view.setBounds(NOWHERE);
-    this.#view.setVisible(false);
+    this.#hide();
     // Attached, its new renderer could take the keyboard focus from the Hub view.
     this.#window.contentView.removeChildView(this.#view);
     const delay = CATCHER_CRASH_BACKOFF_MS[this.#crashesInARow++];
-    if (delay === undefined) {
-      delete hubWindowRecord(this.#window)?.catcherView;
-      return;
-    }
-    this.#recovery = new AbortController();
-    // Ended by the next crash or by the window.
-    this.#recover(delay, this.#recovery.signal).catch(() => {});
+    if (delay !== undefined) return this.#wait(delay, () => this.#reload());
+    delete hubWindowRecord(this.#window)?.catcherView;
+    this.#letGo();
   }
 
-  async #recover(delay: number, signal: AbortSignal): Promise<void> {
-    await timers.setTimeout(delay, undefined, { signal, ref: false });
-    const loaded = await this.#reload(signal);
-    signal.throwIfAborted();
-    this.place();
-    if (!loaded) return;
-    await timers.setTimeout(CATCHER_STABLE_LOAD_RESET_MS, undefined, { signal, ref: false });
-    this.#crashesInARow = 0;
-  }
-
-  async #reload(signal: AbortSignal): Promise<boolean> {
+  #reload(): void {
     const contents = this.#contents;
-    if (contents.getURL() !== CATCHER_DATA_URL) {
-      return contents.loadURL(CATCHER_DATA_URL).then(
-        () => true,
-        () => false,
-      );
+    if (contents.isDestroyed()) return;
+    this.#isReloading = true;
+    try {
+      // In place, the engine binds the page's blocking wheel listeners anew.
+      if (contents.getURL() === CATCHER_DATA_URL) contents.reload();
+      else contents.loadURL(CATCHER_DATA_URL).catch(() => {});
+    } catch {
+      this.#returned(false);
     }
-    // In place, the engine binds the page's blocking wheel listeners anew.
-    const outcome = Promise.race([
-      once(contents, 'did-finish-load', { signal }).then(() => true),
-      once(contents, 'did-fail-load', { signal }).then(() => false),
-    ]);
-    contents.reload();
-    return outcome;
+  }
+
+  #returned(isWell: boolean): void {
+    if (!this.#isReloading) return;
+    this.#isReloading = false;
+    this.#hide();
+    this.#place();
+    if (!isWell) return;
+    this.#wait(CATCHER_STABLE_LOAD_RESET_MS, () => {
+      this.#crashesInARow = 0;
+    });
+  }
+
+  /** Others may have given it a place while it was away. */
+  #hide(): void {
+    this.#view.setBounds(NOWHERE);
+    this.#view.setVisible(false);
+  }
+
+  #wait(ms: number, next: () => void): void {
+    this.#timer = setTimeout(next, ms).unref();
+  }
+
+  #on<Args extends unknown[]>(event: string, listener: (...args: Args) => void): void {
+    const events: EventEmitter = this.#contents;
+    events.on(event, listener);
+    this.#undo.push(() => events.off(event, listener));
+  }
+
+  #letGo(): void {
+    clearTimeout(this.#timer);
+    for (const undo of this.#undo.splice(0)) undo();
   }
 }
