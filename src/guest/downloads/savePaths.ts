@@ -1,0 +1,139 @@
+/**
+ * Finds a download its place. The engine asks for it while a download starts and shows its own
+ * dialog if it gets no answer at once, so everything here is synchronous.
+ */
+import { lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { app } from 'electron';
+import {
+  buildCollisionFilename,
+  sanitizeDownloadFilename,
+  sanitizeHumanDownloadFilename,
+} from './fileNames.ts';
+import { readConfiguredHumanDownloadsDir } from './humanFolder.ts';
+import { assertTrailingSandboxSegments, validateBrainDownloadsDir } from './sandboxFolder.ts';
+
+export interface DownloadSaveTarget {
+  savePath: string;
+  /** The path lies in an agent's sandbox folder. */
+  isAgentDownload: boolean;
+  /** To be called when the download is over: until then nobody else gets the path. */
+  release(): void;
+}
+
+const MAX_NUMBERED_NAMES = 999;
+
+/** Paths of downloads under way, whose files may not be there yet. */
+const inFlightReservedPaths = new Set<string>();
+
+/**
+ * A free path in the agent's folder if there is one, else in the user's. Null if there is none: an
+ * agent's download never falls back to the user's folders.
+ */
+export function resolveSynchronousDownloadTarget(
+  armedDir: string | undefined,
+  rawFilename: string,
+): DownloadSaveTarget | null {
+  return armedDir === undefined
+    ? resolveDefaultDownloadTarget(rawFilename)
+    : resolveArmedDownloadTarget(armedDir, rawFilename);
+}
+
+function resolveArmedDownloadTarget(
+  armedDir: string,
+  rawFilename: string,
+): DownloadSaveTarget | null {
+  try {
+    const folder = validateBrainDownloadsDir(armedDir);
+    const expected = assertTrailingSandboxSegments(folder);
+    mkdirSync(folder, { recursive: true });
+    // Now that every level is there, none may lead elsewhere.
+    validateBrainDownloadsDir(folder);
+    const canonicalFolder = realpathSync(folder);
+    assertTrailingSandboxSegments(canonicalFolder, expected);
+    return allocateCollisionFreeSavePath(folder, canonicalFolder, rawFilename, true);
+  } catch {
+    return null;
+  }
+}
+
+function resolveDefaultDownloadTarget(rawFilename: string): DownloadSaveTarget | null {
+  for (const find of [configuredFolder, systemFolder, privateTemporaryFolder]) {
+    try {
+      const folder = find();
+      if (!folder || !statSync(folder).isDirectory()) continue;
+      return allocateCollisionFreeSavePath(folder, realpathSync(folder), rawFilename, false);
+    } catch {
+      // The next one may do.
+    }
+  }
+  return null;
+}
+
+/** Never made here: it may lie on a disk that isn't connected now. */
+const configuredFolder = () => readConfiguredHumanDownloadsDir();
+
+function systemFolder(): string {
+  const folder = app.getPath('downloads');
+  mkdirSync(folder, { recursive: true });
+  return resolve(folder);
+}
+
+/** Everybody can write beside it, so it must really be this user's own folder. */
+function privateTemporaryFolder(): string | undefined {
+  const userId = process.getuid?.();
+  const suffix = userId === undefined ? '' : `-${userId}`;
+  const folder = resolve(tmpdir(), `quorvane-browser-downloads${suffix}`);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const entry = lstatSync(folder);
+  const isOwn = userId === undefined || entry.uid === userId;
+  return entry.isDirectory() && isOwn ? folder : undefined;
+}
+
+/** Throws when no name is free. */
+function allocateCollisionFreeSavePath(
+  folder: string,
+  canonicalFolder: string,
+  rawFilename: string,
+  isAgentDownload: boolean,
+): DownloadSaveTarget {
+  for (const name of namesFor(rawFilename, isAgentDownload)) {
+    const savePath = join(folder, name);
+    const canonicalPath = join(canonicalFolder, name);
+    if (dirname(savePath) !== folder || dirname(canonicalPath) !== canonicalFolder) {
+      throw new Error(`Resolved download path escaped directory: ${savePath}`);
+    }
+    const reservation = reservationKey(canonicalPath);
+    if (inFlightReservedPaths.has(reservation) || exists(savePath) || exists(canonicalPath)) {
+      continue;
+    }
+    inFlightReservedPaths.add(reservation);
+    let isHeld = true;
+    const release = () => {
+      if (isHeld) inFlightReservedPaths.delete(reservation);
+      isHeld = false;
+    };
+    return { savePath, isAgentDownload, release };
+  }
+  throw new Error('Exhausted download filename collision attempts');
+}
+
+function* namesFor(rawFilename: string, isAgentDownload: boolean): Generator<string> {
+  const sanitize = isAgentDownload ? sanitizeDownloadFilename : sanitizeHumanDownloadFilename;
+  const name = sanitize(rawFilename);
+  yield name;
+  for (let count = 1; count <= MAX_NUMBERED_NAMES; count++) {
+    yield buildCollisionFilename(name, count, isAgentDownload);
+  }
+  yield buildCollisionFilename(name, Date.now(), isAgentDownload);
+}
+
+/** A link that leads nowhere is something too: writing would follow it. */
+const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+
+/** The file systems of macOS and Windows take names for one that differ in case or composition. */
+export function reservationKey(path: string, platform = process.platform): string {
+  const isExact = platform !== 'darwin' && platform !== 'win32';
+  return isExact ? path : path.normalize('NFC').toLowerCase();
+}
