@@ -117,4 +117,15 @@ describe('around a window', () => {
     ]);
     await repainted('rgb(32, 48, 64)');
   });
+
+  test('a page that crashed comes back signed in, but not for ever', async () => {
+    for (let crashes = 1; crashes <= 4; crashes++) {
+      await hub.until('the page', () =>
+        hub.evaluate(page, 'document.body.innerText.includes("Signed in")').catch(() => false),
+      );
+      await hub.ask('crash', page);
+      await hub.until('the report', () => hub.output.split('renderer has ended').length > crashes);
+    }
+    await hub.until('the end of it', () => /Leaving the page as it is/.test(hub.output));
+  });
 });

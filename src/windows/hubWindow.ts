@@ -20,6 +20,7 @@ import { bringIntoDock, startInactive } from './dock.ts';
 import { attachLoadingOverlay } from './loadingOverlay.ts';
 import { guardNavigation, type NavigationPolicy } from './navigationGuard.ts';
 import { loadHubWindowUrl, resolveCurrentHubUrl } from './pageLoading.ts';
+import { reloadAfterCrash } from './pageRecovery.ts';
 import {
   announceFocusChange,
   forgetWindowPages,
@@ -137,7 +138,9 @@ export function createWindow(
 
   // Other servers sign their pages in by other means than a token of the local one.
   const skipBootstrapMint = partition !== undefined || navigationPolicy !== undefined;
-  void loadHubWindowUrl(window, url, { skipBootstrapMint });
+  const load = (address: string) => loadHubWindowUrl(window, address, { skipBootstrapMint });
+  reloadAfterCrash(contents, (current) => void load(current || url));
+  void load(url);
   return window;
 }
 
