@@ -255,6 +255,7 @@ function protectDebuggingPort(): void {
 }
 
 function createServices(): void {
+  void store.removeLeftovers();
   const sleepBlocker = new SleepBlocker(powerSaveBlocker);
   settings = new SettingsService({ storageManager: store, sleepBlocker });
   updater = new AutoUpdater({

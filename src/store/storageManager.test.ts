@@ -41,6 +41,21 @@ test('a new store reads as its defaults, which are never written', async () => {
   assert.equal(readFileSync(storagePath, 'utf8'), '{\n  "theme": "light",\n  "zoomLevel": "1"\n}');
 });
 
+test('copies left by a kill go, but never the only one', async () => {
+  const copies = ['7.1.tmp', '12.30.tmp'].map((end) => `app_storage.json.${end}`);
+  const others = ['app_storage.json.corrupt-1.bak', 'app_storage.ssh-1.json.7.1.tmp'];
+  for (const [text, kept] of [
+    ['{"half', [...copies, ...others]],
+    ['', [...copies, ...others]],
+    ['{"whole":"1"}', others],
+  ] as const) {
+    await write(text);
+    for (const name of [...copies, ...others]) writeFileSync(join(dir, 'profile', name), '{}');
+    await new StorageManager({ storagePath }).removeLeftovers();
+    assert.deepEqual(filesBeside(/tmp|bak/), [...kept].sort());
+  }
+});
+
 test('any text can be a key', async () => {
   const store = new StorageManager({ storagePath });
   await store.updateItems(JSON.parse('{"__proto__": "a", "constructor": "b", "toString": "c"}'));

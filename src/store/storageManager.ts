@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 /** Without a prototype, so that a page may use any text as a key. */
@@ -81,6 +81,26 @@ export class StorageManager {
       }
     });
     return update;
+  }
+
+  /**
+   * Removes the copies that a kill amid a save has left, unless one may be all there is. For the start
+   * of a run, before its first update.
+   */
+  async removeLeftovers(): Promise<void> {
+    const folder = dirname(this.#storagePath);
+    const leftover = new RegExp(
+      `^${RegExp.escape(basename(this.#storagePath))}\\.\\d+\\.\\d+\\.tmp$`,
+    );
+    try {
+      const names = (await fs.readdir(folder)).filter((name) => leftover.test(name));
+      if (names.length === 0) return;
+      const text = await fs.readFile(this.#storagePath, 'utf8');
+      if (!text.trim() || !parseItems(text)) return;
+      await Promise.all(names.map((name) => fs.rm(join(folder, name))));
+    } catch {
+      // Without a sound store they stay.
+    }
   }
 
   onDidChange(listener: ChangeListener): { dispose(): void } {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -78,17 +78,20 @@ test('a drag is written once, after it has come to rest', (t) => {
 });
 
 test('a window that fills the screen keeps its normal size, on the display it fills', (t) => {
-  prepare(t);
+  const { file } = prepare(t);
   const window = new FakeWindow().track();
   window.change('maximize', { state: 'maximized', bounds: areas[0]! });
   window.emit('close');
   assert.deepEqual(readPersistedWindowState(), { ...initial, isMaximized: true });
+  const first = readFileSync(file, 'utf8');
+  linkSync(file, `${file}.link`);
 
   window.change('move', { bounds: areas[1]! });
   window.change('enter-full-screen', { state: 'fullScreen' });
   t.mock.timers.tick(250);
   const centred = { ...initial, x: 2320, y: 150, isMaximized: true, isFullScreen: true };
   assert.deepEqual(readPersistedWindowState(), centred);
+  assert.equal(readFileSync(`${file}.link`, 'utf8'), first, 'the file was replaced');
   window.emit('closed');
 });
 

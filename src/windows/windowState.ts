@@ -1,5 +1,5 @@
 import type { EventEmitter } from 'node:events';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { type BaseWindow, type Display, type Rectangle, screen } from 'electron';
 import { getWindowStatePath } from '../util/paths.ts';
@@ -42,7 +42,10 @@ export function persistWindowState(state: WindowState): void {
   try {
     const path = getWindowStatePath();
     mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(path, JSON.stringify(parseWindowState(state), null, 2));
+    // Half a file, as a kill may leave it, would lose the window's place.
+    const next = `${path}.tmp`;
+    writeFileSync(next, JSON.stringify(parseWindowState(state), null, 2));
+    renameSync(next, path);
   } catch (error) {
     console.error('Failed to persist window state:', error);
   }
