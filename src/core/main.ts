@@ -307,7 +307,9 @@ function openDevelopmentPage(url: string): void {
 
 function requireLanguageServer(): void {
   if (existsSync(lsBinary)) return;
-  const hint = 'Name its executable in PARLUNE_LANGUAGE_SERVER_BIN, or put it there.';
+  const hint = appFacts.isPackaged
+    ? `Install ${PRODUCT_DISPLAY_NAME} again to bring it back.`
+    : 'Name its executable in PARLUNE_LANGUAGE_SERVER_BIN, or put it there.';
   throw new StartupFailure(
     'Binary not found',
     `Quorvane language server not found at:\n${lsBinary}\n\n${hint}`,

@@ -132,7 +132,7 @@ test('only a check that the user asked for ends with a box, and never without a 
     'idle',
     '[Check for Updates]',
   ];
-  const { updater, take } = setUp();
+  const { updater, client, take } = setUp();
   updater.updateActions['Check for Updates']?.();
   await turn();
   await turn();
@@ -143,6 +143,10 @@ test('only a check that the user asked for ends with a box, and never without a 
   void updater.checkForUpdates(true);
   await updater.checkForUpdates(false);
   assert.ok(!take().includes('box'), 'a later check by the timer takes the mark away');
+
+  client.checkForUpdates = async () => null;
+  await updater.checkForUpdates(true);
+  assert.deepEqual(take(), ['box'], 'without a feed the client tells of nothing');
 
   const headless = setUp({ headless: true });
   await headless.updater.checkForUpdates(true);

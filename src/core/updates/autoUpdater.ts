@@ -90,6 +90,8 @@ export class AutoUpdater {
       const result = await client.checkForUpdates();
       // A failed download reports itself as well.
       result?.downloadPromise?.catch(() => {});
+      // Run from the sources, the client looks nowhere and tells of nothing.
+      if (!result) this.#endManualCheck();
     } catch (error) {
       console.error('[AutoUpdater] Failed to check for updates:', messageOf(error));
     }
@@ -217,8 +219,7 @@ export class AutoUpdater {
     client.on('update-not-available', ({ version }) => {
       console.log(`[AutoUpdater] Up to date (${version})`);
       this.#show(MenuUpdateStep.CheckForUpdates, UpdateState.Idle);
-      if (this.#isManualCheck && !this.#options.headless) this.#options.display.sayUpToDate();
-      this.#isManualCheck = false;
+      this.#endManualCheck();
     });
     client.on('download-progress', () => {
       this.#show(MenuUpdateStep.DownloadingUpdate, UpdateState.Downloading);
@@ -233,6 +234,11 @@ export class AutoUpdater {
       this.#isManualCheck = false;
       this.#show(MenuUpdateStep.CheckForUpdates, UpdateState.Idle);
     });
+  }
+
+  #endManualCheck(): void {
+    if (this.#isManualCheck && !this.#options.headless) this.#options.display.sayUpToDate();
+    this.#isManualCheck = false;
   }
 
   #show(step: MenuUpdateStep, type: UpdateState, version?: string): void {
