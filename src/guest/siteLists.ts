@@ -6,6 +6,7 @@ import {
   ACCESS_PROXY_REDIRECT_HOST,
   ACCESS_PROXY_SIGN_IN_HOST,
   FURTHER_SIGN_IN_HOSTS,
+  SEPARATE_APPLICATION_DOMAINS,
   SIGN_IN_HOST,
 } from '../util/services.ts';
 
@@ -70,3 +71,31 @@ export const PROTECTED_IDP_PUBLIC_HOSTS: readonly string[] = [
     (name) => `${name}.auth0.com`,
   ),
 ];
+
+/** Every host at or below one of these is a site of its own: its neighbours belong to others. */
+export const SHARED_HOSTING_SUFFIXES: ReadonlySet<string> = new Set([
+  ...SEPARATE_APPLICATION_DOMAINS,
+  // Web sites and web applications.
+  ...['github.io', 'gitlab.io', 'bitbucket.io', 'readthedocs.io', 'neocities.org', 'surge.sh'],
+  ...['netlify.app', 'vercel.app', 'pages.dev', 'herokuapp.com', 'onrender.com'],
+  ...['fly.dev', 'up.railway.app', 'ondigitalocean.app', 'amplifyapp.com', 'glitch.me'],
+  ...['azurewebsites.net', 'azurestaticapps.net', 'cloudapp.azure.com', 'elasticbeanstalk.com'],
+  ...['webflow.io', 'wixsite.com', 'weebly.com', 'wordpress.com', 'myshopify.com', 'notion.site'],
+  // Functions, files and their delivery.
+  ...['workers.dev', 'deno.dev', 'on.aws', 'awsapprunner.com', 'supabase.co'],
+  ...['amazonaws.com', 'cloudfront.net', 'blob.core.windows.net', 'web.core.windows.net'],
+  ...['azureedge.net', 'digitaloceanspaces.com', 'r2.dev'],
+  // Notebooks and workspaces.
+  ...['hf.space', 'streamlit.app', 'observableusercontent.com', 'mybinder.org'],
+  ...['app.github.dev', 'gitpod.io', 'csb.app', 'stackblitz.io', 'webcontainer.io', 'replit.dev'],
+  // Tunnels to somebody's own machine.
+  ...['ngrok.io', 'ngrok.app', 'ngrok-free.app', 'trycloudflare.com', 'loca.lt', 'devtunnels.ms'],
+  'ts.net',
+]);
+
+/** Top-level domains that the engine's own list makes secure as a whole. */
+export const HSTS_PRELOADED_TLDS: ReadonlySet<string> = new Set([
+  ...['app', 'bank', 'boo', 'channel', 'dad', 'day', 'dev', 'eat', 'esq', 'fly', 'foo', 'ing'],
+  ...['insurance', 'meme', 'mov', 'new', 'nexus', 'page', 'phd', 'play', 'prof', 'rsvp', 'search'],
+  'zip',
+]);

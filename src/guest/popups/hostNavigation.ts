@@ -2,10 +2,47 @@ import type { WebContents } from 'electron';
 
 export type HostNavigationListener = (url: string, isMainFrame: boolean) => void;
 
+interface Multiplexer {
+  listeners: Set<HostNavigationListener>;
+  /** Takes the two listeners off the host. */
+  stop(): void;
+}
+
+const multiplexers = new WeakMap<WebContents, Multiplexer>();
+
 /** Follows a Hub page's navigations, with two listeners on it for all its guests together. */
 export function subscribeHostNavigation(
-  _host: WebContents | undefined,
-  _listener: HostNavigationListener,
+  host: WebContents | undefined,
+  listener: HostNavigationListener,
 ): () => void {
-  return () => {};
+  if (!host || host.isDestroyed()) return () => {};
+  const multiplexer = multiplexers.get(host) ?? listenTo(host);
+  const { listeners, stop } = multiplexer;
+  // Two subscriptions of one function are two.
+  const own: HostNavigationListener = (...news) => listener(...news);
+  listeners.add(own);
+  return () => {
+    if (!listeners.delete(own) || listeners.size > 0) return;
+    multiplexers.delete(host);
+    stop();
+  };
+}
+
+function listenTo(host: WebContents): Multiplexer {
+  const listeners = new Set<HostNavigationListener>();
+  const tell = (url: string, isMainFrame: boolean) => {
+    for (const listener of [...listeners]) listener(url, isMainFrame);
+  };
+  const onCommit = (_event: unknown, url: string) => tell(url, true);
+  const onMoveWithin = (_event: unknown, url: string, isMainFrame: boolean) =>
+    tell(url, isMainFrame);
+  host.on('did-navigate', onCommit);
+  host.on('did-navigate-in-page', onMoveWithin);
+  const stop = () => {
+    host.off('did-navigate', onCommit);
+    host.off('did-navigate-in-page', onMoveWithin);
+  };
+  const multiplexer = { listeners, stop };
+  multiplexers.set(host, multiplexer);
+  return multiplexer;
 }

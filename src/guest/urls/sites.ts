@@ -1,0 +1,45 @@
+/**
+ * Tells which addresses belong to one site. The Hub page judges by the same rule when it hides frames
+ * of other sites from the agent.
+ */
+import { SHARED_HOSTING_SUFFIXES } from '../siteLists.ts';
+
+/** Below a country's label these are part of the public suffix, as in "co.uk". */
+const CC_GENERIC_SECOND_LEVELS: ReadonlySet<string> = new Set([
+  ...['ac', 'co', 'com', 'edu', 'go', 'gob', 'gouv', 'gov', 'ltd', 'me'],
+  ...['mil', 'ne', 'net', 'nhs', 'nic', 'nom', 'or', 'org', 'plc', 'sch'],
+]);
+
+/** Empty for what isn't a page of the web. */
+export function getSchemefulSite(url: string): string {
+  const parsed = URL.parse(url);
+  if (!parsed || !/^https?:$/.test(parsed.protocol)) return '';
+  const host = parsed.hostname.replace(/\.+$/, '');
+  return host && `${parsed.protocol}//${siteHostOf(host)}`;
+}
+
+/** Of two addresses that are no pages of the web, each is foreign to the other. */
+export function isCrossSite(frameUrl: string, topUrl: string): boolean {
+  const site = getSchemefulSite(frameUrl);
+  return site === '' || site !== getSchemefulSite(topUrl);
+}
+
+/**
+ * Whether the host of a parsed URL is this machine by name. Narrower than the class of hosts that
+ * pages of the web may not reach.
+ */
+export const isLocalhost = (host: string): boolean =>
+  /^((.+\.)?localhost|\[::1\]|127(\.\d{1,3}){3})$/.test(host);
+
+function siteHostOf(host: string): string {
+  if (isLocalhost(host)) return 'localhost';
+  const labels = host.split('.');
+  const isAddress = host.startsWith('[') || /^\d+(\.\d+){3}$/.test(host);
+  if (isAddress || labels.length <= 2 || isSharedHost(labels)) return host;
+  const [second = '', top = ''] = labels.slice(-2);
+  const isBelowSuffix = top.length === 2 && CC_GENERIC_SECOND_LEVELS.has(second);
+  return labels.slice(isBelowSuffix ? -3 : -2).join('.');
+}
+
+const isSharedHost = (labels: string[]) =>
+  labels.some((_, index) => SHARED_HOSTING_SUFFIXES.has(labels.slice(index).join('.')));
