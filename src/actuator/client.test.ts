@@ -226,7 +226,7 @@ test('what cannot go out as it is reaches the agent as an error', async () => {
   assert.deepEqual(results[0], { status: 'delivered', limitExceeded: true });
 });
 
-test('an answer that the server refused is sent again when it asks again', async () => {
+test('an answer that the server refused is sent again when it asks again soon', async (t) => {
   const { ls, port } = await serve();
   const { client } = connect(() => port);
   const { handler, contexts } = viewer();
@@ -255,6 +255,18 @@ test('an answer that the server refused is sent again when it asks again', async
   const again = ls.journal.at(-1);
   assert.equal(again?.call === 'fulfill' && again.message.outcome.case, 'payload');
   assert.equal(contexts.length, 1);
+
+  session.request({ requestId: 'r2', payload });
+  await until(() => contexts.length === 2);
+  ls.onCall = () => {
+    throw refused;
+  };
+  await contexts[1]?.fulfill(result('sdp'));
+  // The machine sleeps, and with it every timer.
+  const { now } = Date;
+  t.mock.method(Date, 'now', () => now() + 31_000);
+  session.request({ requestId: 'r2', payload, attempt: 2 });
+  await until(() => contexts.length === 3);
 });
 
 test('an answer under way moves to the session that asks for it again', async () => {

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { constants, type ServerHttp2Session } from 'node:http2';
 import { afterEach, test } from 'node:test';
 import { Code } from '@connectrpc/connect';
 import { refusal } from '../../standins/languageServer/actuatorService.ts';
@@ -67,6 +69,27 @@ test('resubscribe from within onStreamLost reconnects without a wait', async () 
   await ls.next('subscribe');
   assert.deepEqual(states, ['subscribed']);
   assert.deepEqual(events, []);
+});
+
+test('a stream that is given up is cancelled, and an ack is one without a session too', async () => {
+  const { ls, port, sessions } = await serve();
+  ls.ack = { actuatorTypeCompatible: true, sessionToken: '' };
+  const { client } = connect(() => port);
+  const { handler, contexts, events } = viewer();
+  const registration = client.register(handler);
+  client.start();
+  await ls.next('subscribe');
+  const [connection] = sessions;
+  const stream = once(connection as ServerHttp2Session, 'stream');
+  registration.resubscribe();
+  const [subscribe] = await stream;
+  const { session } = await ls.next('subscribe');
+  session.request({ requestId: 'r1', payload });
+  await until(() => contexts.length === 1);
+  registration.resubscribe();
+  await once(subscribe, 'close');
+  assert.equal(subscribe.rstCode, constants.NGHTTP2_CANCEL);
+  await until(() => events.at(-1) === 'lost resubscribe');
 });
 
 test('a replaced actuator gives up until it is told to resubscribe', async () => {

@@ -46,6 +46,8 @@ export class ActuatorRegistration implements Registration {
   #looping = false;
   /** The attempt under way: the handler's hello, then the stream. */
   #attempt: AbortController | undefined;
+  /** The current stream has its ack, which may name no session. */
+  #isAcked = false;
   /** Aborted once the open Subscribe has its ack, or can't get one any more. */
   #awaitedAck: AbortController | undefined;
   /** The wait before the next attempt. */
@@ -110,7 +112,7 @@ export class ActuatorRegistration implements Registration {
     this.#backoff.reset();
     if (!active) return this.start();
     this.#forceReconnect = true;
-    this.#attempt?.abort(new Error('resubscribe'));
+    this.#attempt?.abort(cancellation('resubscribe'));
     this.#wait?.abort();
   }
 
@@ -207,7 +209,7 @@ export class ActuatorRegistration implements Registration {
     this.#shuttingDown = false;
     this.state = 'connecting';
     let overdue = `handler hello() did not settle within ${heartbeatTimeoutMs} ms`;
-    const watchdog = after(heartbeatTimeoutMs, () => attempt.abort(new Error(overdue)));
+    const watchdog = after(heartbeatTimeoutMs, () => attempt.abort(cancellation(overdue)));
     let failure: Error | undefined;
     try {
       const hello = await this.#hello(attempt.signal);
@@ -230,7 +232,8 @@ export class ActuatorRegistration implements Registration {
     this.#attempt = undefined;
     this.#updates.putBackCarried();
     this.#ackSettled();
-    const acked = link.sessionToken !== '';
+    const acked = this.#isAcked;
+    this.#isAcked = false;
     link.sessionToken = '';
     if (!link.active || this.#shuttingDown) return undefined;
 
@@ -254,14 +257,14 @@ export class ActuatorRegistration implements Registration {
   }
 
   #receive({ message }: ServerMessage): void {
-    const { host, label, sessionToken } = this.#link;
+    const { host, label } = this.#link;
     switch (message.case) {
       case 'ack':
         return this.#onAck(message.value);
       case 'notice':
         return this.#requests.notice(message.value);
       case 'request':
-        if (sessionToken) return this.#requests.dispatch(message.value);
+        if (this.#isAcked) return this.#requests.dispatch(message.value);
         host.logger.warn(`${label} request before SubscribeAck ignored`);
     }
   }
@@ -293,6 +296,7 @@ export class ActuatorRegistration implements Registration {
     const link = this.#link;
     const { host, handler, label } = link;
     const serverTimeMs = Number(ack.serverTimeUnixMs);
+    this.#isAcked = true;
     link.sessionToken = ack.sessionToken;
     link.clockSkewMs = serverTimeMs > 0 ? serverTimeMs - Date.now() : 0;
     link.limits = ack.limits ?? link.limits;
@@ -340,4 +344,9 @@ export class ActuatorRegistration implements Registration {
   #notSubscribed(reason: string): Error {
     return new Error(`${this.#link.label} is not subscribed: ${reason}`);
   }
+}
+
+/** By this name the transport tells a stream that is given up from one that has failed. */
+function cancellation(reason: string): Error {
+  return Object.assign(new Error(reason), { name: 'AbortError' });
 }

@@ -84,6 +84,8 @@ class RequestEntry implements RequestContext {
 
 interface Undelivered {
   request: FulfillRequest;
+  /** On the clock: a timer stands still while the machine sleeps. */
+  untilMs: number;
   timer: NodeJS.Timeout;
 }
 
@@ -114,7 +116,8 @@ export class Requests {
     const deadlineMs =
       deadlineUnixMs > 0 ? deadlineUnixMs - clockSkewMs : Date.now() + MISSING_DEADLINE_MS;
     const undelivered = this.#undelivered.get(requestId);
-    if (undelivered) {
+    if (undelivered && Date.now() > undelivered.untilMs) this.#forget(requestId);
+    else if (undelivered) {
       void this.#resend(undelivered, deadlineMs);
       return;
     }
@@ -303,7 +306,8 @@ export class Requests {
     if (this.#link.unsubscribed) return;
     const { requestId } = request;
     const timer = after(FULFILLED_CACHE_TTL_MS, () => this.#forget(requestId));
-    this.#undelivered.set(requestId, { request, timer });
+    const untilMs = Date.now() + FULFILLED_CACHE_TTL_MS;
+    this.#undelivered.set(requestId, { request, untilMs, timer });
     const [oldest] = this.#undelivered.keys();
     if (oldest && this.#undelivered.size > FULFILLED_CACHE_MAX) this.#forget(oldest);
   }

@@ -90,7 +90,7 @@ export class ActuatorSession {
 export class ActuatorServiceStandin {
   readonly handler: NodeHandler;
   readonly journal: Received[] = [];
-  /** What every further ack says beside the session. */
+  /** What every further ack says beside the session, or of it. */
   ack: Ack = { actuatorTypeCompatible: true };
   /** Sees each call before it is answered: may delay it, or refuse it by throwing. */
   onCall?: (received: Received) => void | Promise<void>;
@@ -145,7 +145,7 @@ export class ActuatorServiceStandin {
     // Unheld, the ack goes out before whoever waits for this call can push anything.
     if (held) await held;
     this.#sessions.add(session);
-    session.send({ case: 'ack', value: { ...this.ack, sessionToken: session.token } });
+    session.send({ case: 'ack', value: { sessionToken: session.token, ...this.ack } });
     const beat = () => session.send({ case: 'heartbeat', value: {} });
     const heart = setInterval(beat, HEARTBEAT_MS);
     try {
