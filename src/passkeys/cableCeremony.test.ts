@@ -16,7 +16,7 @@ import {
   cancelCableGetAssertion,
   performCableGetAssertion,
 } from './cableCeremony.ts';
-import { connectCableWebSocket } from './tunnelSocket.ts';
+import { type CableWebSocketConnection, connectCableWebSocket } from './tunnelSocket.ts';
 
 const limit = { timeout: 30_000 };
 const folder = mkdtempSync(join(tmpdir(), 'phone-'));
@@ -30,6 +30,8 @@ interface Room {
   scanner?: ChildProcessWithoutNullStreams;
   sheet?: { qrSvg: string; userCloses: () => void; open: boolean };
   status: string[];
+  /** Comes between the sign-in and its tunnel. */
+  meddle(connection: CableWebSocketConnection): CableWebSocketConnection;
 }
 
 /** Runs one sign-in, and sees to it that nothing of it is left. */
@@ -43,7 +45,7 @@ async function signIn(
   const radio = join(folder, randomBytes(8).toString('hex'));
   writeFileSync(radio, 'EID:00\n');
   const phone = new Phone({ rpId: 'example.com', tunnel, radio });
-  const room: Room = { phone, radio, status: [] };
+  const room: Room = { phone, radio, status: [], meddle: (connection) => connection };
   const signingIn = performCableGetAssertion(
     {
       requestId: 'sign-in',
@@ -69,7 +71,10 @@ async function signIn(
           },
         };
       },
-      connectWebSocket: (url, callbacks) => connectCableWebSocket(url, callbacks, tunnel.request),
+      connectWebSocket(url, callbacks) {
+        const onOpen = (opened: CableWebSocketConnection) => callbacks.onOpen(room.meddle(opened));
+        return connectCableWebSocket(url, { ...callbacks, onOpen }, tunnel.request);
+      },
       ...deps,
     },
   );
@@ -112,6 +117,26 @@ test('a phone signs a page in', limit, async () => {
     'Verify on your device to continue…',
   ]);
   assert.deepEqual(await farewell, { shutdown: true, closeFrame: true });
+});
+
+test('a goodbye that fails costs no sign-in', limit, async (t) => {
+  const error = t.mock.method(console, 'error', () => {});
+  const fail = () => {
+    throw new Error('gone');
+  };
+  const result = await signIn((room) => {
+    let sent = 0;
+    room.meddle = ({ send, close }) => ({
+      send: (message) => (++sent < 3 ? send(message) : fail()),
+      close() {
+        close();
+        fail();
+      },
+    });
+    void scan(room);
+  });
+  assert.ok(result.signatureBase64Url);
+  assert.equal(error.mock.callCount(), 1);
 });
 
 const cancelled = '[NotAllowedError] Passkey sign-in cancelled by user';

@@ -104,9 +104,18 @@ export async function performCableGetAssertion(
   } finally {
     activeCableAborters.delete(key);
     clearTimeout(timer);
-    open.scanner?.kill();
-    open.tunnel?.close();
-    open.sheet?.close();
+    tidy(() => open.scanner?.kill());
+    tidy(() => open.tunnel?.close());
+    tidy(() => open.sheet?.close());
+  }
+}
+
+/** Whatever fails at the end, the phone has answered. */
+function tidy(step: () => unknown): void {
+  try {
+    step();
+  } catch (error) {
+    console.error('Failed to tidy up after a passkey sign-in:', error);
   }
 }
 

@@ -88,7 +88,11 @@ function* askPhone(
     message = decrypt(crypter, yield);
   }
   const answer = question.readAnswer(message.subarray(1));
-  send(crypter.encrypt(Buffer.of(CableMessageType.SHUTDOWN)));
+  try {
+    send(crypter.encrypt(Buffer.of(CableMessageType.SHUTDOWN)));
+  } catch {
+    // A phone that has gone already needs no goodbye.
+  }
   return answer;
 }
 
