@@ -14,13 +14,13 @@ import { extractHttpOrigin, isBlankPopupUrl } from '../urls/webOrigins.ts';
 import { getOpenerOrigin } from './openerOrigin.ts';
 
 /** A newer navigation replaced this one, and may have started before the failure is told. */
-const ERR_ABORTED = -3;
+export const ERR_ABORTED = -3;
 
 /** How long a load may take to bring the PDF that belongs into the folder it began with. */
 const IN_FLIGHT_ARMED_DIR_TTL_MS = 60_000;
 
 /** What a page puts into its own frames without any server. */
-const PAGE_MADE_URL = /^(about|blob|data):/i;
+export const PAGE_MADE_URL = /^(about|blob|data):/i;
 
 /** Keeps a guest to the addresses that it may load, and follows what it loads. */
 export class GuestNavigationChecks {
