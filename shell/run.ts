@@ -78,9 +78,9 @@ later(async () => {
 async function finish(code: number): Promise<void> {
   isEnding = true;
   const leftovers = [
-    ...webContents.getAllWebContents().map((contents) => `open page ${contents.getURL()}`),
+    ...(await afterAMoment(openPages)),
     ...openBoxes.map(({ options }) => `open box "${options.message}"`),
-    ...(await childrenLeft()),
+    ...(await afterAMoment(liveChildren)),
     ...state.faults,
   ];
   await state.engine?.close();
@@ -100,15 +100,18 @@ function startAgain(args: string[]): void {
   }).unref();
 }
 
-/** Children that are still there a moment after all should have ended. */
-async function childrenLeft(): Promise<string[]> {
-  let children = liveChildren();
-  for (let patience = 20; children.length > 0 && patience > 0; patience--) {
+/** What is still there a moment after all should have ended: a quick quit overtakes what is closing. */
+async function afterAMoment(list: () => string[]): Promise<string[]> {
+  let left = list();
+  for (let patience = 20; left.length > 0 && patience > 0; patience--) {
     await setTimeout(50);
-    children = liveChildren();
+    left = list();
   }
-  return children.map((command) => `live child ${command}`);
+  return left;
 }
+
+const openPages = () =>
+  webContents.getAllWebContents().map((contents) => `open page ${contents.getURL()}`);
 
 function liveChildren(): string[] {
   try {
@@ -116,7 +119,8 @@ function liveChildren(): string[] {
       .flatMap((task) => readFileSync(`/proc/self/task/${task}/children`, 'utf8').split(' '))
       .filter((pid) => pid && Number(pid) !== state.engine?.pid)
       .map((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim())
-      .filter(Boolean);
+      .filter(Boolean)
+      .map((command) => `live child ${command}`);
   } catch {
     // No such files on this system, or a child that ended meanwhile.
     return [];
