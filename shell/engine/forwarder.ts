@@ -106,24 +106,23 @@ export class Forwarder {
 
 /** Exactly so many bytes, as soon as they have come. */
 async function take(socket: Socket, length: number): Promise<Buffer> {
-  if (length === 0) return Buffer.alloc(0);
-  for (;;) {
-    const bytes: Buffer | null = socket.read(length);
-    if (bytes?.length === length) return bytes;
-    if (bytes) throw new Error('The connection was closed');
-    await moreFrom(socket);
-  }
+  let bytes = Buffer.alloc(0);
+  while (bytes.length < length) bytes = Buffer.concat([bytes, await nextChunk(socket)]);
+  if (bytes.length > length) socket.unshift(bytes.subarray(length));
+  return bytes.subarray(0, length);
 }
 
-function moreFrom(socket: Socket): Promise<void> {
+/** What comes next. Then the socket stands still, so that nothing is lost between two readers. */
+function nextChunk(socket: Socket): Promise<Buffer> {
   return new Promise((resolve, reject) => {
-    const settle = () => {
-      socket.off('readable', settle).off('close', settle);
-      if (socket.destroyed) reject(new Error('The connection was closed'));
-      else resolve();
+    const settle = (chunk?: Buffer | boolean) => {
+      socket.off('data', settle).off('close', settle);
+      socket.pause();
+      if (chunk instanceof Buffer) resolve(chunk);
+      else reject(new Error('The connection was closed'));
     };
-    if (socket.destroyed) settle();
-    else socket.on('readable', settle).on('close', settle);
+    if (socket.destroyed) return settle();
+    socket.on('data', settle).on('close', settle).resume();
   });
 }
 
@@ -145,12 +144,9 @@ async function readHost(client: Socket, kind: number | undefined): Promise<strin
 
 /** The head of a plain request or the whole greeting of a secure one, still unread. */
 async function peekHead(client: Socket): Promise<Buffer> {
-  let head = Buffer.alloc(0);
-  for (;;) {
-    const chunk: Buffer | null = client.read();
-    if (chunk) head = Buffer.concat([head, chunk]);
-    if (head.length > 0 && (isWholeHead(head) || head.length > MAX_HEAD_BYTES)) break;
-    await moreFrom(client);
+  let head = await nextChunk(client);
+  while (!isWholeHead(head) && head.length < MAX_HEAD_BYTES) {
+    head = Buffer.concat([head, await nextChunk(client)]);
   }
   client.unshift(head);
   return head;

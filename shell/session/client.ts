@@ -91,7 +91,8 @@ class WayAgent extends Agent {
 
   async #connect(host: string, port: number) {
     const { forwarder } = await this.#way.context();
-    if (!this.#secure) return forwarder.connect({ host, port });
+    // A talk with a proxy leaves the connection standing still. No server speaks first.
+    if (!this.#secure) return (await forwarder.connect({ host, port })).resume();
     const { socket, error } = await shakeHands(forwarder, host, port);
     const verdict = await judge(this.#way.verifyProc(), socket, host, error);
     if (verdict === 'accept' || (verdict === 'engine' && error === 'net::OK')) return socket;

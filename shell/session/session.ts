@@ -8,7 +8,7 @@ import { runningEngine, state } from '../state.ts';
 import { judge, shakeHands, type VerifyProc } from './certificates.ts';
 import { fetchWith } from './clientRequest.ts';
 import { keepCookies } from './keptCookies.ts';
-import { proxyRule } from './proxy.ts';
+import { proxyChooser } from './proxies.ts';
 import { Schemes } from './schemes.ts';
 import { clearStorage } from './storage.ts';
 import { Traffic } from './traffic.ts';
@@ -50,6 +50,8 @@ export class Session extends Offered implements Offers {
   #context: Promise<BrowserContext> | undefined;
   #preloadScripts: Electron.PreloadScript[] = [];
   #userAgent: string | undefined;
+  /** As set last, for tests to read. */
+  proxy: Electron.ProxyConfig = {};
   /** Only kept: no page is checked here. */
   spellCheckerLanguages: string[] = [];
 
@@ -74,11 +76,12 @@ export class Session extends Offered implements Offers {
     this.#verify = proc;
   }
 
-  /** Connections that are open stay so. */
+  /** Counts for the connections made from now on. */
   async setProxy(config: Electron.ProxyConfig): Promise<void> {
-    const proxyFor = proxyRule(config);
+    const choose = proxyChooser(config);
     const { forwarder } = await Session.contextOf(this);
-    forwarder.proxyFor = proxyFor;
+    forwarder.proxyFor = choose;
+    this.proxy = config;
   }
 
   async closeAllConnections(): Promise<void> {
