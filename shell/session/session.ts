@@ -8,6 +8,7 @@ import { runningEngine, state } from '../state.ts';
 import { judge, shakeHands, type VerifyProc } from './certificates.ts';
 import { fetchWith } from './clientRequest.ts';
 import { keepCookies } from './keptCookies.ts';
+import { Permissions } from './permissions.ts';
 import { proxyChooser } from './proxies.ts';
 import { Schemes } from './schemes.ts';
 import { clearStorage } from './storage.ts';
@@ -31,6 +32,9 @@ type Offers = Pick<
   | 'setUserAgent'
   | 'setSpellCheckerLanguages'
   | 'clearStorageData'
+  | 'setPermissionRequestHandler'
+  | 'setPermissionCheckHandler'
+  | 'setDevicePermissionHandler'
   | 'fetch'
 >;
 
@@ -46,6 +50,7 @@ export class Session extends Offered implements Offers {
     hooks: this.webRequest,
     schemes: this.protocol,
   });
+  #permissions = new Permissions();
   #verify: VerifyProc = null;
   #context: Promise<BrowserContext> | undefined;
   #preloadScripts: Electron.PreloadScript[] = [];
@@ -98,6 +103,16 @@ export class Session extends Offered implements Offers {
   }
   setSpellCheckerLanguages(languages: string[]): void {
     this.spellCheckerLanguages = [...languages];
+  }
+
+  setPermissionRequestHandler(handler: Permissions['requestHandler']): void {
+    this.#permissions.requestHandler = handler;
+  }
+  setPermissionCheckHandler(handler: Permissions['checkHandler']): void {
+    this.#permissions.checkHandler = handler;
+  }
+  setDevicePermissionHandler(handler: Permissions['deviceHandler']): void {
+    this.#permissions.deviceHandler = handler;
   }
 
   fetch(input: string | globalThis.Request, init?: RequestInit): Promise<Response> {
