@@ -1,11 +1,13 @@
 /** Starts the application: on Electron where it can run, else on the stand-in shell. */
 import { join } from 'node:path';
 import { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../shell/launch.ts';
+import { surviveClosedOutput } from '../src/core/terminal.ts';
 import { standinEnvironment } from '../standins/languageServer/environment.ts';
 import { buildMain, buildPages } from './build.ts';
 import { electronPath, electronSwitches, usesElectron } from './electron.js';
 import { runInPlace } from './runInPlace.js';
 
+surviveClosedOutput();
 const root = join(import.meta.dirname, '..');
 const args = process.argv.slice(2);
 const onElectron = usesElectron();
