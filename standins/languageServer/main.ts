@@ -318,10 +318,8 @@ function main(): void {
     args: process.argv.slice(2),
     env: env as Record<string, string>,
   });
-  if (script.exitAtStart !== undefined) {
-    if (script.lastWords) console.log(script.lastWords);
-    process.exit(script.exitAtStart);
-  }
+  if (script.firstWords) console.log(script.firstWords);
+  if (script.exitAtStart !== undefined) process.exit(script.exitAtStart);
   process.on('SIGTERM', (signal) => {
     note({ event: 'signal', signal });
     if (!script.ignoreSigterm) process.exit();

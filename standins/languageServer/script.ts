@@ -11,7 +11,8 @@ export interface ServerScript {
   certificate?: string;
   /** Ends with this code before the port is reported. */
   exitAtStart?: number;
-  lastWords?: string;
+  /** Printed before anything else. */
+  firstWords?: string;
   /** Never reports its port. */
   noPortLine?: boolean;
   /** Drops every connection in the first milliseconds after the port line. */

@@ -60,8 +60,8 @@ vmr_attached() {
 # Servers that know this variable take their token from it, and their page signs in with one-time
 # tokens. Some greps read a line only up to its first NUL.
 vmr_takes_env_token() {
-  grep -qF VELMORA_SERVER_CSRF_TOKEN "$1" 2>/dev/null ||
-    { tr '\000' '\n' <"$1" | grep -qF VELMORA_SERVER_CSRF_TOKEN; } 2>/dev/null
+  LC_ALL=C grep -qF VELMORA_SERVER_CSRF_TOKEN "$1" 2>/dev/null ||
+    { tr '\000' '\n' <"$1" | LC_ALL=C grep -qF VELMORA_SERVER_CSRF_TOKEN; } 2>/dev/null
 }
 
 # A server of another version writes into a log of that name.

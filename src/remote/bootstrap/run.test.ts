@@ -29,11 +29,10 @@ describe('a connect', ON_LINUX, () => {
   });
 
   test('relays what the server wants opened, and no old addresses after attaching', async () => {
-    using home = new RemoteHome();
+    using home = new RemoteHome({ firstWords: 'VELMORA_OPEN_URL: https://a.example/first' });
     const first = new BootstrapRun(home, { params: { version: '1.0' } });
     const { httpsPort } = (await first.next('ready')).discovery;
     const print = (line: string) => commandServer(httpsPort, { do: 'print', line });
-    await print('VELMORA_OPEN_URL: https://a.example/first');
     assert.equal((await first.next('openUrl')).url, 'https://a.example/first');
 
     const second = new BootstrapRun(home, { params: { version: '2.0' } });

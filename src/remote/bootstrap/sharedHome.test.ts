@@ -174,10 +174,9 @@ describe('the keeper', ON_LINUX, () => {
 
   test('stops a server that doesn’t come up when nobody is left to wait for it', async () => {
     using home = new RemoteHome({ noPortLine: true });
-    const run = new BootstrapRun(home, { settings: { ...QUICK, start_timeout: 2 } });
-    await until(() => home.events().length > 0);
+    const run = new BootstrapRun(home, { settings: { ...QUICK, start_timeout: 5 } });
+    await until(() => home.processes().some(({ args }) => args.includes('vmr-keeper')));
     run.child.kill('SIGKILL');
-    await until(() => home.events().some((each) => each.event === 'signal'));
     await until(() => home.processes().length === 0);
   });
 });

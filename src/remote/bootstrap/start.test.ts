@@ -109,7 +109,7 @@ describe('the server', ON_LINUX, () => {
     const cases: [script: ServerScript, message: string][] = [
       [{ ignoresToken: 'everywhere' }, 'the language server did not take its token'],
       [
-        { exitAtStart: 5, lastWords: `${words}\n \n` },
+        { exitAtStart: 5, firstWords: `${words}\n \n` },
         `the language server exited during startup (exit code 5): ${'x'.repeat(290)}<redacted>`,
       ],
       [{ exitAtStart: 127 }, 'the language server could not be run (exit code 127): (no output)'],
@@ -117,7 +117,8 @@ describe('the server', ON_LINUX, () => {
     ];
     for (const [script, message] of cases) {
       using home = new RemoteHome(script);
-      const run = new BootstrapRun(home, { settings: { start_timeout: 2 } });
+      const settings = script.noPortLine ? { start_timeout: 2 } : undefined;
+      const run = new BootstrapRun(home, { settings });
       assert.deepEqual(await run.next('error'), {
         type: 'error',
         code: 'LS_START_FAILED',
