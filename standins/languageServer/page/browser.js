@@ -1,5 +1,7 @@
 /** A small browser pane: the page draws its controls, and the application shows the tab in the hole. */
 const native = window.electronNative;
+/** The tabs outlive a reload of the page. */
+const TABS_KEY = 'tabs';
 const tabs = new Map();
 const pane = document.getElementById('browser');
 const strip = pane.querySelector('.tabs');
@@ -11,22 +13,24 @@ const buttons = Object.fromEntries(
   [...pane.querySelectorAll('[data-do]')].map((button) => [button.dataset.do, button]),
 );
 let current;
-let lastSearch = 0;
+let lastSearch = '';
 
 function slot() {
   const { x, y, width, height } = hole.getBoundingClientRect();
   return { x, y, width, height };
 }
 
-async function open(initialUrl, tabKey = `builtin-browser:demo:${crypto.randomUUID()}`) {
+function open(initialUrl) {
+  const tabKey = `builtin-browser:demo:${crypto.randomUUID()}`;
+  acquire(tabKey, initialUrl);
+  return show(tabKey);
+}
+
+/** Done when its page has loaded, which may take its time. */
+async function acquire(tabKey, initialUrl = '') {
+  tabs.set(tabKey, { tabKey, url: initialUrl, title: '' });
   const partition = 'persist:hub-browser-anonymous';
-  tabs.set(tabKey, { tabKey, url: initialUrl ?? '', title: 'New tab' });
-  current = tabKey;
-  draw();
-  const ready = native.wcvBrowser.acquire({ tabKey, partition, initialUrl });
-  // The page that it loads may take its time.
-  await native.wcvBrowser.show(tabKey, slot());
-  learn(await ready);
+  learn(await native.wcvBrowser.acquire({ tabKey, partition, initialUrl }));
 }
 
 function learn(state) {
@@ -50,11 +54,12 @@ async function close(tabKey) {
 
 function draw() {
   const tab = tabs.get(current);
+  sessionStorage.setItem(TABS_KEY, JSON.stringify([...tabs.keys()]));
   strip.replaceChildren(
     ...[...tabs.values()].map(({ tabKey, title, url }) => {
       const item = document.createElement('button');
       item.type = 'button';
-      item.textContent = title || url || 'New tab';
+      item.textContent = url ? title || url : 'New tab';
       item.title = url;
       item.ariaSelected = String(tabKey === current);
       item.onclick = () => show(tabKey);
@@ -102,6 +107,11 @@ native?.onWebviewOpenNewTab?.((url) => open(url));
 new ResizeObserver(() => {
   if (current) native.wcvBrowser.setBounds(current, slot());
 }).observe(hole);
+
+for (const tabKey of JSON.parse(sessionStorage.getItem(TABS_KEY) ?? '[]')) {
+  current = tabKey;
+  acquire(tabKey);
+}
 
 document.getElementById('browse').onclick = () => {
   const isOpen = document.body.classList.toggle('browsing');
