@@ -36,8 +36,12 @@ function installPackages() {
   writeFileSync(stamp, wanted);
 }
 
-/** Programs that only tests start, each with the packages that bring it. */
+/** Programs that are started, each with the packages that bring it. */
+const TOOLS = { openssl: ['openssl'] };
 const TEST_TOOLS = {
+  ...TOOLS,
+  curl: ['curl'],
+  wget: ['wget'],
   cc: ['gcc', 'libc6-dev'],
   sshd: ['openssh-server'],
   dash: ['dash'],
@@ -52,11 +56,11 @@ const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google
 /** @param {string} name */
 function isInstalled(name) {
   const folders = (process.env.PATH || '').split(onWindows ? ';' : ':');
-  return [...folders, '/usr/sbin'].some((folder) => existsSync(join(folder, name)));
+  const file = onWindows ? `${name}.exe` : name;
+  return [...folders, '/usr/sbin'].some((folder) => existsSync(join(folder, file)));
 }
 
 const hasChromium = () => process.env.HUB_CHROMIUM || CHROMIUM_NAMES.some(isInstalled);
-const missingTools = () => Object.entries(TEST_TOOLS).filter(([name]) => !isInstalled(name));
 
 /** @param {string[]} packages */
 function installFromSystem(packages) {
@@ -72,17 +76,17 @@ function installFromSystem(packages) {
   if (forbidsServices) rmSync(policy);
 }
 
-/** @param {boolean} needsChromium @param {boolean} needsTools */
-function installPrograms(needsChromium, needsTools) {
-  const packages = needsTools ? missingTools().flatMap(([, packages]) => packages) : [];
+/** @param {boolean} needsChromium @param {Record<string, string[]>} tools */
+function installPrograms(needsChromium, tools) {
+  const missing = () => Object.keys(tools).filter((name) => !isInstalled(name));
+  const packages = missing().flatMap((name) => tools[name] ?? []);
   if (needsChromium && !hasChromium()) packages.push('chromium');
   if (packages.length > 0) installFromSystem(packages);
   if (needsChromium && !hasChromium()) {
     stop('Chromium is missing: install it with your package manager, or name it in HUB_CHROMIUM.');
   }
-  const missing = needsTools ? missingTools().map(([name]) => name) : [];
-  if (missing.length > 0) {
-    console.warn(`Tests that need these programs can't run here: ${missing.join(', ')}`);
+  if (missing().length > 0) {
+    console.warn(`Missing, and what needs them will not work: ${missing().join(', ')}`);
   }
 }
 
@@ -91,7 +95,7 @@ const node = join(modules, '.bin', onWindows ? 'node.cmd' : 'node');
 installPackages();
 const isStart = script === 'scripts/start.ts';
 if (isStart) installElectron(node);
-installPrograms(!isStart || !usesElectron(), !isStart);
+installPrograms(!isStart || !usesElectron(), isStart ? TOOLS : TEST_TOOLS);
 runInPlace(node, ['--disable-warning=ExperimentalWarning', script, ...args], {
   cwd: root,
   shell: onWindows,
