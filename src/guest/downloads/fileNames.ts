@@ -2,10 +2,10 @@
 import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
 
 /** In UTF-16 units. */
-export const MAX_DOWNLOAD_FILENAME_LENGTH = 128;
+const MAX_DOWNLOAD_FILENAME_LENGTH = 128;
 /** Most file systems take 255 bytes, which fewer characters of many scripts fill. */
 const MAX_DOWNLOAD_FILENAME_BYTES = 240;
-export const DEFAULT_DOWNLOAD_FILENAME = 'download.bin';
+const DEFAULT_DOWNLOAD_FILENAME = 'download.bin';
 
 /** Names that stand for devices on Windows, whatever follows their first dot. */
 const WINDOWS_RESERVED_STEM_RE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
@@ -57,7 +57,7 @@ export function buildCollisionFilename(
 }
 
 /** The text cut to a number of UTF-16 units, without half a character at its end. */
-export function sliceUtf16Safe(text: string, limit: number): string {
+function sliceUtf16Safe(text: string, limit: number): string {
   if (text.length <= limit) return text;
   return text.slice(0, Math.max(0, limit)).replace(/[\ud800-\udbff]$/, '');
 }

@@ -1,4 +1,142 @@
-/** A PDF that a page shows instead of downloading is fetched again for the agent. */
+/**
+ * The engine shows a PDF instead of downloading it, so an agent that opens one would have no file.
+ * It is fetched again as a download, which the gate saves into the agent's folder unasked.
+ */
+import type { OnHeadersReceivedListenerDetails, Session, WebContents } from 'electron';
+import { configuredWebviewOf } from '../configuredGuests.ts';
+import { resolveOpenerWebContents } from '../popups/popupDownloads.ts';
+import { addGuestResponseHeaderStep } from '../session/responseHeaders.ts';
+import { isLoopbackOrigin } from '../urls/hostClasses.ts';
+import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
+import { extractHttpOrigin } from '../urls/webOrigins.ts';
+import { getArmedGuestDownloadDirectory } from './agentMarks.ts';
+import {
+  type ArrivedDownload,
+  type AwaitedDownload,
+  dropAwaitedDownload,
+  isAwaited,
+} from './awaitedDownloads.ts';
+
+const INLINE_PDF_DEDUPE_TTL_MS = 60_000;
+
+/** One PDF on its way into an agent's folder. */
+export interface InlinePdfDownload extends AwaitedDownload {
+  /** The folder when the PDF came; the guest may have lost it since. */
+  capturedArmedDir: string;
+  /** The guest whose folder it is: the one that shows the PDF, or its opener. */
+  armedOwnerWcId: number;
+  ownerGuestWc: WebContents;
+  /** A download has taken it up. */
+  isConsumed: boolean;
+  timer: NodeJS.Timeout;
+}
+
+/** One for each guest and address at a time. */
+const inFlightInlinePdfDownloads = new Set<InlinePdfDownload>();
+
+export function refetchInlinePdfs(session: Session): void {
+  addGuestResponseHeaderStep(session, {
+    notice(response) {
+      const guest = response.webContents;
+      if (guest && !guest.isDestroyed() && isInlinePdf(response)) refetch(session, guest, response);
+    },
+  });
+}
+
+/** The PDF that the download brings, if it is one. Each serves one download. */
+export function consumeInlinePdf(arrived: ArrivedDownload): InlinePdfDownload | undefined {
+  for (const pdf of inFlightInlinePdfDownloads) {
+    if (pdf.isConsumed || !isAwaited(pdf, arrived)) continue;
+    pdf.isConsumed = true;
+    return pdf;
+  }
+  return undefined;
+}
+
+/** From now on the same PDF may be fetched again. */
+export function forgetInlinePdf(pdf: InlinePdfDownload): void {
+  clearTimeout(pdf.timer);
+  inFlightInlinePdfDownloads.delete(pdf);
+}
 
 /** The guest is gone: whatever was still to be fetched for it is dropped. */
-export function clearInlinePdfDedupeForOwner(_guestId: number): void {}
+export function clearInlinePdfDedupeForOwner(guestId: number): void {
+  for (const pdf of inFlightInlinePdfDownloads) if (pdf.guestWcId === guestId) drop(pdf);
+}
+
+function isInlinePdf(response: OnHeadersReceivedListenerDetails): boolean {
+  const { resourceType, method, statusCode, url, responseHeaders = {} } = response;
+  return (
+    resourceType === 'mainFrame' &&
+    method === 'GET' &&
+    statusCode >= 200 &&
+    statusCode <= 299 &&
+    /^https?:/i.test(url) &&
+    firstValue(responseHeaders, 'content-type') === 'application/pdf' &&
+    firstValue(responseHeaders, 'content-disposition') !== 'attachment'
+  );
+}
+
+/** Without parameters. */
+function firstValue(headers: Record<string, string[]>, name: string): string | undefined {
+  const key = Object.keys(headers).find((key) => key.toLowerCase() === name);
+  return headers[key ?? '']?.[0]?.split(';', 1)[0]?.trim().toLowerCase();
+}
+
+function refetch(
+  guestSession: Session,
+  guest: WebContents,
+  { url, referrer }: OnHeadersReceivedListenerDetails,
+): void {
+  const opener = resolveOpenerWebContents(guest);
+  const armed = findArmedDir(guest, opener);
+  if (!armed) return;
+  const origin = originToJudgeBy(referrer, guest, opener);
+  if (!validateWebviewNavigationUrl(url, origin).allowed) return;
+  const guestWcId = guest.id;
+  const known = [...inFlightInlinePdfDownloads];
+  if (known.some((pdf) => pdf.guestWcId === guestWcId && pdf.url === url)) return;
+  const pdf: InlinePdfDownload = {
+    ...{ guestSession, guestWcId, url, ...armed, ownerGuestWc: guest, isConsumed: false },
+    timer: setTimeout(() => drop(pdf), INLINE_PDF_DEDUPE_TTL_MS).unref(),
+  };
+  inFlightInlinePdfDownloads.add(pdf);
+  // Not while the engine waits for the answer about this response.
+  setImmediate(() => {
+    if (!guest.isDestroyed()) guest.downloadURL(url);
+  });
+}
+
+function findArmedDir(...pages: (WebContents | undefined)[]) {
+  for (const page of pages) {
+    if (!page) continue;
+    const capturedArmedDir =
+      getArmedGuestDownloadDirectory(page.id) ??
+      // Gone once it was looked at, so the opener is only asked when the guest has none.
+      configuredWebviewOf(page)?.navigation.takeInFlightArmedDir();
+    if (capturedArmedDir !== undefined) return { capturedArmedDir, armedOwnerWcId: page.id };
+  }
+  return undefined;
+}
+
+/** Whose wish the PDF counts as. A server on this machine lends its rights to nobody else's page. */
+function originToJudgeBy(
+  referrer: string,
+  guest: WebContents,
+  opener: WebContents | undefined,
+): string | undefined {
+  const asking = extractHttpOrigin(referrer);
+  const showing =
+    extractHttpOrigin(guest.getURL()) ??
+    (opener
+      ? extractHttpOrigin(opener.getURL())
+      : configuredWebviewOf(guest)?.navigation.initialUncommittedOrigin);
+  const isRemote = (origin: string | undefined) => origin && !isLoopbackOrigin(origin);
+  return [asking, showing].find(isRemote) ?? asking ?? showing;
+}
+
+function drop(pdf: InlinePdfDownload): void {
+  forgetInlinePdf(pdf);
+  // Late, it would be taken for the user's own. What the guest itself downloads is another matter.
+  if (!pdf.isConsumed) dropAwaitedDownload({ ...pdf, guestWcId: 0 });
+}

@@ -1,0 +1,188 @@
+/** An agent's download reaches the disk only after the user has agreed to it in the Hub page. */
+import type { DownloadItem, WebContents } from 'electron';
+import {
+  type ArrivedDownload,
+  type AwaitedDownload,
+  dropAwaitedDownload,
+  isAwaited,
+  refuseDownload,
+} from './awaitedDownloads.ts';
+import { downloadUrlSiteKey } from './downloadUrls.ts';
+import { isBlockedAgentDownloadFormat } from './formats.ts';
+import {
+  type DownloadFacts,
+  type DownloadOwner,
+  type DownloadState,
+  describeDownload,
+  type FinalState,
+  TrackedWebviewDownload,
+  upsertTrackedDownload,
+  type WebviewDownloadProgress,
+} from './trackedDownloads.ts';
+
+const AGENT_DOWNLOAD_APPROVAL_TIMEOUT_MS = 10 * 60_000;
+/** The file must have begun to come again by then. */
+const APPROVED_REDOWNLOAD_TOKEN_TTL_MS = 30_000;
+const MAX_PENDING_APPROVALS_PER_GUEST = 8;
+
+interface ApprovedRedownloadToken extends AwaitedDownload {
+  start(redownload: ArrivedDownload): void;
+}
+
+export interface AgentDownloadRequest {
+  /** The first attempt, whose file isn't kept. */
+  arrived: ArrivedDownload;
+  owner: DownloadOwner;
+  /** The guest that fetches the file again. */
+  guest: WebContents;
+  savePath: string;
+  /** Called once, when the download is over, whatever became of it. */
+  onEnd(): void;
+}
+
+const approvedRedownloadTokens = new Set<ApprovedRedownloadToken>();
+const pendingApprovalCountByGuestWcId = new Map<number, number>();
+
+/** Refuses the download for now and asks the Hub page. */
+export function askForApproval(request: AgentDownloadRequest): void {
+  new AgentDownload(request).ask();
+}
+
+/** Lets an approved download go on if this is its second attempt. */
+export function resumeApprovedDownload(arrived: ArrivedDownload): boolean {
+  const token = [...approvedRedownloadTokens].find((token) => isAwaited(token, arrived));
+  if (!token) return false;
+  approvedRedownloadTokens.delete(token);
+  token.start(arrived);
+  return true;
+}
+
+/**
+ * First it waits for the answer, then for the file to come again, then for the file's end. Whatever
+ * ends it first wins.
+ */
+class AgentDownload {
+  readonly #request: AgentDownloadRequest;
+  readonly #download: TrackedWebviewDownload;
+  readonly #firstAttempt: DownloadFacts;
+  /** What the user agrees to: the file may come from these sites only. */
+  readonly #approvedSites: ReadonlySet<string>;
+  readonly #referrer: string | undefined;
+  #secondAttempt: DownloadItem | undefined;
+  /** Takes back what the current stage has set up. */
+  #leaveStage: () => void = () => {};
+  #isOver = false;
+
+  constructor(request: AgentDownloadRequest) {
+    this.#request = request;
+    const { item, urls } = request.arrived;
+    this.#firstAttempt = describeDownload(item);
+    this.#approvedSites = new Set([...urls].map(downloadUrlSiteKey).filter(Boolean));
+    this.#referrer = referrerFor(request.guest.getURL(), this.#firstAttempt.url);
+    this.#download = new TrackedWebviewDownload(request.owner, request.savePath);
+  }
+
+  ask(): void {
+    const { arrived, owner, guest } = this.#request;
+    // A paused download could still end, so it is given up and fetched again.
+    refuseDownload(arrived);
+    upsertTrackedDownload(this.#download);
+    this.#report('started');
+    const { host, webContentsId } = owner;
+    const pending = pendingApprovalCountByGuestWcId.get(webContentsId) ?? 0;
+    if (!host || host.isDestroyed() || pending >= MAX_PENDING_APPROVALS_PER_GUEST) {
+      return this.#finish('cancelled');
+    }
+    pendingApprovalCountByGuestWcId.set(webContentsId, pending + 1);
+    const giveUp = () => this.#finish('cancelled');
+    const timer = setTimeout(giveUp, AGENT_DOWNLOAD_APPROVAL_TIMEOUT_MS).unref();
+    for (const page of [host, guest]) page.once('destroyed', giveUp);
+    this.#download.cancel = giveUp;
+    this.#download.resolveApproval = (approve) => this.#resolve(approve);
+    this.#leaveStage = () => {
+      countDownPending(webContentsId);
+      clearTimeout(timer);
+      for (const page of [host, guest]) page.off('destroyed', giveUp);
+      this.#download.resolveApproval = undefined;
+    };
+    this.#report('awaiting_approval');
+  }
+
+  #resolve(approve: boolean): boolean {
+    if (!approve) {
+      this.#finish('cancelled');
+      return true;
+    }
+    this.#leaveStage();
+    const { guest, arrived, owner } = this.#request;
+    const { url } = this.#firstAttempt;
+    this.#download.state = 'progressing';
+    const token: ApprovedRedownloadToken = {
+      guestSession: arrived.session,
+      guestWcId: owner.webContentsId,
+      url,
+      start: (redownload) => this.#receive(redownload),
+    };
+    approvedRedownloadTokens.add(token);
+    const timer = setTimeout(() => this.#finish('interrupted'), APPROVED_REDOWNLOAD_TOKEN_TTL_MS);
+    timer.unref();
+    this.#leaveStage = () => {
+      clearTimeout(timer);
+      if (approvedRedownloadTokens.delete(token)) dropAwaitedDownload(token);
+    };
+    guest.downloadURL(url, this.#referrer ? { headers: { Referer: this.#referrer } } : {});
+    return true;
+  }
+
+  #receive(redownload: ArrivedDownload): void {
+    this.#leaveStage();
+    this.#leaveStage = () => {};
+    const { item, urls } = redownload;
+    const isBlocked = isBlockedAgentDownloadFormat(item.getFilename(), item.getMimeType());
+    const isElsewhere = [...urls].some((url) => !this.#approvedSites.has(downloadUrlSiteKey(url)));
+    if (isBlocked || isElsewhere) {
+      refuseDownload(redownload);
+      return this.#finish('cancelled', isBlocked ? 'blocked_format' : undefined);
+    }
+    item.setSavePath(this.#request.savePath);
+    this.#secondAttempt = item;
+    this.#download.cancel = () => item.cancel();
+    item.on('updated', (_event, state) => this.#report(state));
+    item.once('done', (_event, state) => this.#finish(state));
+    this.#report('progressing');
+  }
+
+  #finish(state: FinalState, blockedReason?: WebviewDownloadProgress['blockedReason']): void {
+    if (this.#isOver) return;
+    this.#isOver = true;
+    this.#leaveStage();
+    this.#report(state, blockedReason);
+    this.#request.onEnd();
+  }
+
+  #report(state: DownloadState, blockedReason?: WebviewDownloadProgress['blockedReason']): void {
+    const item = this.#secondAttempt;
+    const facts = {
+      ...this.#firstAttempt,
+      receivedBytes: item?.getReceivedBytes() ?? 0,
+      totalBytes: item?.getTotalBytes() || this.#firstAttempt.totalBytes,
+    };
+    this.#download.report(state, facts, blockedReason);
+  }
+}
+
+function countDownPending(guestId: number): void {
+  const pending = (pendingApprovalCountByGuestWcId.get(guestId) ?? 0) - 1;
+  if (pending > 0) pendingApprovalCountByGuestWcId.set(guestId, pending);
+  else pendingApprovalCountByGuestWcId.delete(guestId);
+}
+
+/** What the engine itself told of the page at the first attempt: to other sites its origin alone. */
+function referrerFor(pageUrl: string, url: string): string | undefined {
+  const page = URL.parse(pageUrl);
+  if (!page || !/^https?:$/.test(page.protocol)) return undefined;
+  const target = URL.parse(url);
+  if (page.origin === target?.origin) return page.origin + page.pathname + page.search;
+  const isDowngrade = page.protocol === 'https:' && target?.protocol === 'http:';
+  return isDowngrade ? undefined : `${page.origin}/`;
+}

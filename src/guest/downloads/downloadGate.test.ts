@@ -1,0 +1,319 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, type TestContext, test } from 'node:test';
+import type { DownloadItem, WebContents } from 'electron';
+import { type ConfiguredWebviewState, registerConfiguredWebview } from '../configuredGuests.ts';
+import { recordAgentControlTombstone, setGuestDownloadDirectory } from './agentMarks.ts';
+import { ensureSessionDownloadListener } from './downloadGate.ts';
+import {
+  cancelTrackedWebviewDownload,
+  resolveTrackedWebviewDownload,
+  type WebviewDownloadProgress,
+} from './trackedDownloads.ts';
+
+const SITE = 'https://files.test';
+const PAGE = `${SITE}/page?a#b`;
+const home = mkdtempSync(join(tmpdir(), 'download-gate-'));
+process.env.HOME = home;
+after(() => rmSync(home, { recursive: true }));
+
+let lastId = 3_000_000;
+
+class Page extends EventEmitter {
+  readonly id = ++lastId;
+  isGone = false;
+  readonly asked: [url: string, options?: object][] = [];
+  readonly heard: WebviewDownloadProgress[] = [];
+  isDestroyed = () => this.isGone;
+  getURL = () => PAGE;
+  downloadURL = (...request: [string, object?]) => void this.asked.push(request);
+  send = (_channel: string, progress: WebviewDownloadProgress) => void this.heard.push(progress);
+  end() {
+    this.isGone = true;
+    this.emit('destroyed');
+  }
+}
+
+interface ItemFacts {
+  url?: string;
+  chain?: string[];
+  filename?: string;
+  mimeType?: string;
+  totalBytes?: number;
+}
+
+/** A download as the engine gives it. */
+class Item extends EventEmitter {
+  savePath = '';
+  isCancelled = false;
+  receivedBytes = 0;
+  readonly facts: ItemFacts;
+  constructor(facts: ItemFacts) {
+    super();
+    this.facts = facts;
+  }
+  getURL = () => this.facts.url ?? `${SITE}/report.pdf`;
+  getURLChain = () => this.facts.chain ?? [this.getURL()];
+  getFilename = () => this.facts.filename ?? 'report.pdf';
+  getMimeType = () => this.facts.mimeType ?? 'application/pdf';
+  getTotalBytes = () => this.facts.totalBytes ?? 7;
+  getReceivedBytes = () => this.receivedBytes;
+  getSavePath = () => this.savePath;
+  setSavePath(path: string) {
+    this.savePath = path;
+  }
+  cancel = () => {
+    if (this.isCancelled) return;
+    this.isCancelled = true;
+    this.emit('done', {}, 'cancelled');
+  };
+}
+
+/** A guest and its Hub page, without any engine: the test says what is downloaded. */
+function openGuest(t: TestContext, { isArmed = false, isControlled = false } = {}) {
+  let onResponse: (details: object, answer: () => void) => void = () => {};
+  const webRequest = {
+    onHeadersReceived: (listener: typeof onResponse) => (onResponse = listener),
+  };
+  const session = Object.assign(new EventEmitter(), { webRequest });
+  const [guest, host] = [new Page(), new Page()];
+  const activation = { lastInputMs: 0 };
+  registerConfiguredWebview({
+    guest: guest as unknown as WebContents,
+    webContentsId: guest.id,
+    getHost: () => host as unknown as WebContents,
+    guestUserActivation: { lastInputMs: () => activation.lastInputMs },
+    navigation: { takeInFlightArmedDir: () => undefined },
+    isOpenerCurrentlyAgentControlled: () => isControlled,
+  } as unknown as ConfiguredWebviewState);
+  ensureSessionDownloadListener(session as never);
+  const folder = join(home, 'brain', `chat-${guest.id}`, 'scratch');
+  const arm = (path: string | null) => setGuestDownloadDirectory(guest as never, path);
+  if (isArmed) arm(folder);
+  t.after(() => guest.end());
+
+  /** `by` is the page that begins it: none if it is one that was asked for by its address. */
+  const download = (facts: ItemFacts = {}, by: Page | undefined = guest) => {
+    const item = new Item(facts);
+    const event = { preventDefault: () => item.cancel() };
+    session.emit('will-download', event, item as unknown as DownloadItem, by);
+    return item;
+  };
+  const states = () => host.heard.map(({ state }) => state);
+  const shows = (details: object) =>
+    onResponse(
+      {
+        ...{ resourceType: 'mainFrame', method: 'GET', statusCode: 200, referrer: '' },
+        ...{ url: `${SITE}/report.pdf`, webContents: guest },
+        responseHeaders: { 'Content-Type': ['application/pdf; a=b'] },
+        ...details,
+      },
+      () => {},
+    );
+  const last = () => host.heard.at(-1) as WebviewDownloadProgress;
+  return { guest, host, activation, folder, arm, download, states, last, shows };
+}
+
+const nextTurn = () => new Promise((resolve) => setImmediate(resolve));
+
+test('what the user downloads goes to their folder, unasked', (t) => {
+  const { guest, download, states, last } = openGuest(t);
+  const chain = [...Array(40)].map((_, index) => `${SITE}/${index}${'a'.repeat(3_000)}`);
+  const item = download({ chain });
+  item.receivedBytes = 3;
+  item.emit('updated', {}, 'progressing');
+  item.emit('done', {}, 'completed');
+  assert.deepEqual(states(), ['started', 'progressing', 'completed']);
+  const { id, urlChain, ...rest } = last();
+  assert.match(id, /^dl-[0-9a-f-]{36}$/);
+  assert.deepEqual([urlChain.length, urlChain[0]?.length], [33, 2048]);
+  assert.deepEqual(rest, {
+    ...{ webContentsId: guest.id, isAgentDownload: false, state: 'completed' },
+    ...{ savePath: join(home, 'Downloads', 'report.pdf'), url: `${SITE}/report.pdf` },
+    ...{ filename: 'report.pdf', mimeType: 'application/pdf', receivedBytes: 3, totalBytes: 7 },
+  });
+});
+
+test('downloads under way never share a path', (t) => {
+  const { download } = openGuest(t);
+  const items = [download({ filename: 'a.txt' }), download({ filename: 'a.txt' })];
+  items[0]?.emit('done', {}, 'completed');
+  items.push(download({ filename: 'a.txt' }));
+  const names = ['a.txt', 'a (1).txt', 'a.txt'];
+  assert.deepEqual(
+    items.map(({ savePath }) => savePath),
+    names.map((name) => join(home, 'Downloads', name)),
+  );
+});
+
+test('an agent’s download is fetched once more when the user has agreed', (t) => {
+  const { guest, host, folder, download, states, last } = openGuest(t, { isArmed: true });
+  const first = download();
+  assert.ok(first.isCancelled);
+  const { id, savePath } = last();
+  assert.equal(savePath, join(folder, 'report.pdf'));
+  assert.equal(resolveTrackedWebviewDownload(guest.id, id, true), false);
+  assert.deepEqual(guest.asked, []);
+  assert.equal(resolveTrackedWebviewDownload(host.id, id, true), true);
+  assert.equal(resolveTrackedWebviewDownload(host.id, id, false), false);
+  const Referer = `${SITE}/page?a`;
+  assert.deepEqual(guest.asked, [[`${SITE}/report.pdf`, { headers: { Referer } }]]);
+  const second = download({}, undefined);
+  assert.equal(second.savePath, savePath);
+  second.emit('done', {}, 'completed');
+  assert.deepEqual(states(), ['started', 'awaiting_approval', 'progressing', 'completed']);
+  assert.ok(host.heard.every((progress) => progress.id === id && progress.isAgentDownload));
+  // The approval was for one file.
+  assert.ok(download().isCancelled);
+});
+
+test('nobody’s answer, or a refusal, ends an agent’s download', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
+  const endings: [name: string, end: (page: ReturnType<typeof openGuest>) => unknown][] = [
+    ['denied', ({ host, last }) => resolveTrackedWebviewDownload(host.id, last().id, false)],
+    ['cancelled', ({ host, last }) => cancelTrackedWebviewDownload(host.id, last().id)],
+    ['no answer', () => t.mock.timers.tick(600_000)],
+    ['guest gone', ({ guest }) => guest.end()],
+  ];
+  for (const [name, end] of endings) {
+    const page = openGuest(t, { isArmed: true });
+    page.download();
+    assert.equal(page.last().state, 'awaiting_approval');
+    end(page);
+    assert.equal(page.last().state, 'cancelled', name);
+    assert.equal(resolveTrackedWebviewDownload(page.host.id, page.last().id, true), false);
+    assert.deepEqual(page.guest.asked, []);
+  }
+});
+
+test('eight downloads of a guest may wait at once', (t) => {
+  const { host, download, last } = openGuest(t, { isArmed: true });
+  const waiting = [...Array(8)].map(() => {
+    download();
+    return last();
+  });
+  assert.ok(waiting.every(({ state }) => state === 'awaiting_approval'));
+  download();
+  assert.equal(last().state, 'cancelled');
+  cancelTrackedWebviewDownload(host.id, waiting[3]?.id ?? '');
+  download();
+  assert.equal(last().state, 'awaiting_approval');
+  assert.equal(last().savePath, waiting[3]?.savePath);
+});
+
+test('an approved file that comes too late, or from elsewhere, is not kept', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
+  const approved = () => {
+    const page = openGuest(t, { isArmed: true });
+    page.download();
+    resolveTrackedWebviewDownload(page.host.id, page.last().id, true);
+    return page;
+  };
+  for (const isPageKnown of [false, true]) {
+    const page = approved();
+    cancelTrackedWebviewDownload(page.host.id, page.last().id);
+    page.arm(null);
+    const late = page.download({}, isPageKnown ? page.guest : undefined);
+    assert.deepEqual([late.isCancelled, late.savePath], [true, '']);
+  }
+  const slow = approved();
+  t.mock.timers.tick(30_000);
+  assert.equal(slow.last().state, 'interrupted');
+  assert.ok(slow.download({}, undefined).isCancelled);
+
+  const url = `${SITE}/report.pdf`;
+  const changed: [facts: ItemFacts, reason: string | undefined][] = [
+    [{ chain: [url, 'https://other.test/report.pdf'] }, undefined],
+    [{ mimeType: 'text/html' }, 'blocked_format'],
+  ];
+  for (const [facts, reason] of changed) {
+    const { download, last } = approved();
+    assert.ok(download(facts, undefined).isCancelled);
+    assert.deepEqual([last().state, last().blockedReason], ['cancelled', reason]);
+  }
+});
+
+test('an agent gets no file that runs, whatever tells of it', (t) => {
+  const { download, last } = openGuest(t, { isArmed: true });
+  for (const facts of [{ filename: 'a.exe' }, { filename: 'a.exe_' }, { mimeType: 'text/html' }]) {
+    assert.ok(download(facts).isCancelled);
+    const { state, blockedReason, savePath, isAgentDownload } = last();
+    const told = [state, blockedReason, savePath, isAgentDownload];
+    assert.deepEqual(told, ['cancelled', 'blocked_format', '', true]);
+  }
+});
+
+test('a guest without a folder downloads for the user only when it is the user’s', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000_000 });
+  const controlled = openGuest(t, { isControlled: true });
+  assert.ok(controlled.download().isCancelled);
+  assert.deepEqual(controlled.states(), ['cancelled']);
+  assert.equal(controlled.last().isAgentDownload, true);
+
+  const cases: [releasedAgo: number, clickedAgo: number | undefined, isUsers: boolean][] = [
+    [30_000, 3_000, true],
+    [30_000, 10_000, true],
+    [30_000, 12_000, false],
+    [30_000, 40_000, false],
+    [30_000, undefined, false],
+    [30_000, -1, false],
+    [70_000, undefined, true],
+  ];
+  for (const [releasedAgo, clickedAgo, isUsers] of cases) {
+    const { guest, activation, download } = openGuest(t);
+    recordAgentControlTombstone(guest.id, Date.now() - releasedAgo);
+    if (clickedAgo !== undefined) activation.lastInputMs = Date.now() - clickedAgo;
+    const item = download();
+    assert.equal(item.isCancelled, !isUsers, `released ${releasedAgo}, clicked ${clickedAgo}`);
+    item.emit('done', {}, 'completed');
+  }
+});
+
+test('a PDF that an agent’s page shows is saved too, once and unasked', async (t) => {
+  const { guest, folder, shows, download, states, last } = openGuest(t, { isArmed: true });
+  const others = [
+    { resourceType: 'subFrame' },
+    { method: 'POST' },
+    { statusCode: 304 },
+    { url: 'http://10.0.0.1/a.pdf' },
+    { responseHeaders: { 'content-type': ['text/html'] } },
+    {
+      responseHeaders: {
+        'content-type': ['application/pdf'],
+        'content-disposition': ['Attachment; filename=a.pdf'],
+      },
+    },
+  ];
+  for (const details of others) shows(details);
+  shows({});
+  shows({});
+  await nextTurn();
+  assert.deepEqual(guest.asked, [[`${SITE}/report.pdf`]]);
+  const item = download({}, undefined);
+  assert.equal(item.savePath, join(folder, 'report.pdf'));
+  item.emit('done', {}, 'completed');
+  assert.deepEqual(states(), ['started', 'completed']);
+  assert.equal(last().isAgentDownload, true);
+
+  shows({});
+  await nextTurn();
+  assert.equal(guest.asked.length, 2);
+  assert.ok(download({ totalBytes: 300 * 1024 * 1024 }, undefined).isCancelled);
+  assert.equal(last().state, 'cancelled');
+});
+
+test('a PDF that nobody waits for any more never becomes the user’s', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
+  const { shows, download } = openGuest(t, { isArmed: true });
+  const other = openGuest(t);
+  shows({});
+  await nextTurn();
+  t.mock.timers.tick(60_000);
+  const foreign = other.download({}, undefined);
+  assert.equal(foreign.isCancelled, false);
+  foreign.emit('done', {}, 'completed');
+  assert.ok(download({}, undefined).isCancelled);
+});

@@ -1,0 +1,70 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { WebContents } from 'electron';
+import { opened } from '../../../shell/testing/index.ts';
+import {
+  cancelTrackedWebviewDownload,
+  type DownloadState,
+  openTrackedWebviewDownload,
+  showTrackedWebviewDownloadInFolder,
+  TrackedWebviewDownload,
+  upsertTrackedDownload,
+} from './trackedDownloads.ts';
+
+const HOST = 7;
+const host = { id: HOST, isDestroyed: () => false, send() {} } as unknown as WebContents;
+const facts = {
+  ...{ url: 'https://a.test/', urlChain: [], filename: 'a' },
+  ...{ receivedBytes: 0, totalBytes: 0, mimeType: '' },
+};
+
+function track(savePath: string, state: DownloadState, onCancel = () => {}) {
+  const owner = { host, webContentsId: 1, isAgentDownload: false };
+  const download = new TrackedWebviewDownload(owner, savePath);
+  download.cancel = onCancel;
+  upsertTrackedDownload(download);
+  download.report(state, facts);
+  return download.id;
+}
+
+test('of too many downloads the oldest finished one is forgotten, else the oldest is stopped', () => {
+  const stopped: number[] = [];
+  const ids = [...Array(256)].map((_, index) =>
+    track('/a', index === 9 ? 'completed' : 'progressing', () => stopped.push(index)),
+  );
+  track('/a', 'progressing');
+  assert.deepEqual(stopped, []);
+  track('/a', 'progressing');
+  assert.deepEqual(stopped, [0]);
+  const canCancel = (index: number) => cancelTrackedWebviewDownload(HOST, ids[index] ?? '');
+  assert.deepEqual([0, 9, 1, 1].map(canCancel), [false, false, true, false]);
+  assert.deepEqual(stopped, [0, 1]);
+});
+
+test('only a finished file that is still there is opened, and only by its owner', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'tracked-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const file = (name: string) => join(folder, name);
+  for (const name of ['a.pdf', 'a.sh']) writeFileSync(file(name), '');
+  symlinkSync(file('a.pdf'), file('link.pdf'));
+  const cases: [name: string, state: DownloadState, owner: number, done: boolean][] = [
+    ['a.pdf', 'completed', HOST, true],
+    ['a.sh', 'completed', HOST, true],
+    ['a.pdf', 'progressing', HOST, false],
+    ['a.pdf', 'completed', HOST + 1, false],
+    ['link.pdf', 'completed', HOST, false],
+    ['gone.pdf', 'completed', HOST, false],
+  ];
+  for (const [name, state, owner, done] of cases) {
+    assert.equal(await openTrackedWebviewDownload(owner, track(file(name), state)), done, name);
+  }
+  assert.equal(showTrackedWebviewDownloadInFolder(HOST, track(file('a.pdf'), 'progressing')), true);
+  assert.deepEqual(opened, [
+    { how: 'path', target: file('a.pdf') },
+    { how: 'folder', target: file('a.sh') },
+    { how: 'folder', target: file('a.pdf') },
+  ]);
+});

@@ -1,0 +1,77 @@
+/**
+ * Many pages open a popup only to start a download. Such a popup goes when its downloads are over, and
+ * when an agent's page opened it, nobody gets to see it.
+ */
+import type { BrowserWindow, WebContents } from 'electron';
+import { getArmedGuestDownloadDirectory } from '../downloads/agentMarks.ts';
+import { isBlankPopupUrl } from '../urls/webOrigins.ts';
+
+/** How long an agent's popup must be a page of its own before it is shown. */
+const AGENT_POPUP_REVEAL_GRACE_MS = 750;
+
+interface ChildPopupDownloadRecord {
+  childWindow: BrowserWindow;
+  openerContents: WebContents;
+  /** Such a popup was made hidden. */
+  openedWhileAgentArmed: boolean;
+  /** Whether it shows more than the blank page that every window begins with. */
+  hasCommittedNavigation(): boolean;
+  hasDownloaded: boolean;
+  inFlightDownloadCount: number;
+}
+
+const childPopupRecordByWc = new WeakMap<WebContents, ChildPopupDownloadRecord>();
+
+export function trackChildPopupDownloadLifecycle(
+  childWindow: BrowserWindow,
+  openerContents: WebContents,
+  hasCommittedNavigation: () => boolean,
+): void {
+  const popup = childWindow.webContents;
+  const record: ChildPopupDownloadRecord = {
+    childWindow,
+    openerContents,
+    openedWhileAgentArmed: getArmedGuestDownloadDirectory(openerContents.id) !== undefined,
+    hasCommittedNavigation,
+    hasDownloaded: false,
+    inFlightDownloadCount: 0,
+  };
+  childPopupRecordByWc.set(popup, record);
+  if (!record.openedWhileAgentArmed) return;
+  const revealLater = (_event: unknown, url: string) => {
+    if (isBlankPopupUrl(url)) return;
+    popup.off('did-navigate', revealLater);
+    setTimeout(() => {
+      if (!record.hasDownloaded && !childWindow.isDestroyed() && !popup.isCrashed()) {
+        childWindow.showInactive();
+      }
+    }, AGENT_POPUP_REVEAL_GRACE_MS).unref();
+  };
+  popup.on('did-navigate', revealLater);
+}
+
+/**
+ * To be called when a page begins a download, and what it returns when that is over. Nothing for a
+ * page that has no need to go.
+ */
+export function prepareChildPopupDownloadCleanup(page: WebContents): (() => void) | undefined {
+  const record = childPopupRecordByWc.get(page);
+  if (!record) return undefined;
+  const { childWindow, openedWhileAgentArmed, hasCommittedNavigation } = record;
+  const isOnlyForDownloads = () => openedWhileAgentArmed || !hasCommittedNavigation();
+  if (!isOnlyForDownloads()) return undefined;
+  record.hasDownloaded = true;
+  record.inFlightDownloadCount++;
+  if (!childWindow.isDestroyed()) childWindow.hide();
+  return () => {
+    record.inFlightDownloadCount--;
+    if (record.inFlightDownloadCount > 0 || childWindow.isDestroyed()) return;
+    if (isOnlyForDownloads()) childWindow.close();
+  };
+}
+
+/** The guest that opened the page, while it lives. The page itself may have lost its tie to it. */
+export function resolveOpenerWebContents(page: WebContents): WebContents | undefined {
+  const opener = childPopupRecordByWc.get(page)?.openerContents;
+  return opener?.isDestroyed() ? undefined : opener;
+}
