@@ -4,22 +4,144 @@ import type {
   HandlerDetails,
   WindowOpenHandlerResponse,
 } from 'electron';
+import { markWebviewPopupWindow } from '../../windows/registry.ts';
 import type { GuestContext } from '../configuredGuests.ts';
+import { getArmedGuestDownloadDirectory } from '../downloads/agentMarks.ts';
+import { getOpenerOrigin } from '../navigation/openerOrigin.ts';
+import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
+import { isExternalOnlyAuthUrl, isOAuthPopupUrl } from '../urls/signInUrls.ts';
+import {
+  extractHttpOrigin,
+  extractOriginAndPathname,
+  isBlankPopupUrl,
+} from '../urls/webOrigins.ts';
+import { ChildPopup } from './childPopup.ts';
+import { subscribeHostNavigation } from './hostNavigation.ts';
+import { popupWindowOptions } from './popupWindow.ts';
+import { isPopupWindowRequest } from './windowRequests.ts';
+
+const MAX_CONCURRENT_POPUPS_PER_WEBVIEW = 2;
+const MIN_POPUP_INTERVAL_MS = 500;
+const VISIBILITY_POLL_MS = 200;
+
+type Answer = 'nothing' | 'system browser' | 'new tab' | 'popup';
 
 /**
  * Decides what becomes of a guest's wish for a new window, and closes its popups when they no longer
- * belong to what it shows. The host can change: follow its navigations only while popups are open,
- * with `subscribeHostNavigation` of the host at that time.
+ * belong to what it shows.
  */
 export class GuestPopups {
-  constructor(_context: GuestContext) {}
+  readonly #context: GuestContext;
+  readonly #activePopups = new Set<BrowserWindow>();
+  /** Outlives the popups, as a limit must. */
+  #lastPopupOpenedMs = Number.NEGATIVE_INFINITY;
+  /** On whose wish the last popup opened, and what the Hub page showed then. */
+  #openerOrigin: string | undefined;
+  #hostUrl: string | undefined;
+  #openedWhileUnmuted = false;
+  /** There while popups are open. */
+  #stopWatching: (() => void) | undefined;
 
-  onWindowOpen(_request: HandlerDetails): WindowOpenHandlerResponse {
-    return { action: 'deny' };
+  constructor(context: GuestContext) {
+    this.#context = context;
   }
-  onWindowCreated(_window: BrowserWindow, _details: DidCreateWindowDetails): void {}
 
-  closeActivePopups(): void {}
+  onWindowOpen(request: HandlerDetails): WindowOpenHandlerResponse {
+    const { guest, webContentsId, guestUserActivation, getHost } = this.#context;
+    const { url, features } = request;
+    const time = this.#context.now();
+    const isAgent = this.#context.isOpenerCurrentlyAgentControlled();
+    const openerOrigin = getOpenerOrigin(guest, request);
+    const answer = this.#answer(request, openerOrigin, time, isAgent);
+    // A click gives one window or tab. What an agent gets doesn't cost the user's.
+    if (answer === 'popup' || (answer !== 'nothing' && !isAgent)) guestUserActivation.clear();
+    if (answer === 'system browser') this.#context.maybeOpenExternal(url, time);
+    if (answer === 'new tab') this.#context.forwardNewTabToHost(url);
+    if (answer !== 'popup') return { action: 'deny' };
+
+    this.#lastPopupOpenedMs = time;
+    this.#openerOrigin = openerOrigin;
+    this.#hostUrl = getHost()?.getURL();
+    const isHidden = getArmedGuestDownloadDirectory(webContentsId) !== undefined;
+    const parent = this.#context.getParentWindow();
+    const options = popupWindowOptions(url, features, parent, isHidden);
+    return { action: 'allow', overrideBrowserWindowOptions: options };
+  }
+
+  onWindowCreated(window: BrowserWindow, { url }: DidCreateWindowDetails): void {
+    markWebviewPopupWindow(window);
+    this.#activePopups.add(window);
+    this.#openedWhileUnmuted = !this.#context.guest.isAudioMuted();
+    this.#stopWatching ??= this.#watch();
+    window.once('closed', () => {
+      this.#activePopups.delete(window);
+      if (this.#activePopups.size === 0) this.closeActivePopups();
+    });
+    new ChildPopup(window, {
+      opener: this.#context,
+      openerOrigin: this.#openerOrigin,
+      requestedUrl: url,
+    });
+  }
+
+  closeActivePopups(): void {
+    this.#stopWatching?.();
+    this.#stopWatching = undefined;
+    const popups = [...this.#activePopups];
+    this.#activePopups.clear();
+    for (const popup of popups) if (!popup.isDestroyed()) popup.close();
+  }
+
   /** The guest leads to this address now. */
-  closeActivePopupsIfCrossOrigin(_url: string): void {}
+  closeActivePopupsIfCrossOrigin(url: string): void {
+    if (this.#activePopups.size === 0) return;
+    const origin = extractHttpOrigin(url);
+    const openerOrigin = extractHttpOrigin(this.#openerOrigin) ?? origin;
+    if (!origin || this.#openerOrigin === 'null' || origin !== openerOrigin) {
+      this.closeActivePopups();
+    }
+  }
+
+  #answer(
+    request: HandlerDetails,
+    openerOrigin: string | undefined,
+    time: number,
+    isAgent: boolean,
+  ): Answer {
+    const { url } = request;
+    const isActivated = this.#context.guestUserActivation.hasRecentActivation(time);
+    if (isExternalOnlyAuthUrl(url)) return isAgent || isActivated ? 'system browser' : 'nothing';
+    const isBlank = isBlankPopupUrl(url);
+    if (!isBlank && !validateWebviewNavigationUrl(url, openerOrigin).allowed) return 'nothing';
+    // An agent sees tabs, but no windows. A sign-in must be able to report back to its opener.
+    if (isAgent && !isBlank && !isOAuthPopupUrl(url)) return 'new tab';
+    if (isPopupWindowRequest(request)) {
+      return isActivated && this.#hasRoom(time) ? 'popup' : 'nothing';
+    }
+    return !isBlank && (isAgent || isActivated) ? 'new tab' : 'nothing';
+  }
+
+  #hasRoom(time: number): boolean {
+    const gap = time - this.#lastPopupOpenedMs;
+    // The clock may have been set back.
+    const isTooSoon = gap >= 0 && gap < MIN_POPUP_INTERVAL_MS;
+    return !isTooSoon && this.#activePopups.size < MAX_CONCURRENT_POPUPS_PER_WEBVIEW;
+  }
+
+  /** Closes the popups when the tab is hidden, which mutes it, or the Hub page shows something else. */
+  #watch(): () => void {
+    const { guest, getHost } = this.#context;
+    const timer = setInterval(() => {
+      if (this.#openedWhileUnmuted && guest.isAudioMuted()) this.closeActivePopups();
+    }, VISIBILITY_POLL_MS).unref();
+    const unsubscribe = subscribeHostNavigation(getHost(), (url, isMainFrame) => {
+      const place = extractOriginAndPathname(url);
+      const isElsewhere = !place || place !== extractOriginAndPathname(this.#hostUrl);
+      if (isMainFrame && isElsewhere) this.closeActivePopups();
+    });
+    return () => {
+      clearInterval(timer);
+      unsubscribe();
+    };
+  }
 }

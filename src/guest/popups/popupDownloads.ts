@@ -67,6 +67,7 @@ export function prepareChildPopupDownloadCleanup(page: WebContents): (() => void
     record.inFlightDownloadCount--;
     if (record.inFlightDownloadCount > 0 || childWindow.isDestroyed()) return;
     if (isOnlyForDownloads()) childWindow.close();
+    else childWindow.showInactive();
   };
 }
 

@@ -1,0 +1,208 @@
+import type {
+  BrowserWindow,
+  Event,
+  HandlerDetails,
+  WebContentsWillFrameNavigateEventParams,
+  WindowOpenHandlerResponse,
+} from 'electron';
+import type { GuestContext } from '../configuredGuests.ts';
+import { ERR_ABORTED, PAGE_MADE_URL } from '../navigation/guestNavigationChecks.ts';
+import { ExternalAuthNavigationGate } from '../navigation/signInGate.ts';
+import {
+  attachGuestUserActivationTracker,
+  type GuestUserActivationTracker,
+} from '../navigation/userActivation.ts';
+import { trackGuestSecurityState, type WebviewSecurityState } from '../security/securityState.ts';
+import { isLoopbackOrigin } from '../urls/hostClasses.ts';
+import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
+import { isExternalOnlyAuthUrl } from '../urls/signInUrls.ts';
+import { extractHttpOrigin, isBlankPopupUrl } from '../urls/webOrigins.ts';
+import { attachPopupConnectionInfoMenu, formatPopupSecurityLabel } from './connectionInfo.ts';
+import { trackChildPopupDownloadLifecycle } from './popupDownloads.ts';
+import { formatPopupWindowTitle } from './windowRequests.ts';
+
+/** How a popup began. */
+export interface PopupOrigin {
+  /** The guest that opened it, whose rights and limits it shares. */
+  opener: GuestContext;
+  /** On whose wish the guest opened it. */
+  openerOrigin: string | undefined;
+  requestedUrl: string;
+}
+
+/**
+ * A window that a guest's page opened. It has no address bar, so its title tells where its page comes
+ * from, and it opens no windows of its own.
+ */
+export class ChildPopup {
+  readonly #window: BrowserWindow;
+  readonly #origin: PopupOrigin;
+  readonly #userActivation: GuestUserActivationTracker;
+  readonly #externalAuthGate: ExternalAuthNavigationGate;
+  #hasCommitted = false;
+  #url: string;
+  #pageTitle = '';
+  /** What the title was last made for. */
+  #titleUrl = '';
+  /** Origin of the last address on the main frame's way that passed the checks. */
+  #inFlightOrigin: string | undefined;
+  #securityState: WebviewSecurityState | undefined;
+
+  constructor(window: BrowserWindow, origin: PopupOrigin) {
+    this.#window = window;
+    this.#origin = origin;
+    this.#url = origin.requestedUrl;
+    const { now, isOpenerCurrentlyAgentControlled, maybeOpenExternal } = origin.opener;
+    this.#userActivation = attachGuestUserActivationTracker(window.webContents, now);
+    this.#externalAuthGate = new ExternalAuthNavigationGate({
+      userActivation: this.#userActivation,
+      isAgentControlled: isOpenerCurrentlyAgentControlled,
+      maybeOpenExternal,
+      now,
+      allowInitialNavigation: true,
+    });
+    this.#setTitle(this.#url);
+    this.#followSecurity();
+    this.#attachRules();
+    trackChildPopupDownloadLifecycle(window, origin.opener.guest, () => this.#hasCommitted);
+  }
+
+  #followSecurity(): void {
+    const window = this.#window;
+    trackGuestSecurityState(window.webContents, {
+      onChange: (state) => this.#onSecurityChange(state),
+    });
+    attachPopupConnectionInfoMenu(window, () => this.#securityState);
+  }
+
+  #attachRules(): void {
+    const popup = this.#window.webContents;
+    this.#window.on('page-title-updated', (event, title) => {
+      // The page never names the window.
+      event.preventDefault();
+      this.#pageTitle = title;
+      const isBlank = isBlankPopupUrl(this.#url);
+      this.#setTitle((isBlank && popup.getURL()) || this.#url);
+    });
+    popup.on('did-start-navigation', ({ isMainFrame, isSameDocument, initiator }) => {
+      if (!isMainFrame || isSameDocument) return;
+      this.#externalAuthGate.onMainFrameNavigationStarted(Boolean(initiator));
+    });
+    popup.on('did-fail-load', (_event, errorCode, _description, _url, isMainFrame) => {
+      if (errorCode !== ERR_ABORTED && isMainFrame) this.#endInFlight();
+    });
+    popup.on('did-stop-loading', () => {
+      // The first load may still lead to a sign-in.
+      if (this.#hasCommitted) this.#externalAuthGate.onInFlightReset();
+    });
+    popup.on('will-frame-navigate', (event) => this.#judge(event, false));
+    popup.on('will-redirect', (event) => this.#judge(event, true));
+    popup.on('render-process-gone', () => {
+      this.#userActivation.clear();
+      this.#externalAuthGate.onCommittedRealNavigation();
+    });
+    popup.on('did-navigate', (_event, url) => this.#onDocumentCommit(url));
+    popup.on('did-navigate-in-page', (_event, url, isMainFrame) => {
+      if (!isMainFrame) return;
+      this.#url = url;
+      this.#setTitle(url);
+    });
+    // A page can't keep its window open against the user or the rules.
+    popup.on('will-prevent-unload', (event) => event.preventDefault());
+    popup.setWindowOpenHandler((request) => this.#onWindowOpen(request));
+  }
+
+  #setTitle(url: string, pageTitle = this.#pageTitle): void {
+    if (this.#window.isDestroyed()) return;
+    this.#titleUrl = url;
+    const label = formatPopupSecurityLabel(this.#securityState, url);
+    this.#window.setTitle(formatPopupWindowTitle(url, pageTitle, label));
+  }
+
+  /** A load that fails commits nothing: only this tells then which site the window stands for. */
+  #onSecurityChange(state: WebviewSecurityState): void {
+    this.#securityState = state;
+    const origin = extractHttpOrigin(state.url);
+    if (!origin) return this.#setTitle(this.#titleUrl);
+    const isSameSite = origin === extractHttpOrigin(this.#titleUrl);
+    this.#setTitle(state.url, isSameSite ? this.#pageTitle : '');
+  }
+
+  #onDocumentCommit(url: string): void {
+    const isBlank = isBlankPopupUrl(url);
+    if (isBlank && !this.#hasCommitted) return;
+    this.#userActivation.clear();
+    this.#externalAuthGate.onCommittedRealNavigation();
+    this.#inFlightOrigin = undefined;
+    this.#url = url;
+    this.#pageTitle = '';
+    this.#hasCommitted = true;
+    this.#setTitle(url);
+  }
+
+  /** What is refused is cancelled without a word, and a popup that never showed a page goes. */
+  #judge(event: Event<WebContentsWillFrameNavigateEventParams>, isRedirect: boolean): void {
+    const { url, isMainFrame } = event;
+    const gate = this.#externalAuthGate;
+    if (isExternalOnlyAuthUrl(url)) {
+      event.preventDefault();
+      if (!isMainFrame) return;
+      this.#inFlightOrigin = undefined;
+      const isLaunched = gate.handleExternalOnlyAuthNavigation(url, { isRedirect });
+      if (isLaunched || !this.#hasCommitted) this.#close();
+      return;
+    }
+    if (!isMainFrame && PAGE_MADE_URL.test(url)) return;
+    const previousHop = isRedirect ? this.#inFlightOrigin : undefined;
+    const origin =
+      previousHop && !isLoopbackOrigin(previousHop) ? previousHop : this.#originToJudgeBy();
+    if (!validateWebviewNavigationUrl(url, origin).allowed) {
+      event.preventDefault();
+      if (!isMainFrame) return;
+      this.#endInFlight();
+      if (!this.#hasCommitted) this.#close();
+      return;
+    }
+    if (!isMainFrame) return;
+    if (!isRedirect) gate.onWillNavigateAllowed();
+    this.#inFlightOrigin = extractHttpOrigin(url);
+  }
+
+  /** Whose wish the popup's navigations count as. */
+  #originToJudgeBy(): string | undefined {
+    if (this.#hasCommitted) return extractHttpOrigin(this.#url) ?? 'null';
+    const { requestedUrl, openerOrigin } = this.#origin;
+    const requested = extractHttpOrigin(requestedUrl);
+    // A server on this machine lends its rights only when nobody else is involved.
+    const isRemote = (origin: string | undefined) => origin && !isLoopbackOrigin(origin);
+    return [requested, openerOrigin].find(isRemote) ?? requested ?? openerOrigin;
+  }
+
+  /** After a click the page gets a new tab in place of a window. */
+  #onWindowOpen({ url }: HandlerDetails): WindowOpenHandlerResponse {
+    const { now, maybeOpenExternal, forwardNewTabToHost } = this.#origin.opener;
+    const time = now();
+    if (this.#userActivation.hasRecentActivation(time)) {
+      if (isExternalOnlyAuthUrl(url)) {
+        this.#userActivation.clear();
+        maybeOpenExternal(url, time);
+      } else if (
+        !isBlankPopupUrl(url) &&
+        validateWebviewNavigationUrl(url, this.#originToJudgeBy()).allowed
+      ) {
+        this.#userActivation.clear();
+        forwardNewTabToHost(url);
+      }
+    }
+    return { action: 'deny' };
+  }
+
+  #endInFlight(): void {
+    this.#inFlightOrigin = undefined;
+    this.#externalAuthGate.onInFlightReset();
+  }
+
+  #close(): void {
+    if (!this.#window.isDestroyed()) this.#window.close();
+  }
+}
