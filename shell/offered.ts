@@ -50,3 +50,13 @@ export function offer<T extends object>(name: string, members: T): T {
     },
   });
 }
+
+/** An event whose default the application may prevent. */
+export function preventable() {
+  return {
+    defaultPrevented: false,
+    preventDefault() {
+      this.defaultPrevented = true;
+    },
+  };
+}

@@ -100,6 +100,11 @@ export class Interceptor {
     this.hold(host, [{ urlPattern: `https://${host}/*` }]);
   }
 
+  /** Known of every frame that has asked for anything, also when it is gone. */
+  contextOfFrame(frameId: string): BrowserContext | undefined {
+    return this.frames.get(frameId)?.context ?? this.#askers.get(frameId);
+  }
+
   #enable(): void {
     this.#browser.post('Fetch.enable', { patterns: [...this.#patterns.values()].flat() });
   }

@@ -3,10 +3,11 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserContext } from '../engine/engine.ts';
 import { customSchemes } from '../engine/schemeAddresses.ts';
-import { Offered, offer } from '../offered.ts';
+import { Offered, offer, preventable } from '../offered.ts';
 import { runningEngine, state } from '../state.ts';
 import { judge, shakeHands, type VerifyProc } from './certificates.ts';
 import { fetchWith } from './clientRequest.ts';
+import { Downloads } from './downloads.ts';
 import { keepCookies } from './keptCookies.ts';
 import { Permissions } from './permissions.ts';
 import { proxyChooser } from './proxies.ts';
@@ -36,6 +37,7 @@ type Offers = Pick<
   | 'setPermissionCheckHandler'
   | 'setDevicePermissionHandler'
   | 'fetch'
+  | 'downloadURL'
 >;
 
 /** One browsing session: a browser context of Chromium, the default one being Chromium's own. */
@@ -50,6 +52,7 @@ export class Session extends Offered implements Offers {
     hooks: this.webRequest,
     schemes: this.protocol,
   });
+  #downloads: Downloads | undefined;
   #permissions = new Permissions();
   #verify: VerifyProc = null;
   #context: Promise<BrowserContext> | undefined;
@@ -65,6 +68,16 @@ export class Session extends Offered implements Offers {
     this.partition = partition;
     // The application finds its lasting sessions by these folders.
     if (this.partition && this.storagePath) mkdirSync(this.storagePath, { recursive: true });
+    // Only the held answer of a document tells the type of a download.
+    this.on('newListener', (event) => {
+      if (event !== 'will-download') return;
+      const answers = {
+        urlPattern: '*',
+        resourceType: 'Document',
+        requestStage: 'Response',
+      } as const;
+      state.engine?.interceptor.hold(this.#traffic, [answers]);
+    });
   }
 
   get storagePath(): string | null {
@@ -119,6 +132,11 @@ export class Session extends Offered implements Offers {
     return fetchWith(this.#traffic, input, init);
   }
 
+  /** Reaches `will-download` without contents. */
+  downloadURL(url: string, { headers }: Electron.DownloadURLOptions = {}): void {
+    void Session.contextOf(this).then(() => this.#downloads?.fetch(this.#traffic, url, headers));
+  }
+
   async clearStorageData(options: Electron.ClearStorageDataOptions = {}): Promise<void> {
     const context = await Session.contextOf(this);
     await clearStorage(runningEngine(), context, options);
@@ -152,7 +170,16 @@ export class Session extends Offered implements Offers {
     const engine = runningEngine();
     const context = this.partition ? await engine.createContext() : engine.defaultContext;
     if (this.partition && this.storagePath) await keepCookies(engine, context, this.storagePath);
-    context.judge = (request) => this.#traffic.judge(request);
+    const downloads = new Downloads(engine, context, (item, contents) => {
+      const event = preventable();
+      this.emit('will-download', event, item, contents);
+      return !event.defaultPrevented;
+    });
+    context.judge = (request) => {
+      downloads.note(request);
+      return this.#traffic.judge(request);
+    };
+    this.#downloads = downloads;
     return context;
   }
 

@@ -55,9 +55,18 @@ function showOpenDialog(...args: FileDialogArguments): Promise<Electron.OpenDial
   });
 }
 
+export async function showSaveDialog(
+  ...args: [Electron.BaseWindow, Electron.SaveDialogOptions] | [Electron.SaveDialogOptions]
+): Promise<Electron.SaveDialogReturnValue> {
+  const { defaultPath, title } = args.at(-1) as Electron.SaveDialogOptions;
+  const { canceled, filePaths } = await showOpenDialog({ defaultPath, title });
+  return { canceled, filePath: filePaths[0] ?? '' };
+}
+
 export const dialog = offer('dialog', {
   showMessageBox,
   showOpenDialog,
+  showSaveDialog,
   showErrorBox: (title: string, content: string) => void errorBoxes.push({ title, content }),
 });
 

@@ -1,0 +1,100 @@
+import { Offered } from '../offered.ts';
+
+type Offers = Pick<
+  Electron.DownloadItem,
+  | 'getURL'
+  | 'getURLChain'
+  | 'getFilename'
+  | 'getMimeType'
+  | 'getContentDisposition'
+  | 'getTotalBytes'
+  | 'getReceivedBytes'
+  | 'getState'
+  | 'getStartTime'
+  | 'getSavePath'
+  | 'setSavePath'
+  | 'isPaused'
+  | 'cancel'
+>;
+
+/** What is known when a download begins. */
+export interface DownloadFacts {
+  urlChain: string[];
+  filename: string;
+  mimeType: string;
+  disposition: string;
+  totalBytes: number;
+}
+
+type State = ReturnType<Electron.DownloadItem['getState']>;
+
+export class DownloadItem extends Offered implements Offers {
+  #facts: DownloadFacts;
+  #stop: () => void;
+  #state: State = 'progressing';
+  #received = 0;
+  #savePath = '';
+  #startTime = Date.now() / 1000;
+
+  constructor(facts: DownloadFacts, stop: () => void) {
+    super();
+    this.#facts = facts;
+    this.#stop = stop;
+  }
+
+  getURL(): string {
+    return this.#facts.urlChain.at(-1) ?? '';
+  }
+  getURLChain(): string[] {
+    return [...this.#facts.urlChain];
+  }
+  getFilename(): string {
+    return this.#facts.filename;
+  }
+  getMimeType(): string {
+    return this.#facts.mimeType;
+  }
+  getContentDisposition(): string {
+    return this.#facts.disposition;
+  }
+  getTotalBytes(): number {
+    return this.#facts.totalBytes;
+  }
+  getReceivedBytes(): number {
+    return this.#received;
+  }
+  getState(): State {
+    return this.#state;
+  }
+  getStartTime(): number {
+    return this.#startTime;
+  }
+  getSavePath(): string {
+    return this.#savePath;
+  }
+  setSavePath(path: string): void {
+    this.#savePath = path;
+  }
+  isPaused(): boolean {
+    return false;
+  }
+  cancel(): void {
+    if (this.#state !== 'progressing') return;
+    this.#stop();
+    DownloadItem.finish(this, 'cancelled');
+  }
+
+  static progress(item: DownloadItem, received: number, total = 0): void {
+    if (item.#state !== 'progressing') return;
+    item.#received = received;
+    item.#facts.totalBytes ||= total;
+    item.emit('updated', {}, 'progressing');
+  }
+
+  /** Only the first end counts. */
+  static finish(item: DownloadItem, state: State): void {
+    if (item.#state !== 'progressing') return;
+    item.#state = state;
+    item.emit('done', {}, state);
+  }
+}
