@@ -17,6 +17,7 @@ import { methodsOf } from './methodsOf.ts';
 import * as acquiring from './tabs/acquiring.ts';
 import * as agentAndRemote from './tabs/agentAndRemote.ts';
 import * as clipGeometry from './tabs/clipGeometry.ts';
+import * as clipReveal from './tabs/clipReveal.ts';
 import * as eviction from './tabs/eviction.ts';
 import * as find from './tabs/find.ts';
 import * as guestEvents from './tabs/guestEvents.ts';
@@ -79,6 +80,7 @@ export class WcvBrowserRegistry extends methodsOf(
   agentAndRemote,
   eviction,
   clipGeometry,
+  clipReveal,
   htmlFullscreen,
 ) {
   readonly options: WcvBrowserRegistryOptions;
