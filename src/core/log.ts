@@ -16,5 +16,7 @@ export function writeLogFile(): void {
   // Pages of the built-in browser, whose sessions come later, must not carry the log's page script.
   const options = { getSessions: () => [session.defaultSession], includeFutureSession: false };
   log.initialize(options);
+  // Every page would get each line, those of strangers included.
+  log.transports.ipc.level = false;
   Object.assign(console, log.functions);
 }
