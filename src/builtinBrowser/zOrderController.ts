@@ -12,6 +12,8 @@ import type { WcvBrowserRegistry } from './browserRegistry.ts';
 import { methodsOf } from './methodsOf.ts';
 import * as capture from './stack/capture.ts';
 import * as catcher from './stack/catcher.ts';
+import * as catcherDrags from './stack/catcherDrags.ts';
+import * as catcherHover from './stack/catcherHover.ts';
 import * as catcherPresses from './stack/catcherPresses.ts';
 import type { WcvCatcherState } from './stack/catcherState.ts';
 import * as elevationBlockers from './stack/elevationBlockers.ts';
@@ -22,6 +24,7 @@ import * as layering from './stack/layering.ts';
 import * as navigation from './stack/navigation.ts';
 import * as pinch from './stack/pinch.ts';
 import * as popupSuppression from './stack/popupSuppression.ts';
+import * as pressChain from './stack/pressChain.ts';
 import * as protocolInput from './stack/protocolInput.ts';
 import * as protocolSession from './stack/protocolSession.ts';
 import * as tabRecords from './stack/tabRecords.ts';
@@ -56,7 +59,10 @@ export class WcvZOrderController extends methodsOf(
   viewportOverride,
   guestHooks,
   catcher,
+  catcherHover,
+  pressChain,
   catcherPresses,
+  catcherDrags,
 ) {
   readonly registry: WcvBrowserRegistry;
   readonly dialogController: GuestDialogController;

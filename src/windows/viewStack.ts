@@ -7,6 +7,7 @@ import {
 } from 'electron';
 import { isFlagOn } from '../store/flags.ts';
 import type { StorageManager } from '../store/storageManager.ts';
+import { getPageScriptPath } from '../util/paths.ts';
 import { WCV_THREE_LAYER_STACK_FLAG } from '../util/product.ts';
 import { WCV_THREE_LAYER_STACK_ARG } from './bridge/pageArguments.ts';
 import { attachCatcher } from './catcher.ts';
@@ -91,6 +92,7 @@ const loadCurtain = (contents: WebContents, color: string) =>
 function createCatcherView(): WebContentsView {
   const catcher = new WebContentsView({
     webPreferences: {
+      preload: getPageScriptPath('catcherBridge'),
       contextIsolation: true,
       sandbox: true,
       nodeIntegration: false,

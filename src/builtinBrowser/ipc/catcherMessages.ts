@@ -1,8 +1,8 @@
 /** The shapes of what a three-layer window's pages report. Whatever else comes is dropped whole. */
 import { isRecord } from '../../util/isRecord.ts';
 import type { HubCursorHoleState } from '../stack/catcher.ts';
+import type { CatcherDrag } from '../stack/catcherDrags.ts';
 import type {
-  CatcherDrag,
   CatcherPointerDown,
   CatcherPointerMove,
   CatcherPointerUp,

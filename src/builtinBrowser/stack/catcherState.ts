@@ -36,21 +36,25 @@ export interface WcvCatcherState {
 
 /** A question to the Hub page: is there nothing over the tab at this point? */
 export interface WcvCatcherProbe {
-  epoch: number;
   isDown: boolean;
-  timer: NodeJS.Timeout;
   onSettle(isHole: boolean | undefined, fromHubPage: boolean): void;
 }
 
 export type DragButton = 'left' | 'middle' | 'right';
 
-/** A mouse button that went down over a tab. */
-export interface WcvCatcherPress {
-  epoch: number;
+/** A tab as it is at one moment: after another commit, what was begun on it is stale. */
+export interface TabRef {
   tabKey: string;
   webContentsId: number;
-  /** The tab's commits at that time. */
   commitSeq: number;
+}
+
+export const isSameTab = (a: TabRef, b: TabRef): boolean =>
+  a.tabKey === b.tabKey && a.webContentsId === b.webContentsId && a.commitSeq === b.commitSeq;
+
+/** A mouse button that went down over a tab. */
+export interface WcvCatcherPress extends TabRef {
+  epoch: number;
   button: DragButton;
   originPt: Point;
   lastPt: Point;
@@ -64,10 +68,7 @@ export interface WcvCatcherPress {
 }
 
 /** Something from outside is being dragged over the tab. */
-export interface WcvExternalDrag {
-  tabKey: string;
-  webContentsId: number;
-  commitSeq: number;
+export interface WcvExternalDrag extends TabRef {
   lastPt: Point;
   modifiers: number;
   placeholderData: Protocol.Input.DragData;
@@ -85,4 +86,13 @@ export const newCatcherState = (): WcvCatcherState => ({
   lastKnownIsHole: false,
   needsRecoveryProbe: false,
   deferredLeave: false,
+});
+
+/** Halves go up, and there is no negative zero. */
+export const toDip = (value: number): number => Math.round(value) || 0;
+
+/** The catcher lies exactly over the tab, so its points are the tab's; the window's are further on. */
+export const toWindowDip = (origin: Point, { x, y }: Point): Point => ({
+  x: origin.x + toDip(x),
+  y: origin.y + toDip(y),
 });
