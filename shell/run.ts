@@ -54,6 +54,8 @@ Object.assign(process, {
 });
 Object.defineProperty(process.versions, 'electron', { value: '45.8.3', enumerable: true });
 
+/** Told now: a test that is gone has no channel any more. */
+const isTest = process.connected === true;
 quitOnSignals();
 listenToDriver();
 await import(pathToFileURL(join(appPath, main)).href);
@@ -86,7 +88,7 @@ async function finish(code: number): Promise<void> {
   await state.engine?.close();
   const { relaunchArgs } = app;
   const ending: Ending = { leftovers, errorBoxes, relaunchArgs };
-  if (relaunchArgs && !process.connected) startAgain(relaunchArgs);
+  if (relaunchArgs && !isTest) startAgain(relaunchArgs);
   // The process may only end once the message has left it.
   tellDriver({ ending }, () => process.exit(code));
 }
