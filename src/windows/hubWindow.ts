@@ -123,6 +123,8 @@ export function createWindow(
   });
   window.once('closed', () => closeViews(window, record));
   guardNavigation(window, contents, navigationPolicy);
+  // A page that asks before it is left would stay on a server that is gone, in a window that can't close.
+  contents.on('will-prevent-unload', (event) => event.preventDefault());
   logLoadFailures(contents);
   attachLoadingOverlay(window, theme.foreground, theme.background);
   registerKeybindings(window, {
