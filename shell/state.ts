@@ -33,3 +33,14 @@ export function runningEngine(): Engine {
 export function later(action: () => void): void {
   setImmediate(action);
 }
+
+/** Whatever listeners throw is an uncaught error in a turn of its own: what follows must go on. */
+export function guarded(action: () => void): void {
+  try {
+    action();
+  } catch (error) {
+    later(() => {
+      throw error;
+    });
+  }
+}

@@ -1,7 +1,8 @@
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { preventable, whenContentsCreated } from '../contents/contents.ts';
-import { Offered } from '../offered.ts';
+import { whenContentsCreated } from '../contents/contents.ts';
+
+import { Offered, preventable } from '../offered.ts';
 import { whenSessionCreated } from '../session/session.ts';
 import { nameProduct, userAgentFallback } from '../session/userAgent.ts';
 import { later, state } from '../state.ts';

@@ -1,13 +1,11 @@
-import { addressInEngine } from '../engine/schemeAddresses.ts';
 import type { IpcReceiver } from '../messaging/ipc.ts';
 import { PageMessages } from '../messaging/messages.ts';
 import type { MessagePortMain } from '../messaging/ports.ts';
-import { markDestroyed, Offered, offer } from '../offered.ts';
-import type { Failure, Navigation } from '../page/navigations.ts';
+import { markDestroyed, Offered, offer, preventable } from '../offered.ts';
 import { Page, type PageRules, type WindowRequest } from '../page/page.ts';
 import { Session, sessionFor } from '../session/session.ts';
-import { startupMark } from '../startup.ts';
 import { later, runningEngine } from '../state.ts';
+import { Loading } from './loading.ts';
 import { PageStyles } from './styles.ts';
 import { followTheme } from './theme.ts';
 import { PageZoom } from './zoom.ts';
@@ -31,6 +29,7 @@ type Offers = Pick<
   | 'close'
   | 'setWindowOpenHandler'
   | 'executeJavaScript'
+  | 'executeJavaScriptInIsolatedWorld'
   | 'send'
   | 'postMessage'
   | 'toggleDevTools'
@@ -49,18 +48,9 @@ type Offers = Pick<
 
 type Preferences = Pick<
   Electron.WebPreferences,
-  'session' | 'partition' | 'preload' | 'additionalArguments'
+  'session' | 'partition' | 'preload' | 'additionalArguments' | 'nodeIntegrationInSubFrames'
 >;
 type OpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0];
-
-interface PendingLoad {
-  url: string;
-  loaderId?: string;
-  resolve(): void;
-  reject(error: Error): void;
-}
-
-const ABORTED: Failure = { code: -3, description: 'ERR_ABORTED' };
 
 const all = new Map<number, WebContents>();
 let lastId = 0;
@@ -75,7 +65,7 @@ export class WebContents extends Offered implements Offers {
   #id = ++lastId;
   #session: Session;
   #page: Page;
-  #load: PendingLoad | undefined;
+  #loading: Loading;
   #openHandler: OpenHandler | undefined;
   #messages: PageMessages;
   #hasDevTools = false;
@@ -89,14 +79,27 @@ export class WebContents extends Offered implements Offers {
       (preferences.session as unknown as Session) ?? sessionFor(preferences.partition ?? '');
     const rules: PageRules = {
       contents: this as unknown as Electron.WebContents,
-      mayNavigate: (navigation, redirected) => this.#mayNavigate(navigation, redirected),
+      mayNavigate: (navigation, redirected) => this.#loading.mayNavigate(navigation, redirected),
       mayOpen: (request) => this.#mayOpen(request),
       mayTrust: (url, error) => Session.trusts(this.#session, url, error),
     };
     this.#page = new Page(runningEngine(), rules, Session.contextOf(this.#session));
-    const scripts = this.#session.getPreloadScripts().map(({ filePath }) => filePath);
-    if (preferences.preload) scripts.push(preferences.preload);
-    this.#messages = new PageMessages(this, this.#page, scripts, preferences.additionalArguments);
+    const sessionScripts = Session.preloadScriptsOf(this.#session);
+    const own = preferences.preload ? [preferences.preload] : [];
+    const scripts = () => [...sessionScripts.framePaths, ...own];
+    this.#messages = new PageMessages(this, this.#page, {
+      scripts: scripts(),
+      argv: preferences.additionalArguments ?? [],
+      inSubFrames: preferences.nodeIntegrationInSubFrames ?? false,
+    });
+    const refresh = () => this.#messages.setScripts(scripts());
+    sessionScripts.on('changed', refresh);
+    this.#page.once('closed', () => sessionScripts.off('changed', refresh));
+    this.#page.frames.actions = {
+      run: (frame, code, userGesture) => this.#page.worlds.run(frame, [code], { userGesture }),
+      send: (...message) => this.#messages.send(...message),
+    };
+    this.#loading = new Loading(this, this.#page);
     this.#zoom = new PageZoom(this.#page, this.#session);
     this.#styles = new PageStyles(this.#page);
     followTheme(this.#page);
@@ -141,10 +144,10 @@ export class WebContents extends Offered implements Offers {
     return this.#page.title || this.#page.navigations.url;
   }
   isLoading(): boolean {
-    return this.#load !== undefined || this.#page.navigations.isLoading;
+    return this.#loading.isLoading;
   }
   isLoadingMainFrame(): boolean {
-    return this.#load !== undefined || this.#page.navigations.isLoadingMainFrame;
+    return this.#loading.isLoadingMainFrame;
   }
   isDestroyed(): boolean {
     return false;
@@ -153,24 +156,8 @@ export class WebContents extends Offered implements Offers {
     return this.#page.crashed;
   }
 
-  loadURL(url: string): Promise<void> {
-    if (url.startsWith('http')) startupMark('server');
-    this.#failLoad(ABORTED);
-    const loading = new Promise<void>((resolve, reject) => {
-      const load: PendingLoad = { url, resolve, reject };
-      this.#load = load;
-      this.#page.navigate(addressInEngine(url)).then(
-        ({ loaderId, errorText }) => {
-          load.loaderId = loaderId;
-          // Only a changed fragment: the document stays, and nothing further will load.
-          if (!loaderId && !errorText) this.#finishLoad(load);
-        },
-        () => this.#failLoad({ code: -300, description: 'ERR_INVALID_URL' }, load),
-      );
-    });
-    // Nobody has to wait for a load.
-    loading.catch(() => {});
-    return loading;
+  loadURL(url: string, options?: Electron.LoadURLOptions): Promise<void> {
+    return this.#loading.load(url, options);
   }
 
   reload(): void {
@@ -191,7 +178,16 @@ export class WebContents extends Offered implements Offers {
   }
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
-    return this.#page.evaluate(code, userGesture);
+    return this.#loading.runScripts([code], { userGesture });
+  }
+
+  executeJavaScriptInIsolatedWorld(
+    world: number,
+    scripts: Electron.WebSource[],
+    userGesture = false,
+  ): Promise<unknown> {
+    const codes = scripts.map(({ code }) => code);
+    return this.#loading.runScripts(codes, { world, userGesture });
   }
 
   /** There are none to see: only whether they are open. */
@@ -204,10 +200,11 @@ export class WebContents extends Offered implements Offers {
   }
 
   send(channel: string, ...args: unknown[]): void {
-    this.#messages.send(channel, args);
+    this.#messages.send(this.#page.frames.main, channel, args);
   }
   postMessage(channel: string, message: unknown, transfer?: Electron.MessagePortMain[]): void {
-    this.#messages.send(channel, [message], transfer as unknown as MessagePortMain[]);
+    const ports = transfer as unknown as MessagePortMain[];
+    this.#messages.send(this.#page.frames.main, channel, [message], ports);
   }
 
   getZoomLevel(): number {
@@ -239,89 +236,18 @@ export class WebContents extends Offered implements Offers {
     this.#ignoresMenu = ignore;
   }
 
-  #finishLoad(load = this.#load): void {
-    if (!load || load !== this.#load) return;
-    this.#load = undefined;
-    load.resolve();
-  }
-
-  #failLoad({ code, description }: Failure, load = this.#load): void {
-    if (!load || load !== this.#load) return;
-    this.#load = undefined;
-    const error = new Error(`${description} (${code}) loading '${load.url}'`);
-    load.reject(Object.assign(error, { errno: code, code: description, url: load.url }));
-  }
-
   #listen(): void {
     const page = this.#page;
-    const { navigations } = page;
-    navigations.on('loading', (loading) =>
-      this.emit(loading ? 'did-start-loading' : 'did-stop-loading'),
-    );
-    navigations.on('started', (navigation) => {
-      // A cancelled load fails before the protocol's answer names its loader.
-      const load = this.#load;
-      if (
-        load &&
-        navigation.isMainFrame &&
-        !navigation.byPage &&
-        sameAddress(load.url, navigation.url)
-      ) {
-        load.loaderId = navigation.loaderId;
-      }
-      this.#emitDetailed('did-start-navigation', navigation);
-    });
-    navigations.on('committed', (navigation) => {
-      const { url, status = 0, isMainFrame } = navigation;
-      this.emit('did-frame-navigate', {}, url, status, '', isMainFrame, 0, 0);
-      if (isMainFrame) this.emit('did-navigate', {}, url, status, '');
-    });
-    navigations.on('moved-within', ({ url, isMainFrame }) => {
-      this.emit('did-navigate-in-page', {}, url, isMainFrame, 0, 0);
-    });
-    navigations.on('dom-ready', () => this.emit('dom-ready', {}));
-    navigations.on('loaded', ({ loaderId }) => {
-      this.emit('did-frame-finish-load', {}, true, 0, 0);
-      this.emit('did-finish-load');
-      if (this.getURL().startsWith('http')) startupMark('page');
-      if (this.#load?.loaderId === loaderId) this.#finishLoad();
-    });
-    navigations.on('failed', ({ url, isMainFrame, loaderId }, failure) => {
-      const { code, description } = failure;
-      this.emit('did-fail-load', {}, code, description, url, isMainFrame, 0, 0);
-      if (isMainFrame && this.#load?.loaderId === loaderId) this.#failLoad(failure);
-    });
     page.on('title', (title) => this.emit('page-title-updated', preventable(), title, true));
     page.on('crashed', (reason) => {
-      this.#failLoad({ code: -2, description: 'ERR_FAILED' });
       this.emit('render-process-gone', {}, { reason, exitCode: reason === 'killed' ? 9 : 5 });
     });
     page.on('closed', () => {
       all.delete(this.#id);
-      this.#failLoad(ABORTED);
       const emit = this.emit.bind(this, 'destroyed');
       markDestroyed(this);
       emit();
     });
-  }
-
-  #emitDetailed(event: string, navigation: Navigation): boolean {
-    const { url, isMainFrame, isSameDocument, frame, byPage } = navigation;
-    const details = Object.assign(preventable(), {
-      url,
-      isMainFrame,
-      isSameDocument,
-      frame,
-      initiator: byPage ? (frame.parent ?? frame) : null,
-    });
-    this.emit(event, details, url, isSameDocument, isMainFrame, 0, 0);
-    return !details.defaultPrevented;
-  }
-
-  #mayNavigate(navigation: Navigation, redirected: boolean): boolean {
-    if (redirected) return this.#emitDetailed('will-redirect', navigation);
-    if (!this.#emitDetailed('will-frame-navigate', navigation)) return false;
-    return !navigation.isMainFrame || this.#emitDetailed('will-navigate', navigation);
   }
 
   #mayOpen({ url, frameName, features, disposition }: WindowRequest): boolean {
@@ -334,18 +260,6 @@ export class WebContents extends Offered implements Offers {
     if (answer?.action === 'deny') return false;
     throw new Error('The stand-in shell opens no windows for pages');
   }
-}
-
-const sameAddress = (a: string, b: string) => a === b || URL.parse(a)?.href === URL.parse(b)?.href;
-
-/** An event whose default the application may prevent. */
-export function preventable() {
-  return {
-    defaultPrevented: false,
-    preventDefault() {
-      this.defaultPrevented = true;
-    },
-  };
 }
 
 export const webContents = offer('webContents', {

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+import { guarded } from '../state.ts';
 
 export type Commands = ProtocolMapping.Commands;
 export type Events = ProtocolMapping.Events;
@@ -76,6 +77,8 @@ export class Connection {
   }
 }
 
+const ENDED = Symbol('ended');
+
 /** One protocol session: the browser's, a page's, or a frame's. */
 export class Session {
   readonly id: string | undefined;
@@ -83,6 +86,8 @@ export class Session {
   #calls = new Map<number, Call>();
   #events = new EventEmitter().setMaxListeners(0);
   #gone: string | undefined;
+  /** Hands on each event: a page keeps those of all its sessions in one order. */
+  deliver: (event: () => void) => void = guarded;
 
   constructor(connection: Connection, id: string | undefined) {
     this.#connection = connection;
@@ -110,6 +115,16 @@ export class Session {
     return () => this.#events.off(event, listener as (params: unknown) => void);
   }
 
+  /** Runs once the session answers no more, for whatever reason. */
+  onEnd(listener: () => void): void {
+    this.#events.once(ENDED, listener);
+  }
+
+  /** A session that hangs below this one. */
+  child(id: string): Session {
+    return this.#connection.session(id);
+  }
+
   /** Drops the session and fails all that still waits on it. */
   close(reason: string): void {
     this.#connection.drop(this, reason);
@@ -121,11 +136,14 @@ export class Session {
     const calls = [...this.#calls.values()];
     this.#calls.clear();
     for (const call of calls) call.reject(new Error(`${call.method}: ${reason}`));
+    if (forGood) this.#events.emit(ENDED);
   }
 
   receive({ id, method, params, result, error }: Message): void {
     if (id === undefined) {
-      this.#events.emit(method as string, params);
+      // At once, since an event that waits for an answer would hold this one back.
+      if (method === 'Inspector.targetCrashed') this.fail('The page crashed', false);
+      this.deliver(() => this.#events.emit(method as string, params));
       return;
     }
     const call = this.#calls.get(id);

@@ -91,13 +91,18 @@ test('an invoke fails with the text of its handler, and without one', async () =
   ipcMain.handle('fail', () => {
     throw new TypeError('Not so');
   });
-  const failures: [string, RegExp][] = [
-    [`api.invoke('fail')`, /^Error: Error invoking remote method 'fail': TypeError: Not so/],
-    [`api.invoke('none')`, /'none': Error: No handler registered for 'none'/],
-    [`api.invoke('echo', window)`, /An object could not be cloned/],
-    [`api.nested.fail()`, /^RangeError: Too far/],
+  const failures: [string, string][] = [
+    [`api.invoke('fail')`, "Error: Error invoking remote method 'fail': TypeError: Not so"],
+    [
+      `api.invoke('none')`,
+      "Error: Error invoking remote method 'none': Error: No handler registered for 'none'",
+    ],
+    [`api.invoke('echo', window)`, 'TypeError: An object could not be cloned.'],
+    [`api.nested.fail()`, 'RangeError: Too far'],
   ];
-  for (const [call, message] of failures) await assert.rejects(inPage(call), { message });
+  for (const [call, text] of failures) {
+    assert.equal(await inPage(`(async () => ${call})().catch(String)`), text);
+  }
 });
 
 test('a synchronous request stops the page, and pushes wait for its end', async () => {

@@ -1,273 +1,192 @@
-import { randomUUID } from 'node:crypto';
-import { readFileSync } from 'node:fs';
 import type { Protocol } from 'devtools-protocol';
 import type { Session } from '../engine/devtools.ts';
+import { EventOrder } from '../page/eventOrder.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
-import { plainSource } from '../page/plainSource.ts';
-import { codec, createCodec } from './codec.ts';
-import { IpcReceiver, ipcMain } from './ipc.ts';
-import { MessagePortMain } from './ports.ts';
+import { PRELOAD_WORLD } from '../page/pageScripts.ts';
+import type { World } from '../page/worlds.ts';
+import { codec } from './codec.ts';
+import { DocumentMessages, type PageMessage, type Question } from './document.ts';
+import { IpcReceiver } from './ipc.ts';
+import type { MessagePortMain } from './ports.ts';
+import { BINDING, type Preloads, pageHalf, preloadHalf, STOP } from './preloadSource.ts';
 
 type Paused = Protocol.Debugger.PausedEvent;
-type Context = Protocol.Runtime.ExecutionContextDescription;
 
-type RunRequest = { kind: 'run'; id: number; code: string };
-type PageMessage =
-  | RunRequest
-  | { kind: 'port'; port: number; data: unknown }
-  | { kind: 'send'; channel: string; args: unknown[] }
-  | { kind: 'invoke'; channel: string; args: unknown[]; id: number };
-type PageRequest =
-  RunRequest | { kind: 'sync'; channel: string; args: unknown[] } | { kind: 'path' };
+/** A process of the page stands still until this is answered. */
+interface Call {
+  document: DocumentMessages;
+  id: number;
+  answer(findPath?: () => Promise<string>): Promise<string>;
+  finish(): void;
+}
 
-const SECRET = `stop${randomUUID().replaceAll('-', '')}`;
-const BINDING = `send${SECRET}`;
-const RECEIVER = `receive${SECRET}`;
-const WORLD = `preload-${SECRET}`;
+/** What the documents of one process share: only one script of theirs runs at a time. */
+interface Process {
+  gate: EventOrder;
+  calls: Call[];
+}
 
-/** The code of a module as part of a script that holds all it imports. */
-const pageSource = (file: string) =>
-  plainSource(new URL(file, import.meta.url))
-    .replace(/^import [^;]+;$/gm, '')
-    .replace(/^export /gm, '');
-
-/** Messages between one page and the application, and the page's preload script. */
+/** Messages between the documents of one page and the application, and their preload scripts. */
 export class PageMessages {
   readonly ipc = new IpcReceiver();
   #contents: object;
   #page: Page;
-  /** The preload's world and the page's own in the document that the page shows now. */
-  #world: Context | undefined;
-  #mainWorld: Context | undefined;
-  #session: Session | undefined;
-  /** Ports that the document holds, by the number it knows them by. */
-  #ports = new Map<number, MessagePortMain>();
-  #lastPort = 0;
-  /** What must wait while the page stands in a synchronous request. */
-  #held: string[] | undefined;
+  #preloads: Preloads;
+  #documents = new Map<World, DocumentMessages>();
+  #processes = new WeakMap<Session, Process>();
+  /** The script that each session runs in new documents. */
+  #registered = new Map<Session, Promise<string | undefined>>();
 
-  constructor(contents: object, page: Page, preloads: string[], pageArguments: string[] = []) {
+  constructor(contents: object, page: Page, preloads: Preloads) {
     this.#contents = contents;
     this.#page = page;
+    this.#preloads = preloads;
     // Only a preload script can hear or say anything.
-    if (preloads.length > 0) page.use((session) => this.#prepare(session, preloads, pageArguments));
+    if (preloads.scripts.length > 0) this.#begin();
   }
 
-  send(channel: string, args: unknown[], transfer: MessagePortMain[] = []): void {
-    if (!this.#world) return;
-    const ports = transfer.map((port) => this.#handOver(port));
-    this.#tell(codec.encode({ channel, args, ports }));
+  /** Lost if the frame's document has no preload script. */
+  send(frame: WebFrameMain, channel: string, args: unknown[], ports: MessagePortMain[] = []): void {
+    const world = this.#page.worlds.find(frame, PRELOAD_WORLD);
+    if (world) this.#documents.get(world)?.send(channel, args, ports);
   }
 
-  #handOver(port: MessagePortMain): number {
-    this.#lastPort += 1;
-    const id = this.#lastPort;
-    this.#ports.set(id, port);
-    // Heard only after the page has been told of the port.
-    setImmediate(() => {
-      MessagePortMain.listen(port, (data) => this.#tell(codec.encode({ port: id, data })));
-    });
-    return id;
+  /** Counts from each frame's next document on. */
+  setScripts(scripts: string[]): void {
+    const isNew = this.#preloads.scripts.length === 0;
+    this.#preloads = { ...this.#preloads, scripts };
+    if (isNew && this.#registered.size === 0) this.#begin();
+    else for (const session of this.#registered.keys()) this.#register(session);
   }
 
-  #prepare(session: Session, preloads: string[], pageArguments: string[]): void {
-    this.#session = session;
-    session.on('Runtime.executionContextsCleared', () => {
-      this.#world = undefined;
-      this.#mainWorld = undefined;
-      this.#held = undefined;
-      for (const port of this.#ports.values()) port.close();
-      this.#ports.clear();
+  #begin(): void {
+    const { worlds, sessions, questions } = this.#page;
+    worlds.on('created', (world) => this.#meet(world));
+    worlds.on('gone', (world) => {
+      const document = this.#documents.get(world);
+      this.#documents.delete(world);
+      document?.end();
+      const { calls } = this.#processOf(world.session);
+      for (const call of calls.filter((candidate) => candidate.document === document))
+        call.finish();
     });
-    session.on('Runtime.executionContextCreated', ({ context }) => {
-      if (context.auxData?.frameId !== this.#page.targetId) return;
-      if (context.name === WORLD) this.#world = context;
-      else if (context.auxData?.isDefault) this.#mainWorld = context;
-    });
+    questions.answer('call', ({ call }: { call: number }, frame) => this.#repeat(frame, call));
+    sessions.prepare((session) => this.#prepare(session));
+  }
+
+  #meet(world: World): void {
+    const frame = this.#page.frames.get(world.frameId);
+    if (world.name !== PRELOAD_WORLD || !frame) return;
+    const receivers = { contents: this.#contents, own: [this.ipc] };
+    const { gate } = this.#processOf(world.session);
+    this.#documents.set(world, new DocumentMessages(this.#page, frame, world, receivers, gate));
+  }
+
+  #processOf(session: Session): Process {
+    const known = this.#processes.get(session);
+    if (known) return known;
+    const created = { gate: new EventOrder(), calls: [] };
+    this.#processes.set(session, created);
+    return created;
+  }
+
+  #prepare(session: Session): void {
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name !== BINDING || executionContextId !== this.#world?.id) return;
-      this.#receive(codec.decode(payload) as PageMessage);
+      if (name !== BINDING) return;
+      const world = this.#page.worlds.at(session, executionContextId);
+      const document = world && this.#documents.get(world);
+      if (document) this.#receive(session, document, codec.decode(payload) as PageMessage);
     });
     session.on('Debugger.paused', (event) => void this.#paused(session, event));
-
     session.post('Debugger.enable', {});
-    session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
+    session.post('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD });
     // In this order: the page's own world must listen before the preload calls.
-    session.post('Page.addScriptToEvaluateOnNewDocument', { source: pageHalf() });
-    session.post('Page.addScriptToEvaluateOnNewDocument', {
-      source: preloadHalf(preloads, [process.execPath, ...pageArguments]),
-      worldName: WORLD,
+    session.post('Page.addScriptToEvaluateOnNewDocument', { source: pageHalf(this.#preloads) });
+    this.#register(session);
+    session.onEnd(() => this.#registered.delete(session));
+  }
+
+  #register(session: Session): void {
+    void this.#registered.get(session)?.then((identifier) => {
+      if (identifier) session.post('Page.removeScriptToEvaluateOnNewDocument', { identifier });
     });
+    const source = this.#preloads.scripts.length > 0 ? preloadHalf(this.#preloads) : '';
+    const registered = session
+      .send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: PRELOAD_WORLD })
+      .then(
+        ({ identifier }) => identifier,
+        () => undefined,
+      );
+    this.#registered.set(session, registered);
   }
 
-  #receive(message: PageMessage): void {
-    if (message.kind === 'run') {
-      // The page may go while its code runs.
-      this.#run(message).catch(() => {});
-      return;
+  #receive(session: Session, document: DocumentMessages, message: PageMessage): void {
+    const { calls } = this.#processOf(session);
+    if (message.kind === 'over') {
+      return calls.find((call) => call.document === document && call.id === message.call)?.finish();
     }
-    if (message.kind === 'port') return this.#ports.get(message.port)?.postMessage(message.data);
-    const { channel, args } = message;
-    const event = this.#event();
-    if (message.kind === 'send') {
-      this.ipc.emit(channel, event, ...args);
-      ipcMain.emit(channel, event, ...args);
-      return;
+    if ('call' in message && message.call !== undefined) {
+      return this.#stop(session, document, message as Question);
     }
-    void this.#invoke(event, channel, args, message.id);
+    document.receive(message);
   }
 
-  async #invoke(event: object, channel: string, args: unknown[], id: number): Promise<void> {
-    const world = this.#world;
-    const handler = this.ipc.handlerOf(channel) ?? ipcMain.handlerOf(channel);
-    let reply: string;
-    try {
-      if (!handler) throw new Error(`No handler registered for '${channel}'`);
-      reply = codec.encode({ reply: id, value: await handler(event, ...args) });
-    } catch (error) {
-      const text = `Error invoking remote method '${channel}': ${error}`;
-      reply = codec.encode({ reply: id, error: text });
-    }
-    // The document that asked may be gone, and the next one has the same numbers.
-    if (world === this.#world) this.#tell(reply);
-  }
-
-  #event() {
-    const world = this.#world;
-    const isCurrent = () => world === this.#world;
-    const { main } = this.#page.frames;
-    return {
-      sender: this.#contents,
-      ports: [],
-      /** Null once the document that spoke is gone. */
-      get senderFrame(): WebFrameMain | null {
-        return isCurrent() ? main : null;
-      },
-      reply: (channel: string, ...args: unknown[]) => {
-        if (isCurrent()) this.send(channel, args);
+  /** Nothing else gets into the process until the question is answered. */
+  #stop(session: Session, document: DocumentMessages, question: Question): void {
+    const { calls, gate } = this.#processOf(session);
+    const over = Promise.withResolvers<void>();
+    let answer: Promise<string> | undefined;
+    const call: Call = {
+      document,
+      id: question.call,
+      // Asked for twice if the page has to repeat the question.
+      answer: (findPath = async () => '') => (answer ??= document.answer(question, findPath)),
+      finish: () => {
+        const index = calls.indexOf(call);
+        if (index >= 0) calls.splice(index, 1);
+        over.resolve();
       },
     };
-  }
-
-  #tell(text: string): void {
-    if (!this.#world) return;
-    if (this.#held) {
-      this.#held.push(text);
-      return;
-    }
-    this.#session?.post('Runtime.evaluate', {
-      expression: `${RECEIVER}(${JSON.stringify(text)})\n//# sourceURL=shell-internal:message`,
-      uniqueContextId: this.#world.uniqueId,
-    });
+    calls.push(call);
+    void gate.hold(over.promise);
   }
 
   async #paused(session: Session, { callFrames }: Paused): Promise<void> {
-    const [frame] = callFrames;
-    // The page's own `debugger` statement, which nobody is here to look at.
-    if (frame?.functionName !== SECRET) return session.post('Debugger.resume', {});
-    const { callFrameId } = frame;
-    const held: string[] = [];
-    // Evaluation would run in the middle of the call.
-    this.#held = held;
-    try {
-      const evaluate = (expression: string, returnByValue: boolean) =>
-        session.send('Debugger.evaluateOnCallFrame', { callFrameId, expression, returnByValue });
-      const { result } = await evaluate('call.request', true);
-      const request = codec.decode(result.value) as PageRequest;
-      const answer = await this.#answer(request, async () => {
-        const file = await evaluate('call.file', false);
-        return file.result.objectId;
-      });
-      // Awaited, since resuming overtakes other commands.
-      await evaluate(`call.answer = ${JSON.stringify(codec.encode(answer))}`, true);
-    } catch {
-      // The page was closed or has moved on, which ended the call.
-    }
-    session.post('Debugger.resume', {});
-    if (this.#held !== held) return;
-    this.#held = undefined;
-    for (const text of held) this.#tell(text);
-  }
-
-  async #answer(request: PageRequest, fileOf: () => Promise<string | undefined>): Promise<unknown> {
-    switch (request.kind) {
-      case 'sync':
-        return this.#answerSync(request.channel, request.args);
-      case 'run':
-        return this.#run(request);
-      case 'path': {
-        const objectId = await fileOf();
-        const { path } = await this.#page.send('DOM.getFileInfo', { objectId: objectId as string });
-        return path;
+    const { calls } = this.#processOf(session);
+    const [top] = callFrames;
+    // Frames of one process can stop within each other: the last one stands on top.
+    const call = top?.functionName === STOP ? calls.at(-1) : undefined;
+    // Else it is the page's own `debugger` statement, which nobody is here to look at.
+    if (top && call && !this.#isDeaf(session)) {
+      const inCall = (expression: string) =>
+        session.send('Debugger.evaluateOnCallFrame', { callFrameId: top.callFrameId, expression });
+      try {
+        const text = await call.answer(async () => {
+          const { objectId = '' } = (await inCall('call.file')).result;
+          return (await session.send('DOM.getFileInfo', { objectId })).path;
+        });
+        // Awaited, since resuming overtakes other commands.
+        if (!this.#isDeaf(session)) {
+          await inCall(`call.answer = ${JSON.stringify(text)}`);
+          call.finish();
+        }
+      } catch {
+        // The page was closed or has moved on, which ended the call.
       }
     }
+    session.post('Debugger.resume', {});
   }
 
-  #answerSync(channel: string, args: unknown[]): Promise<unknown> {
-    return new Promise((resolve) => {
-      const event = this.#event();
-      Object.defineProperty(event, 'returnValue', { set: resolve });
-      const heard = [this.ipc, ipcMain].map((ipc) => ipc.emit(channel, event, ...args));
-      if (!heard.includes(true)) resolve(undefined);
-    });
+  /** While the main frame moves on, the page repeats its question by a dialog. */
+  #isDeaf(session: Session): boolean {
+    return session === this.#page.sessions.page && this.#page.navigations.isMovingMainFrame;
   }
 
-  /** Runs code in the page's own world, and tells the preload how it ended. */
-  async #run({ code, id }: RunRequest): Promise<void> {
-    const session = this.#session as Session;
-    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-      expression: code,
-      uniqueContextId: this.#mainWorld?.uniqueId,
-    });
-    const finish = (value: unknown) => this.#tell(codec.encode({ reply: id, value }));
-    const fail = (error: string) => this.#tell(codec.encode({ reply: id, error }));
-    if (exceptionDetails) return fail(exceptionDetails.exception?.description ?? 'Script failed');
-    const { objectId, subtype, value } = result;
-    if (!objectId) return finish(value);
-    const copied =
-      subtype === 'promise'
-        ? session.send('Runtime.awaitPromise', { promiseObjectId: objectId, returnByValue: true })
-        : session.send('Runtime.callFunctionOn', {
-            objectId,
-            functionDeclaration: 'function () { return this }',
-            returnByValue: true,
-          });
-    // A promise settles only after the pause.
-    void copied.then(
-      (copy) => {
-        if (copy.exceptionDetails) fail(copy.exceptionDetails.exception?.description ?? 'Rejected');
-        else finish(copy.result.value);
-      },
-      () => {},
-    );
+  #repeat(frame: WebFrameMain, id: number): Promise<string> | undefined {
+    const world = this.#page.worlds.find(frame, PRELOAD_WORLD);
+    const document = world && this.#documents.get(world);
+    const calls = world ? this.#processOf(world.session).calls : [];
+    return calls.find((call) => call.document === document && call.id === id)?.answer();
   }
-}
-
-function pageHalf(): string {
-  return `if (self === top) {
-${pageSource('worlds.page.ts')}
-awaitPreload(${JSON.stringify(SECRET)});
-}
-//# sourceURL=shell-internal:page`;
-}
-
-function preloadHalf(preloads: string[], argv: string[]): string {
-  const settings = {
-    secret: SECRET,
-    binding: BINDING,
-    receiver: RECEIVER,
-    argv,
-    platform: process.platform,
-  };
-  return `if (self === top) {
-const { require, process } = (() => {
-${createCodec}
-${pageSource('worlds.page.ts')}
-${pageSource('preload.page.ts')}
-return preparePreload(${JSON.stringify(settings)});
-})();
-${preloads.map((path) => `(function () {\n${readFileSync(path, 'utf8')}\n})();`).join('\n')}
-}
-//# sourceURL=shell-internal:preload`;
 }

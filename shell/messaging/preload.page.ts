@@ -3,8 +3,8 @@ import { joinWorlds } from './worlds.page.ts';
 
 /** What the shell tells a preload script about its page and the ways to the main process. */
 export interface PreloadSettings {
-  /** Marks the handshake between the worlds, and names the function that stops for the shell. */
-  secret: string;
+  /** Names the function that stops for the shell, and marks the handshake between the worlds. */
+  stop: string;
   /** Name of the function that sends a text to the shell. */
   binding: string;
   /** Name of the function that the shell calls with a text. */
@@ -16,8 +16,8 @@ export interface PreloadSettings {
 type Listener = (event: object, ...args: unknown[]) => void;
 
 /** Makes what `require("electron")` and `process` give a preload script. */
-export function preparePreload(settings: PreloadSettings) {
-  const { secret, binding, receiver, argv, platform } = settings;
+export function preparePreload(settings: PreloadSettings, askAgain: (question: object) => unknown) {
+  const { stop: stopName, binding, receiver, argv, platform } = settings;
   const globals = globalThis as unknown as Record<string, unknown>;
   const sendText = globals[binding] as (text: string) => void;
   delete globals[binding];
@@ -38,17 +38,26 @@ export function preparePreload(settings: PreloadSettings) {
     return { id: lastId, promise: waiting.promise };
   };
 
-  /** Stands still until the shell has read the request and put in its answer. */
+  /** Stands still until the shell has put in its answer. */
   const stop = {
-    [secret](call: { request: string; file?: File; answer?: string }) {
+    [stopName](call: { file?: File; answer?: string }) {
       // biome-ignore lint/suspicious/noDebugger: the shell answers here, in the same turn
       debugger;
       return call.answer;
     },
-  }[secret] as (call: { request: string; file?: File }) => string | undefined;
+  }[stopName] as (call: { file?: File }) => string | undefined;
   const ask = (request: object, file?: File) => {
-    const answer = stop({ request: codec.encode(request), file });
-    return answer === undefined ? undefined : codec.decode(answer);
+    lastId += 1;
+    const call = lastId;
+    send({ ...request, call });
+    const answer = stop({ file }) ?? repeat(call);
+    return typeof answer === 'string' ? codec.decode(answer) : undefined;
+  };
+  /** Nothing stops while another frame of the process does, or while the page is being left. */
+  const repeat = (call: number) => {
+    const answer = askAgain({ ask: 'call', call });
+    send({ kind: 'over', call });
+    return answer;
   };
 
   /** A real port, which the page may pass on: the shell stands at its other end. */
@@ -65,7 +74,7 @@ export function preparePreload(settings: PreloadSettings) {
       const message = codec.decode(text) as
         | { channel: string; args: unknown[]; ports: number[] }
         | { port: number; data: unknown }
-        | { reply: number; value?: unknown; error?: string };
+        | { reply: number; value?: unknown; error?: unknown };
       if ('channel' in message) {
         const event = { sender: ipcRenderer, ports: message.ports.map(openPort) };
         for (const { run } of [...(listeners.get(message.channel) ?? [])]) {
@@ -79,8 +88,9 @@ export function preparePreload(settings: PreloadSettings) {
       }
       const waiting = pending.get(message.reply);
       pending.delete(message.reply);
-      if (message.error === undefined) waiting?.resolve(message.value);
-      else waiting?.reject(new Error(message.error));
+      const { error } = message;
+      if (error === undefined) waiting?.resolve(message.value);
+      else waiting?.reject(typeof error === 'string' ? new Error(error) : error);
     },
   });
 
@@ -123,8 +133,16 @@ export function preparePreload(settings: PreloadSettings) {
     isPreloading = false;
   });
 
+  const run = (code: string, world: number, userGesture: boolean) => {
+    const { id, promise } = expectReply();
+    const request = { kind: 'run', id, code, world, userGesture };
+    if (isPreloading) ask(request);
+    else send(request);
+    return promise;
+  };
+
   const node = document.createElement('a');
-  document.dispatchEvent(new MouseEvent(secret, { relatedTarget: node }));
+  document.dispatchEvent(new MouseEvent(stopName, { relatedTarget: node }));
   const expose = joinWorlds(node, 'to-page', 'to-preload');
 
   const electron = {
@@ -134,12 +152,14 @@ export function preparePreload(settings: PreloadSettings) {
     },
     webFrame: {
       getZoomFactor: () => devicePixelRatio,
-      executeJavaScript(code: string) {
-        const { id, promise } = expectReply();
-        const request = { kind: 'run', id, code };
-        if (isPreloading) ask(request);
-        else send(request);
-        return promise;
+      executeJavaScript: (code: string, userGesture = false) => run(code, 0, userGesture),
+      async executeJavaScriptInIsolatedWorld(
+        world: number,
+        scripts: { code: string }[],
+        userGesture = false,
+      ) {
+        const results = scripts.map(({ code }) => run(code, world, userGesture));
+        return (await Promise.all(results)).at(-1);
       },
     },
     webUtils: {
@@ -151,7 +171,7 @@ export function preparePreload(settings: PreloadSettings) {
       argv,
       platform,
       type: 'renderer',
-      isMainFrame: true,
+      isMainFrame: self === top,
       contextIsolated: true,
       env: {},
     },

@@ -1,7 +1,17 @@
 import type { Protocol } from 'devtools-protocol';
+import { addressInApplication } from '../engine/schemeAddresses.ts';
+import type { MessagePortMain } from '../messaging/ports.ts';
 import { markDestroyed, Offered } from '../offered.ts';
+import type { PageSessions } from './sessions.ts';
+
+/** What can be done with a frame, whoever does it. */
+export interface FrameActions {
+  run(frame: WebFrameMain, code: string, userGesture: boolean): Promise<unknown>;
+  send(frame: WebFrameMain, channel: string, args: unknown[], ports?: MessagePortMain[]): void;
+}
 
 interface FrameState {
+  tree: FrameTree;
   id: string;
   url: string;
   origin: string;
@@ -21,6 +31,9 @@ type Offers = Pick<
   | 'frames'
   | 'framesInSubtree'
   | 'isDestroyed'
+  | 'executeJavaScript'
+  | 'send'
+  | 'postMessage'
 >;
 
 /** One object for each frame of a page, kept while the frame lives, whatever process shows it. */
@@ -64,6 +77,22 @@ export class WebFrameMain extends Offered implements Offers {
   isDestroyed(): boolean {
     return false;
   }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    return this.#actions.run(this, code, userGesture);
+  }
+  send(channel: string, ...args: unknown[]): void {
+    this.#actions.send(this, channel, args);
+  }
+  postMessage(channel: string, message: unknown, transfer?: Electron.MessagePortMain[]): void {
+    this.#actions.send(this, channel, [message], transfer as unknown as MessagePortMain[]);
+  }
+
+  get #actions(): FrameActions {
+    const { actions } = this.#state.tree;
+    if (!actions) throw new Error('The frame has no page yet');
+    return actions;
+  }
 }
 
 function real<T extends WebFrameMain | null>(frame: T) {
@@ -78,12 +107,27 @@ interface FrameTable {
 
 /** The frames of one page. The main frame exists before Chromium has given it an id. */
 export class FrameTree {
-  readonly main = createFrame('', null);
+  readonly main = this.#create('', null);
+  actions: FrameActions | undefined;
   #frames = new Map<string, WebFrameMain>();
   #table: FrameTable;
 
-  constructor(table: FrameTable) {
+  constructor(sessions: PageSessions, table: FrameTable) {
     this.#table = table;
+    sessions.prepare((session) => {
+      session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+        this.attach(frameId, parentFrameId);
+      });
+      session.on('Page.frameDetached', ({ frameId, reason }) => {
+        // A swap only means that another process shows the frame from now on.
+        if (reason !== 'swap') this.detach(frameId);
+      });
+      session.on('Runtime.executionContextCreated', ({ context: { origin, auxData } }) => {
+        // Only here does a sandboxed document show that it belongs to nobody.
+        const frame = auxData?.isDefault ? this.get(auxData.frameId) : undefined;
+        if (frame) WebFrameMain.stateOf(frame).origin = toOrigin(origin);
+      });
+    });
   }
 
   /** Called once, as soon as the page's target is known. */
@@ -91,6 +135,16 @@ export class FrameTree {
     WebFrameMain.stateOf(this.main).id = id;
     this.#frames.set(id, this.main);
     this.#table.entered(id);
+  }
+
+  /** The ids of a frame and of all that it lies in, the innermost first. */
+  static upFrom(frame: WebFrameMain): string[] {
+    const ids: string[] = [];
+    let at: WebFrameMain | null = frame;
+    for (; at && !at.isDestroyed(); at = WebFrameMain.stateOf(at).parent) {
+      ids.push(WebFrameMain.stateOf(at).id);
+    }
+    return ids;
   }
 
   get(id: string | undefined): WebFrameMain | undefined {
@@ -105,7 +159,7 @@ export class FrameTree {
     if (this.#frames.has(id)) return;
     const parent = this.#frames.get(parentId);
     if (!parent) return;
-    const frame = createFrame(id, parent);
+    const frame = this.#create(id, parent);
     WebFrameMain.stateOf(parent).children.add(frame);
     this.#frames.set(id, frame);
     this.#table.entered(id);
@@ -137,6 +191,11 @@ export class FrameTree {
     this.#remove(this.main);
   }
 
+  #create(id: string, parent: WebFrameMain | null): WebFrameMain {
+    const blank = { url: '', origin: 'null', name: '', children: new Set<WebFrameMain>() };
+    return new WebFrameMain({ ...blank, tree: this, id, parent });
+  }
+
   #remove(frame: WebFrameMain): void {
     const { id, parent, children } = WebFrameMain.stateOf(frame);
     for (const child of children) this.#remove(child);
@@ -147,11 +206,9 @@ export class FrameTree {
   }
 }
 
-function createFrame(id: string, parent: WebFrameMain | null): WebFrameMain {
-  return new WebFrameMain({ id, url: '', origin: 'null', name: '', parent, children: new Set() });
-}
-
 /** The protocol writes "://" for an opaque origin, Electron "null". */
 function toOrigin(securityOrigin: string): string {
-  return URL.canParse(securityOrigin) ? new URL(securityOrigin).origin : 'null';
+  return URL.canParse(securityOrigin)
+    ? addressInApplication(new URL(securityOrigin).origin)
+    : 'null';
 }

@@ -3,7 +3,9 @@ import type { Protocol } from 'devtools-protocol';
 import type { Session } from '../engine/devtools.ts';
 import { addressInApplication } from '../engine/schemeAddresses.ts';
 import type { FrameTree, WebFrameMain } from './frames.ts';
+import { PageHistory } from './history.ts';
 import { netErrorCode } from './netErrors.ts';
+import type { PageSessions } from './sessions.ts';
 
 export interface Navigation {
   url: string;
@@ -37,7 +39,9 @@ interface NavigationEvents {
 export class Navigations extends EventEmitter<NavigationEvents> {
   /** The page's address, "" until its first document has come. */
   url = '';
+  readonly history: PageHistory;
   #frames: FrameTree;
+  #sessions: PageSessions;
   /** Under way, by the id of what loads them. */
   #current = new Map<string, Navigation>();
   #committed: Navigation | undefined;
@@ -46,9 +50,12 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   #asked = new Map<string, string>();
   #certificateErrors = new Map<string, string>();
 
-  constructor(frames: FrameTree) {
+  constructor(frames: FrameTree, sessions: PageSessions) {
     super();
     this.#frames = frames;
+    this.#sessions = sessions;
+    this.history = new PageHistory(sessions);
+    sessions.prepare((session, isPage) => this.#listen(session, isPage));
   }
 
   get isLoading(): boolean {
@@ -57,6 +64,11 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   get isLoadingMainFrame(): boolean {
     return [...this.#loadingFrames].some((id) => this.#frames.isMain(id));
+  }
+
+  /** Meanwhile the page's own session answers hardly anything. */
+  get isMovingMainFrame(): boolean {
+    return [...this.#current.values()].some(({ isMainFrame }) => isMainFrame);
   }
 
   find(loaderId: string | undefined): Navigation | undefined {
@@ -75,10 +87,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     else this.#certificateErrors.delete(origin);
   }
 
-  listen(session: Session): void {
-    session.on('Page.frameDetached', ({ frameId, reason }) => {
-      if (reason !== 'swap') this.#stopped(frameId);
-    });
+  #listen(session: Session, isPage: boolean): void {
     session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
       if (disposition === 'currentTab') this.#asked.set(frameId, url);
     });
@@ -88,7 +97,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       this.#loadingFrames.add(frameId);
       if (!wasLoading) this.emit('loading', true);
     });
-    session.on('Page.frameStoppedLoading', ({ frameId }) => this.#stopped(frameId));
+    session.on('Page.frameStoppedLoading', ({ frameId }) => this.left(frameId));
     session.on('Network.responseReceived', ({ requestId, response }) => {
       const navigation = this.#current.get(requestId);
       if (navigation) navigation.status = response.status;
@@ -100,13 +109,16 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
       this.#movedWithin(frameId, addressInApplication(url)),
     );
+    if (!isPage) return;
+    session.on('Inspector.targetCrashed', () => {
+      for (const id of [...this.#loadingFrames]) this.left(id);
+    });
     session.on('Page.domContentEventFired', () => {
       if (this.url) this.emit('dom-ready');
     });
     session.on('Page.loadEventFired', () => {
       if (this.#committed && !this.#committed.error) this.emit('loaded', this.#committed);
     });
-    session.on('Inspector.targetCrashed', () => this.#loadingFrames.clear());
   }
 
   #started(event: Protocol.Page.FrameStartedNavigatingEvent): void {
@@ -126,7 +138,8 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     this.emit('started', navigation);
   }
 
-  #stopped(frameId: string): void {
+  /** The frame loads no more, or is gone. */
+  left(frameId: string): void {
     if (this.#loadingFrames.delete(frameId) && !this.isLoading) this.emit('loading', false);
   }
 
@@ -159,8 +172,17 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       this.url = failed ? 'chrome-error://chromewebdata/' : frame.url + (frame.urlFragment ?? '');
     }
     navigation.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
-    if (navigation.error) this.#fail(navigation, navigation.error);
-    else this.emit('committed', navigation);
+    const tell = () => {
+      if (navigation.error) this.#fail(navigation, navigation.error);
+      else this.emit('committed', navigation);
+    };
+    if (navigation.isMainFrame) this.#tellWithHistory(navigation.url, tell);
+    else tell();
+  }
+
+  /** The application may ask for the history as soon as it hears of an address. */
+  #tellWithHistory(url: string, tell: () => void): void {
+    void this.#sessions.order.hold(this.history.committed(url), tell);
   }
 
   #movedWithin(frameId: string, url: string): void {
@@ -170,7 +192,9 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     const isMainFrame = this.#frames.isMain(frameId);
     if (isMainFrame) this.url = url;
     const loaderId = this.#committed?.loaderId ?? '';
-    const byPage = true;
-    this.emit('moved-within', { url, frame, isMainFrame, isSameDocument: true, byPage, loaderId });
+    const move = { url, frame, isMainFrame, isSameDocument: true, byPage: true, loaderId };
+    const tell = () => this.emit('moved-within', move);
+    if (isMainFrame) this.#tellWithHistory(url, tell);
+    else tell();
   }
 }

@@ -3,10 +3,12 @@ import type { Protocol } from 'devtools-protocol';
 import type { Commands, Session } from '../engine/devtools.ts';
 import type { BrowserContext, Engine, Target } from '../engine/engine.ts';
 import { addressInApplication, customSchemes } from '../engine/schemeAddresses.ts';
-import { state } from '../state.ts';
 import { FrameTree } from './frames.ts';
 import { type Navigation, Navigations } from './navigations.ts';
-import { pageScript, REPORT, SECRET, WORLD } from './pageScripts.ts';
+import { pageScript, REPORT, WORLD } from './pageScripts.ts';
+import { Questions } from './questions.ts';
+import { PageSessions } from './sessions.ts';
+import { Worlds } from './worlds.ts';
 
 export interface WindowRequest {
   url: string;
@@ -14,9 +16,6 @@ export interface WindowRequest {
   features: string;
   disposition: 'foreground-tab' | 'new-window' | 'background-tab' | 'default';
 }
-
-/** What the shell's scripts in a page ask before the page may go on. */
-type PageQuestion = { open: string; name: string; features: string } | { navigate: string };
 
 interface PageEvents {
   title: [string];
@@ -35,11 +34,17 @@ export interface PageRules {
 
 /** One real page of Chromium, with what must be known of it at once. */
 export class Page extends EventEmitter<PageEvents> {
-  readonly frames = new FrameTree({
+  readonly sessions = new PageSessions();
+  readonly frames = new FrameTree(this.sessions, {
     entered: (id) => this.#engine.interceptor.frames.set(id, this),
-    left: (id) => this.#engine.interceptor.frames.delete(id),
+    left: (id) => {
+      this.#engine.interceptor.frames.delete(id);
+      this.navigations.left(id);
+    },
   });
-  readonly navigations = new Navigations(this.frames);
+  readonly navigations = new Navigations(this.frames, this.sessions);
+  readonly worlds = new Worlds(this.sessions);
+  readonly questions = new Questions(this.sessions, this.frames);
   title = '';
   crashed = false;
   /** Known as soon as the page's target is. */
@@ -60,6 +65,8 @@ export class Page extends EventEmitter<PageEvents> {
     this.#engine = engine;
     this.#rules = rules;
     engine.pages.add(this);
+    this.sessions.prepare((session, isPage) => this.#prepare(session, isPage));
+    this.#follow();
     this.#create(context).catch((error) => {
       if (!this.#closed) throw error;
     });
@@ -87,30 +94,27 @@ export class Page extends EventEmitter<PageEvents> {
     }
     this.#target = target;
     this.frames.nameMain(target.id);
-    this.#listen(target.session);
-    this.#prepare(target.session);
+    this.sessions.open(target.session);
     this.#applySize();
     const waiting = this.#waiting ?? [];
     this.#waiting = undefined;
     for (const use of waiting) use(target.session);
+    target.session.post('Runtime.runIfWaitingForDebugger');
     // Answered only when the page has taken in all of the above.
     await target.session.send('Runtime.evaluate', { expression: '0' });
     this.#prepared.resolve();
   }
 
-  /** A new page is held until it knows everything: nothing is inherited, nothing can be added later. */
-  #prepare(session: Session): void {
+  #prepare(session: Session, isPage: boolean): void {
     session.post('Page.enable');
     session.post('Runtime.enable');
     session.post('Network.enable');
-    session.post('Security.enable');
-    session.post('Security.setOverrideCertificateErrors', { override: true });
     session.post('Runtime.addBinding', { name: REPORT, executionContextName: WORLD });
     session.post('Page.addScriptToEvaluateOnNewDocument', {
-      source: pageScript('opener.page.ts', 'guardOpener', SECRET),
+      source: pageScript('opener.page.ts', 'guardOpener'),
     });
     session.post('Page.addScriptToEvaluateOnNewDocument', {
-      source: pageScript('watcher.page.ts', 'watchPage', SECRET, REPORT),
+      source: pageScript('watcher.page.ts', 'watchPage', REPORT),
       worldName: WORLD,
     });
     if (customSchemes.size > 0) {
@@ -118,7 +122,43 @@ export class Page extends EventEmitter<PageEvents> {
         source: pageScript('../session/schemes.page.ts', 'leadToSchemes', [...customSchemes]),
       });
     }
-    session.post('Runtime.runIfWaitingForDebugger');
+    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+      if (disposition === 'newTab') this.#expectWindow(url, 'background-tab');
+    });
+    session.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => {
+      this.#expectWindow(url, 'foreground-tab', windowName, windowFeatures.join(','));
+    });
+    if (!isPage) return;
+    session.post('Security.enable');
+    session.post('Security.setOverrideCertificateErrors', { override: true });
+    session.on('Security.certificateError', (event) => void this.#certificateError(event));
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== REPORT) return;
+      this.title = JSON.parse(payload).title;
+      this.emit('title', this.title);
+    });
+    session.on('Inspector.targetCrashed', () => {
+      this.crashed = true;
+      this.emit('crashed', 'crashed');
+    });
+    session.on('Inspector.targetReloadedAfterCrash', () => {
+      this.crashed = false;
+    });
+  }
+
+  #follow(): void {
+    this.navigations.on('committed', ({ isMainFrame }) => {
+      if (isMainFrame) this.title = '';
+    });
+    this.questions.answer('open', (request: Omit<WindowRequest, 'disposition'>) => {
+      const disposition = request.features ? 'new-window' : 'foreground-tab';
+      return this.#rules.mayOpen({ ...request, disposition });
+    });
+    this.questions.answer('navigate', ({ url }: { url: string }, frame) => {
+      const isMainFrame = frame === this.frames.main;
+      const navigation = { url, frame, isMainFrame, loaderId: '' };
+      return this.#rules.mayNavigate({ ...navigation, isSameDocument: false, byPage: true }, false);
+    });
   }
 
   /** Uses the page's session: now, or as soon as the page is there, in the order asked. */
@@ -142,9 +182,9 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   /** The first document may come in another process, which knows only what this one has taken in. */
-  async navigate(url: string): Promise<Commands['Page.navigate']['returnType']> {
+  async navigate(url: string, referrer?: string): Promise<Commands['Page.navigate']['returnType']> {
     await this.#prepared.promise;
-    return this.send('Page.navigate', { url });
+    return this.send('Page.navigate', { url, referrer });
   }
 
   setSize(width: number, height: number): void {
@@ -173,29 +213,21 @@ export class Page extends EventEmitter<PageEvents> {
     }
   }
 
-  #applySize(): void {
+  #withWindow(action: (browser: Session, windowId: number) => void): void {
     const { browser } = this.#engine;
     this.#windowId ??= browser
       .send('Browser.getWindowForTarget', { targetId: this.targetId })
       .then(({ windowId }) => windowId);
+    this.#windowId.then((windowId) => action(browser, windowId)).catch(() => {});
+  }
+
+  #applySize(): void {
     // Chromium refuses an empty page.
     const width = Math.max(1, Math.round(this.#size.width / this.#zoom));
     const height = Math.max(1, Math.round(this.#size.height / this.#zoom));
-    this.#windowId
-      .then((windowId) => browser.post('Browser.setContentsSize', { windowId, width, height }))
-      .catch(() => {});
-  }
-
-  async evaluate(expression: string, userGesture = false): Promise<unknown> {
-    const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
-      expression,
-      userGesture,
-      awaitPromise: true,
-      returnByValue: true,
+    this.#withWindow((browser, windowId) => {
+      browser.post('Browser.setContentsSize', { windowId, width, height });
     });
-    if (!exceptionDetails) return result.value;
-    const { exception, text } = exceptionDetails;
-    throw new Error(exception?.description ?? String(exception?.value ?? text));
   }
 
   close(): void {
@@ -210,7 +242,7 @@ export class Page extends EventEmitter<PageEvents> {
     if (this.#closed) return;
     this.#closed = true;
     this.#engine.pages.delete(this);
-    this.#target?.session.close('The page is gone');
+    this.sessions.close('The page is gone');
     this.emit('closed');
     this.frames.clear();
   }
@@ -232,43 +264,6 @@ export class Page extends EventEmitter<PageEvents> {
     return allowed;
   }
 
-  #listen(session: Session): void {
-    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      this.frames.attach(frameId, parentFrameId);
-    });
-    this.navigations.listen(session);
-    this.navigations.on('committed', ({ isMainFrame }) => {
-      if (isMainFrame) this.title = '';
-    });
-    // The blank page that stood here first is no part of the history.
-    this.navigations.once('committed', () => session.post('Page.resetNavigationHistory'));
-    session.on('Page.frameDetached', ({ frameId, reason }) => {
-      // A swap only means that another process shows the frame from now on.
-      if (reason !== 'swap') this.frames.detach(frameId);
-    });
-    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
-      if (disposition === 'newTab') this.#expectWindow(url, 'background-tab');
-    });
-    session.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => {
-      this.#expectWindow(url, 'foreground-tab', windowName, windowFeatures.join(','));
-    });
-    session.on('Page.javascriptDialogOpening', (event) => this.#dialog(event));
-    session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name !== REPORT) return;
-      this.title = JSON.parse(payload).title;
-      this.emit('title', this.title);
-    });
-    session.on('Security.certificateError', (event) => void this.#certificateError(event));
-    session.on('Inspector.targetCrashed', () => {
-      this.crashed = true;
-      session.fail('The page crashed', false);
-      this.emit('crashed', 'crashed');
-    });
-    session.on('Inspector.targetReloadedAfterCrash', () => {
-      this.crashed = false;
-    });
-  }
-
   #expectWindow(
     url: string,
     disposition: WindowRequest['disposition'],
@@ -276,29 +271,6 @@ export class Page extends EventEmitter<PageEvents> {
     features = '',
   ): void {
     this.#openings.push({ url, frameName, features, disposition });
-  }
-
-  #dialog({ message, frameId }: Protocol.Page.JavascriptDialogOpeningEvent): void {
-    if (!message.startsWith(SECRET)) {
-      // Nobody is here to answer, and the page would stand still for good.
-      state.faults.push(`page dialog "${message}"`);
-      return this.post('Page.handleJavaScriptDialog', { accept: false });
-    }
-    const allowed = this.#answer(JSON.parse(message.slice(SECRET.length)), frameId);
-    const promptText = allowed ? 'yes' : 'no';
-    this.post('Page.handleJavaScriptDialog', { accept: true, promptText });
-  }
-
-  #answer(question: PageQuestion, frameId: string): boolean {
-    if ('open' in question) {
-      const { open: url, name: frameName, features } = question;
-      const disposition = features ? 'new-window' : 'foreground-tab';
-      return this.#rules.mayOpen({ url, frameName, features, disposition });
-    }
-    const frame = this.frames.get(frameId) ?? this.frames.main;
-    const isMainFrame = frame === this.frames.main;
-    const navigation = { url: question.navigate, frame, isMainFrame, loaderId: '' };
-    return this.#rules.mayNavigate({ ...navigation, isSameDocument: false, byPage: true }, false);
   }
 
   async #certificateError(event: Protocol.Security.CertificateErrorEvent): Promise<void> {

@@ -7,8 +7,21 @@ export const SECRET = randomUUID();
 export const WORLD = `shell-${randomUUID()}`;
 export const REPORT = `report${SECRET.replaceAll('-', '')}`;
 
-/** The source of a page script whose one function is called with the given arguments. */
+/** The world of the preload scripts, and its number in Electron. */
+export const PRELOAD_WORLD = `preload-${SECRET}`;
+const PRELOAD_WORLD_ID = 999;
+
+/** A name that no other client of the page can hit upon. "" stands for the page's own world. */
+export function numberedWorld(id: number): string {
+  if (id === 0) return '';
+  return id === PRELOAD_WORLD_ID ? PRELOAD_WORLD : `world-${id}-${SECRET}`;
+}
+
+/** The source of a page script whose one function gets a way to ask the shell, and the arguments. */
 export function pageScript(file: string, name: string, ...args: unknown[]): string {
-  const source = plainSource(new URL(file, import.meta.url));
-  return `(() => {${source}\n${name}(${args.map((arg) => JSON.stringify(arg)).join(',')})})()\n//# sourceURL=shell-internal:${name}`;
+  const [ask, source] = ['ask.page.ts', file].map((path) =>
+    plainSource(new URL(path, import.meta.url)),
+  );
+  const given = [`createAsk(${JSON.stringify(SECRET)})`, ...args.map((arg) => JSON.stringify(arg))];
+  return `(() => {${ask}\n${source}\n${name}(${given})})()\n//# sourceURL=shell-internal:${name}`;
 }

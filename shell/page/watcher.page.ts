@@ -1,8 +1,8 @@
 /**
- * The shell's own eyes in every frame, in a world that the page can't reach. `secret` marks the
- * questions to the shell among the page's own dialogs, `binding` takes what needs no answer.
+ * The shell's own eyes in every frame, in a world that the page can't reach. `ask` waits for an
+ * answer, `binding` takes what needs none.
  */
-function watchPage(secret: string, binding: string): void {
+function watchPage(ask: (question: object) => unknown, binding: string): void {
   const globals = globalThis as unknown as Record<string, (message: string) => void>;
   const report = globals[binding] as (message: string) => void;
 
@@ -23,6 +23,6 @@ function watchPage(secret: string, binding: string): void {
   navigation.addEventListener('navigate', (event) => {
     const { url, sameDocument } = event.destination;
     if (sameDocument || !event.cancelable || /^(https?|about):/.test(url)) return;
-    if (prompt(secret + JSON.stringify({ navigate: url })) !== 'yes') event.preventDefault();
+    if (ask({ ask: 'navigate', url }) === false) event.preventDefault();
   });
 }

@@ -1,5 +1,5 @@
 /** Leads frames and fetches of custom schemes to the addresses that stand for them here. */
-function leadToSchemes(schemes: string[]): void {
+function leadToSchemes(_ask: unknown, schemes: string[]): void {
   const pattern = new RegExp(`^(${schemes.join('|')})://([^/?#]*)(.*)$`, 's');
   const lead = (url: string) => url.replace(pattern, 'https://$2.$1.invalid$3');
 

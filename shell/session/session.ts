@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserContext } from '../engine/engine.ts';
@@ -10,6 +9,7 @@ import { fetchWith } from './clientRequest.ts';
 import { Downloads } from './downloads.ts';
 import { keepCookies } from './keptCookies.ts';
 import { Permissions } from './permissions.ts';
+import { PreloadScripts } from './preloadScripts.ts';
 import { proxyChooser } from './proxies.ts';
 import { Schemes } from './schemes.ts';
 import { clearStorage } from './storage.ts';
@@ -27,8 +27,8 @@ type Offers = Pick<
   | 'setProxy'
   | 'closeAllConnections'
   | 'registerPreloadScript'
-  | 'getPreloadScripts'
   | 'unregisterPreloadScript'
+  | 'getPreloadScripts'
   | 'getUserAgent'
   | 'setUserAgent'
   | 'setSpellCheckerLanguages'
@@ -56,7 +56,7 @@ export class Session extends Offered implements Offers {
   #permissions = new Permissions();
   #verify: VerifyProc = null;
   #context: Promise<BrowserContext> | undefined;
-  #preloadScripts: Electron.PreloadScript[] = [];
+  #preloadScripts = new PreloadScripts();
   #userAgent: string | undefined;
   /** As set last, for tests to read. */
   proxy: Electron.ProxyConfig = {};
@@ -142,18 +142,18 @@ export class Session extends Offered implements Offers {
     await clearStorage(runningEngine(), context, options);
   }
 
-  /** Counts for the pages made from now on. */
   registerPreloadScript(script: Electron.PreloadScriptRegistration): string {
-    const id = script.id ?? randomUUID();
-    this.#preloadScripts.push({ ...script, id });
-    return id;
+    return this.#preloadScripts.register(script);
+  }
+  unregisterPreloadScript(id: string): void {
+    this.#preloadScripts.unregister(id);
   }
   getPreloadScripts(): Electron.PreloadScript[] {
-    return [...this.#preloadScripts];
+    return this.#preloadScripts.all;
   }
 
-  unregisterPreloadScript(id: string): void {
-    this.#preloadScripts = this.#preloadScripts.filter((script) => script.id !== id);
+  static preloadScriptsOf(session: Session): PreloadScripts {
+    return session.#preloadScripts;
   }
 
   /** Chromium's context for the session's pages, made when the first of them needs it. */

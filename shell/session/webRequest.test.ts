@@ -113,7 +113,7 @@ test('a hook withholds the cookies of foreign frames both ways, and all else goe
 })()`,
   );
   assert.deepEqual(tried, ['/plain', `${MEGABYTES}`, '/plaintrue', 4, '/go4', '']);
-  await page.executeJavaScript('fetch("/mine").then(() => fetch("/mine"))');
+  await page.executeJavaScript('fetch("/mine").then(() => fetch("/mine")).then(({ ok }) => ok)');
   const withCookies = seen.filter(({ cookie }) => cookie).map(({ url }) => new URL(url).pathname);
   assert.deepEqual([...new Set(withCookies)], ['/mine']);
 });

@@ -1,4 +1,5 @@
-import { preventable, WebContents } from '../contents/contents.ts';
+import { WebContents } from '../contents/contents.ts';
+import { preventable } from '../offered.ts';
 import { state } from '../state.ts';
 import { pressMenuShortcut } from '../windows/menu.ts';
 import { type View, WebContentsView } from '../windows/views.ts';

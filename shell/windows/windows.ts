@@ -1,7 +1,7 @@
 import { app } from '../app/app.ts';
 import { displayOf } from '../app/screen.ts';
-import { preventable } from '../contents/contents.ts';
-import { markDestroyed, Offered } from '../offered.ts';
+
+import { markDestroyed, Offered, preventable } from '../offered.ts';
 import { later, state } from '../state.ts';
 import { View, WebContentsView } from './views.ts';
 

@@ -310,7 +310,7 @@ test('a page commands its own window, whichever has the focus', async () => {
   const other = new BaseWindow({ titleBarOverlay: true });
   other.focus();
   const call = (member: string) => page.executeJavaScript(`electronNative.${member}`);
-  const states = `{ states = []; electronNative.onMaximizedChange((is) => states.push(is)) }`;
+  const states = `{ states = []; void electronNative.onMaximizedChange((is) => states.push(is)) }`;
   await page.executeJavaScript(states);
   await call('maximize()');
   assert.deepEqual([window.isMaximized(), other.isMaximized()], [true, false]);
@@ -341,7 +341,7 @@ test('a click on a notification brings up a local window and tells its page', as
     { title: 'Done', body: 'All of it', payload: ${JSON.stringify(payload)} })`;
   const window = windowOf(page);
   await page.executeJavaScript(
-    'clicked = []; nativeNotifications.onClicked((p) => clicked.push(p))',
+    'clicked = []; void nativeNotifications.onClicked((p) => clicked.push(p))',
   );
   await page.executeJavaScript(notify(0));
   await page.executeJavaScript(notify({ task: 7 }));

@@ -1,0 +1,159 @@
+import { addressInEngine } from '../engine/schemeAddresses.ts';
+import { type Offered, preventable } from '../offered.ts';
+import type { Failure, Navigation } from '../page/navigations.ts';
+import type { Page } from '../page/page.ts';
+import type { Worlds } from '../page/worlds.ts';
+import { startupMark } from '../startup.ts';
+
+interface PendingLoad {
+  url: string;
+  loaderId?: string;
+  resolve(): void;
+  reject(error: Error): void;
+}
+
+const ABORTED: Failure = { code: -3, description: 'ERR_ABORTED' };
+const FAILED: Failure = { code: -2, description: 'ERR_FAILED' };
+const INVALID: Failure = { code: -300, description: 'ERR_INVALID_URL' };
+
+/** What the contents load, and the events that tell of it. */
+export class Loading {
+  #contents: Offered;
+  #page: Page;
+  #load: PendingLoad | undefined;
+  #idle = Promise.withResolvers<void>();
+
+  constructor(contents: Offered, page: Page) {
+    this.#contents = contents;
+    this.#page = page;
+    this.#listen();
+  }
+
+  get isLoading(): boolean {
+    return this.#load !== undefined || this.#page.navigations.isLoading;
+  }
+  get isLoadingMainFrame(): boolean {
+    return this.#load !== undefined || this.#page.navigations.isLoadingMainFrame;
+  }
+
+  /** Runs scripts of the application in the document that they are meant for: they wait for it. */
+  async runScripts(scripts: string[], settings: Parameters<Worlds['run']>[2]): Promise<unknown> {
+    const { navigations, worlds, frames } = this.#page;
+    while (!navigations.url || this.isLoadingMainFrame) await this.#idle.promise;
+    return worlds.run(frames.main, scripts, settings);
+  }
+
+  load(url: string, { httpReferrer }: Electron.LoadURLOptions = {}): Promise<void> {
+    if (url.startsWith('http')) startupMark('server');
+    this.#fail(ABORTED);
+    const loading = new Promise<void>((resolve, reject) => {
+      const load: PendingLoad = { url, resolve, reject };
+      this.#load = load;
+      const referrer = typeof httpReferrer === 'string' ? httpReferrer : httpReferrer?.url;
+      this.#page.navigate(addressInEngine(url), referrer).then(
+        ({ loaderId, errorText }) => {
+          load.loaderId = loaderId;
+          // Only a changed fragment: the document stays, and nothing further will load.
+          if (!loaderId && !errorText) this.#finish(load);
+        },
+        () => {
+          if (load !== this.#load) return;
+          this.#emitFailure(INVALID, url, true);
+          this.#fail(INVALID, load);
+        },
+      );
+    });
+    // Nobody has to wait for a load.
+    loading.catch(() => {});
+    return loading;
+  }
+
+  /** Whether the application lets a page, or a server by its redirect, go there. */
+  mayNavigate(navigation: Navigation, redirected: boolean): boolean {
+    if (redirected) {
+      const allowed = this.#emitNavigation('will-redirect', navigation);
+      if (allowed) this.#emitNavigation('did-redirect-navigation', navigation);
+      return allowed;
+    }
+    if (!this.#emitNavigation('will-frame-navigate', navigation)) return false;
+    return !navigation.isMainFrame || this.#emitNavigation('will-navigate', navigation);
+  }
+
+  #listen(): void {
+    const contents = this.#contents;
+    const { navigations } = this.#page;
+    navigations.on('loading', (loading) => {
+      contents.emit(loading ? 'did-start-loading' : 'did-stop-loading');
+      if (loading) return;
+      // Ended without a document and without a failure: a refused redirect.
+      if (this.#load?.loaderId) this.#fail(FAILED);
+      this.#wake();
+    });
+    navigations.on('started', (navigation) => {
+      // A cancelled load fails before the protocol's answer names its loader.
+      const load = this.#load;
+      const { isMainFrame, byPage, url, loaderId } = navigation;
+      if (load && isMainFrame && !byPage && sameAddress(load.url, url)) load.loaderId = loaderId;
+      this.#emitNavigation('did-start-navigation', navigation);
+    });
+    navigations.on('committed', ({ url, status = 0, isMainFrame }) => {
+      contents.emit('did-frame-navigate', {}, url, status, '', isMainFrame, 0, 0);
+      if (isMainFrame) contents.emit('did-navigate', {}, url, status, '');
+    });
+    navigations.on('moved-within', ({ url, isMainFrame }) => {
+      contents.emit('did-navigate-in-page', {}, url, isMainFrame, 0, 0);
+    });
+    navigations.on('dom-ready', () => contents.emit('dom-ready', {}));
+    navigations.on('loaded', ({ loaderId }) => {
+      contents.emit('did-frame-finish-load', {}, true, 0, 0);
+      contents.emit('did-finish-load');
+      if (navigations.url.startsWith('http')) startupMark('page');
+      if (this.#load?.loaderId === loaderId) this.#finish();
+    });
+    navigations.on('failed', ({ url, isMainFrame, loaderId }, failure) => {
+      this.#emitFailure(failure, url, isMainFrame);
+      if (isMainFrame && this.#load?.loaderId === loaderId) this.#fail(failure);
+    });
+    this.#page.on('crashed', () => this.#fail(FAILED));
+    this.#page.on('closed', () => this.#fail(ABORTED));
+  }
+
+  #finish(load = this.#load): void {
+    if (!load || load !== this.#load) return;
+    this.#load = undefined;
+    load.resolve();
+    this.#wake();
+  }
+
+  #fail({ code, description }: Failure, load = this.#load): void {
+    if (!load || load !== this.#load) return;
+    this.#load = undefined;
+    const error = new Error(`${description} (${code}) loading '${load.url}'`);
+    load.reject(Object.assign(error, { errno: code, code: description, url: load.url }));
+    this.#wake();
+  }
+
+  #wake(): void {
+    this.#idle.resolve();
+    this.#idle = Promise.withResolvers();
+  }
+
+  #emitFailure({ code, description }: Failure, url: string, isMainFrame: boolean): void {
+    this.#contents.emit('did-fail-load', {}, code, description, url, isMainFrame, 0, 0);
+  }
+
+  #emitNavigation(event: string, navigation: Navigation): boolean {
+    const { url, isMainFrame, isSameDocument, frame, byPage } = navigation;
+    const details = Object.assign(preventable(), {
+      url,
+      isMainFrame,
+      isSameDocument,
+      frame,
+      initiator: byPage ? (frame.parent ?? frame) : null,
+    });
+    this.#contents.emit(event, details, url, isSameDocument, isMainFrame, 0, 0);
+    return !details.defaultPrevented;
+  }
+}
+
+const sameAddress = (a: string, b: string) => a === b || URL.parse(a)?.href === URL.parse(b)?.href;

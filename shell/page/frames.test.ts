@@ -1,0 +1,163 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { BrowserWindow, ipcMain, type WebContents, type WebFrameMain } from 'electron';
+import { startShell } from '../../test/shell.ts';
+
+/** Runs in every frame: reports itself, and lends the application its isolated world. */
+const PRELOAD = `
+const { ipcRenderer, webFrame } = require('electron');
+ipcRenderer.on('run', async (event, id, code) => {
+  ipcRenderer.send('ran', id, await webFrame.executeJavaScriptInIsolatedWorld(7, [{ code }]));
+});
+ipcRenderer.send('hello', process.isMainFrame);
+ipcRenderer.sendSync('ask') === location.href || ipcRenderer.send('wrong answer', location.href);
+`;
+
+/** Documents by path. Policies keep pages from doing anything, but not the application. */
+const PAGES: Record<string, (port: number) => string> = {
+  '/': (port) => `<title>Top</title><iframe src="http://middle.test:${port}/middle"></iframe>`,
+  '/middle': (port) =>
+    `<iframe sandbox="allow-scripts" src="http://middle.test:${port}/boxed"></iframe>`,
+  '/boxed': (port) => `<iframe name="deep" src="http://deep.test:${port}/deep"></iframe>`,
+  '/deep': () => '<p>Deep</p>',
+  '/twins': () => '<iframe src="/deep"></iframe>'.repeat(4),
+};
+
+let shell: Awaited<ReturnType<typeof startShell>>;
+let contents: WebContents;
+let port: number;
+const server = createServer((request, response) => {
+  response.setHeader('Content-Type', 'text/html');
+  response.setHeader('Content-Security-Policy', "default-src 'none'; frame-src *");
+  response.end(PAGES[request.url ?? '']?.(port));
+});
+
+before(async () => {
+  shell = await startShell();
+  const preload = join(shell.userData, 'preload.js');
+  writeFileSync(preload, PRELOAD);
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  port = (server.address() as AddressInfo).port;
+  ipcMain.on('ask', (event) => {
+    const { url } = event.senderFrame as WebFrameMain;
+    setImmediate(() => {
+      event.returnValue = url;
+    });
+  });
+  const window = new BrowserWindow({
+    webPreferences: { preload, nodeIntegrationInSubFrames: true },
+  });
+  contents = window.webContents;
+});
+
+after(async () => {
+  server.close().closeAllConnections();
+  await shell.stop();
+});
+
+/** Runs code in the numbered world of any frame, by the frame's own preload script. */
+let lastRun = 0;
+async function runInWorld(frame: WebFrameMain, code: string): Promise<unknown> {
+  lastRun += 1;
+  const id = lastRun;
+  const ran = new Promise((resolve) => {
+    const hear = (event: Electron.IpcMainEvent, about: number, result: unknown) => {
+      if (about !== id) return;
+      assert.equal(event.senderFrame, frame);
+      ipcMain.off('ran', hear);
+      resolve(result);
+    };
+    ipcMain.on('ran', hear);
+  });
+  frame.send('run', id, code);
+  return ran;
+}
+
+test('frames of other sites load, and each can be talked to', async () => {
+  const greetings: [string, boolean][] = [];
+  ipcMain.on('hello', (event, isMainFrame) => {
+    greetings.push([new URL((event.senderFrame as WebFrameMain).url).pathname, isMainFrame]);
+  });
+  await contents.loadURL(`http://top.test:${port}/`);
+  if (contents.isLoading()) await once(contents, 'did-stop-loading');
+  const frames = contents.mainFrame.framesInSubtree;
+  assert.deepEqual(
+    frames.map(({ url, origin, name }) => [new URL(url).pathname, origin, name]),
+    [
+      ['/', `http://top.test:${port}`, ''],
+      ['/middle', `http://middle.test:${port}`, ''],
+      ['/boxed', 'null', ''],
+      ['/deep', 'null', 'deep'],
+    ],
+  );
+  assert.deepEqual(greetings.sort(), [
+    ['/', true],
+    ['/boxed', false],
+    ['/deep', false],
+    ['/middle', false],
+  ]);
+  for (const [index, frame] of frames.entries()) {
+    assert.equal(
+      await runInWorld(frame, `globalThis.kept = ${index}; typeof require`),
+      'undefined',
+    );
+    assert.equal(await frame.executeJavaScript('typeof kept'), 'undefined');
+  }
+  for (const [index, frame] of frames.entries()) {
+    assert.deepEqual(await runInWorld(frame, '[kept, location.pathname]'), [
+      index,
+      new URL(frame.url).pathname,
+    ]);
+  }
+});
+
+test('a frame stays itself over all its moves between sites', async () => {
+  await contents.loadURL(`http://top.test:${port}/`);
+  const [frame] = contents.mainFrame.frames;
+  assert.ok(frame);
+  const hosts = ['one', 'top', 'two', 'two', 'top', 'top', 'one', 'middle'];
+  for (const host of hosts) {
+    const url = `http://${host}.test:${port}/deep`;
+    if (contents.isLoading()) await once(contents, 'did-stop-loading');
+    const stopped = once(contents, 'did-stop-loading');
+    await contents.executeJavaScript(
+      `void (document.querySelector('iframe').src = ${JSON.stringify(url)})`,
+    );
+    await stopped;
+    assert.equal(contents.isLoading(), false);
+    assert.deepEqual(contents.mainFrame.frames, [frame]);
+    assert.deepEqual([frame.url, frame.frames], [url, []]);
+    assert.equal(await runInWorld(frame, 'location.href'), url);
+  }
+  await contents.executeJavaScript(`document.querySelector('iframe').remove()`);
+  await runInWorld(contents.mainFrame, '0');
+  assert.deepEqual([contents.mainFrame.frames, frame.isDestroyed()], [[], true]);
+});
+
+test('frames of one process may all stand in a call at once', async () => {
+  const wrong: string[] = [];
+  ipcMain.on('wrong answer', (_event, url) => wrong.push(url));
+  for (let round = 0; round < 3; round += 1) {
+    await contents.loadURL(`http://top.test:${port}/twins`);
+    for (const frame of contents.mainFrame.framesInSubtree) await runInWorld(frame, '0');
+  }
+  assert.deepEqual(wrong, []);
+});
+
+test("a session's frame scripts come and go with the next document", async () => {
+  const script = join(shell.userData, 'frameScript.js');
+  writeFileSync(script, `require('electron').ipcRenderer.send('frame script', location.pathname)`);
+  const heard: string[] = [];
+  ipcMain.on('frame script', (_event, path) => heard.push(path));
+  const id = contents.session.registerPreloadScript({ type: 'frame', filePath: script });
+  await contents.loadURL(`http://top.test:${port}/middle`);
+  contents.session.unregisterPreloadScript(id);
+  await contents.loadURL(`http://top.test:${port}/`);
+  for (const frame of contents.mainFrame.framesInSubtree) await runInWorld(frame, '0');
+  assert.deepEqual(heard.sort(), ['/boxed', '/deep', '/middle']);
+});

@@ -1,0 +1,54 @@
+import type { Protocol } from 'devtools-protocol';
+import { state } from '../state.ts';
+import type { FrameTree, WebFrameMain } from './frames.ts';
+import { SECRET } from './pageScripts.ts';
+import type { PageSessions } from './sessions.ts';
+
+type Opening = Protocol.Page.JavascriptDialogOpeningEvent;
+type Answer = (question: never, frame: WebFrameMain) => unknown;
+
+/**
+ * What the shell's own scripts in a page ask while the page stands still. They do so by a dialog,
+ * since nothing else works in every frame, under every policy and during a navigation.
+ */
+export class Questions {
+  #sessions: PageSessions;
+  #frames: FrameTree;
+  #answers = new Map<string, Answer>();
+  #open: Opening | undefined;
+
+  constructor(sessions: PageSessions, frames: FrameTree) {
+    this.#sessions = sessions;
+    this.#frames = frames;
+    sessions.prepare((session, isPage) => {
+      if (!isPage) return;
+      session.on('Page.javascriptDialogOpening', (event) => void this.#opened(event));
+      session.on('Page.javascriptDialogClosed', ({ frameId }) => {
+        if (this.#open?.frameId === frameId) this.#open = undefined;
+      });
+    });
+  }
+
+  /** Says who answers the questions of one kind. The page gets the answer as JSON. */
+  answer(kind: string, answer: Answer): void {
+    this.#answers.set(kind, answer);
+  }
+
+  async #opened(opening: Opening): Promise<void> {
+    const { message, frameId } = opening;
+    this.#open = opening;
+    if (!message.startsWith(SECRET)) {
+      // Nobody is here to answer, and the page would stand still for good.
+      state.faults.push(`page dialog "${message}"`);
+      this.#sessions.page?.post('Page.handleJavaScriptDialog', { accept: false });
+      return;
+    }
+    const { ask, ...question } = JSON.parse(message.slice(SECRET.length));
+    const frame = this.#frames.get(frameId) ?? this.#frames.main;
+    const answer = await this.#answers.get(ask)?.(question as never, frame);
+    // Another process may have put its own question into the place of this one.
+    if (this.#open !== opening) return;
+    const promptText = JSON.stringify(answer ?? null);
+    this.#sessions.page?.post('Page.handleJavaScriptDialog', { accept: true, promptText });
+  }
+}

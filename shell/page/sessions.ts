@@ -1,0 +1,84 @@
+import type { Session } from '../engine/devtools.ts';
+import { EventOrder } from './eventOrder.ts';
+
+/** What a session must know before its first document. One of them is the page's own. */
+type Preparation = (session: Session, isPage: boolean) => void;
+
+interface FrameSession {
+  session: Session;
+  frameId: string;
+}
+
+/**
+ * All protocol sessions of one page: its own, and one for each frame that lives in another process.
+ * Each is born held and gets the same preparations, since nothing is inherited.
+ */
+export class PageSessions {
+  readonly order = new EventOrder();
+  #page: Session | undefined;
+  #frames = new Map<string, FrameSession>();
+  #preparations: Preparation[] = [];
+
+  get page(): Session | undefined {
+    return this.#page;
+  }
+  get all(): Session[] {
+    const frames = [...this.#frames.values()].map(({ session }) => session);
+    return this.#page ? [this.#page, ...frames] : frames;
+  }
+
+  /** Prepares the sessions that are there and all that come. */
+  prepare(preparation: Preparation): void {
+    this.#preparations.push(preparation);
+    for (const session of this.all) preparation(session, session === this.#page);
+  }
+
+  /** Takes in the page's own session. It stays held. */
+  open(session: Session): void {
+    this.#page = session;
+    this.#take(session);
+  }
+
+  /** The session that shows a frame: its own, or that of the nearest frame around it. */
+  of(frameIds: Iterable<string>): Session | undefined {
+    for (const id of frameIds) {
+      const own = [...this.#frames.values()].find(({ frameId }) => frameId === id);
+      if (own) return own.session;
+    }
+    return this.#page;
+  }
+
+  close(reason: string): void {
+    for (const session of this.all) session.close(reason);
+    this.#page = undefined;
+    this.#frames.clear();
+  }
+
+  #take(session: Session): void {
+    session.deliver = this.order.run;
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const child = session.child(sessionId);
+      // A filter would keep the sessions of workers away, and with them the way to let those run.
+      if (targetInfo.type !== 'iframe') {
+        child.post('Runtime.runIfWaitingForDebugger');
+        session.post('Target.detachFromTarget', { sessionId });
+        child.close('A worker is no frame');
+        return;
+      }
+      this.#frames.set(sessionId, { session: child, frameId: targetInfo.targetId });
+      this.#take(child);
+      child.post('Runtime.runIfWaitingForDebugger');
+    });
+    session.on('Target.detachedFromTarget', ({ sessionId }) => {
+      const gone = this.#frames.get(sessionId);
+      this.#frames.delete(sessionId);
+      gone?.session.close('The frame is gone');
+    });
+    session.post('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    });
+    for (const preparation of this.#preparations) preparation(session, session === this.#page);
+  }
+}
