@@ -44,6 +44,7 @@ type Offers = Pick<
   | 'insertCSS'
   | 'removeInsertedCSS'
   | 'setIgnoreMenuShortcuts'
+  | 'downloadURL'
 >;
 
 type Preferences = Pick<
@@ -230,6 +231,10 @@ export class WebContents extends Offered implements Offers {
   }
   removeInsertedCSS(key: string): Promise<void> {
     return this.#styles.remove(key);
+  }
+
+  downloadURL(url: string, options?: Electron.DownloadURLOptions): void {
+    this.#session.downloadURL(url, options);
   }
 
   setIgnoreMenuShortcuts(ignore: boolean): void {
