@@ -32,8 +32,14 @@ type Offers = Pick<
   | 'executeJavaScriptInIsolatedWorld'
   | 'send'
   | 'postMessage'
+  | 'openDevTools'
+  | 'closeDevTools'
   | 'toggleDevTools'
   | 'isDevToolsOpened'
+  | 'setAudioMuted'
+  | 'isAudioMuted'
+  | 'setWebRTCIPHandlingPolicy'
+  | 'getWebRTCIPHandlingPolicy'
   | 'reloadIgnoringCache'
   | 'getZoomLevel'
   | 'setZoomLevel'
@@ -51,6 +57,7 @@ type Preferences = Pick<
   Electron.WebPreferences,
   'session' | 'partition' | 'preload' | 'additionalArguments' | 'nodeIntegrationInSubFrames'
 >;
+type IpPolicy = Parameters<Electron.WebContents['setWebRTCIPHandlingPolicy']>[0];
 type OpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0];
 
 const all = new Map<number, WebContents>();
@@ -73,6 +80,8 @@ export class WebContents extends Offered implements Offers {
   #zoom: PageZoom;
   #styles: PageStyles;
   #ignoresMenu = false;
+  #isMuted = false;
+  #ipPolicy: IpPolicy = 'default';
 
   constructor(preferences: Preferences = {}) {
     super();
@@ -192,9 +201,16 @@ export class WebContents extends Offered implements Offers {
   }
 
   /** There are none to see: only whether they are open. */
+  openDevTools(): void {
+    if (!this.#hasDevTools) this.toggleDevTools();
+  }
+  closeDevTools(): void {
+    if (this.#hasDevTools) this.toggleDevTools();
+  }
   toggleDevTools(): void {
     this.#hasDevTools = !this.#hasDevTools;
-    later(() => this.emit(this.#hasDevTools ? 'devtools-opened' : 'devtools-closed'));
+    const event = this.#hasDevTools ? 'devtools-opened' : 'devtools-closed';
+    later(() => this.emit(event));
   }
   isDevToolsOpened(): boolean {
     return this.#hasDevTools;
@@ -235,6 +251,20 @@ export class WebContents extends Offered implements Offers {
 
   downloadURL(url: string, options?: Electron.DownloadURLOptions): void {
     this.#session.downloadURL(url, options);
+  }
+
+  /** Nothing sounds here, and no peer looks for addresses: both are only remembered. */
+  setAudioMuted(muted: boolean): void {
+    this.#isMuted = muted;
+  }
+  isAudioMuted(): boolean {
+    return this.#isMuted;
+  }
+  setWebRTCIPHandlingPolicy(policy: IpPolicy): void {
+    this.#ipPolicy = policy;
+  }
+  getWebRTCIPHandlingPolicy(): IpPolicy {
+    return this.#ipPolicy;
   }
 
   setIgnoreMenuShortcuts(ignore: boolean): void {
