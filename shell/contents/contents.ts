@@ -91,9 +91,10 @@ export class WebContents extends Offered implements Offers {
       contents: this as unknown as Electron.WebContents,
       mayNavigate: (navigation, redirected) => this.#loading.mayNavigate(navigation, redirected),
       mayOpen: (request) => this.#mayOpen(request),
-      mayTrust: (url, error) => Session.trusts(this.#session, url, error),
+      mayTrust: (url, error) => Session.trusts(this.#session, this.#page, url, error),
     };
     this.#page = new Page(runningEngine(), rules, Session.contextOf(this.#session));
+    Session.serve(this.#session, this.#page);
     const sessionScripts = Session.preloadScriptsOf(this.#session);
     const own = preferences.preload ? [preferences.preload] : [];
     const scripts = () => [...sessionScripts.framePaths, ...own];

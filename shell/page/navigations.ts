@@ -71,6 +71,13 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     return [...this.#current.values()].some(({ isMainFrame }) => isMainFrame);
   }
 
+  /** Whether the main frame is on its way to an address. */
+  leadsTo(url: string): boolean {
+    const without = (address: string) => address.split('#')[0];
+    const under = [...this.#current.values()].filter(({ isMainFrame }) => isMainFrame);
+    return under.some((navigation) => without(navigation.url) === without(url));
+  }
+
   find(loaderId: string | undefined): Navigation | undefined {
     return this.#current.get(loaderId ?? '');
   }

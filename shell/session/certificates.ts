@@ -1,9 +1,11 @@
 import type { X509Certificate } from 'node:crypto';
 import { once } from 'node:events';
 import { isIP } from 'node:net';
-import { rootCertificates, type TLSSocket, connect as wrap } from 'node:tls';
+import { rootCertificates, connect as wrap } from 'node:tls';
 import type { Forwarder } from '../engine/forwarder.ts';
+import { preventable } from '../offered.ts';
 import { netErrorCode } from '../page/netErrors.ts';
+import type { Page } from '../page/page.ts';
 
 export type VerifyProc = Parameters<Electron.Session['setCertificateVerifyProc']>[0];
 
@@ -38,29 +40,49 @@ export async function shakeHands(forwarder: Forwarder, host: string, port: numbe
   const { authorizationError: reason } = socket;
   const code = reason && String((reason as { code?: string }).code ?? reason);
   const error = code ? (ERRORS[code] ?? 'net::ERR_CERT_AUTHORITY_INVALID') : 'net::OK';
-  return { socket, error };
-}
-
-export function judge(proc: VerifyProc, socket: TLSSocket, hostname: string, error: string) {
   const shown = socket.getPeerX509Certificate();
-  if (!proc || !shown) return Promise.resolve<Verdict>('engine');
-  const certificate = describe(shown);
-  return new Promise<Verdict>((resolve) => {
-    proc(
-      {
-        hostname,
-        certificate,
-        validatedCertificate: certificate,
-        isIssuedByKnownRoot: false,
-        verificationResult: error,
-        errorCode: error === 'net::OK' ? 0 : netErrorCode(error.replace(/^net::/, '')),
-      },
-      (verdict) => resolve(VERDICTS[verdict] ?? 'refuse'),
-    );
-  });
+  if (!shown) throw new Error('The server showed no certificate');
+  return { socket, error, certificate: describe(shown) };
 }
 
-export function describe(certificate: X509Certificate): Electron.Certificate {
+/** What the session's own check says, which is asked about good certificates too. */
+export async function judge(
+  proc: VerifyProc,
+  certificate: Electron.Certificate,
+  hostname: string,
+  error: string,
+): Promise<Verdict> {
+  if (!proc) return 'engine';
+  const { promise, resolve } = Promise.withResolvers<number>();
+  proc(
+    {
+      hostname,
+      certificate,
+      validatedCertificate: certificate,
+      isIssuedByKnownRoot: false,
+      verificationResult: error,
+      errorCode: error === 'net::OK' ? 0 : netErrorCode(error.replace(/^net::/, '')),
+    },
+    resolve,
+  );
+  return VERDICTS[await promise] ?? 'refuse';
+}
+
+/** Whether the application lets a page use a refused certificate all the same. */
+export function askAboutCertificate(
+  { contents, navigations }: Page,
+  url: string,
+  error: string,
+  certificate: Electron.Certificate,
+): Promise<boolean> | boolean {
+  const event = preventable();
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const isMainFrame = navigations.leadsTo(url);
+  contents.emit('certificate-error', event, url, error, certificate, resolve, isMainFrame);
+  return event.defaultPrevented && promise;
+}
+
+function describe(certificate: X509Certificate): Electron.Certificate {
   const { subject, issuer, serialNumber, fingerprint256, validFromDate, validToDate } = certificate;
   const hash = Buffer.from(fingerprint256.replaceAll(':', ''), 'hex').toString('base64');
   return {

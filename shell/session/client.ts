@@ -93,8 +93,8 @@ class WayAgent extends Agent {
     const { forwarder } = await this.#way.context();
     // A talk with a proxy leaves the connection standing still. No server speaks first.
     if (!this.#secure) return (await forwarder.connect({ host, port })).resume();
-    const { socket, error } = await shakeHands(forwarder, host, port);
-    const verdict = await judge(this.#way.verifyProc(), socket, host, error);
+    const { socket, error, certificate } = await shakeHands(forwarder, host, port);
+    const verdict = await judge(this.#way.verifyProc(), certificate, host, error);
     if (verdict === 'accept' || (verdict === 'engine' && error === 'net::OK')) return socket;
     socket.destroy();
     throw new Error(error === 'net::OK' ? 'net::ERR_CERT_INVALID' : error);

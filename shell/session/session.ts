@@ -3,12 +3,19 @@ import { join } from 'node:path';
 import type { BrowserContext } from '../engine/engine.ts';
 import { customSchemes } from '../engine/schemeAddresses.ts';
 import { Offered, offer, preventable } from '../offered.ts';
+import type { Page } from '../page/page.ts';
 import { runningEngine, state } from '../state.ts';
-import { judge, shakeHands, type VerifyProc } from './certificates.ts';
+import {
+  askAboutCertificate,
+  judge,
+  shakeHands,
+  testAuthorities,
+  type VerifyProc,
+} from './certificates.ts';
 import { fetchWith } from './clientRequest.ts';
 import { Downloads } from './downloads.ts';
 import { keepCookies } from './keptCookies.ts';
-import { Permissions } from './permissions.ts';
+import { grantAll, Permissions } from './permissions.ts';
 import { PreloadScripts } from './preloadScripts.ts';
 import { proxyChooser } from './proxies.ts';
 import { Schemes } from './schemes.ts';
@@ -170,6 +177,7 @@ export class Session extends Offered implements Offers {
     const engine = runningEngine();
     const context = this.partition ? await engine.createContext() : engine.defaultContext;
     if (this.partition && this.storagePath) await keepCookies(engine, context, this.storagePath);
+    grantAll(engine, context);
     const downloads = new Downloads(engine, context, (item, contents) => {
       const event = preventable();
       this.emit('will-download', event, item, contents);
@@ -203,8 +211,18 @@ export class Session extends Offered implements Offers {
     });
   }
 
-  /** Whether a server whose certificate Chromium refused may be used all the same. */
-  static async trusts(session: Session, url: string, refusal: string): Promise<boolean> {
+  /** What the session does for each of its pages, from before their first document on. */
+  static serve(session: Session, page: Page): void {
+    session.#permissions.serve(page);
+  }
+
+  /** Whether a page may use a server whose certificate Chromium has refused. */
+  static async trusts(
+    session: Session,
+    page: Page,
+    url: string,
+    refusal: string,
+  ): Promise<boolean> {
     const { hostname, port } = new URL(url);
     const { forwarder } = await Session.contextOf(session);
     // Chromium doesn't show a certificate before it was accepted, so a handshake of our own reads it.
@@ -212,11 +230,13 @@ export class Session extends Offered implements Offers {
       () => undefined,
     );
     if (!shaken) return false;
-    const { socket, error } = shaken;
-    const isGood = error === 'net::OK';
-    const verdict = judge(session.#verify, socket, hostname, isGood ? error : refusal);
-    socket.destroy();
-    return (await verdict) === 'accept' || ((await verdict) === 'engine' && isGood);
+    const { certificate } = shaken;
+    shaken.socket.destroy();
+    // Only the shell knows the authorities of tests.
+    const error = testAuthorities.length > 0 ? shaken.error : refusal;
+    const verdict = await judge(session.#verify, certificate, hostname, error);
+    if (verdict !== 'engine') return verdict === 'accept';
+    return error === 'net::OK' || askAboutCertificate(page, url, error, certificate);
   }
 }
 

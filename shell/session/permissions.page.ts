@@ -1,0 +1,83 @@
+/** Asks the application before a page uses what it may refuse. */
+function guardPermissions(ask: (question: object) => unknown): void {
+  type Call = (...args: never[]) => unknown;
+  type Wish = { permission: string; mediaTypes?: string[] };
+  const RETRY_MS = 50;
+  const later = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+
+  /** The application may take its time, and the page goes on meanwhile. */
+  const isAllowed = async (wish: Wish) => {
+    let answer = ask({ ask: 'permission', ...wish });
+    while (typeof answer === 'number') {
+      await later();
+      answer = ask({ ask: 'permission-answer', id: answer });
+    }
+    return answer === true;
+  };
+  const isHeld = (permission: string, mediaType?: string) =>
+    ask({ ask: 'permission-check', permission, mediaType }) === true;
+  const denied = () => new DOMException('Permission denied', 'NotAllowedError');
+
+  const guard = (
+    owner: object | undefined,
+    name: string,
+    wishOf: (...args: never[]) => Wish,
+    refuse: (self: unknown, ...args: never[]) => unknown = () => {
+      throw denied();
+    },
+  ) => {
+    const members = owner as Record<string, Call> | undefined;
+    if (!members?.[name]) return;
+    members[name] = new Proxy(members[name], {
+      apply: async (call, self, args: never[]) =>
+        (await isAllowed(wishOf(...args)))
+          ? Reflect.apply(call, self, args)
+          : refuse(self, ...args),
+    });
+  };
+  const plain = (permission: string) => () => ({ permission });
+
+  guard(Element.prototype, 'requestFullscreen', plain('fullscreen'), (element) => {
+    (element as Element).dispatchEvent(new Event('fullscreenerror', { bubbles: true }));
+    throw new TypeError('Permissions check failed');
+  });
+  guard(Element.prototype, 'requestPointerLock', plain('pointerLock'), () => {
+    document.dispatchEvent(new Event('pointerlockerror'));
+    throw denied();
+  });
+  const { keyboard } = navigator as { keyboard?: object };
+  guard(keyboard && Object.getPrototypeOf(keyboard), 'lock', plain('keyboardLock'));
+  guard(window.MediaDevices?.prototype, 'getUserMedia', (asked?: MediaStreamConstraints) => ({
+    permission: 'media',
+    mediaTypes: (['audio', 'video'] as const).filter((type) => asked?.[type]),
+  }));
+  guard(window.Clipboard?.prototype, 'read', plain('clipboard-read'));
+  guard(window.Clipboard?.prototype, 'readText', plain('clipboard-read'));
+  guard(window.Clipboard?.prototype, 'write', plain('clipboard-sanitized-write'));
+  guard(window.Clipboard?.prototype, 'writeText', plain('clipboard-sanitized-write'));
+  guard(
+    window.Geolocation?.prototype,
+    'getCurrentPosition',
+    plain('geolocation'),
+    (_self, _done: unknown, fail?: (error: object) => void) =>
+      fail?.({ code: 1, message: 'User denied Geolocation', PERMISSION_DENIED: 1 }),
+  );
+  guard(window.Notification, 'requestPermission', plain('notifications'), () => 'denied');
+
+  /** The engine has granted everything, since its own refusals would stick. */
+  const heldAs: Record<string, [permission: string, mediaType?: string]> = {
+    camera: ['media', 'video'],
+    microphone: ['media', 'audio'],
+    'clipboard-write': ['clipboard-sanitized-write'],
+  };
+  if (window.Permissions) {
+    Permissions.prototype.query = new Proxy(Permissions.prototype.query, {
+      async apply(query, self, args: [PermissionDescriptor]) {
+        const status: PermissionStatus = await Reflect.apply(query, self, args);
+        const [{ name }] = args;
+        const held = isHeld(...(heldAs[name] ?? [name]));
+        return Object.defineProperty(status, 'state', { value: held ? 'granted' : 'denied' });
+      },
+    });
+  }
+}
