@@ -233,7 +233,7 @@ export class Session extends Offered implements Offers {
     const { certificate } = shaken;
     shaken.socket.destroy();
     // Only the shell knows the authorities of tests.
-    const error = testAuthorities.length > 0 ? shaken.error : refusal;
+    const error = testAuthorities.length > 0 ? shaken.error : `net::${refusal}`;
     const verdict = await judge(session.#verify, certificate, hostname, error);
     if (verdict !== 'engine') return verdict === 'accept';
     return error === 'net::OK' || askAboutCertificate(page, url, error, certificate);

@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { type Certificate, WebContentsView } from 'electron';
+import { makeCertificate } from '../../test/certificates.ts';
+import { startShell } from '../../test/shell.ts';
+import { testAuthorities } from '../testing/index.ts';
+
+const certificate = makeCertificate({ names: ['good.test'] });
+let requests = 0;
+const server = createServer(certificate, (request, response) => {
+  requests += 1;
+  response.end(`<title>${request.headers.host}</title>`);
+});
+let stop: () => Promise<void>;
+let port: number;
+
+before(async () => {
+  ({ stop } = await startShell());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  port = (server.address() as AddressInfo).port;
+});
+after(async () => {
+  server.close().closeAllConnections();
+  await stop();
+});
+
+test('a page uses a bad certificate only if the application takes it, each connection anew', async () => {
+  const { webContents } = new WebContentsView();
+  const url = `https://good.test:${port}/`;
+  await assert.rejects(webContents.loadURL(url), { code: 'ERR_CERT_AUTHORITY_INVALID' });
+  assert.equal(requests, 0);
+
+  const told: [string, string, Certificate, boolean][] = [];
+  let isTaken = true;
+  webContents.on('certificate-error', (event, at, error, shown, answer, isMainFrame) => {
+    told.push([at, error, shown, isMainFrame]);
+    event.preventDefault();
+    setImmediate(() => answer(isTaken));
+  });
+  await webContents.loadURL(url);
+  assert.equal(webContents.getTitle(), `good.test:${port}`);
+  const [[at, error, shown, isMainFrame] = []] = told;
+  assert.deepEqual([at, error, isMainFrame], [url, 'net::ERR_CERT_AUTHORITY_INVALID', true]);
+  assert.deepEqual([shown?.subjectName, shown?.issuerName], ['good.test', 'good.test']);
+  assert.ok(shown && shown.validStart < Date.now() / 1000 && shown.validExpiry > Date.now() / 1000);
+
+  isTaken = false;
+  await webContents.session.closeAllConnections();
+  await assert.rejects(webContents.loadURL(url));
+
+  testAuthorities.push(certificate.cert);
+  await webContents.loadURL(url);
+  told.length = 0;
+  await assert.rejects(webContents.loadURL(`https://other.test:${port}/`));
+  assert.equal(told[0]?.[1], 'net::ERR_CERT_COMMON_NAME_INVALID');
+});
