@@ -214,6 +214,11 @@ export class Session extends Offered implements Offers {
   /** What the session does for each of its pages, from before their first document on. */
   static serve(session: Session, page: Page): void {
     session.#permissions.serve(page);
+    page.sessions.prepare((protocol) => {
+      protocol.on('Network.webSocketCreated', ({ url }) => {
+        session.#traffic.announceSocket(url, page);
+      });
+    });
   }
 
   /** Whether a page may use a server whose certificate Chromium has refused. */

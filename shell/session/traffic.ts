@@ -1,12 +1,14 @@
 import type { IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
+import { setTimeout } from 'node:timers/promises';
 import type { Address } from '../engine/forwarder.ts';
 import type { Headers } from '../engine/headers.ts';
 import * as headerList from '../engine/headers.ts';
 import type { HeldRequest } from '../engine/interceptor.ts';
 import { type Answer, answerHere, isAnsweredHere } from '../engine/ownRoad.ts';
 import { addressInApplication, addressInEngine } from '../engine/schemeAddresses.ts';
+import type { Page } from '../page/page.ts';
 import { Client, type Outgoing, toResponse, type Way } from './client.ts';
 import { CookieJar } from './cookies.ts';
 import { Schemes } from './schemes.ts';
@@ -25,6 +27,17 @@ const TYPES: Record<string, RequestDetails['resourceType']> = {
   Ping: 'ping',
   CSPViolationReport: 'cspReport',
 };
+const PORTS: Record<string, number> = { 'ws:': 80, 'wss:': 443 };
+const MAX_SOCKETS = 100;
+const NEWS_MS = 50;
+
+interface Socket {
+  url: URL;
+  page: Page;
+  /** None before it was judged. */
+  verdict?: Promise<boolean>;
+}
+
 let lastOwnId = 0;
 
 const CANCELLED = 'net::ERR_BLOCKED_BY_CLIENT';
@@ -49,6 +62,7 @@ export class Traffic {
   #client: Client;
   #hooks: WebRequest;
   #schemes: Schemes;
+  #sockets: Socket[] = [];
 
   constructor({ hooks, schemes, ...way }: TrafficParts) {
     this.#hooks = hooks;
@@ -87,16 +101,42 @@ export class Traffic {
     return true;
   }
 
-  /** Whether a WebSocket may go on. A secure one shows only where it leads. */
+  /** Notes what a page's WebSocket is for, which nothing shows on the wire of a secure one. */
+  announceSocket(url: string, page: Page): void {
+    this.#sockets.push({ url: new URL(url), page });
+    if (this.#sockets.length > MAX_SOCKETS) this.#sockets.shift();
+  }
+
+  /** Whether a WebSocket may go on. Of a worker's secure one nothing but the host is known. */
   async judgeSocket({ host, port }: Address, handshake = ''): Promise<boolean> {
+    const isIt = ({ url }: Socket) =>
+      url.hostname === host && (Number(url.port) || PORTS[url.protocol]) === port;
+    // The page's own news travel another way and may come a moment later.
+    if (!this.#sockets.some(isIt)) await setTimeout(NEWS_MS);
+    const known = this.#sockets.filter(isIt);
+    const announced = known.find(({ verdict }) => !verdict);
+    if (announced) {
+      announced.verdict = this.#askAboutSocket(announced.url, announced.page);
+      return announced.verdict;
+    }
+    // Chromium tries a refused one again.
+    if (known.length > 0)
+      return !(await Promise.all(known.map((it) => it.verdict))).includes(false);
     const [, path = '/'] = /^GET (\S+)/.exec(handshake) ?? [];
-    const [, referrer = ''] = /^origin: *(.*?)\r$/im.exec(handshake) ?? [];
+    return this.#askAboutSocket(new URL(path, `${handshake ? 'ws' : 'wss'}://${host}:${port}`));
+  }
+
+  async #askAboutSocket({ href }: URL, asking?: Page): Promise<boolean> {
+    const page = asking?.contents.isDestroyed() ? undefined : asking;
     const answer = await WebRequest.ask(this.#hooks, 'onBeforeRequest', {
       id: ++lastOwnId,
-      url: new URL(path, `${handshake ? 'ws' : 'wss'}://${host}:${port}`).href,
+      url: href,
       method: 'GET',
       resourceType: 'webSocket',
-      referrer,
+      webContentsId: page?.contents.id,
+      webContents: page?.contents,
+      frame: page?.contents.mainFrame ?? null,
+      referrer: page?.navigations.url ?? '',
       timestamp: Date.now(),
       uploadData: [],
     });

@@ -128,10 +128,7 @@ test('a hook cancels, redirects and holds requests, of WebSockets and workers to
     const { pathname } = new URL(details.url);
     if (pathname === '/held') void held.promise.then(() => answer({}));
     else if (pathname === '/redirected') answer({ redirectURL: `https://top.test:${port}/mine` });
-    else {
-      const { resourceType } = details;
-      answer({ cancel: resourceType === 'webSocket' || pathname.startsWith('/refused') });
-    }
+    else answer({ cancel: pathname.startsWith('/refused') });
   });
   const run = (code: string) => page.executeJavaScript(code);
   const text = (path: string) => `fetch('${path}').then((r) => r.text(), () => 'failed')`;
