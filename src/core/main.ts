@@ -7,6 +7,7 @@ import { mainActuatorClientPortChanged, startMainActuatorClient } from '../actua
 import { type BuiltinBrowser, startBuiltinBrowser } from '../builtinBrowser/builtinBrowser.ts';
 import { preconfigureWebviewPartitionProxies } from '../builtinBrowser/proxy/sessionProxy.ts';
 import { startGuestPolicy } from '../guest/configureGuest.ts';
+import { guestFaviconStore } from '../guest/favicons/fetchFavicon.ts';
 import { guestControllers } from '../guest/guestChannels.ts';
 import { buildLsRestartWindowUrl } from '../languageServer/bootstrapToken.ts';
 import { setupLocalCertTrust } from '../languageServer/certificateCheck.ts';
@@ -40,7 +41,6 @@ import {
 } from '../util/product.ts';
 import { DEV_URL, HEADLESS } from '../util/runMode.ts';
 import { setupApplicationMenu } from '../windows/applicationMenu.ts';
-import { FaviconStore } from '../windows/favicons/faviconStore.ts';
 import { createWindow, type HubWindowOptions, showOrCreateWindow } from '../windows/hubWindow.ts';
 import { registerIpcHandlers } from '../windows/ipc/registerIpcHandlers.ts';
 import { loadHubWindowUrl } from '../windows/pageLoading.ts';
@@ -213,7 +213,7 @@ async function startUp(): Promise<void> {
   prepareNewSessionsAndPages(browser.configureWebviewSessionProxy);
   keepLaunchLink();
   answerHubPages();
-  registerCustomSchemeHandlers(new FaviconStore());
+  registerCustomSchemeHandlers(guestFaviconStore);
   showAboutPanel();
   if (!HEADLESS) await maybeShowIdeInstallWizard(store);
   await preconfigureWebviewPartitionProxies(browser.configureWebviewSessionProxy);

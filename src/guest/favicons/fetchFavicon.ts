@@ -1,11 +1,99 @@
+/** Fetches the icons of guests' pages, each in its guest's own session, and keeps them. */
+import { Readable } from 'node:stream';
+import type { ReadableStream } from 'node:stream/web';
 import type { Session } from 'electron';
-import type { FaviconResolution } from '../../windows/favicons/faviconStore.ts';
+import {
+  type FaviconResolution,
+  FaviconStore,
+  MAX_RAW_FAVICON_BYTES,
+} from '../../windows/favicons/faviconStore.ts';
+import { fetchWithoutFollowing } from '../../windows/schemes/fetchWithoutFollowing.ts';
+import { isCloudMetadataIp, isPrivateNetworkHost } from '../urls/hostClasses.ts';
+import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
+import { encodeFaviconBufferToDataUrl, isInlineIcon, sniffImageMimeType } from './iconImages.ts';
 
-/** Fetches an icon in the guest's session, if the page may have it. Never rejects. */
+/** The icon scheme, by which the Hub page shows them, serves from here. */
+export const guestFaviconStore = new FaviconStore();
+
+const MAX_FAVICON_REDIRECTS = 5;
+const FETCH_LIMIT_MS = 30_000;
+
+/** Sessions have no names that would tell them apart for good. */
+const sessionKeys = new WeakMap<Session, string>();
+let lastSessionKey = 0;
+
+/** Nothing when the page may not have the icon, or there is none. Never rejects. */
 export async function fetchFaviconCandidateInMain(
-  _session: Session,
-  _candidateUrl: string,
-  _documentOrigin: string | undefined,
+  session: Session,
+  candidateUrl: string,
+  documentOrigin: string,
 ): Promise<FaviconResolution | undefined> {
-  return undefined;
+  const url = candidateUrl.trim();
+  if (/^data:/i.test(url)) return isInlineIcon(url) ? { dataUrl: url } : undefined;
+  if (!isFaviconFetchUrlAllowed(url, documentOrigin)) return undefined;
+  const sessionKey = sessionKeyOf(session);
+  const cached = guestFaviconStore.getCachedFavicon(sessionKey, url);
+  if (cached) return cached;
+  try {
+    const signal = AbortSignal.timeout(FETCH_LIMIT_MS);
+    const response = await request(session, url, documentOrigin, signal);
+    const bytes = await readIcon(response, signal);
+    const mime = sniffImageMimeType(response.headers.get('content-type'), bytes);
+    const dataUrl = mime && encodeFaviconBufferToDataUrl(bytes, mime);
+    return guestFaviconStore.resolveFaviconBytes(sessionKey, url, { bytes, mime, dataUrl });
+  } catch {
+    return undefined;
+  }
+}
+
+/** A page from a private network may have its own icon, but none of its neighbours'. */
+function isFaviconFetchUrlAllowed(url: string, documentOrigin: string): boolean {
+  if (validateWebviewNavigationUrl(url, documentOrigin).allowed) return true;
+  const { origin, hostname = '' } = URL.parse(url) ?? {};
+  return (
+    origin === documentOrigin && isPrivateNetworkHost(hostname) && !isCloudMetadataIp(hostname)
+  );
+}
+
+/** Follows redirects itself, since each may lead to where the page may not go. */
+async function request(
+  session: Session,
+  iconUrl: string,
+  documentOrigin: string,
+  signal: AbortSignal,
+): Promise<Response> {
+  let url = iconUrl;
+  for (let redirects = 0; ; redirects++) {
+    const response = await fetchWithoutFollowing(url, new Request(url, { signal }), session);
+    const isRedirect = response.status >= 300 && response.status < 400;
+    const target = response.headers.get('location');
+    if (!isRedirect || !target || redirects === MAX_FAVICON_REDIRECTS) return response;
+    url = new URL(target, url).href;
+    if (!isFaviconFetchUrlAllowed(url, documentOrigin)) throw new Error('The icon leads astray');
+  }
+}
+
+/** A server that doesn't say how much it sends may still send no more than others. */
+async function readIcon({ ok, headers, body }: Response, signal: AbortSignal): Promise<Buffer> {
+  // Destroyed, also by leaving the loop early, it ends the transfer.
+  const stream = Readable.fromWeb(body as ReadableStream, { signal });
+  const declaredLength = Number(headers.get('content-length'));
+  if (!ok || !(declaredLength >= 0 && declaredLength <= MAX_RAW_FAVICON_BYTES)) {
+    stream.destroy();
+    throw new Error('No icon, or a huge one');
+  }
+  const chunks: Buffer[] = [];
+  let length = 0;
+  for await (const chunk of stream) {
+    length += chunk.length;
+    if (length > MAX_RAW_FAVICON_BYTES) throw new Error('A huge icon');
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
+function sessionKeyOf(session: Session): string {
+  const key = sessionKeys.get(session) ?? `s${++lastSessionKey}`;
+  sessionKeys.set(session, key);
+  return key;
 }

@@ -1,13 +1,154 @@
+import { pageCall } from '../../util/pageCall.ts';
 import type { GuestContext } from '../configuredGuests.ts';
+import {
+  executeScriptInIsolatedWorldWhenReady,
+  FAVICON_ISOLATED_WORLD_ID,
+} from '../scripts/isolatedWorlds.ts';
+import { extractHttpOrigin, isBlankPopupUrl } from '../urls/webOrigins.ts';
+import { fetchFaviconCandidateInMain } from './fetchFavicon.ts';
 
 export const WEBVIEW_FAVICON_UPDATED_CHANNEL = 'webview:favicon-updated';
 
-/** Finds the icon of what a guest shows, and tells the Hub page. */
-export class GuestFavicons {
-  constructor(_context: GuestContext) {}
+/** With "/favicon.ico", which is always tried. Pages may declare thousands. */
+const MAX_CANDIDATES = 16;
 
-  onDocumentCommit(_url: string): void {}
-  onInPageCommit(_url: string, _isMainFrame: boolean): void {}
-  onFaviconList(_urls: string[]): void {}
-  onLoadingStopped(): void {}
+interface Favicon {
+  /** Empty while there is no small one. */
+  dataUrl: string;
+  /** Where the Hub page can load the icon as it came. */
+  faviconUrl?: string;
+}
+
+/** What the Hub page hears. An empty data URL without the other clears the icon. */
+export interface WebviewFaviconPayload extends Favicon {
+  webContentsId: number;
+  documentUrl: string;
+}
+
+/**
+ * Finds the icon of what a guest shows, and tells the Hub page. An icon belongs to the origin of its
+ * page: another page of the origin keeps it at once.
+ */
+export class GuestFavicons {
+  readonly #context: GuestContext;
+  #documentUrl: string;
+  #origin: string | undefined;
+  #icon: Favicon | undefined;
+  /** The search that the page's own announcement began. */
+  #announcedSearch: Promise<void> | undefined;
+  /** Only the newest search may publish, and none from before a change of origin. */
+  #search = 0;
+
+  constructor(context: GuestContext) {
+    this.#context = context;
+    this.#documentUrl = context.guest.getURL();
+  }
+
+  onDocumentCommit(url: string): void {
+    if (isBlankPopupUrl(url)) return;
+    this.#documentUrl = url;
+    const origin = extractHttpOrigin(url);
+    if (origin === this.#origin) return this.#publishKnownIcon(url);
+    this.#search++;
+    this.#announcedSearch = undefined;
+    this.#origin = origin;
+    this.#icon = undefined;
+    this.#publish(url, { dataUrl: '' });
+  }
+
+  onInPageCommit(url: string, isMainFrame: boolean): void {
+    if (!isMainFrame || isBlankPopupUrl(url)) return;
+    this.#documentUrl = url;
+    this.#publishKnownIcon(url);
+  }
+
+  onFaviconList(urls: string[]): void {
+    const search = this.#resolveAndPublishFavicons(urls).then(() => {
+      if (this.#announcedSearch === search) this.#announcedSearch = undefined;
+    });
+    this.#announcedSearch = search;
+  }
+
+  onLoadingStopped(): void {
+    const documentUrl = this.#activeDocumentUrl();
+    const origin = extractHttpOrigin(documentUrl);
+    if (!origin) return;
+    if (this.#hasInlineIconOf(origin)) this.#publishKnownIcon(documentUrl);
+    else void this.#searchAgain(documentUrl, origin);
+  }
+
+  /** Scripts may have declared icons of which the engine tells nothing. */
+  async #searchAgain(documentUrl: string, origin: string): Promise<void> {
+    await this.#announcedSearch;
+    const { guest } = this.#context;
+    if (guest.isDestroyed() || this.#activeDocumentUrl() !== documentUrl) return;
+    if (this.#hasInlineIconOf(origin)) return;
+    const search = this.#search;
+    const links = await this.#readIconLinks();
+    if (search !== this.#search || guest.isDestroyed() || this.#hasInlineIconOf(origin)) return;
+    await this.#resolveAndPublishFavicons(links);
+  }
+
+  async #readIconLinks(): Promise<string[]> {
+    const script = { code: pageCall('iconLinks') };
+    try {
+      return (await executeScriptInIsolatedWorldWhenReady(
+        this.#context.guest,
+        FAVICON_ISOLATED_WORLD_ID,
+        [script],
+      )) as string[];
+    } catch {
+      // The page went away meanwhile.
+      return [];
+    }
+  }
+
+  /** Takes the first small icon, and the first that can be served. Never rejects. */
+  async #resolveAndPublishFavicons(declared: string[]): Promise<void> {
+    const documentUrl = this.#activeDocumentUrl();
+    const origin = extractHttpOrigin(documentUrl);
+    if (!origin) return;
+    this.#origin = origin;
+    const search = ++this.#search;
+    const { guest, session } = this.#context;
+    let faviconUrl: string | undefined;
+    let dataUrl: string | undefined;
+    for (const candidate of candidatesOf(declared, origin)) {
+      const found = await fetchFaviconCandidateInMain(session, candidate, origin);
+      if (search !== this.#search || guest.isDestroyed()) return;
+      faviconUrl ??= found?.servable?.url;
+      dataUrl = found?.dataUrl;
+      if (dataUrl) break;
+    }
+    if (!dataUrl && !faviconUrl) return;
+    this.#icon = {
+      dataUrl: dataUrl ?? this.#icon?.dataUrl ?? '',
+      ...(faviconUrl && { faviconUrl }),
+    };
+    this.#publishKnownIcon(this.#activeDocumentUrl() || documentUrl);
+  }
+
+  #activeDocumentUrl(): string {
+    return isBlankPopupUrl(this.#documentUrl) ? this.#context.guest.getURL() : this.#documentUrl;
+  }
+
+  #hasInlineIconOf(origin: string): boolean {
+    return origin === this.#origin && Boolean(this.#icon?.dataUrl);
+  }
+
+  #publishKnownIcon(documentUrl: string): void {
+    if (this.#icon) this.#publish(documentUrl, this.#icon);
+  }
+
+  #publish(documentUrl: string, icon: Favicon): void {
+    const { webContentsId, sendToHost } = this.#context;
+    const payload: WebviewFaviconPayload = { webContentsId, documentUrl, ...icon };
+    sendToHost(WEBVIEW_FAVICON_UPDATED_CHANNEL, payload);
+  }
+}
+
+function candidatesOf(declared: string[], origin: string): string[] {
+  const addresses = new Set(declared.map((url) => url.trim()).filter(Boolean));
+  const first = [...addresses].slice(0, MAX_CANDIDATES - 1);
+  return [...new Set([...first, `${origin}/favicon.ico`])];
 }

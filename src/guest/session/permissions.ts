@@ -1,4 +1,29 @@
-import type { Session } from 'electron';
+import type { Session, WebContents } from 'electron';
+import { isGuestAgentControlled } from '../agentControl.ts';
 
-/** Keeps guests that the agent drives from covering the screen or taking the pointer or keyboard. */
-export function configureSessionAgentPermissionPolicy(_session: Session): void {}
+/** What hides the Hub's own surfaces or the user's pointer, or swallows the keys that lead out. */
+const AGENT_DENIED_PERMISSIONS: ReadonlySet<string> = new Set([
+  'fullscreen',
+  'automatic-fullscreen',
+  'pointerLock',
+  'keyboardLock',
+]);
+
+const configuredSessions = new WeakSet<Session>();
+
+export const shouldDenyGuestPermission = (
+  page: WebContents | null | undefined,
+  permission: string,
+): boolean => AGENT_DENIED_PERMISSIONS.has(permission) && isGuestAgentControlled(page?.id ?? 0);
+
+/**
+ * Keeps guests that the agent drives from covering the screen or taking the pointer or keyboard. All
+ * else is granted, as in a session without a say in it.
+ */
+export function configureSessionAgentPermissionPolicy(session: Session): void {
+  if (configuredSessions.has(session)) return;
+  configuredSessions.add(session);
+  session.setPermissionRequestHandler((page, permission, answer) =>
+    answer(!shouldDenyGuestPermission(page, permission)),
+  );
+}

@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Session, WebContents } from 'electron';
+import { registerGuestAgentControlPredicate } from '../agentControl.ts';
+import { configureSessionAgentPermissionPolicy } from './permissions.ts';
+
+type Handler = (page: WebContents | null, name: string, answer: (ok: boolean) => void) => void;
+
+test('a page can’t take the screen, the pointer or the keyboard while the agent drives it', () => {
+  const handlers: Handler[] = [];
+  const session = { setPermissionRequestHandler: (handler: Handler) => handlers.push(handler) };
+  for (let guest = 0; guest < 2; guest++) {
+    configureSessionAgentPermissionPolicy(session as unknown as Session);
+  }
+  assert.equal(handlers.length, 1);
+
+  const names = ['fullscreen', 'automatic-fullscreen', 'pointerLock', 'keyboardLock', 'media'];
+  const grantedTo = (page: { id: number } | null) =>
+    names.filter((name) => {
+      let granted = false;
+      handlers[0]?.(page as WebContents | null, name, (ok) => {
+        granted = ok;
+      });
+      return granted;
+    });
+  const letGo = registerGuestAgentControlPredicate((id) => id === 1);
+  assert.deepEqual(grantedTo({ id: 1 }), ['media']);
+  assert.deepEqual(grantedTo({ id: 2 }), names);
+  assert.deepEqual(grantedTo(null), names);
+  letGo();
+  assert.deepEqual(grantedTo({ id: 1 }), names);
+});
