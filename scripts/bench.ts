@@ -8,7 +8,7 @@ const root = join(import.meta.dirname, '..');
 const words = process.argv.slice(2);
 
 await buildPages();
-for (const file of globSync('{src,test}/**/*.bench.ts', { cwd: root }).sort()) {
+for (const file of globSync('{shell,src,test}/**/*.bench.ts', { cwd: root }).sort()) {
   if (words.length > 0 && !words.some((word) => file.includes(word))) continue;
   console.log(`\n${file}`);
   const { bench } = await import(join(root, file));
