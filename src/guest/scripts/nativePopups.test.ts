@@ -41,7 +41,7 @@ test('the focus leaves what opens native popups, or everything', async () => {
   const focusOn = async (html: string) => {
     await page.loadURL('data:text/html,<body tabindex=0>');
     await page.executeJavaScript(
-      `document.body.innerHTML = ${JSON.stringify(html)}; document.querySelector('#x')?.focus()`,
+      `document.body.innerHTML = ${JSON.stringify(html)}; void document.querySelector('#x')?.focus()`,
     );
   };
   const dismiss = (onlyPopupControls: boolean) =>
@@ -62,7 +62,8 @@ test('the focus leaves what opens native popups, or everything', async () => {
     const shadow = host.attachShadow({ mode: 'open' });
     shadow.innerHTML = '<select></select>';
     shadow.firstChild.focus();
-    window.inner = shadow;`);
+    window.inner = shadow;
+    void 0`);
   assert.equal(await dismiss(true), true, 'in a shadow root in a frame');
   assert.equal(await page.executeJavaScript('inner.activeElement'), null);
   page.close();

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { WebContentsView } from 'electron';
+import { startShell } from '../../../test/shell.ts';
+import { configureSessionFrameScript } from './frameScript.ts';
+import {
+  executeScriptInFrameIsolatedWorld,
+  executeScriptInIsolatedWorldWhenReady,
+} from './isolatedWorlds.ts';
+
+/** A page that embeds another site, whose page embeds a sandboxed one. None may run own scripts. */
+const site = createServer(({ url, headers }, response) => {
+  const port = headers.host?.split(':')[1];
+  response.setHeader('content-type', 'text/html');
+  response.setHeader('content-security-policy', "script-src 'none'");
+  const inner = url === '/' ? `src="http://b.test:${port}/b"` : 'sandbox src="/c"';
+  response.end(url === '/c' ? '' : `<iframe ${inner}></iframe>`);
+});
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+});
+after(async () => {
+  site.close();
+  site.closeAllConnections();
+  await stop();
+});
+
+test('scripts run in every frame of a guest, in worlds that last', async () => {
+  const webPreferences = { partition: 'frames', nodeIntegrationInSubFrames: true };
+  const guest = new WebContentsView({ webPreferences }).webContents;
+  configureSessionFrameScript(guest.session);
+  configureSessionFrameScript(guest.session);
+  assert.equal(guest.session.getPreloadScripts().length, 1);
+  await guest.loadURL(`http://a.test:${(site.address() as AddressInfo).port}/`);
+
+  const frames = guest.mainFrame.framesInSubtree;
+  assert.equal(frames.length, 3);
+  const run = (index: number, ...scripts: string[]) =>
+    executeScriptInFrameIsolatedWorld(
+      frames[index] as Electron.WebFrameMain,
+      9_000,
+      scripts.map((code) => ({ code })),
+    );
+  for (const index of frames.keys()) {
+    await run(index, `globalThis.mark = ${index}`);
+    const marked = await run(index, '0', 'Promise.resolve([mark, location.pathname])');
+    assert.deepEqual(marked, [index, ['/', '/b', '/c'][index]]);
+  }
+  const inMain = (world: number) =>
+    executeScriptInIsolatedWorldWhenReady(guest, world, [{ code: 'globalThis.mark' }]);
+  assert.equal(await inMain(9_000), 0, 'the main frame has one world of that number');
+  assert.equal(await inMain(9_001), undefined);
+
+  const interrupted = assert.rejects(run(1, 'new Promise(() => {})'), {
+    message: 'The frame went away before its script had run',
+  });
+  await run(0, 'document.querySelector("iframe").remove()');
+  await interrupted;
+  guest.close();
+});
