@@ -1,7 +1,10 @@
+import type { EventEmitter } from 'node:events';
 import type { BrowserContext, Engine } from '../engine/engine.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
 import { pageScript } from '../page/pageScripts.ts';
+import { type DeviceKind, devices } from './devices.ts';
+import { LateAnswers } from './lateAnswers.ts';
 
 type RequestHandler = Parameters<Electron.Session['setPermissionRequestHandler']>[0];
 type CheckHandler = Parameters<Electron.Session['setPermissionCheckHandler']>[0];
@@ -51,46 +54,35 @@ export class Permissions {
   requestHandler: RequestHandler = null;
   checkHandler: CheckHandler = null;
   deviceHandler: DeviceHandler = null;
-  /** Requests that the application still thinks about, and those it has decided since. */
-  #pending = new Map<number, boolean | undefined>();
-  #lastId = 0;
+  #late = new LateAnswers();
 
-  serve(page: Page): void {
-    page.sessions.prepare((session) => {
-      const source = pageScript('../session/permissions.page.ts', 'guardPermissions');
-      session.post('Page.addScriptToEvaluateOnNewDocument', { source });
+  serve(session: EventEmitter, page: Page): void {
+    page.sessions.prepare((protocol) => {
+      const source = pageScript('../session/wishes.page.ts', 'guardWishes');
+      protocol.post('Page.addScriptToEvaluateOnNewDocument', { source });
     });
     page.questions.answer('permission', (wish: Wish, frame) => this.request(page, wish, frame));
-    page.questions.answer('permission-answer', ({ id }: { id: number }) => {
-      const answer = this.#pending.get(id);
-      if (answer !== undefined) this.#pending.delete(id);
-      return answer ?? id;
-    });
+    page.questions.answer('device', ({ kind }: { kind: DeviceKind }, frame) =>
+      this.#late.begin((answer) => devices.choose({ session, page, frame, kind }, answer)),
+    );
+    page.questions.answer('late-answer', ({ id }: { id: number }) => this.#late.get(id));
     page.questions.answer('permission-check', (question: Question, frame) =>
       this.check(page, question, frame),
     );
   }
 
-  /** The answer, or the number under which it can be asked for later. */
   request(page: Page, { permission, mediaTypes }: Wish, frame: WebFrameMain): boolean | number {
-    if (!this.requestHandler) return true;
+    const handler = this.requestHandler;
+    if (!handler) return true;
     const { url, parent } = frame;
     const details = {
       requestingUrl: url,
       isMainFrame: !parent,
       ...(mediaTypes && { mediaTypes, securityOrigin: frame.origin }),
     };
-    this.#lastId += 1;
-    const id = this.#lastId;
-    this.#pending.set(id, undefined);
-    const decide = (granted: boolean) => {
-      if (this.#pending.has(id)) this.#pending.set(id, granted);
-    };
-    this.requestHandler(page.contents, permission as Request[1], decide, details);
-    const answer = this.#pending.get(id);
-    if (answer === undefined) return id;
-    this.#pending.delete(id);
-    return answer;
+    return this.#late.begin((answer) =>
+      handler(page.contents, permission as Request[1], answer, details),
+    );
   }
 
   check(page: Page, { permission, mediaType }: Question, frame: WebFrameMain): boolean {

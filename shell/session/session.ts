@@ -213,7 +213,7 @@ export class Session extends Offered implements Offers {
 
   /** What the session does for each of its pages, from before their first document on. */
   static serve(session: Session, page: Page): void {
-    session.#permissions.serve(page);
+    session.#permissions.serve(session, page);
     page.sessions.prepare((protocol) => {
       protocol.on('Network.webSocketCreated', ({ url }) => {
         session.#traffic.announceSocket(url, page);

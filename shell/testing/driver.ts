@@ -1,5 +1,6 @@
 import { app } from '../app/app.ts';
 import { WebContents, webContents } from '../contents/contents.ts';
+import { type DeviceKind, devices } from '../session/devices.ts';
 import { startupPhases } from '../startup.ts';
 import { errorBoxes, nativeTheme, openBoxes } from '../system/dialog.ts';
 import { shownNotifications } from '../system/notification.ts';
@@ -58,6 +59,10 @@ export const commands = {
   press: (keys: string) => pressKeys(keys),
   type: (text: string) => typeText(text),
   picture: async (window: number) => (await windowPicture(windowOf(window))).toString('base64'),
+  /** A device that pages may be allowed to choose. */
+  plugIn: <K extends DeviceKind>(kind: K, device: Parameters<typeof devices.plugIn<K>>[1]) =>
+    devices.plugIn(kind, device),
+  unplug: (kind: DeviceKind, id: string) => devices.unplug(kind, id),
   boxes: () =>
     openBoxes.map(({ options, window }) => ({
       title: options.title ?? '',

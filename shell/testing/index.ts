@@ -6,6 +6,7 @@ export { Forwarder } from '../engine/forwarder.ts';
 export { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../launch.ts';
 export type { IpcReceiver } from '../messaging/ipc.ts';
 export { testAuthorities } from '../session/certificates.ts';
+export { devices } from '../session/devices.ts';
 export { state } from '../state.ts';
 export { errorBoxes, openBoxes, openFileDialogs } from '../system/dialog.ts';
 export { shownNotifications } from '../system/notification.ts';

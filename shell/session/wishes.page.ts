@@ -1,19 +1,21 @@
-/** Asks the application before a page uses what it may refuse. */
-function guardPermissions(ask: (question: object) => unknown): void {
+/** Asks the application before a page uses what it may refuse, and for devices to choose from. */
+function guardWishes(ask: (question: object) => unknown): void {
   type Call = (...args: never[]) => unknown;
   type Wish = { permission: string; mediaTypes?: string[] };
   const RETRY_MS = 50;
   const later = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
 
   /** The application may take its time, and the page goes on meanwhile. */
-  const isAllowed = async (wish: Wish) => {
-    let answer = ask({ ask: 'permission', ...wish });
+  const patiently = async (question: object) => {
+    let answer = ask(question);
     while (typeof answer === 'number') {
       await later();
-      answer = ask({ ask: 'permission-answer', id: answer });
+      answer = ask({ ask: 'late-answer', id: answer });
     }
-    return answer === true;
+    return answer;
   };
+  const isAllowed = async (wish: Wish) =>
+    (await patiently({ ask: 'permission', ...wish })) === true;
   const isHeld = (permission: string, mediaType?: string) =>
     ask({ ask: 'permission-check', permission, mediaType }) === true;
   const denied = () => new DOMException('Permission denied', 'NotAllowedError');
@@ -77,6 +79,27 @@ function guardPermissions(ask: (question: object) => unknown): void {
         const [{ name }] = args;
         const held = isHeld(...(heldAs[name] ?? [name]));
         return Object.defineProperty(status, 'state', { value: held ? 'granted' : 'denied' });
+      },
+    });
+  }
+
+  /** The machine's own devices stay out of it, and the engine's choosers can't be answered. */
+  const choosers = {
+    hid: 'requestDevice',
+    usb: 'requestDevice',
+    serial: 'requestPort',
+    bluetooth: 'requestDevice',
+  };
+  for (const [kind, name] of Object.entries(choosers)) {
+    const owner = (navigator as unknown as Record<string, object | undefined>)[kind];
+    if (!owner) continue;
+    const members: Record<string, Call> = Object.getPrototypeOf(owner);
+    members[name] = new Proxy(members[name] as Call, {
+      async apply() {
+        const device = await patiently({ ask: 'device', kind });
+        if (kind === 'hid') return device ? [device] : [];
+        if (device) return device;
+        throw new DOMException('No device selected.', 'NotFoundError');
       },
     });
   }
