@@ -1,10 +1,14 @@
+import type { Session as ProtocolSession } from '../engine/devtools.ts';
 import type { IpcReceiver } from '../messaging/ipc.ts';
 import { PageMessages } from '../messaging/messages.ts';
 import type { MessagePortMain } from '../messaging/ports.ts';
 import { markDestroyed, Offered, offer, preventable } from '../offered.ts';
 import { Page, type PageRules, type WindowRequest } from '../page/page.ts';
 import { Session, sessionFor } from '../session/session.ts';
+import { userAgentOverride } from '../session/userAgent.ts';
 import { later, runningEngine } from '../state.ts';
+import { Debugger } from './debugger.ts';
+import { PageFind } from './find.ts';
 import { Loading } from './loading.ts';
 import { PageStyles } from './styles.ts';
 import { followTheme } from './theme.ts';
@@ -13,6 +17,9 @@ import { PageZoom } from './zoom.ts';
 type Offers = Pick<
   Electron.WebContents,
   | 'id'
+  | 'debugger'
+  | 'getUserAgent'
+  | 'setUserAgent'
   | 'session'
   | 'mainFrame'
   | 'hostWebContents'
@@ -36,6 +43,12 @@ type Offers = Pick<
   | 'closeDevTools'
   | 'toggleDevTools'
   | 'isDevToolsOpened'
+  | 'findInPage'
+  | 'stopFindInPage'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll'
   | 'setAudioMuted'
   | 'isAudioMuted'
   | 'setWebRTCIPHandlingPolicy'
@@ -77,9 +90,12 @@ export class WebContents extends Offered implements Offers {
   #openHandler: OpenHandler | undefined;
   #messages: PageMessages;
   #hasDevTools = false;
+  #find: PageFind;
   #zoom: PageZoom;
   #styles: PageStyles;
   #ignoresMenu = false;
+  #userAgent: string;
+  #debugger: Debugger;
   #isMuted = false;
   #ipPolicy: IpPolicy = 'default';
 
@@ -95,6 +111,9 @@ export class WebContents extends Offered implements Offers {
     };
     this.#page = new Page(runningEngine(), rules, Session.contextOf(this.#session));
     Session.serve(this.#session, this.#page);
+    this.#userAgent = this.#session.getUserAgent();
+    this.#page.sessions.prepare((session) => this.#tellUserAgent(session));
+    this.#debugger = new Debugger(this.#page);
     const sessionScripts = Session.preloadScriptsOf(this.#session);
     const own = preferences.preload ? [preferences.preload] : [];
     const scripts = () => [...sessionScripts.framePaths, ...own];
@@ -111,6 +130,7 @@ export class WebContents extends Offered implements Offers {
       send: (...message) => this.#messages.send(...message),
     };
     this.#loading = new Loading(this, this.#page);
+    this.#find = new PageFind(this, this.#page);
     this.#zoom = new PageZoom(this.#page, this.#session);
     this.#styles = new PageStyles(this.#page);
     followTheme(this.#page);
@@ -138,6 +158,10 @@ export class WebContents extends Offered implements Offers {
   }
   get hostWebContents(): Electron.WebContents {
     return undefined as unknown as Electron.WebContents;
+  }
+
+  get debugger(): Electron.Debugger {
+    return this.#debugger as unknown as Electron.Debugger;
   }
 
   /** Messages of this page alone: its handlers come before `ipcMain`'s. */
@@ -210,6 +234,8 @@ export class WebContents extends Offered implements Offers {
   }
   toggleDevTools(): void {
     this.#hasDevTools = !this.#hasDevTools;
+    // They take the page's one connection.
+    if (this.#hasDevTools) this.#debugger.detach();
     const event = this.#hasDevTools ? 'devtools-opened' : 'devtools-closed';
     later(() => this.emit(event));
   }
@@ -254,6 +280,26 @@ export class WebContents extends Offered implements Offers {
     this.#session.downloadURL(url, options);
   }
 
+  findInPage(text: string, options?: Electron.FindInPageOptions): number {
+    return this.#find.find(text, options);
+  }
+  stopFindInPage(...args: Parameters<PageFind['stop']>): void {
+    this.#find.stop(...args);
+  }
+
+  cut(): void {
+    this.#edit('cut');
+  }
+  copy(): void {
+    this.#edit('copy');
+  }
+  paste(): void {
+    this.#edit('paste');
+  }
+  selectAll(): void {
+    this.#edit('selectAll');
+  }
+
   /** Nothing sounds here, and no peer looks for addresses: both are only remembered. */
   setAudioMuted(muted: boolean): void {
     this.#isMuted = muted;
@@ -268,12 +314,29 @@ export class WebContents extends Offered implements Offers {
     return this.#ipPolicy;
   }
 
+  getUserAgent(): string {
+    return this.#userAgent;
+  }
+  setUserAgent(userAgent: string): void {
+    this.#userAgent = userAgent;
+    for (const session of this.#page.sessions.all) this.#tellUserAgent(session);
+  }
+  #tellUserAgent(session: ProtocolSession): void {
+    session.post('Emulation.setUserAgentOverride', userAgentOverride(this.#userAgent));
+  }
+
   setIgnoreMenuShortcuts(ignore: boolean): void {
     this.#ignoresMenu = ignore;
   }
 
+  /** The page also sees a key go down, which has no name. */
+  #edit(command: string): void {
+    this.#page.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  }
+
   #listen(): void {
     const page = this.#page;
+    page.on('icons', (urls) => this.emit('page-favicon-updated', {}, urls));
     page.on('title', (title) => this.emit('page-title-updated', preventable(), title, true));
     page.on('crashed', (reason) => {
       this.emit('render-process-gone', {}, { reason, exitCode: reason === 'killed' ? 9 : 5 });
