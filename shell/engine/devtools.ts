@@ -78,6 +78,7 @@ export class Connection {
 }
 
 const ENDED = Symbol('ended');
+const EVERY = Symbol('every event');
 
 /** One protocol session: the browser's, a page's, or a frame's. */
 export class Session {
@@ -115,6 +116,11 @@ export class Session {
     return () => this.#events.off(event, listener as (params: unknown) => void);
   }
 
+  /** Hears of every event, whatever its name. */
+  onEvery(listener: (method: string, params: object) => void): void {
+    this.#events.on(EVERY, listener);
+  }
+
   /** Runs once the session answers no more, for whatever reason. */
   onEnd(listener: () => void): void {
     this.#events.once(ENDED, listener);
@@ -143,7 +149,10 @@ export class Session {
     if (id === undefined) {
       // At once, since an event that waits for an answer would hold this one back.
       if (method === 'Inspector.targetCrashed') this.fail('The page crashed', false);
-      this.deliver(() => this.#events.emit(method as string, params));
+      this.deliver(() => {
+        this.#events.emit(method as string, params);
+        this.#events.emit(EVERY, method, params);
+      });
       return;
     }
     const call = this.#calls.get(id);

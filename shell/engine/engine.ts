@@ -120,6 +120,13 @@ export class Engine {
     return { id: targetId, session };
   }
 
+  /** A further session of a page, beside the shell's own. */
+  async openSession(targetId: string): Promise<Session> {
+    const params = { targetId, flatten: true };
+    const { sessionId } = await this.browser.send('Target.attachToTarget', params);
+    return this.#chromium.connection.session(sessionId);
+  }
+
   async close(): Promise<void> {
     await Promise.allSettled([...this.beforeEnd].map((save) => save()));
     await this.#chromium.close();
@@ -127,6 +134,8 @@ export class Engine {
 
   #attached({ targetInfo, sessionId }: Attached): void {
     const { targetId } = targetInfo;
+    // Whoever opened a further session listens to it himself.
+    if (this.#sessions.has(targetId)) return;
     // Heard from now on: the page's first events may stand in the very same chunk.
     this.#sessions.set(targetId, this.#chromium.connection.session(sessionId));
     void this.#judgeWindow(targetInfo);

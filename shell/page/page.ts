@@ -19,6 +19,7 @@ export interface WindowRequest {
 
 interface PageEvents {
   title: [string];
+  icons: [string[]];
   crashed: ['crashed' | 'killed'];
   closed: [];
 }
@@ -53,6 +54,7 @@ export class Page extends EventEmitter<PageEvents> {
   #rules: PageRules;
   #target: Target | undefined;
   #prepared = Promise.withResolvers<void>();
+  #opening: Promise<unknown> | undefined;
   #windowId: Promise<number> | undefined;
   #waiting: ((session: Session) => void)[] | undefined = [];
   #closed = false;
@@ -134,8 +136,10 @@ export class Page extends EventEmitter<PageEvents> {
     session.on('Security.certificateError', (event) => void this.#certificateError(event));
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== REPORT) return;
-      this.title = JSON.parse(payload).title;
-      this.emit('title', this.title);
+      const { title, icons } = JSON.parse(payload);
+      if (icons) return void this.emit('icons', icons);
+      this.title = title;
+      this.emit('title', title);
     });
     session.on('Inspector.targetCrashed', () => {
       this.crashed = true;
@@ -181,9 +185,24 @@ export class Page extends EventEmitter<PageEvents> {
     this.send(method, ...params).catch(() => {});
   }
 
+  /** A protocol session for another client. What it says at once counts for the next load. */
+  openSession(): Promise<Session> {
+    const opening = this.#prepared.promise.then(() => {
+      if (!this.#target) throw new Error('The page is gone');
+      return this.#engine.openSession(this.#target.id);
+    });
+    this.#opening = opening.catch(() => {});
+    return opening;
+  }
+  closeSession(session: Session): void {
+    this.#engine.browser.post('Target.detachFromTarget', { sessionId: session.id });
+    session.close('The session was closed');
+  }
+
   /** The first document may come in another process, which knows only what this one has taken in. */
   async navigate(url: string, referrer?: string): Promise<Commands['Page.navigate']['returnType']> {
     await this.#prepared.promise;
+    await this.#opening;
     return this.send('Page.navigate', { url, referrer });
   }
 

@@ -6,7 +6,7 @@ function watchPage(ask: (question: object) => unknown, binding: string): void {
   const globals = globalThis as unknown as Record<string, (message: string) => void>;
   const report = globals[binding] as (message: string) => void;
 
-  // The protocol announces neither titles nor changes of them.
+  // The protocol announces neither titles and icons nor changes of them.
   if (self === top) {
     let title = '';
     const tell = () => {
@@ -17,6 +17,21 @@ function watchPage(ask: (question: object) => unknown, binding: string): void {
     const watched = { subtree: true, childList: true, characterData: true };
     new MutationObserver(tell).observe(document, watched);
     document.addEventListener('DOMContentLoaded', tell);
+
+    let icons = '';
+    const tellIcons = () => {
+      if (document.readyState !== 'complete') return;
+      const links = document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i]');
+      const declared = [...links].map(({ href }) => href).filter(Boolean);
+      const usual = location.protocol.startsWith('http') ? [`${location.origin}/favicon.ico`] : [];
+      const message = JSON.stringify({ icons: declared.length > 0 ? declared : usual });
+      if (message === icons) return;
+      icons = message;
+      report(message);
+    };
+    const changes = { subtree: true, childList: true, attributeFilter: ['href', 'rel'] };
+    new MutationObserver(tellIcons).observe(document, changes);
+    addEventListener('load', tellIcons);
   }
 
   // Addresses without a request (mailto:, data:, unknown schemes) can be held back nowhere else.
