@@ -31,6 +31,7 @@ import { attachGuestUserActivationTracker } from './navigation/userActivation.ts
 import { guestNetworkController } from './network/guestNetworkController.ts';
 import { GuestPopups } from './popups/guestPopups.ts';
 import { configureSessionFrameScript } from './scripts/frameScript.ts';
+import { registerSecurityChannels } from './security/securityChannels.ts';
 import {
   trackGuestSecurityState,
   WEBVIEW_SECURITY_STATE_CHANNEL,
@@ -57,6 +58,7 @@ export interface BrowserGuestOptions {
 
 /** Once, before the first guest: who counts as driven by the agent, and what that closes. */
 export function startGuestPolicy(): void {
+  registerSecurityChannels();
   registerGuestAgentControlPredicate(isGuestMarkedAgentControlled);
   registerGuestAgentControlPredicate((id) => getArmedGuestDownloadDirectory(id) !== undefined);
   registerGuestAgentControlPredicate((id) => guestDialogController.isAgentDialogArmed(id));
@@ -103,11 +105,12 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
   const openExternal =
     options.openExternal ?? ((url: string) => openExternalSafely(url, 'confirmed'));
   const webContentsId = guest.id;
-  const getHost = options.getHostWebContents ?? (() => guest.hostWebContents ?? undefined);
-  const sendToHost = (channel: string, ...args: unknown[]) => {
-    const host = getHost();
-    if (host && !host.isDestroyed()) host.send(channel, ...args);
+  const askForHost = options.getHostWebContents ?? (() => guest.hostWebContents);
+  const getHost = () => {
+    const host = askForHost();
+    return host && !host.isDestroyed() ? host : undefined;
   };
+  const sendToHost = (channel: string, ...args: unknown[]) => getHost()?.send(channel, ...args);
   const isOpenerCurrentlyAgentControlled = () =>
     saysYes(options.isAgentControlled) || isGuestAgentControlled(webContentsId);
   const maybeOpenExternal = createExternalLaunchDispatcher(openExternal, now);

@@ -1,25 +1,37 @@
-import type { WebContents } from 'electron';
+/**
+ * Follows how safe the connection of each guest's page is. The engine's network events tell of
+ * responses, the page's own events of documents: either may come first.
+ */
+import type { Protocol } from 'devtools-protocol';
+import type { Certificate, WebContents } from 'electron';
+import { CDP_NETWORK_ENABLE_PARAMS, ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
+import { CertificateExceptions, directHttpsHost } from './certificateExceptions.ts';
+import {
+  applyBypassedHostOverride,
+  applyMixedContent,
+  documentKey,
+  fallbackSecurityDetailsForNavigation,
+  isOverPlainHttp,
+  normalizeTlsNetError,
+  securityDetailsFromCdpResponse,
+  securityDetailsFromCertificateError,
+  type WebviewSecurityDetails,
+  webOriginOf,
+} from './levels.ts';
+import { NewestEntries } from './newestEntries.ts';
 
 export const WEBVIEW_SECURITY_STATE_CHANNEL = 'webview:security-state-changed';
 
-/** How safe a guest's connection is. */
-export interface WebviewSecurityState {
-  webContentsId: number;
-  /** Rises over all guests together. */
-  seq: number;
-  url: string;
-  level: 'secure' | 'insecure' | 'dangerous' | 'neutral';
-  certificate?: WebviewSecurityCertificate;
-  /** The engine's name for what is wrong with it. */
-  certificateError?: string;
-}
+/** A newer load took the place of this one. */
+const NET_ERROR_ABORTED = -3;
+const MAX_PENDING_DOCUMENT_RESPONSES = 8;
 
-export interface WebviewSecurityCertificate {
-  subjectName: string;
-  issuer: string;
-  validFromMs: number;
-  validToMs: number;
-  protocol?: string;
+export interface WebviewSecurityState extends WebviewSecurityDetails {
+  webContentsId: number;
+  /** Rises over all guests together, so that a late answer is told from a newer message. */
+  seq: number;
+  /** Empty before the first document. */
+  url: string;
 }
 
 export interface SecurityTrackingOptions {
@@ -28,7 +40,194 @@ export interface SecurityTrackingOptions {
   onChange(state: WebviewSecurityState): void;
 }
 
+const trackedGuests = new Map<number, GuestSecurity>();
+let lastSeq = 0;
+
+/** Until the guest is gone. Only the first call for a guest counts. */
 export function trackGuestSecurityState(
-  _guest: WebContents,
-  _options: SecurityTrackingOptions,
-): void {}
+  guest: WebContents,
+  options: SecurityTrackingOptions,
+): void {
+  if (guest.isDestroyed() || trackedGuests.has(guest.id)) return;
+  const { id } = guest;
+  trackedGuests.set(id, new GuestSecurity(guest, options));
+  guest.once('destroyed', () => trackedGuests.delete(id));
+}
+
+/** The guest of that number, for the page that owns it. */
+export function guestSecurityForOwner(
+  guestId: unknown,
+  requesterId: number,
+): GuestSecurity | undefined {
+  const tracked = trackedGuests.get(guestId as number);
+  return tracked?.ownerId === requesterId ? tracked : undefined;
+}
+
+export class GuestSecurity {
+  state: WebviewSecurityState;
+  readonly #guest: WebContents;
+  readonly #options: SecurityTrackingOptions;
+  readonly #exceptions: CertificateExceptions;
+  /** Unknown until the engine has named it. */
+  #mainFrameId: string | undefined;
+  /** Of the last document, or of the last load that failed. */
+  #committedUrl = '';
+  /** Responses for documents, by address: each may wait for its document. */
+  readonly #responses = new NewestEntries<WebviewSecurityDetails>(MAX_PENDING_DOCUMENT_RESPONSES);
+  #refused: { url: string; details: WebviewSecurityDetails } | undefined;
+  #mixedContent: WebviewSecurityDetails['mixedContent'];
+
+  constructor(guest: WebContents, options: SecurityTrackingOptions) {
+    this.#guest = guest;
+    this.#options = options;
+    this.#exceptions = new CertificateExceptions(guest);
+    this.state = { webContentsId: guest.id, seq: ++lastSeq, url: '', level: 'neutral' };
+    this.#enableNetworkTracking();
+    this.#listen();
+  }
+
+  get ownerId(): number | undefined {
+    return this.#options.getOwnerId?.();
+  }
+
+  /** Lets the refused certificate of the guest's own host pass, from the next load on. */
+  allowCertificate(url: string): boolean {
+    const host = directHttpsHost(url);
+    const ownHost = directHttpsHost(this.state.url) ?? directHttpsHost(this.#guest.getURL());
+    if (!host || (ownHost && ownHost !== host)) return false;
+    return this.#exceptions.allow(host);
+  }
+
+  /** Empties all that the guest's own origin has stored, for the whole session. */
+  async clearSiteData(origin: string): Promise<boolean> {
+    const ownOrigin = webOriginOf(this.state.url) ?? webOriginOf(this.#guest.getURL());
+    if (ownOrigin?.origin !== origin) return false;
+    try {
+      await this.#guest.session.clearStorageData({ origin });
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  #listen(): void {
+    const guest = this.#guest;
+    guest.debugger.on('message', (_event, method, params) => {
+      if (method === 'Network.responseReceived') this.#onResponse(params);
+      else if (method === 'Fetch.requestPaused') this.#exceptions.onRequestPaused(params);
+    });
+    guest.debugger.on('detach', () => this.#onDetached());
+    guest.on('certificate-error', (event, url, error, certificate, answer, isMainFrame) => {
+      if (!this.#acceptsCertificate(url, error, certificate, isMainFrame)) return;
+      event.preventDefault();
+      answer(true);
+    });
+    guest.on('did-start-navigation', () => {
+      if (!guest.debugger.isAttached()) this.#enableNetworkTracking();
+    });
+    guest.on('did-navigate', (_event, url) => this.#onDocumentCommit(url));
+    guest.on('did-navigate-in-page', (_event, url, isMainFrame) => {
+      if (!isMainFrame) return;
+      this.#committedUrl = url;
+      this.#publish(url, this.state);
+    });
+    guest.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
+      if (isMainFrame && code !== NET_ERROR_ABORTED) this.#onLoadFailure(description, url);
+    });
+    guest.once('destroyed', () => this.#exceptions.dispose());
+  }
+
+  #enableNetworkTracking(): void {
+    const { debugger: connection } = this.#guest;
+    if (!ensureGuestDebuggerAttached(connection)) return;
+    // Whatever fails here fails with the guest or its connection.
+    connection.sendCommand('Network.enable', CDP_NETWORK_ENABLE_PARAMS).catch(() => {});
+    this.#exceptions.holdRequests();
+    connection.sendCommand('Page.getFrameTree').then(
+      ({ frameTree }: Protocol.Page.GetFrameTreeResponse) => {
+        this.#mainFrameId = frameTree.frame.id;
+      },
+      () => {},
+    );
+  }
+
+  #onDetached(): void {
+    this.#exceptions.onDetached();
+    this.#responses.clear();
+    this.#mixedContent = undefined;
+    if (!this.#guest.isDestroyed() && this.#committedUrl) {
+      this.#publish(this.#committedUrl, { level: 'neutral' });
+    }
+  }
+
+  #onResponse({ type, frameId, response }: Protocol.Network.ResponseReceivedEvent): void {
+    this.#exceptions.noteResponse(response);
+    const isMainFrame = !this.#mainFrameId || frameId === this.#mainFrameId;
+    if (type !== 'Document' || !isMainFrame) return this.#noteMixedContent(type, response.url);
+    const key = documentKey(response.url);
+    const details = this.#withException(response.url, securityDetailsFromCdpResponse(response));
+    this.#responses.set(key, details);
+    if (this.#committedUrl && documentKey(this.#committedUrl) === key) {
+      this.#publish(this.#committedUrl, applyMixedContent(details, this.#mixedContent));
+    }
+  }
+
+  #noteMixedContent(type: Protocol.Network.ResourceType, url: string): void {
+    if (webOriginOf(this.#committedUrl)?.protocol !== 'https:' || !isOverPlainHttp(url)) return;
+    const kind = type === 'Image' || type === 'Media' ? 'passive' : 'active';
+    if (this.#mixedContent === 'active' || this.#mixedContent === kind) return;
+    this.#mixedContent = kind;
+    this.#publish(this.#committedUrl, applyMixedContent(this.state, kind));
+  }
+
+  #acceptsCertificate(
+    url: string,
+    error: string,
+    certificate: Certificate,
+    isMainFrame: boolean,
+  ): boolean {
+    const details = securityDetailsFromCertificateError(error, certificate);
+    const fingerprint = certificate.fingerprint.trim();
+    const isAccepted = this.#exceptions.accepts(url, { fingerprint, details }, isMainFrame);
+    if (!isMainFrame) return isAccepted;
+    if (isAccepted) this.#responses.set(documentKey(url), details);
+    else this.#refused = { url, details };
+    return isAccepted;
+  }
+
+  #onDocumentCommit(url: string): void {
+    const known = this.#responses.get(documentKey(url));
+    const fallback = fallbackSecurityDetailsForNavigation(url, this.state);
+    this.#committedUrl = url;
+    this.#mixedContent = undefined;
+    this.#refused = undefined;
+    // The engine knows nothing good of a blob, even of one that a secure page made.
+    const isMadeBySecurePage =
+      known?.level === 'neutral' && fallback.level === 'secure' && /^blob:https:/i.test(url);
+    const details = known && !isMadeBySecurePage ? known : fallback;
+    this.#publish(url, this.#withException(url, details));
+  }
+
+  #onLoadFailure(description: string, url: string): void {
+    const refused = this.#refused;
+    this.#committedUrl = url;
+    this.#mixedContent = undefined;
+    this.#refused = undefined;
+    if (refused && documentKey(refused.url) === documentKey(url)) {
+      return this.#publish(url, refused.details);
+    }
+    const certificateError = normalizeTlsNetError(description);
+    const details = certificateError && ({ level: 'dangerous', certificateError } as const);
+    this.#publish(url, details || { level: 'neutral' });
+  }
+
+  #withException(url: string, details: WebviewSecurityDetails): WebviewSecurityDetails {
+    return applyBypassedHostOverride(details, this.#exceptions.detailsFor(url));
+  }
+
+  #publish(url: string, details: WebviewSecurityDetails): void {
+    const { webContentsId } = this.state;
+    this.state = { ...details, webContentsId, seq: ++lastSeq, url };
+    this.#options.onChange(this.state);
+  }
+}

@@ -1,4 +1,53 @@
-import type { Session, WebContents } from 'electron';
+/** Lets guests pass for pages of an ordinary browser: the shell's own token leaves their user agent. */
+import { type Session, session as sessions, type WebContents } from 'electron';
+import { isScriptJailSession } from '../jail/scriptJail.ts';
+import { addGuestRequestHeaderRewriter } from './requestHeaders.ts';
 
-/** Lets a guest pass for an ordinary browser: the shell's own token leaves its user agent. */
-export function configureGuestUserAgent(_guest: WebContents, _session: Session): void {}
+const SHELL_TOKEN = /(^|\s)Electron\/\S+/gi;
+
+/** Tokens of an application, which the shell puts before the browser's own. */
+const MISPLACED_TOKENS =
+  /(\(KHTML, like Gecko\)) (?!Chrome\/)(.+?) (Chrome\/[\d.]+ Safari\/[\d.]+)/;
+
+/**
+ * The official browser's user agent and nothing else, but for what front-end servers add. Sign-in
+ * pages expect script objects of whoever says this, and refuse guests, which lack them.
+ */
+const FENDREL_OFFICIAL_SPIREL_UA_RE =
+  /^Mozilla\/5\.0 \([^)]*\) AppleWebKit\/[\d.]+ \(KHTML, like Gecko\) Chrome\/[\d.]+ Safari\/[\d.]+([ ,]*gzip(\(\w+\))?)*$/;
+
+const configuredSessions = new WeakSet<Session>();
+
+export function configureGuestUserAgent(guest: WebContents, session: Session): void {
+  if (!isIsolatedGuestUserAgentSession(session)) return;
+  cleanUserAgentOf(guest, guest.getUserAgent() || session.getUserAgent());
+  if (configuredSessions.has(session)) return;
+  configuredSessions.add(session);
+  cleanUserAgentOf(session, session.getUserAgent());
+  // Workers and popups send the application's own user agent whatever their session says.
+  addGuestRequestHeaderRewriter(session, (_details, headers) => {
+    for (const [name, value] of Object.entries(headers)) {
+      if (name.toLowerCase() === 'user-agent') headers[name] = stripGuestShellUserAgentToken(value);
+    }
+    return headers;
+  });
+}
+
+/** Hub pages live in the default session. */
+export const isIsolatedGuestUserAgentSession = (session: Session): boolean =>
+  session !== sessions.defaultSession && !isScriptJailSession(session);
+
+/** Unchanged if nothing or the official browser's own user agent would be left. */
+export function stripGuestShellUserAgentToken(userAgent: string): string {
+  const cleaned = userAgent
+    .replace(SHELL_TOKEN, ' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(MISPLACED_TOKENS, '$1 $3 $2');
+  return cleaned && !FENDREL_OFFICIAL_SPIREL_UA_RE.test(cleaned) ? cleaned : userAgent;
+}
+
+function cleanUserAgentOf(owner: WebContents | Session, userAgent: string): void {
+  const cleaned = stripGuestShellUserAgentToken(userAgent);
+  if (cleaned !== userAgent) owner.setUserAgent(cleaned);
+}

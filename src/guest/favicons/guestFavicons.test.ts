@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, type TestContext, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { type WebContents, WebContentsView } from 'electron';
+import { startShell } from '../../../test/shell.ts';
+import { configureWebviewBrowserContents } from '../configureGuest.ts';
+import type { WebviewFaviconPayload } from './guestFavicons.ts';
+
+const svg = (name: string, length = 0) =>
+  `<svg xmlns="http://www.w3.org/2000/svg"><!--${name}${' '.repeat(length)}--></svg>`;
+const inline = (name: string) =>
+  `data:image/svg+xml;base64,${Buffer.from(svg(name)).toString('base64')}`;
+
+/** Icons that were asked for, by path. Those called "heavy" are too large for a data URL. */
+const asked: string[] = [];
+/** A page declares the icons in its query. */
+const server = createServer(({ url = '', headers }, response) => {
+  const { pathname, searchParams } = new URL(url, 'http://x');
+  if (pathname.startsWith('/page')) {
+    const links = searchParams.getAll('icon').map((href) => `<link rel="icon" href="${href}">`);
+    return response.setHeader('content-type', 'text/html').end(`<p>${links.join('')}`);
+  }
+  // The engine fetches some for itself.
+  if (!headers.accept?.startsWith('image/')) asked.push(pathname);
+  const isKnown = !pathname.startsWith('/none') && headers.host?.startsWith('a.test');
+  response.writeHead(isKnown ? 200 : 404, { 'content-type': 'image/svg+xml' });
+  response.end(svg(pathname, pathname.startsWith('/heavy') ? 8192 : 0));
+});
+let stop: () => Promise<void>;
+let port: number;
+
+before(async () => {
+  ({ stop } = await startShell());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  ({ port } = server.address() as AddressInfo);
+});
+after(async () => {
+  server.close().closeAllConnections();
+  await stop();
+});
+
+const page = (host: string, name = '', ...icons: string[]) =>
+  `http://${host}:${port}/page${name}?${icons.map((icon) => `icon=${encodeURIComponent(icon)}`).join('&')}`;
+
+let sessions = 0;
+
+/** A guest and what its Hub page hears of its icons. */
+function openGuest(t: TestContext) {
+  asked.length = 0;
+  const heard: WebviewFaviconPayload[] = [];
+  const webPreferences = { partition: `guests-${++sessions}`, nodeIntegrationInSubFrames: true };
+  const guest = new WebContentsView({ webPreferences }).webContents;
+  t.after(() => guest.close());
+  const host = {
+    id: 1,
+    isDestroyed: () => false,
+    send(channel: string, payload: WebviewFaviconPayload) {
+      if (channel === 'webview:favicon-updated') heard.push(payload);
+    },
+  } as unknown as WebContents;
+  configureWebviewBrowserContents(guest, {
+    allowWebContentsView: true,
+    getHostWebContents: () => host,
+  });
+  /** Waits until the last word on the page's icon is as expected. */
+  const shows = async (documentUrl: string, dataUrl: string) => {
+    const isShown = () => {
+      const last = heard.at(-1);
+      return last?.documentUrl === documentUrl && last.dataUrl === dataUrl;
+    };
+    while (!isShown()) await setTimeout(10);
+    return heard.at(-1)!;
+  };
+  return { guest, heard, shows };
+}
+
+test('an icon stays while the origin does, and goes at once with it', async (t) => {
+  const { guest, heard, shows } = openGuest(t);
+  const first = page('a.test', '', '/one');
+  await guest.loadURL(first);
+  assert.match((await shows(first, inline('/one'))).faviconUrl ?? '', /^vmr-favicon:/);
+
+  heard.length = 0;
+  await guest.loadURL(`${first}#part`);
+  const second = page('a.test', '2', '/none', '/two');
+  await guest.loadURL(second);
+  await shows(second, inline('/two'));
+  assert.ok(heard.every(({ dataUrl }) => dataUrl !== ''));
+  assert.deepEqual([heard[0]?.documentUrl, heard[0]?.dataUrl], [`${first}#part`, inline('/one')]);
+
+  heard.length = 0;
+  const foreign = page('b.test', '', '/one');
+  await guest.loadURL(foreign);
+  await guest.loadURL('data:text/html,x');
+  await guest.loadURL(first);
+  await shows(first, inline('/one'));
+  const emptied = heard.filter(({ dataUrl }) => dataUrl === '');
+  assert.deepEqual(
+    emptied.map(({ documentUrl }) => documentUrl),
+    [foreign, 'data:text/html,x', first],
+  );
+});
+
+test('a page has the first icon that can be shown at once, and the first that can be served', async (t) => {
+  const { guest, shows } = openGuest(t);
+  const mixed = page('a.test', '', '/none', '/heavy', ' /small ', '/never');
+  await guest.loadURL(mixed);
+  const { faviconUrl } = await shows(mixed, inline('/small'));
+  assert.deepEqual(asked, ['/none', '/heavy', '/small']);
+
+  const heavy = page('a.test', '2', '/heavy');
+  asked.length = 0;
+  await guest.loadURL(heavy);
+  assert.equal((await shows(heavy, inline('/favicon.ico'))).faviconUrl, faviconUrl);
+  assert.deepEqual(asked, ['/favicon.ico']);
+});
+
+test('an icon that a script adds late is found', async (t) => {
+  const { guest, shows } = openGuest(t);
+  const plain = page('a.test');
+  await guest.loadURL(plain);
+  await shows(plain, inline('/favicon.ico'));
+  await guest.executeJavaScript(
+    `void document.head.insertAdjacentHTML('beforeend', '<link rel="Shortcut ICON" href="/late">')`,
+  );
+  await shows(plain, inline('/late'));
+});
+
+test('a page with very many icons keeps nobody busy', async (t) => {
+  const { guest, shows } = openGuest(t);
+  const names = Array.from({ length: 100 }, (_, index) => `/none${index}`);
+  const full = page('a.test', '', ...names);
+  await guest.loadURL(full);
+  await shows(full, inline('/favicon.ico'));
+  assert.deepEqual(asked.slice(0, 16), [...names.slice(0, 15), '/favicon.ico']);
+});

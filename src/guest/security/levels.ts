@@ -1,0 +1,141 @@
+/** Judges how safe a document's connection is, from what the engine tells of it. */
+import type { Protocol } from 'devtools-protocol';
+import type { Certificate } from 'electron';
+import { isLocalhost } from '../urls/sites.ts';
+
+export type SecurityLevel = 'secure' | 'insecure' | 'dangerous' | 'neutral';
+
+export interface WebviewSecurityCertificate {
+  subjectName: string;
+  issuer: string;
+  /** 0 when nobody says. */
+  validFromMs: number;
+  validToMs: number;
+  protocol?: string;
+}
+
+export interface WebviewSecurityDetails {
+  level: SecurityLevel;
+  certificate?: WebviewSecurityCertificate;
+  /** As the engine writes it, with "net::". */
+  certificateError?: string;
+  /** What a secure document has loaded without encryption: pictures, or what can act in it. */
+  mixedContent?: 'passive' | 'active';
+}
+
+const CDP_SECURITY_LEVELS: Record<string, SecurityLevel> = {
+  secure: 'secure',
+  insecure: 'insecure',
+  'insecure-broken': 'dangerous',
+};
+
+export function securityDetailsFromCdpResponse({
+  url,
+  securityState,
+  securityDetails,
+}: Protocol.Network.Response): WebviewSecurityDetails {
+  const plainLevel = plainHttpLevel(url);
+  if (plainLevel) return { level: plainLevel };
+  const level = CDP_SECURITY_LEVELS[securityState ?? ''] ?? 'neutral';
+  // From a cache or a worker: nothing vouches for it.
+  if (!securityDetails) return { level: level === 'secure' ? 'neutral' : level };
+  const { subjectName, issuer, validFrom, validTo, protocol } = securityDetails;
+  const validity = { validFromMs: validFrom * 1000, validToMs: validTo * 1000 };
+  const certificate = { subjectName, issuer, ...validity, ...(protocol && { protocol }) };
+  return { level, certificate };
+}
+
+export const securityDetailsFromCertificateError = (
+  certificateError: string,
+  { subjectName, issuerName, validStart, validExpiry }: Certificate,
+): WebviewSecurityDetails => ({
+  level: 'dangerous',
+  certificateError,
+  certificate: {
+    subjectName,
+    issuer: issuerName,
+    validFromMs: validStart * 1000,
+    validToMs: validExpiry * 1000,
+  },
+});
+
+/** For a document that came without a response. */
+export function fallbackSecurityDetailsForNavigation(
+  url: string,
+  previous: WebviewSecurityDetails & { url: string },
+): WebviewSecurityDetails {
+  const scheme = URL.parse(url)?.protocol;
+  const origin = webOriginOf(url);
+  if (scheme === 'data:' || (scheme === 'blob:' && !origin)) return { level: 'insecure' };
+  const plainLevel = plainHttpLevel(url);
+  if (plainLevel) return { level: plainLevel };
+  const { level, certificate, certificateError, mixedContent } = previous;
+  // The page that made it has the same rights, so it must have been clean itself.
+  const isMadeBySecurePage =
+    scheme === 'blob:' &&
+    origin?.href === webOriginOf(previous.url)?.href &&
+    level === 'secure' &&
+    !certificateError &&
+    !mixedContent;
+  if (!isMadeBySecurePage) return { level: 'neutral' };
+  return { level, ...(certificate && { certificate }) };
+}
+
+/** A certificate that the user let pass stays dangerous, also when the engine thinks no more of it. */
+export function applyBypassedHostOverride(
+  details: WebviewSecurityDetails,
+  bypassed: WebviewSecurityDetails | undefined,
+): WebviewSecurityDetails {
+  if (!bypassed) return details;
+  const certificate = details.certificate ?? bypassed.certificate;
+  if (bypassed.certificate && !isSameCertificate(certificate, bypassed.certificate)) return details;
+  return {
+    ...details,
+    level: 'dangerous',
+    certificateError:
+      bypassed.certificateError ?? details.certificateError ?? 'net::ERR_CERT_INVALID',
+    ...(certificate && { certificate }),
+  };
+}
+
+export function applyMixedContent(
+  { mixedContent: _, ...details }: WebviewSecurityDetails,
+  mixedContent: WebviewSecurityDetails['mixedContent'],
+): WebviewSecurityDetails {
+  if (!mixedContent) return details;
+  const isDangerous = mixedContent === 'active' || details.level === 'dangerous';
+  return { ...details, level: isDangerous ? 'dangerous' : 'insecure', mixedContent };
+}
+
+/** With "net::" before the name, if a load failed because of the secure connection. */
+export function normalizeTlsNetError(description: string): string | undefined {
+  const [, name] = /^(?:net::)?(ERR_(?:CERT|SSL|BAD_SSL)_.*)$/i.exec(description.trim()) ?? [];
+  return name && `net::${name}`;
+}
+
+/** The engine reports responses without the fragment, and documents with it. */
+export const documentKey = (url: string): string => url.replace(/#.*/s, '');
+
+/** The origin of a web page or, for a blob, of the page that made it. */
+export function webOriginOf(url: string): URL | undefined {
+  const origin = URL.parse(url)?.origin ?? '';
+  return /^https?:/.test(origin) ? new URL(origin) : undefined;
+}
+
+/** Whether a document at the address came without encryption, from another machine. */
+export const isOverPlainHttp = (url: string): boolean => plainHttpLevel(url) === 'insecure';
+
+function plainHttpLevel(url: string): SecurityLevel | undefined {
+  const origin = webOriginOf(url);
+  if (origin?.protocol !== 'http:') return undefined;
+  return isLocalhost(origin.hostname) ? 'neutral' : 'insecure';
+}
+
+const isSameCertificate = (
+  one: WebviewSecurityCertificate | undefined,
+  other: WebviewSecurityCertificate,
+) =>
+  one?.subjectName === other.subjectName &&
+  one.issuer === other.issuer &&
+  one.validFromMs === other.validFromMs &&
+  one.validToMs === other.validToMs;

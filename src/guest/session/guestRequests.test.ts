@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import type { IncomingHttpHeaders } from 'node:http';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { app, type WebContents, WebContentsView } from 'electron';
+import { testAuthorities } from '../../../shell/testing/index.ts';
+import { makeCertificate } from '../../../test/certificates.ts';
+import { startShell } from '../../../test/shell.ts';
+import { configureWebviewBrowserContents, startGuestPolicy } from '../configureGuest.ts';
+import { setGuestAgentControlled } from '../downloads/agentMarks.ts';
+
+const names = ['top.test', 'same.top.test', 'foreign.test'];
+const certificate = makeCertificate({ names });
+testAuthorities.push(certificate.cert);
+
+/** What each address was last asked with, by host and path. */
+const asked = new Map<string, IncomingHttpHeaders>();
+/** Each document leaves a cookie with its name, asks for data, and shows the frames in its query. */
+const server = createServer(certificate, ({ url = '', headers }, response) => {
+  const { pathname, searchParams } = new URL(url, 'https://x');
+  asked.set(`${headers.host?.split(':')[0]}${pathname}`, headers);
+  if (headers['sec-fetch-dest'] === 'empty') return response.end();
+  const frames = searchParams.getAll('frame').map((source) => `<iframe src="${source}"></iframe>`);
+  response.writeHead(200, {
+    'content-type': 'text/html',
+    'set-cookie': `${pathname.slice(1)}=1; SameSite=None; Secure`,
+  });
+  response.end(`<link rel="icon" href="data:image/png,">
+    <script>fetch('/data' + location.pathname, { headers: { authorization: 'mine' } })</script>${frames.join('')}`);
+});
+let stop: () => Promise<void>;
+let port: number;
+
+before(async () => {
+  ({ stop } = await startShell());
+  startGuestPolicy();
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  ({ port } = server.address() as AddressInfo);
+});
+after(async () => {
+  server.close().closeAllConnections();
+  await stop();
+});
+
+/** Each page with the data that it asks for. */
+const withData = (pages: string[]) => pages.flatMap((page) => [page, page.replace('/', '/data/')]);
+
+const at = (host: string, path: string, ...frames: string[]) => {
+  const url = new URL(`https://${host}:${port}/${path}`);
+  for (const frame of frames) url.searchParams.append('frame', frame);
+  return url.href;
+};
+
+function openGuest(partition = 'guests'): WebContents {
+  const webPreferences = { partition, nodeIntegrationInSubFrames: true };
+  const guest = new WebContentsView({ webPreferences }).webContents;
+  configureWebviewBrowserContents(guest, { allowWebContentsView: true });
+  return guest;
+}
+
+test('an agent’s page is signed in, and the frames of other sites in it are not', async (t) => {
+  const [user, agent] = [openGuest(), openGuest()];
+  t.after(() => {
+    for (const guest of [user, agent]) guest.close();
+  });
+  setGuestAgentControlled(agent, true);
+  for (const host of names) await agent.session.fetch(at(host, 'sign-in'));
+
+  const frames = [
+    at('same.top.test', 'frame', at('top.test', 'inside')),
+    at('foreign.test', 'frame', at('top.test', 'lost')),
+  ];
+  const ofOwnSite = ['same.top.test/frame', 'top.test/inside', 'top.test/page'];
+  const ofOthers = ['foreign.test/frame', 'top.test/lost'];
+  const signedInTo = async (guest: WebContents) => {
+    asked.clear();
+    await guest.loadURL(at('top.test', 'page', ...frames));
+    const requests = withData([...ofOwnSite, ...ofOthers]);
+    while (!requests.every((request) => asked.has(request))) await setTimeout(10);
+    return requests.filter((request) => {
+      const { cookie = '', authorization } = asked.get(request)!;
+      return cookie.includes('sign-in=1') || authorization;
+    });
+  };
+  assert.deepEqual(await signedInTo(agent), withData(ofOwnSite));
+  assert.deepEqual(await signedInTo(user), withData([...ofOwnSite, ...ofOthers]));
+  // What the foreign frame set while it was the agent's is not there for the user.
+  assert.equal(asked.get('foreign.test/frame')?.cookie, 'sign-in=1');
+  assert.match(asked.get('same.top.test/frame')?.cookie ?? '', /frame=1/);
+});
+
+test('no request names the shell, whoever makes it', async (t) => {
+  // As it is with the application's own name.
+  const { userAgentFallback } = app;
+  app.userAgentFallback = userAgentFallback.replace('Electron/', 'Hub/');
+  t.after(() => {
+    app.userAgentFallback = userAgentFallback;
+  });
+  const guest = openGuest('nameless');
+  t.after(() => guest.close());
+  asked.clear();
+  await guest.loadURL(at('top.test', 'page'));
+  const shown = await guest.executeJavaScript(`new Promise((resolve) => {
+    const code = 'fetch("${at('top.test', 'worker')}").then(() => postMessage(navigator.userAgent))';
+    const worker = new Worker(URL.createObjectURL(new Blob([code])));
+    worker.onmessage = ({ data }) => resolve([data, navigator.userAgent]);
+  })`);
+  const sent = ['page', 'data/page', 'worker'].map(
+    (request) => asked.get(`top.test/${request}`)?.['user-agent'],
+  );
+  const told = new Set([...shown, ...sent]);
+  assert.match([...told].join(), /^Mozilla[^,]+, like Gecko\) Chrome\/\S+ Safari\/\S+ Hub\/\S+$/);
+});
