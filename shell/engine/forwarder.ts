@@ -1,6 +1,9 @@
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { connect, createServer, isIP, type Server, type Socket } from 'node:net';
+import type { Protocol } from 'devtools-protocol';
+
+type ErrorReason = Protocol.Network.ErrorReason;
 
 export interface Address {
   host: string;
@@ -25,6 +28,16 @@ const MAX_HEAD_BYTES = 256 * 1024;
 /** A secure WebSocket's greeting offers this protocol alone, every other one HTTP/2 as well. */
 const ONLY_HTTP1 = '\0\x09\x08http/1.1';
 
+const REASONS: Record<string, ErrorReason> = {
+  ECONNREFUSED: 'ConnectionRefused',
+  ECONNRESET: 'ConnectionReset',
+  ENOTFOUND: 'NameNotResolved',
+  EAI_AGAIN: 'NameNotResolved',
+  ENETUNREACH: 'InternetDisconnected',
+  EHOSTUNREACH: 'AddressUnreachable',
+  ETIMEDOUT: 'TimedOut',
+};
+
 /**
  * The way of one browsing session to the network: a SOCKS server of our own, because Chromium fixes a
  * session's proxy for good and lets nobody close its connections. Host names that end in `.test` lead
@@ -40,6 +53,7 @@ export class Forwarder {
     this.#serve(client).catch(() => client.destroy());
   });
   #sockets = new Set<Socket>();
+  #failures = new Map<string, ErrorReason>();
 
   async listen(): Promise<number> {
     await new Promise<void>((resolve) => this.#server.listen(0, '127.0.0.1', resolve));
@@ -49,6 +63,12 @@ export class Forwarder {
 
   closeAllConnections(): void {
     for (const socket of this.#sockets) socket.destroy();
+  }
+
+  /** Why nobody could be reached there last: Chromium only hears that its proxy had no success. */
+  whyUnreachable(url: string): ErrorReason | undefined {
+    const { hostname, port, protocol } = new URL(url);
+    return this.#failures.get(`${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`);
   }
 
   /** A connection for the shell's own requests, on the same way as those of the pages. */
@@ -79,7 +99,12 @@ export class Forwarder {
     await take(client, methods);
     client.write(Buffer.from([VERSION, 0]));
     const address = await readTarget(client);
-    const upstream = await this.connect(address).catch(() => undefined);
+    const place = `${address.host}:${address.port}`;
+    this.#failures.delete(place);
+    const upstream = await this.connect(address).catch((error: NodeJS.ErrnoException) => {
+      this.#failures.set(place, REASONS[error.code ?? ''] ?? 'ConnectionFailed');
+      return undefined;
+    });
     if (!upstream) return void client.end(UNREACHABLE);
     const part = () => {
       client.destroy();

@@ -70,13 +70,20 @@ export class Interceptor {
   /** What is held, by who asked for it: each request that stops here costs half a millisecond. */
   #patterns = new Map<unknown, Pattern[]>([
     // Never without: a document that loads unseen stays so.
-    ['documents', [{ urlPattern: '*', resourceType: 'Document' }]],
+    [
+      'documents',
+      [
+        { urlPattern: '*', resourceType: 'Document' },
+        { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
+      ],
+    ],
     ['schemes', schemePatterns()],
   ]);
   /** Answers for hosts that exist only between the shell and its own scripts. */
   #reserved = new Map<string, (request: HeldRequest) => void>();
   #steps: Step[] = [
     (request) => this.#answerReserved(request),
+    explainFailure,
     vetoNavigation,
     (request) => request.context.judge?.(request) ?? false,
   ];
@@ -135,6 +142,15 @@ export class Interceptor {
     answer?.(request);
     return answer !== undefined;
   }
+}
+
+/** Gives an unreachable server its real error, by which pages and the application know it. */
+function explainFailure(request: HeldRequest): boolean {
+  const { responseErrorReason, request: asked } = request.event;
+  if (!responseErrorReason) return false;
+  const reason = request.context.forwarder.whyUnreachable(asked.url);
+  if (reason) request.fail(reason);
+  return reason !== undefined;
 }
 
 function vetoNavigation(request: HeldRequest): boolean {

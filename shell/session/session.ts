@@ -75,16 +75,6 @@ export class Session extends Offered implements Offers {
     this.partition = partition;
     // The application finds its lasting sessions by these folders.
     if (this.partition && this.storagePath) mkdirSync(this.storagePath, { recursive: true });
-    // Only the held answer of a document tells the type of a download.
-    this.on('newListener', (event) => {
-      if (event !== 'will-download') return;
-      const answers = {
-        urlPattern: '*',
-        resourceType: 'Document',
-        requestStage: 'Response',
-      } as const;
-      state.engine?.interceptor.hold(this.#traffic, [answers]);
-    });
   }
 
   get storagePath(): string | null {

@@ -65,6 +65,18 @@ test('pages share their cookies with those of their own session only', async () 
   for (const page of pages) page.close();
 });
 
+test('a load fails with the reason why its server cannot be reached', async () => {
+  const gone = createServer();
+  await once(gone.listen(0, '127.0.0.1'), 'listening');
+  const { port: closed } = gone.address() as AddressInfo;
+  await once(gone.close(), 'close');
+  const url = `http://127.0.0.1:${closed}/`;
+  await assert.rejects(open('unreachable', url), { code: 'ERR_CONNECTION_REFUSED', errno: -102 });
+  await assert.rejects(open('unreachable', 'http://nobody.invalid/'), {
+    code: 'ERR_NAME_NOT_RESOLVED',
+  });
+});
+
 test('a page on a custom scheme runs its own scripts, follows its redirects and gets no cookies', async () => {
   const browsing = session.fromPartition('schemes');
   const sent: [string, string | null][] = [];
