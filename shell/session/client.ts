@@ -2,13 +2,14 @@ import { Agent, type ClientRequestArgs, type IncomingMessage, request } from 'no
 import { pipeline, Readable } from 'node:stream';
 import { createBrotliDecompress, createUnzip, createZstdDecompress } from 'node:zlib';
 import type { BrowserContext } from '../engine/engine.ts';
-import { type Headers, toEntries } from '../engine/headers.ts';
+import { type Headers, lowered, toEntries } from '../engine/headers.ts';
 import { judge, shakeHands, type VerifyProc } from './certificates.ts';
 
-/** The way of one session to the network, and its word on certificates. */
+/** The way of one session to the network, its word on certificates and its name for itself. */
 export interface Way {
   context(): Promise<BrowserContext>;
   verifyProc(): VerifyProc;
+  userAgent(): string;
 }
 
 export interface Outgoing {
@@ -38,23 +39,24 @@ const ERRORS: Record<string, string> = {
 /** The requests that the shell itself makes for a session, on the same way as the pages'. */
 export class Client {
   #agents: Record<string, Agent>;
+  #way: Way;
 
   constructor(way: Way) {
+    this.#way = way;
     this.#agents = { 'http:': new WayAgent(way, false), 'https:': new WayAgent(way, true) };
   }
 
   /** Resolves with the answer as it came, redirects too, but with a decoded body. */
   send(url: URL, { method, headers, body, signal }: Outgoing): Promise<IncomingMessage> {
     return new Promise((resolve, reject) => {
-      const asked = Object.keys(headers).some((name) => name.toLowerCase() === 'accept-encoding');
-      const encodings = asked ? {} : { 'accept-encoding': Object.keys(DECODERS).join(', ') };
+      const given = lowered(headers);
+      const asked = 'accept-encoding' in given;
+      const own = {
+        'user-agent': this.#way.userAgent(),
+        ...(!asked && { 'accept-encoding': Object.keys(DECODERS).join(', ') }),
+      };
       const agent = this.#agents[url.protocol];
-      const outgoing = request(url, {
-        method,
-        headers: { ...headers, ...encodings },
-        signal,
-        agent,
-      });
+      const outgoing = request(url, { method, headers: { ...own, ...given }, signal, agent });
       outgoing.on('error', (error: NodeJS.ErrnoException) => {
         const known = ERRORS[error.code ?? ''];
         reject(known ? new Error(known, { cause: error }) : error);

@@ -56,6 +56,7 @@ export class Session extends Offered implements Offers {
   #traffic = new Traffic({
     context: () => Session.contextOf(this),
     verifyProc: () => this.#verify,
+    userAgent: () => this.getUserAgent(),
     hooks: this.webRequest,
     schemes: this.protocol,
   });

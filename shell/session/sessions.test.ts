@@ -21,6 +21,7 @@ const answers: Record<string, (request: IncomingMessage, response: ServerRespons
     response
       .writeHead(200, { 'set-cookie': ['kept=1; Max-Age=1000', 'passing=1'] })
       .end(request.headers.cookie),
+  '/agent': (request, response) => response.end(request.headers['user-agent']),
   '/moved': (_request, response) => response.writeHead(302, { location: '/cookies' }).end(),
 };
 const server = createServer(certificate, (request, response) => {
@@ -132,7 +133,11 @@ test("the application's own requests have their session's cookies and its word o
   await browsing.closeAllConnections();
   assert.equal((await browsing.fetch(`https://bad.test:${port}/`)).status, 200);
   await assert.rejects(browsing.fetch(url));
-  assert.deepEqual(asked, ['bad.test net::ERR_CERT_COMMON_NAME_INVALID', 'good.test net::OK']);
+  // A page of the session may connect again by itself.
+  assert.deepEqual(
+    [...new Set(asked)],
+    ['bad.test net::ERR_CERT_COMMON_NAME_INVALID', 'good.test net::OK'],
+  );
 });
 
 test('a lasting session keeps its cookies between runs, but for those that end with it', async () => {
@@ -167,4 +172,22 @@ test('a lasting session keeps its cookies between runs, but for those that end w
       [['lasting', true]],
     );
   });
+});
+
+test('pages, their workers and the application name themselves alike', async () => {
+  const browsing = session.fromPartition('named');
+  assert.match(browsing.getUserAgent(), /Chrome\/[\d.]+ Electron\/[\d.]+ Safari/);
+  browsing.setUserAgent('Somebody/1.0');
+  const page = await open('named');
+  const code = `(async () => {
+    const worker = new Worker(URL.createObjectURL(new Blob(['postMessage(navigator.userAgent)'])));
+    const { data } = await new Promise((resolve) => { worker.onmessage = resolve; });
+    const sent = await (await fetch('/agent')).text();
+    const hints = await navigator.userAgentData.getHighEntropyValues(['fullVersionList']);
+    return [navigator.userAgent, data, sent, hints.fullVersionList.length];
+  })()`;
+  const name = 'Somebody/1.0';
+  assert.deepEqual(await page.executeJavaScript(code), [name, name, name, 2]);
+  const url = `https://good.test:${port}/agent`;
+  assert.equal(await (await browsing.fetch(url)).text(), name);
 });

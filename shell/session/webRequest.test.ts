@@ -88,6 +88,10 @@ test('a hook withholds the cookies of foreign frames both ways, and all else goe
   const { webRequest } = session.fromPartition('withheld');
   const without = <T>(unwanted: string, headers: Record<string, T> = {}) =>
     Object.fromEntries(Object.entries(headers).filter(([name]) => name.toLowerCase() !== unwanted));
+  webRequest.onBeforeRequest(({ url }, answer) => {
+    const isOld = url.endsWith('/old');
+    answer(isOld ? { redirectURL: url.replace('old', 'plain') } : { cancel: url.endsWith('/no') });
+  });
   webRequest.onBeforeSendHeaders(({ frame, requestHeaders }, answer) => {
     answer({ requestHeaders: frame?.parent ? without('cookie', requestHeaders) : requestHeaders });
   });
@@ -108,11 +112,22 @@ test('a hook withholds the cookies of foreign frames both ways, and all else goe
     new URL(moved.url).pathname + moved.redirected,
     value.length,
     (await text('/go')) + (await slow.read()).value.length,
+    await text('/old'),
+    await text('/no').catch((error) => error.message),
     document.cookie,
   ]
 })()`,
   );
-  assert.deepEqual(tried, ['/plain', `${MEGABYTES}`, '/plaintrue', 4, '/go4', '']);
+  assert.deepEqual(tried, [
+    '/plain',
+    `${MEGABYTES}`,
+    '/plaintrue',
+    4,
+    '/go4',
+    '/plain',
+    'Failed to fetch',
+    '',
+  ]);
   await page.executeJavaScript('fetch("/mine").then(() => fetch("/mine")).then(({ ok }) => ok)');
   const withCookies = seen.filter(({ cookie }) => cookie).map(({ url }) => new URL(url).pathname);
   assert.deepEqual([...new Set(withCookies)], ['/mine']);
