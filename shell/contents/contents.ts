@@ -7,6 +7,8 @@ import { Page, type PageRules, type WindowRequest } from '../page/page.ts';
 import { Session, sessionFor } from '../session/session.ts';
 import { userAgentOverride } from '../session/userAgent.ts';
 import { later, runningEngine } from '../state.ts';
+import { followConsole } from './consoleLines.ts';
+import { followContextMenus } from './contextMenu.ts';
 import { Debugger } from './debugger.ts';
 import { PageFind } from './find.ts';
 import { Loading } from './loading.ts';
@@ -134,6 +136,8 @@ export class WebContents extends Offered implements Offers {
     this.#zoom = new PageZoom(this.#page, this.#session);
     this.#styles = new PageStyles(this.#page);
     followTheme(this.#page);
+    followConsole(this, this.#page);
+    followContextMenus(this, this.#page);
     this.#listen();
     all.set(this.#id, this);
     onCreated(this);

@@ -41,16 +41,22 @@ test('a search goes through the visible text of all frames, and around', async (
 test('editing commands work on what has the focus', async () => {
   const page = new WebContentsView().webContents;
   await page.loadURL('data:text/html,<input id=from value=text><input id=to>');
+  // Commands take their time, as keys do.
+  const until = (condition: string) =>
+    page.executeJavaScript(`new Promise((done) => {
+      const look = () => (${condition} ? done() : setTimeout(look));
+      look();
+    })`);
   await page.executeJavaScript('from.focus()');
   page.selectAll();
   page.cut();
+  await until('from.value === ""');
   await page.executeJavaScript('to.focus()');
   page.paste();
   page.selectAll();
   page.copy();
   page.paste();
   page.paste();
-  const values = await page.executeJavaScript('[from.value, to.value]');
-  assert.deepEqual(values, ['', 'texttext']);
+  await until('to.value === "texttext"');
   page.close();
 });

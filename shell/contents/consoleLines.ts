@@ -1,0 +1,51 @@
+import type { Protocol } from 'devtools-protocol';
+import type { Offered } from '../offered.ts';
+import type { Page } from '../page/page.ts';
+import { WORLD } from '../page/pageScripts.ts';
+
+type Called = Protocol.Runtime.ConsoleAPICalledEvent;
+type Level = Electron.WebContentsConsoleMessageEventParams['level'];
+
+const LEVELS: Partial<Record<Called['type'], Level>> = {
+  debug: 'debug',
+  warning: 'warning',
+  error: 'error',
+  assert: 'error',
+};
+
+/** Tells the application what a page writes to its console, and which errors nobody caught there. */
+export function followConsole(contents: Offered, page: Page): void {
+  page.sessions.prepare((session) => {
+    const tell = (
+      worldId: number,
+      line: Pick<Electron.WebContentsConsoleMessageEventParams, 'level' | 'message'>,
+      place: { url?: string; lineNumber?: number } = {},
+    ) => {
+      const world = page.worlds.at(session, worldId);
+      if (world?.name === WORLD) return;
+      contents.emit('console-message', {
+        ...line,
+        lineNumber: (place.lineNumber ?? 0) + 1,
+        sourceId: place.url ?? '',
+        frame: page.frames.get(world?.frameId) ?? page.frames.main,
+      });
+    };
+    session.on('Runtime.consoleAPICalled', ({ type, args, executionContextId, stackTrace }) => {
+      const message = args.map(textOf).join(' ');
+      const line = { level: LEVELS[type] ?? 'info', message } as const;
+      tell(executionContextId, line, stackTrace?.callFrames[0]);
+    });
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      const { exception, text, executionContextId = 0 } = exceptionDetails;
+      const [first = ''] = (exception ? textOf(exception) : '').split('\n');
+      tell(executionContextId, { level: 'error', message: `${text} ${first}` }, exceptionDetails);
+    });
+  });
+}
+
+/** What a value is as text, as the page itself would write it. */
+function textOf({ type, subtype, value, description, preview }: Protocol.Runtime.RemoteObject) {
+  if (subtype === 'array') return preview?.properties.map((item) => item.value).join(',') ?? '';
+  if (type === 'object' && subtype === undefined) return `[object ${description}]`;
+  return description ?? String(value);
+}
