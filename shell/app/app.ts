@@ -1,7 +1,7 @@
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { whenContentsCreated } from '../contents/contents.ts';
-
+import { processMetrics } from '../contents/process.ts';
 import { Offered, preventable } from '../offered.ts';
 import { whenSessionCreated } from '../session/session.ts';
 import { nameProduct, userAgentFallback } from '../session/userAgent.ts';
@@ -39,6 +39,7 @@ type Offers = Pick<
   | 'focus'
   | 'setAppUserModelId'
   | 'userAgentFallback'
+  | 'getAppMetrics'
 >;
 
 type Ending = 'no' | 'asked' | 'over';
@@ -115,6 +116,10 @@ export class App extends Offered implements Offers {
     const path = paths[name];
     if (!path) throw new Error(`The stand-in shell doesn't know the path "${name}"`);
     return path;
+  }
+
+  getAppMetrics(): Electron.ProcessMetric[] {
+    return processMetrics();
   }
 
   isReady(): boolean {

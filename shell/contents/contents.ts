@@ -12,6 +12,7 @@ import { followContextMenus } from './contextMenu.ts';
 import { Debugger } from './debugger.ts';
 import { PageFind } from './find.ts';
 import { Loading } from './loading.ts';
+import { PageProcess } from './process.ts';
 import { PageStyles } from './styles.ts';
 import { followTheme } from './theme.ts';
 import { PageZoom } from './zoom.ts';
@@ -32,6 +33,8 @@ type Offers = Pick<
   | 'isLoadingMainFrame'
   | 'isDestroyed'
   | 'isCrashed'
+  | 'getOSProcessId'
+  | 'forcefullyCrashRenderer'
   | 'loadURL'
   | 'reload'
   | 'stop'
@@ -93,6 +96,7 @@ export class WebContents extends Offered implements Offers {
   #messages: PageMessages;
   #hasDevTools = false;
   #find: PageFind;
+  #process: PageProcess | undefined;
   #zoom: PageZoom;
   #styles: PageStyles;
   #ignoresMenu = false;
@@ -132,6 +136,8 @@ export class WebContents extends Offered implements Offers {
       send: (...message) => this.#messages.send(...message),
     };
     this.#loading = new Loading(this, this.#page);
+    // Finding it out costs time, and nobody asks for the processes of the application's own pages.
+    if (this.#session.partition) this.#process = new PageProcess(this.#page);
     this.#find = new PageFind(this, this.#page);
     this.#zoom = new PageZoom(this.#page, this.#session);
     this.#styles = new PageStyles(this.#page);
@@ -193,6 +199,13 @@ export class WebContents extends Offered implements Offers {
   }
   isCrashed(): boolean {
     return this.#page.crashed;
+  }
+
+  getOSProcessId(): number {
+    return this.#process?.pid ?? 0;
+  }
+  forcefullyCrashRenderer(): void {
+    this.#page.post('Page.crash');
   }
 
   loadURL(url: string, options?: Electron.LoadURLOptions): Promise<void> {

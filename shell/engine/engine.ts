@@ -54,6 +54,14 @@ export class Engine {
       session?.close('The page is gone');
       for (const page of this.pages) if (page.targetId === targetId) page.vanished();
     });
+    this.browser.on('Target.targetCrashed', ({ targetId, status }) => {
+      const page = [...this.pages].find((page) => page.targetId === targetId);
+      page?.lostRenderer(status === 'killed' ? 'killed' : 'crashed');
+    });
+    this.browser.post('Target.setDiscoverTargets', {
+      discover: true,
+      filter: [{ type: 'page' }, { exclude: true }],
+    });
     this.interceptor = new Interceptor(
       this.browser,
       (id) => this.#contexts.get(id) ?? this.defaultContext,

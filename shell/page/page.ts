@@ -143,7 +143,6 @@ export class Page extends EventEmitter<PageEvents> {
     });
     session.on('Inspector.targetCrashed', () => {
       this.crashed = true;
-      this.emit('crashed', 'crashed');
     });
     session.on('Inspector.targetReloadedAfterCrash', () => {
       this.crashed = false;
@@ -264,6 +263,11 @@ export class Page extends EventEmitter<PageEvents> {
     this.sessions.close('The page is gone');
     this.emit('closed');
     this.frames.clear();
+  }
+
+  /** The renderer is gone. The browser knows why, and tells it last. */
+  lostRenderer(reason: 'crashed' | 'killed'): void {
+    this.sessions.order.run(() => this.emit('crashed', reason));
   }
 
   judgeLinkedWindow(): void {

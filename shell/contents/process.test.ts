@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { after, before, test } from 'node:test';
+import { app, WebContentsView } from 'electron';
+import { startShell } from '../../test/shell.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+test('a page’s process can be found, measured and ended, and the next load brings another', async () => {
+  const page = new WebContentsView({ webPreferences: { partition: 'measured' } }).webContents;
+  const load = async () => {
+    await page.loadURL('data:text/html,<p>text');
+    while (page.getOSProcessId() === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+    return page.getOSProcessId();
+  };
+  const gone = async () => {
+    const [, { reason }] = await once(page, 'render-process-gone');
+    assert.deepEqual([page.isCrashed(), page.getOSProcessId()], [true, 0]);
+    return reason;
+  };
+  const pid = await load();
+  const metrics = app.getAppMetrics().find((metric) => metric.pid === pid);
+  assert.equal(metrics?.type, 'Tab');
+  assert.ok((metrics?.memory.workingSetSize ?? 0) > 1_000);
+
+  const killed = gone();
+  process.kill(pid, 'SIGKILL');
+  assert.equal(await killed, 'killed');
+  assert.notEqual(await load(), pid);
+  assert.equal(page.isCrashed(), false);
+
+  const crashed = gone();
+  page.forcefullyCrashRenderer();
+  assert.equal(await crashed, 'crashed');
+  page.close();
+});
