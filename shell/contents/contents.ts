@@ -12,6 +12,7 @@ import { followContextMenus } from './contextMenu.ts';
 import { Debugger } from './debugger.ts';
 import { PageFind } from './find.ts';
 import { Loading } from './loading.ts';
+import { NavigationHistory } from './navigationHistory.ts';
 import { PageProcess } from './process.ts';
 import { PageStyles } from './styles.ts';
 import { followTheme } from './theme.ts';
@@ -25,6 +26,7 @@ type Offers = Pick<
   | 'setUserAgent'
   | 'session'
   | 'mainFrame'
+  | 'navigationHistory'
   | 'hostWebContents'
   | 'getType'
   | 'getURL'
@@ -92,6 +94,7 @@ export class WebContents extends Offered implements Offers {
   #session: Session;
   #page: Page;
   #loading: Loading;
+  #history: NavigationHistory;
   #openHandler: OpenHandler | undefined;
   #messages: PageMessages;
   #hasDevTools = false;
@@ -128,7 +131,7 @@ export class WebContents extends Offered implements Offers {
       argv: preferences.additionalArguments ?? [],
       inSubFrames: preferences.nodeIntegrationInSubFrames ?? false,
     });
-    const refresh = () => this.#messages.setScripts(scripts());
+    const refresh = () => void this.#messages.setScripts(scripts());
     sessionScripts.on('changed', refresh);
     this.#page.once('closed', () => sessionScripts.off('changed', refresh));
     this.#page.frames.actions = {
@@ -139,6 +142,9 @@ export class WebContents extends Offered implements Offers {
     // Finding it out costs time, and nobody asks for the processes of the application's own pages.
     if (this.#session.partition) this.#process = new PageProcess(this.#page);
     this.#find = new PageFind(this, this.#page);
+    this.#history = new NavigationHistory(this.#page, this.#loading, (allowed) =>
+      this.#messages.setScripts(allowed ? scripts() : []),
+    );
     this.#zoom = new PageZoom(this.#page, this.#session);
     this.#styles = new PageStyles(this.#page);
     followTheme(this.#page);
@@ -172,6 +178,9 @@ export class WebContents extends Offered implements Offers {
 
   get debugger(): Electron.Debugger {
     return this.#debugger as unknown as Electron.Debugger;
+  }
+  get navigationHistory(): Electron.NavigationHistory {
+    return this.#history as unknown as Electron.NavigationHistory;
   }
 
   /** Messages of this page alone: its handlers come before `ipcMain`'s. */

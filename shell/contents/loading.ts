@@ -5,9 +5,13 @@ import type { Page } from '../page/page.ts';
 import type { Worlds } from '../page/worlds.ts';
 import { startupMark } from '../startup.ts';
 
+type Started = Awaited<ReturnType<Page['navigate']>>;
+
 interface PendingLoad {
   url: string;
   loaderId?: string;
+  /** Whether the application stopped it on the way. No failure is told of such a load. */
+  isRefused?: boolean;
   resolve(): void;
   reject(error: Error): void;
 }
@@ -45,16 +49,22 @@ export class Loading {
 
   load(url: string, { httpReferrer }: Electron.LoadURLOptions = {}): Promise<void> {
     if (url.startsWith('http')) startupMark('server');
+    const referrer = typeof httpReferrer === 'string' ? httpReferrer : httpReferrer?.url;
+    return this.begin(url, () => this.#page.navigate(addressInEngine(url), referrer));
+  }
+
+  /** Follows a load that the application has asked for, from its start to its end. */
+  begin(url: string, start: () => Promise<Started | undefined>): Promise<void> {
     this.#fail(ABORTED);
     const loading = new Promise<void>((resolve, reject) => {
       const load: PendingLoad = { url, resolve, reject };
       this.#load = load;
-      const referrer = typeof httpReferrer === 'string' ? httpReferrer : httpReferrer?.url;
-      this.#page.navigate(addressInEngine(url), referrer).then(
-        ({ loaderId, errorText }) => {
-          load.loaderId = loaderId;
+      start().then(
+        (started) => {
+          if (!started) return;
+          load.loaderId = started.loaderId;
           // Only a changed fragment: the document stays, and nothing further will load.
-          if (!loaderId && !errorText) this.#finish(load);
+          if (!started.loaderId && !started.errorText) this.#finish(load);
         },
         () => {
           if (load !== this.#load) return;
@@ -70,6 +80,12 @@ export class Loading {
 
   /** Whether the application lets a page, or a server by its redirect, go there. */
   mayNavigate(navigation: Navigation, redirected: boolean): boolean {
+    const allowed = this.#askApplication(navigation, redirected);
+    if (!allowed && this.#load?.loaderId === navigation.loaderId) this.#load.isRefused = true;
+    return allowed;
+  }
+
+  #askApplication(navigation: Navigation, redirected: boolean): boolean {
     if (redirected) {
       const allowed = this.#emitNavigation('will-redirect', navigation);
       if (allowed) this.#emitNavigation('did-redirect-navigation', navigation);
@@ -85,8 +101,7 @@ export class Loading {
     navigations.on('loading', (loading) => {
       contents.emit(loading ? 'did-start-loading' : 'did-stop-loading');
       if (loading) return;
-      // Ended without a document and without a failure: a refused redirect.
-      if (this.#load?.loaderId) this.#fail(FAILED);
+      if (this.#load?.isRefused) this.#fail(FAILED);
       this.#wake();
     });
     navigations.on('started', (navigation) => {

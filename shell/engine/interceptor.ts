@@ -153,11 +153,10 @@ function explainFailure(request: HeldRequest): boolean {
   return reason !== undefined;
 }
 
-function vetoNavigation(request: HeldRequest): boolean {
-  const { event, page, isAnswered } = request;
-  if (isAnswered || event.resourceType !== 'Document') return false;
+function vetoNavigation(request: HeldRequest): boolean | Promise<boolean> {
+  if (request.isAnswered || request.event.resourceType !== 'Document') return false;
+  if (request.page) return request.page.judge(request);
   // No page of ours: a window that a link is opening, and that nobody allowed.
-  if (page?.judgeRequest(event)) return false;
   request.fail('Aborted');
   return true;
 }

@@ -36,7 +36,7 @@ export class PageMessages {
   #documents = new Map<World, DocumentMessages>();
   #processes = new WeakMap<Session, Process>();
   /** The script that each session runs in new documents. */
-  #registered = new Map<Session, Promise<string | undefined>>();
+  #registered = new Map<Session, Promise<{ identifier: string } | undefined>>();
 
   constructor(contents: object, page: Page, preloads: Preloads) {
     this.#contents = contents;
@@ -52,12 +52,17 @@ export class PageMessages {
     if (world) this.#documents.get(world)?.send(channel, args, ports);
   }
 
-  /** Counts from each frame's next document on. */
-  setScripts(scripts: string[]): void {
-    const isNew = this.#preloads.scripts.length === 0;
+  /** Counts from each frame's next document on, once this has settled. */
+  async setScripts(scripts: string[]): Promise<void> {
+    const begins = this.#preloads.scripts.length === 0 && this.#registered.size === 0;
     this.#preloads = { ...this.#preloads, scripts };
-    if (isNew && this.#registered.size === 0) this.#begin();
-    else for (const session of this.#registered.keys()) this.#register(session);
+    if (begins) {
+      if (scripts.length > 0) this.#begin();
+      return;
+    }
+    const registered = [...this.#registered.keys()].map((session) => this.#register(session));
+    this.#page.prepareFurther(Promise.all(registered));
+    await Promise.all(registered);
   }
 
   #begin(): void {
@@ -103,22 +108,20 @@ export class PageMessages {
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD });
     // In this order: the page's own world must listen before the preload calls.
     session.post('Page.addScriptToEvaluateOnNewDocument', { source: pageHalf(this.#preloads) });
-    this.#register(session);
+    void this.#register(session);
     session.onEnd(() => this.#registered.delete(session));
   }
 
-  #register(session: Session): void {
-    void this.#registered.get(session)?.then((identifier) => {
-      if (identifier) session.post('Page.removeScriptToEvaluateOnNewDocument', { identifier });
-    });
+  #register(session: Session): Promise<unknown> {
     const source = this.#preloads.scripts.length > 0 ? preloadHalf(this.#preloads) : '';
-    const registered = session
+    const before = this.#registered.get(session);
+    const added = session
       .send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: PRELOAD_WORLD })
-      .then(
-        ({ identifier }) => identifier,
-        () => undefined,
-      );
-    this.#registered.set(session, registered);
+      .catch(() => undefined);
+    this.#registered.set(session, added);
+    return Promise.all([before, added]).then(([old]) => {
+      if (old) return session.send('Page.removeScriptToEvaluateOnNewDocument', old).catch(() => {});
+    });
   }
 
   #receive(session: Session, document: DocumentMessages, message: PageMessage): void {

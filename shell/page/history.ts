@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
+import type { Commands } from '../engine/devtools.ts';
 import { addressInApplication } from '../engine/schemeAddresses.ts';
 import type { PageSessions } from './sessions.ts';
 
@@ -24,46 +25,72 @@ export class PageHistory {
   async committed(url: string): Promise<void> {
     if (this.#begun) {
       await this.#begun;
-      await this.#read(url);
+      await this.read(url);
       return;
     }
     this.entries = [{ id: 0, url, title: '' }];
     this.index = 0;
-    this.#begun = this.#forgetBlankPage(url);
+    void this.begin(url);
   }
 
-  /** Takes over what changed without a new address: a frame's way, or a title. */
-  async refresh(): Promise<void> {
+  /** Forgets the blank page that stood before the first address. */
+  begin(url: string): Promise<void> {
+    this.#begun ??= this.#forgetBlankPage(url);
+    return this.#begun;
+  }
+
+  retitle(title: string): void {
+    const entry = this.entries[this.index];
+    if (entry) entry.title = title;
+  }
+
+  /** Loads the document of an entry again. */
+  async go(index: number): Promise<void> {
     await this.#begun;
-    await this.#read();
+    // The first entry may still have no id here.
+    if (this.entries[index]?.id === 0) await this.read();
+    const entry = this.entries[index];
+    if (entry)
+      await this.#sessions.page?.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  /** Forgets all but the address that the page shows. */
+  clear(): void {
+    this.entries = this.entries.slice(this.index, this.index + 1);
+    this.index = this.entries.length - 1;
+    void this.#begun?.then(() => this.#sessions.page?.post('Page.resetNavigationHistory'));
   }
 
   async #forgetBlankPage(url: string): Promise<void> {
     // Sooner, the reset would keep the blank page and drop the new one.
-    if (!(await this.#read(url))) return;
-    this.#sessions.page?.post('Page.resetNavigationHistory');
-    await this.#read(url);
+    if (await this.#ask(url)) this.#sessions.page?.post('Page.resetNavigationHistory');
+  }
+
+  /** Takes over the browser's list, once the address is its current entry. */
+  async read(url?: string): Promise<void> {
+    const answer = await this.#ask(url);
+    if (!answer) return;
+    this.index = answer.currentIndex;
+    this.entries = answer.entries.map(({ id, title, ...entry }) => ({
+      id,
+      title,
+      url: addressInApplication(entry.url),
+    }));
   }
 
   /** Right after a commit the browser may still name the old entry, or fail. */
-  async #read(url?: string): Promise<boolean> {
+  async #ask(
+    url?: string,
+  ): Promise<Commands['Page.getNavigationHistory']['returnType'] | undefined> {
     const deadline = Date.now() + PATIENCE_MS;
     do {
       const answer = await this.#sessions.page
         ?.send('Page.getNavigationHistory')
         .catch(() => undefined);
       const current = answer?.entries[answer.currentIndex];
-      if (answer && current && (!url || addressInApplication(current.url) === url)) {
-        this.index = answer.currentIndex;
-        this.entries = answer.entries.map(({ id, title, ...entry }) => ({
-          id,
-          title,
-          url: addressInApplication(entry.url),
-        }));
-        return true;
-      }
+      if (current && (!url || addressInApplication(current.url) === url)) return answer;
       await setTimeout(1, undefined, { ref: false });
     } while (this.#sessions.page && Date.now() < deadline);
-    return false;
+    return undefined;
   }
 }

@@ -40,6 +40,8 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   /** The page's address, "" until its first document has come. */
   url = '';
   readonly history: PageHistory;
+  /** What stands for the documents of a restored history. Nobody hears of them. */
+  pastDocument: string | undefined;
   #frames: FrameTree;
   #sessions: PageSessions;
   /** Under way, by the id of what loads them. */
@@ -99,11 +101,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       if (disposition === 'currentTab') this.#asked.set(frameId, url);
     });
     session.on('Page.frameStartedNavigating', (event) => this.#started(event));
-    session.on('Page.frameStartedLoading', ({ frameId }) => {
-      const wasLoading = this.isLoading;
-      this.#loadingFrames.add(frameId);
-      if (!wasLoading) this.emit('loading', true);
-    });
+    session.on('Page.frameStartedLoading', ({ frameId }) => this.#entered(frameId));
     session.on('Page.frameStoppedLoading', ({ frameId }) => this.left(frameId));
     session.on('Network.responseReceived', ({ requestId, response }) => {
       const navigation = this.#current.get(requestId);
@@ -131,7 +129,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   #started(event: Protocol.Page.FrameStartedNavigatingEvent): void {
     const { frameId, loaderId, navigationType } = event;
     const frame = this.#frames.get(frameId);
-    if (!frame) return;
+    if (!frame || this.pastDocument !== undefined) return;
     const navigation: Navigation = {
       url: addressInApplication(event.url),
       frame,
@@ -141,8 +139,18 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       byPage: this.#asked.get(frameId) === event.url,
     };
     this.#asked.delete(frameId);
-    if (!navigation.isSameDocument) this.#current.set(loaderId, navigation);
+    if (!navigation.isSameDocument) {
+      this.#current.set(loaderId, navigation);
+      this.#entered(frameId);
+    }
     this.emit('started', navigation);
+  }
+
+  #entered(frameId: string): void {
+    if (this.pastDocument !== undefined) return;
+    const wasLoading = this.isLoading;
+    this.#loadingFrames.add(frameId);
+    if (!wasLoading) this.emit('loading', true);
   }
 
   /** The frame loads no more, or is gone. */

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Commands, Session } from '../engine/devtools.ts';
 import type { BrowserContext, Engine, Target } from '../engine/engine.ts';
+import type { HeldRequest } from '../engine/interceptor.ts';
 import { addressInApplication, customSchemes } from '../engine/schemeAddresses.ts';
 import { FrameTree } from './frames.ts';
 import { type Navigation, Navigations } from './navigations.ts';
@@ -53,8 +54,8 @@ export class Page extends EventEmitter<PageEvents> {
   #engine: Engine;
   #rules: PageRules;
   #target: Target | undefined;
-  #prepared = Promise.withResolvers<void>();
-  #opening: Promise<unknown> | undefined;
+  #opened = Promise.withResolvers<void>();
+  #prepared: Promise<unknown> = this.#opened.promise;
   #windowId: Promise<number> | undefined;
   #waiting: ((session: Session) => void)[] | undefined = [];
   #closed = false;
@@ -104,7 +105,7 @@ export class Page extends EventEmitter<PageEvents> {
     target.session.post('Runtime.runIfWaitingForDebugger');
     // Answered only when the page has taken in all of the above.
     await target.session.send('Runtime.evaluate', { expression: '0' });
-    this.#prepared.resolve();
+    this.#opened.resolve();
   }
 
   #prepare(session: Session, isPage: boolean): void {
@@ -135,7 +136,7 @@ export class Page extends EventEmitter<PageEvents> {
     session.post('Security.setOverrideCertificateErrors', { override: true });
     session.on('Security.certificateError', (event) => void this.#certificateError(event));
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name !== REPORT) return;
+      if (name !== REPORT || this.navigations.pastDocument !== undefined) return;
       const { title, icons } = JSON.parse(payload);
       if (icons) return void this.emit('icons', icons);
       this.title = title;
@@ -153,6 +154,7 @@ export class Page extends EventEmitter<PageEvents> {
     this.navigations.on('committed', ({ isMainFrame }) => {
       if (isMainFrame) this.title = '';
     });
+    this.on('title', (title) => this.navigations.history.retitle(title));
     this.questions.answer('open', (request: Omit<WindowRequest, 'disposition'>) => {
       const disposition = request.features ? 'new-window' : 'foreground-tab';
       return this.#rules.mayOpen({ ...request, disposition });
@@ -186,11 +188,11 @@ export class Page extends EventEmitter<PageEvents> {
 
   /** A protocol session for another client. What it says at once counts for the next load. */
   openSession(): Promise<Session> {
-    const opening = this.#prepared.promise.then(() => {
+    const opening = this.#prepared.then(() => {
       if (!this.#target) throw new Error('The page is gone');
       return this.#engine.openSession(this.#target.id);
     });
-    this.#opening = opening.catch(() => {});
+    this.prepareFurther(opening.catch(() => {}));
     return opening;
   }
   closeSession(session: Session): void {
@@ -198,11 +200,27 @@ export class Page extends EventEmitter<PageEvents> {
     session.close('The session was closed');
   }
 
-  /** The first document may come in another process, which knows only what this one has taken in. */
+  /** A new document may come in another process, which knows only what this one has taken in. */
+  prepareFurther(ready: Promise<unknown>): void {
+    const prepared = this.#prepared;
+    this.#prepared = ready.then(() => prepared);
+  }
+
   async navigate(url: string, referrer?: string): Promise<Commands['Page.navigate']['returnType']> {
-    await this.#prepared.promise;
-    await this.#opening;
+    await this.#prepared;
     return this.send('Page.navigate', { url, referrer });
+  }
+
+  /** Waits for the main frame's next document, also for one that nobody else hears of. */
+  untilLoaded(): Promise<void> {
+    return new Promise((resolve) => {
+      this.use((session) => {
+        const stop = session.on('Page.loadEventFired', () => {
+          stop();
+          resolve();
+        });
+      });
+    });
   }
 
   setSize(width: number, height: number): void {
@@ -275,16 +293,36 @@ export class Page extends EventEmitter<PageEvents> {
     if (request) this.#rules.mayOpen(request);
   }
 
-  judgeRequest(request: Protocol.Fetch.RequestPausedEvent): boolean {
-    const navigation = this.navigations.find(request.networkId);
-    if (!navigation) return true;
-    const { url, urlFragment = '' } = request.request;
+  /** Decides about the request for a document, in its turn among the page's events. */
+  judge(request: HeldRequest): Promise<boolean> {
+    return new Promise((resolve) => {
+      this.sessions.order.run(() => resolve(this.#judge(request)));
+    });
+  }
+
+  #judge(request: HeldRequest): boolean {
+    const { networkId, redirectedRequestId } = request.event;
+    const document = this.navigations.pastDocument;
+    if (document !== undefined) {
+      const body = Buffer.from(document).toString('base64');
+      const responseHeaders = [
+        { name: 'content-type', value: 'text/html; charset=utf-8' },
+        // The way back is to find the real one.
+        { name: 'cache-control', value: 'no-store' },
+      ];
+      request.fulfill({ responseCode: 200, responseHeaders, body });
+      return true;
+    }
+    const navigation = this.navigations.find(networkId);
+    if (!navigation) return false;
+    const { url, urlFragment = '' } = request.event.request;
     navigation.url = addressInApplication(url) + urlFragment;
-    const redirected = request.redirectedRequestId !== undefined;
-    if (!redirected && !navigation.byPage) return true;
-    const allowed = this.#rules.mayNavigate(navigation, redirected);
-    if (!allowed) this.navigations.drop(navigation);
-    return allowed;
+    const redirected = redirectedRequestId !== undefined;
+    if (!redirected && !navigation.byPage) return false;
+    if (this.#rules.mayNavigate(navigation, redirected)) return false;
+    this.navigations.drop(navigation);
+    request.fail('Aborted');
+    return true;
   }
 
   #expectWindow(

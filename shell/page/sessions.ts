@@ -66,14 +66,17 @@ export class PageSessions {
         return;
       }
       this.#frames.set(sessionId, { session: child, frameId: targetInfo.targetId });
+      // Nobody tells of a frame whose outer frame has gone first.
+      session.onEnd(() => leave(sessionId));
       this.#take(child);
       child.post('Runtime.runIfWaitingForDebugger');
     });
-    session.on('Target.detachedFromTarget', ({ sessionId }) => {
+    const leave = (sessionId: string) => {
       const gone = this.#frames.get(sessionId);
       this.#frames.delete(sessionId);
       gone?.session.close('The frame is gone');
-    });
+    };
+    session.on('Target.detachedFromTarget', ({ sessionId }) => leave(sessionId));
     session.post('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,

@@ -1,0 +1,119 @@
+import { addressInEngine } from '../engine/schemeAddresses.ts';
+import { Offered } from '../offered.ts';
+import type { Page } from '../page/page.ts';
+import type { Loading } from './loading.ts';
+
+type Offers = Pick<
+  Electron.NavigationHistory,
+  | 'length'
+  | 'getActiveIndex'
+  | 'getAllEntries'
+  | 'getEntryAtIndex'
+  | 'canGoBack'
+  | 'canGoForward'
+  | 'canGoToOffset'
+  | 'goBack'
+  | 'goForward'
+  | 'goToIndex'
+  | 'goToOffset'
+  | 'clear'
+  | 'restore'
+>;
+
+const asText = (text: string) => text.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+
+/** The addresses that the contents have shown, and the ways between them. */
+export class NavigationHistory extends Offered implements Offers {
+  #page: Page;
+  #loading: Loading;
+  #allowPreloads: (allowed: boolean) => Promise<void>;
+
+  constructor(page: Page, loading: Loading, allowPreloads: (allowed: boolean) => Promise<void>) {
+    super();
+    this.#allowPreloads = allowPreloads;
+    this.#page = page;
+    this.#loading = loading;
+  }
+
+  get #history() {
+    return this.#page.navigations.history;
+  }
+
+  length(): number {
+    return this.#history.entries.length;
+  }
+  getActiveIndex(): number {
+    return this.#history.index;
+  }
+  getAllEntries(): Electron.NavigationEntry[] {
+    return this.#history.entries.map(({ url, title }) => ({ url, title }));
+  }
+  getEntryAtIndex(index: number): Electron.NavigationEntry {
+    return this.getAllEntries()[index] as Electron.NavigationEntry;
+  }
+
+  canGoBack(): boolean {
+    return this.canGoToOffset(-1);
+  }
+  canGoForward(): boolean {
+    return this.canGoToOffset(1);
+  }
+  canGoToOffset(offset: number): boolean {
+    return this.getActiveIndex() + offset in this.#history.entries;
+  }
+
+  goBack(): void {
+    this.goToOffset(-1);
+  }
+  goForward(): void {
+    this.goToOffset(1);
+  }
+  goToOffset(offset: number): void {
+    this.goToIndex(this.getActiveIndex() + offset);
+  }
+  goToIndex(index: number): void {
+    // The page may be gone by then.
+    this.#history.go(index).catch(() => {});
+  }
+
+  clear(): void {
+    this.#history.clear();
+  }
+
+  /**
+   * Chromium takes no list: it is led through all the addresses, where a short text stands for each
+   * document, and then loads the one that is to be shown.
+   */
+  async restore({ entries, index = entries.length - 1 }: Electron.RestoreOptions): Promise<void> {
+    if (this.length() > 0) {
+      throw new Error('Cannot restore history on webContents that have previously loaded a page.');
+    }
+    const shown = entries[index];
+    if (!shown) throw new Error('Invalid index. Index must be within the range of entries.');
+    const isLast = index === entries.length - 1;
+    const { url } = shown;
+    this.#history.entries = entries.map((entry) => ({ id: 0, ...entry }));
+    this.#history.index = index;
+    return this.#loading.begin(url, async () => {
+      await this.#passThrough(isLast ? entries.slice(0, -1) : entries);
+      if (isLast) return this.#page.navigate(addressInEngine(url));
+      await this.#history.read(entries.at(-1)?.url);
+      await this.#history.go(index);
+      return undefined;
+    });
+  }
+
+  async #passThrough(entries: Electron.NavigationEntry[]): Promise<void> {
+    const page = this.#page;
+    await this.#allowPreloads(false);
+    for (const { url, title } of entries) {
+      page.navigations.pastDocument = `<title>${asText(title)}</title><link rel="icon" href="data:,">`;
+      const loaded = page.untilLoaded();
+      await page.navigate(addressInEngine(url));
+      await loaded;
+      await this.#history.begin(url);
+    }
+    page.navigations.pastDocument = undefined;
+    await this.#allowPreloads(true);
+  }
+}
