@@ -105,9 +105,9 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
   const openExternal =
     options.openExternal ?? ((url: string) => openExternalSafely(url, 'confirmed'));
   const webContentsId = guest.id;
-  const askForHost = options.getHostWebContents ?? (() => guest.hostWebContents);
+  const embedder = () => (guest.isDestroyed() ? undefined : guest.hostWebContents);
   const getHost = () => {
-    const host = askForHost();
+    const host = (options.getHostWebContents ?? embedder)();
     return host && !host.isDestroyed() ? host : undefined;
   };
   const sendToHost = (channel: string, ...args: unknown[]) => getHost()?.send(channel, ...args);

@@ -114,3 +114,19 @@ test('no request names the shell, whoever makes it', async (t) => {
   const told = new Set([...shown, ...sent]);
   assert.match([...told].join(), /^Mozilla[^,]+, like Gecko\) Chrome\/\S+ Safari\/\S+ Hub\/\S+$/);
 });
+
+test('of two pages in one session only the user’s may cover the screen', async (t) => {
+  const [user, agent] = [openGuest(), openGuest()];
+  t.after(() => {
+    for (const guest of [user, agent]) guest.close();
+  });
+  const mayCoverScreen = async (guest: WebContents) => {
+    await guest.loadURL(at('top.test', 'page'));
+    const code = 'document.body.requestFullscreen().then(() => true, () => false)';
+    return guest.executeJavaScript(code, true);
+  };
+  setGuestAgentControlled(agent, true);
+  assert.deepEqual([await mayCoverScreen(user), await mayCoverScreen(agent)], [true, false]);
+  setGuestAgentControlled(agent, false);
+  assert.equal(await mayCoverScreen(agent), true);
+});
