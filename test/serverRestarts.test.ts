@@ -24,6 +24,7 @@ async function crashAndReturn(options: HubOptions): Promise<{ hub: Hub; page: nu
     const isNew = 'typeof isOld === "undefined" && document.body.innerText.includes("Signed in")';
     return hub.evaluate(page, isNew).catch(() => false);
   });
+  await hub.until('the way back to close', () => hub.evaluate(page, 'history.length === 1'));
   return { hub, page };
 }
 

@@ -67,6 +67,8 @@ async function navigate(contents: WebContents, url: string): Promise<void> {
   const isSamePage = withoutFragment(contents.getURL()) === withoutFragment(url);
   if (isSamePage) await contents.loadURL('about:blank');
   await contents.loadURL(url);
+  // Nobody may go back to a server that is gone, or to the blank page between.
+  contents.navigationHistory.clear();
 }
 
 const withoutFragment = (url: string) => url.replace(/#.*/s, '');
