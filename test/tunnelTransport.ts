@@ -18,7 +18,7 @@ export function tunnelTransport(port: number): Transport {
         signal: signal ?? undefined,
         createConnection: (_options, connected) => {
           forwarder.connect({ host: hostname, port: Number(port) }).then(
-            (socket) => connected(null, socket),
+            (socket) => connected(null, socket.resume()),
             (error) => connected(error, null!),
           );
           return undefined;
