@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { signInUrl } from '../../../standins/remoteServer/signIn.ts';
 import { getFreeLoopbackPort } from '../connection/loopbackPort.ts';
 import { SignInRelay, type SignInRelayOptions } from './signInRelay.ts';
@@ -64,6 +65,10 @@ async function isFree(port: number): Promise<boolean> {
   return isFree;
 }
 
+async function untilFree(port: number): Promise<void> {
+  while (!(await isFree(port))) await sleep(5);
+}
+
 test('one callback with our state is passed on with the host’s, and no other request', async () => {
   const port = await getFreeLoopbackPort();
   const { relay, opened, relayed } = relayTo();
@@ -85,7 +90,7 @@ test('one callback with our state is passed on with the host’s, and no other r
   const [url] = relayed;
   assert.equal(url, `http://127.0.0.1:${port}/auth/callback?code=%7E1&state=its%20state&a+b`);
   assert.equal(relayed.length, 1);
-  while (!(await isFree(port)));
+  await untilFree(port);
 });
 
 test('the browser hears what became of the callback', async () => {
@@ -135,7 +140,7 @@ test('a window’s sign-in needs a yes, and comes back from the page that was sh
   );
   assert.equal(answer.status, 400);
   assert.deepEqual(relayed, []);
-  while (!(await isFree(port)));
+  await untilFree(port);
 });
 
 test('a yes after the connection’s end opens nothing', async () => {
@@ -172,6 +177,14 @@ test('a port that another program holds stops the sign-in, and the next try work
   await relay.handleOpenUrl(signInUrl(port, 'second'));
   assert.equal(opened.length, 1);
   await end();
+});
+
+test('a sign-in that nobody finishes is given up', async () => {
+  const port = await getFreeLoopbackPort();
+  const { relay, lines } = relayTo({ ttlMs: 20 });
+  await relay.handleOpenUrl(signInUrl(port, 'state'));
+  await untilFree(port);
+  assert.equal(lines.at(-1), 'Gave up waiting for the sign-in callback.');
 });
 
 test('of two connections to one server only the first opens its sign-in', async () => {
