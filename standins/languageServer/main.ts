@@ -30,6 +30,8 @@ const ACTUATOR_SERVICE_PATH = '/ryx.actuator_pb.ActuatorService/';
 const SERVICE_PATH = '/ryx.language_server_pb.LanguageServerService/';
 const BUILD_NUMBER = 700_000_001;
 const TOKEN_LIFE_MS = 60_000;
+/** Longer than any test; whoever kills a test run can't end the servers of its hosts. */
+const HOST_LIFE_MS = 15 * 60_000;
 const PAGE_DIR = join(import.meta.dirname, 'page');
 const CONTENT_TYPES: Record<string, string> = {
   html: 'text/html; charset=utf-8',
@@ -272,6 +274,7 @@ function serve(): void {
 
 /** On an SSH host the application calls over a plain port, and finds both by a file. */
 function serveTunnel(httpsPort: number, onRequest: RequestListener): void {
+  setTimeout(() => process.exit(), HOST_LIFE_MS).unref();
   const server = createServer(onRequest).listen(0, '127.0.0.1', () => {
     const { port } = server.address() as AddressInfo;
     announceServer(options.app_data_dir ?? '', options.workspace_id ?? '', {
