@@ -105,7 +105,8 @@ export class Forwarder {
       this.#failures.set(place, REASONS[error.code ?? ''] ?? 'ConnectionFailed');
       return undefined;
     });
-    if (!upstream) return void client.end(UNREACHABLE);
+    // Read on, or its end would go unseen.
+    if (!upstream) return void client.resume().end(UNREACHABLE);
     const part = () => {
       client.destroy();
       upstream.destroy();

@@ -44,11 +44,16 @@ export class HeldRequest {
   /** Gives the server's document under other headers, as if it had come so. */
   async replace(answer: Changes<Protocol.Fetch.FulfillRequestRequest>): Promise<void> {
     const { requestId } = this.event;
-    const received = await this.#browser.send('Fetch.getResponseBody', { requestId });
-    const { body, base64Encoded } = received;
-    const responseHeaders = answer.responseHeaders?.filter(({ name }) => !ENCODING.test(name));
-    const text = base64Encoded ? body : Buffer.from(body).toString('base64');
-    this.fulfill({ ...answer, responseHeaders, body: text });
+    try {
+      const received = await this.#browser.send('Fetch.getResponseBody', { requestId });
+      const { body, base64Encoded } = received;
+      const responseHeaders = answer.responseHeaders?.filter(({ name }) => !ENCODING.test(name));
+      const text = base64Encoded ? body : Buffer.from(body).toString('base64');
+      this.fulfill({ ...answer, responseHeaders, body: text });
+    } catch {
+      // The page has moved on meanwhile, or its renderer has gone.
+      this.fail('Aborted');
+    }
   }
   /** Any reason but "Aborted" puts an error page in the place of the old document. */
   fail(errorReason: Protocol.Network.ErrorReason): void {

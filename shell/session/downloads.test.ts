@@ -90,5 +90,7 @@ test('the application downloads by address, with cookies and without a page', as
   assert.deepEqual([item.getURL(), item.getFilename()], [`${origin}/report`, 'report.pdf']);
   const broken = await download(() => browsing().downloadURL(`${origin}/broken`), 'e.zip');
   assert.deepEqual([broken.state, broken.text], ['interrupted', undefined]);
+  const gone = await download(() => browsing().downloadURL('http://127.0.0.1:9/'), 'f.zip');
+  assert.deepEqual([gone.state, gone.text], ['interrupted', undefined]);
   assert.deepEqual(readdirSync(join(userData, 'Chromium', 'Downloading')), []);
 });

@@ -84,12 +84,16 @@ export class Downloads {
     request.on('redirect', (_status, _method, next: string) => urlChain.push(next));
     request.on('error', () => {});
     request.end();
-    const [response] = (await once(request, 'response')) as [IncomingMessage];
-    const content = describeContent(response.headers as Headers);
+    const answered = once(request, 'response') as Promise<[IncomingMessage]>;
+    const [response] = await answered.catch(() => []);
+    const content = describeContent((response?.headers ?? {}) as Headers);
     const filename = fileNameOf(urlChain.at(-1) ?? '', content);
-    const facts = { urlChain, filename, ...content };
-    const item = new DownloadItem(facts, () => request.abort());
+    const item = new DownloadItem({ urlChain, filename, ...content }, () => request.abort());
     const path = this.#place(item);
+    if (!response || (response.statusCode ?? 0) >= 400) {
+      request.abort();
+      return DownloadItem.finish(item, 'interrupted');
+    }
     const file = join(this.#folder, randomUUID());
     let received = 0;
     response.on('data', (chunk: Buffer) => {
