@@ -280,6 +280,8 @@ export class Page extends EventEmitter<PageEvents> {
     this.#engine.pages.delete(this);
     this.sessions.close('The page is gone');
     this.emit('closed');
+    // A load that ends with the page is no news any more.
+    this.navigations.removeAllListeners();
     this.frames.clear();
   }
 
