@@ -1,0 +1,19 @@
+/** Origins of guests' documents in one form, so that they can be compared as texts. */
+import type { WebContents } from 'electron';
+import { isBlankPopupUrl } from './webOrigins.ts';
+
+/** Empty for whatever has no origin of its own: sandboxed, blank and unreadable addresses. */
+export function extractComparableOrigin(securityOrigin: string, url = ''): string {
+  const parsed = URL.parse(securityOrigin.trim() || url);
+  const inner = parsed?.protocol === 'blob:' ? URL.parse(parsed.pathname) : parsed;
+  if (inner?.protocol === 'file:') return 'file://';
+  return inner && inner.origin !== 'null' ? inner.origin.toLowerCase() : '';
+}
+
+export function getGuestMainOrigin(guest: WebContents): string {
+  const { origin, url } = guest.mainFrame;
+  return extractComparableOrigin(origin, guest.getURL() || url);
+}
+
+export const isGuestOnBlankOrEmptyUrl = (guest: WebContents): boolean =>
+  isBlankPopupUrl(guest.getURL().trim());
