@@ -60,9 +60,12 @@ export class PageSessions {
       const child = session.child(sessionId);
       // A filter would keep the sessions of workers away, and with them the way to let those run.
       if (targetInfo.type !== 'iframe') {
-        child.post('Runtime.runIfWaitingForDebugger');
-        session.post('Target.detachFromTarget', { sessionId });
-        child.close('A worker is no frame');
+        const detach = () => {
+          session.post('Target.detachFromTarget', { sessionId });
+          child.close('A worker is no frame');
+        };
+        // A service worker that loses its session before it has answered stands still for good.
+        void child.send('Runtime.runIfWaitingForDebugger').then(detach, detach);
         return;
       }
       this.#frames.set(sessionId, { session: child, frameId: targetInfo.targetId });

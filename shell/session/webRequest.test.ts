@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import {
+  createServer as createPlainServer,
+  type IncomingMessage,
+  type ServerResponse,
+} from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
@@ -177,4 +181,43 @@ test('a hook cancels, redirects and holds requests, of WebSockets and workers to
     [first?.resourceType, first?.referrer, first?.method],
     ['xhr', page.getURL(), 'GET'],
   );
+});
+
+test('requests of shared and service workers are judged by the hooks of their session', async (t) => {
+  const ask = `fetch('/asked').then((r) => r.text(), () => 'failed')`;
+  const scripts: Record<string, string> = {
+    '/shared.js': `onconnect = async ({ ports: [port] }) => port.postMessage(await ${ask})`,
+    '/service.js': `onmessage = async ({ source }) => source.postMessage(await ${ask})`,
+  };
+  // Chromium asks nobody about certificates for a service worker.
+  const plain = createPlainServer(({ url = '' }, response) => {
+    response.setHeader('content-type', scripts[url] ? 'text/javascript' : 'text/html');
+    response.end(scripts[url] ?? 'answered');
+  });
+  t.after(() => plain.close().closeAllConnections());
+  await once(plain.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(plain.address() as AddressInfo).port}/`;
+  const answers: Record<string, string[]> = {};
+  for (const partition of ['strict', 'lenient']) {
+    session.fromPartition(partition).webRequest.onBeforeRequest((details, answer) => {
+      answer({ cancel: partition === 'strict' && details.url.endsWith('/asked') });
+    });
+    const { webContents } = new WebContentsView({ webPreferences: { partition } });
+    await webContents.loadURL(url);
+    answers[partition] = await webContents.executeJavaScript(`Promise.all([
+      new Promise((resolve) => {
+        new SharedWorker('/shared.js').port.onmessage = ({ data }) => resolve(data);
+      }),
+      new Promise(async (resolve) => {
+        navigator.serviceWorker.onmessage = ({ data }) => resolve(data);
+        await navigator.serviceWorker.register('/service.js');
+        (await navigator.serviceWorker.ready).active.postMessage('ask');
+      }),
+    ])`);
+  }
+  const [strict, lenient] = [
+    ['failed', 'failed'],
+    ['answered', 'answered'],
+  ];
+  assert.deepEqual(answers, { strict, lenient });
 });
