@@ -3,7 +3,8 @@ import type { IpcReceiver } from '../messaging/ipc.ts';
 import { PageMessages } from '../messaging/messages.ts';
 import type { MessagePortMain } from '../messaging/ports.ts';
 import { markDestroyed, Offered, offer, preventable } from '../offered.ts';
-import { Page, type PageRules, type WindowRequest } from '../page/page.ts';
+import type { WebFrameMain } from '../page/frames.ts';
+import { type OpenedWindow, Page, type PageRules } from '../page/page.ts';
 import { Session, sessionFor } from '../session/session.ts';
 import { userAgentOverride } from '../session/userAgent.ts';
 import { later, runningEngine } from '../state.ts';
@@ -13,6 +14,7 @@ import { Debugger } from './debugger.ts';
 import { PageFind } from './find.ts';
 import { Loading } from './loading.ts';
 import { NavigationHistory } from './navigationHistory.ts';
+import { Popups } from './popups.ts';
 import { PageProcess } from './process.ts';
 import { PageStyles } from './styles.ts';
 import { followTheme } from './theme.ts';
@@ -28,6 +30,7 @@ type Offers = Pick<
   | 'mainFrame'
   | 'navigationHistory'
   | 'hostWebContents'
+  | 'opener'
   | 'getType'
   | 'getURL'
   | 'getTitle'
@@ -78,7 +81,6 @@ type Preferences = Pick<
   'session' | 'partition' | 'preload' | 'additionalArguments' | 'nodeIntegrationInSubFrames'
 >;
 type IpPolicy = Parameters<Electron.WebContents['setWebRTCIPHandlingPolicy']>[0];
-type OpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0];
 
 const all = new Map<number, WebContents>();
 let lastId = 0;
@@ -95,7 +97,8 @@ export class WebContents extends Offered implements Offers {
   #page: Page;
   #loading: Loading;
   #history: NavigationHistory;
-  #openHandler: OpenHandler | undefined;
+  #popups: Popups;
+  #opener: WebFrameMain | null;
   #messages: PageMessages;
   #hasDevTools = false;
   #find: PageFind;
@@ -108,17 +111,28 @@ export class WebContents extends Offered implements Offers {
   #isMuted = false;
   #ipPolicy: IpPolicy = 'default';
 
-  constructor(preferences: Preferences = {}) {
+  constructor(preferences: Preferences = {}, opened?: OpenedWindow, opener?: WebFrameMain) {
     super();
+    this.#opener = opener ?? null;
     this.#session =
       (preferences.session as unknown as Session) ?? sessionFor(preferences.partition ?? '');
     const rules: PageRules = {
       contents: this as unknown as Electron.WebContents,
       mayNavigate: (navigation, redirected) => this.#loading.mayNavigate(navigation, redirected),
-      mayOpen: (request) => this.#mayOpen(request),
+      mayOpen: (request) => this.#popups.mayOpen(request),
+      open: (request, window) => this.#popups.open(request, window),
       mayTrust: (url, error) => Session.trusts(this.#session, this.#page, url, error),
     };
-    this.#page = new Page(runningEngine(), rules, Session.contextOf(this.#session));
+    const from = opened ?? Session.contextOf(this.#session);
+    this.#page = new Page(runningEngine(), rules, from);
+    this.#popups = new Popups(this, (wanted, frame, window) => {
+      const popup = new WebContents({ ...wanted, session: this.session }, window, frame);
+      const load = (url: string) => {
+        if (window) popup.#page.resume(url);
+        else void popup.loadURL(url, { httpReferrer: this.getURL() });
+      };
+      return { webContents: popup as unknown as Electron.WebContents, load };
+    });
     Session.serve(this.#session, this.#page);
     this.#userAgent = this.#session.getUserAgent();
     this.#page.sessions.prepare((session) => this.#tellUserAgent(session));
@@ -174,6 +188,12 @@ export class WebContents extends Offered implements Offers {
   }
   get hostWebContents(): Electron.WebContents {
     return undefined as unknown as Electron.WebContents;
+  }
+
+  /** The frame that has opened this page, while that shows its document. */
+  get opener(): Electron.WebFrameMain | null {
+    const opener = this.#opener?.isDestroyed() ? null : this.#opener;
+    return opener as unknown as Electron.WebFrameMain | null;
   }
 
   get debugger(): Electron.Debugger {
@@ -234,8 +254,8 @@ export class WebContents extends Offered implements Offers {
     this.#page.close();
   }
 
-  setWindowOpenHandler(handler: OpenHandler): void {
-    this.#openHandler = handler;
+  setWindowOpenHandler(handler: Popups['handler']): void {
+    this.#popups.handler = handler;
   }
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
@@ -373,17 +393,6 @@ export class WebContents extends Offered implements Offers {
       markDestroyed(this);
       emit();
     });
-  }
-
-  #mayOpen({ url, frameName, features, disposition }: WindowRequest): boolean {
-    const referrer = {
-      url: this.#page.navigations.url,
-      policy: 'strict-origin-when-cross-origin' as const,
-    };
-    const details = { url, frameName, features, disposition, referrer };
-    const answer = this.#openHandler?.(details);
-    if (answer?.action === 'deny') return false;
-    throw new Error('The stand-in shell opens no windows for pages');
   }
 }
 

@@ -87,6 +87,8 @@ export class Session {
   #calls = new Map<number, Call>();
   #events = new EventEmitter().setMaxListeners(0);
   #gone: string | undefined;
+  /** The frame whose document was there first: one that is made of its own markup. */
+  readyFrame: string | undefined;
   /** Hands on each event: a page keeps those of all its sessions in one order. */
   deliver: (event: () => void) => void = guarded;
 
@@ -109,6 +111,15 @@ export class Session {
   /** Sends without anybody waiting: the page may be gone, and then it doesn't matter. */
   post<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
     this.send(method, ...params).catch(() => {});
+  }
+
+  /** Runs a script in each new document before the page's own. Gives its id, unless the page is gone. */
+  addScript(source: string, worldName?: string): Promise<string | undefined> {
+    const script = { source, worldName, runImmediately: this.readyFrame !== undefined };
+    return this.send('Page.addScriptToEvaluateOnNewDocument', script).then(
+      ({ identifier }) => identifier,
+      () => undefined,
+    );
   }
 
   on<E extends keyof Events>(event: E, listener: (...params: Events[E]) => void): () => void {

@@ -149,17 +149,20 @@ export class Engine {
     void this.#judgeWindow(targetInfo);
   }
 
-  /** A window that a link opened: nobody asked the shell for it, so its opener's rules decide. */
+  /** A window that nobody here has made: its opener's rules decide about it. */
   async #judgeWindow({ targetId, openerId }: Protocol.Target.TargetInfo): Promise<void> {
     if (!openerId) await Promise.all(this.#making);
     if (this.#made.delete(targetId)) return;
+    const session = this.#sessions.get(targetId) as Session;
     const pages = [...this.pages];
     const opener =
       pages.find((page) => page.targetId === openerId) ?? pages.find((page) => page.opensWindow);
-    if (!opener) return void this.#sessions.get(targetId)?.post('Runtime.runIfWaitingForDebugger');
-    opener.judgeLinkedWindow();
-    // Closing alone would freeze the opener, which waits for the new window to run.
-    this.#sessions.get(targetId)?.post('Runtime.runIfWaitingForDebugger');
-    this.browser.post('Target.closeTarget', { targetId });
+    if (!opener) return session.post('Runtime.runIfWaitingForDebugger');
+    opener.sessions.order.run(() => {
+      if (opener.receiveWindow({ id: targetId, session })) return;
+      // Closing alone would freeze the opener, which waits for the new window to run.
+      session.post('Runtime.runIfWaitingForDebugger');
+      this.browser.post('Target.closeTarget', { targetId });
+    });
   }
 }

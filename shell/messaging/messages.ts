@@ -36,7 +36,7 @@ export class PageMessages {
   #documents = new Map<World, DocumentMessages>();
   #processes = new WeakMap<Session, Process>();
   /** The script that each session runs in new documents. */
-  #registered = new Map<Session, Promise<{ identifier: string } | undefined>>();
+  #registered = new Map<Session, Promise<string | undefined>>();
 
   constructor(contents: object, page: Page, preloads: Preloads) {
     this.#contents = contents;
@@ -107,7 +107,7 @@ export class PageMessages {
     session.post('Debugger.enable', {});
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD });
     // In this order: the page's own world must listen before the preload calls.
-    session.post('Page.addScriptToEvaluateOnNewDocument', { source: pageHalf(this.#preloads) });
+    void session.addScript(pageHalf(this.#preloads));
     void this.#register(session);
     session.onEnd(() => this.#registered.delete(session));
   }
@@ -115,12 +115,12 @@ export class PageMessages {
   #register(session: Session): Promise<unknown> {
     const source = this.#preloads.scripts.length > 0 ? preloadHalf(this.#preloads) : '';
     const before = this.#registered.get(session);
-    const added = session
-      .send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: PRELOAD_WORLD })
-      .catch(() => undefined);
+    const added = session.addScript(source, PRELOAD_WORLD);
     this.#registered.set(session, added);
-    return Promise.all([before, added]).then(([old]) => {
-      if (old) return session.send('Page.removeScriptToEvaluateOnNewDocument', old).catch(() => {});
+    return Promise.all([before, added]).then(([identifier]) => {
+      if (!identifier) return;
+      const old = { identifier };
+      return session.send('Page.removeScriptToEvaluateOnNewDocument', old).catch(() => {});
     });
   }
 

@@ -22,7 +22,8 @@ ipcRenderer.sendSync('ask') === location.href || ipcRenderer.send('wrong answer'
 const PAGES: Record<string, (port: number) => string> = {
   '/': (port) => `<title>Top</title><iframe src="http://middle.test:${port}/middle"></iframe>`,
   '/middle': (port) =>
-    `<iframe sandbox="allow-scripts" src="http://middle.test:${port}/boxed"></iframe>`,
+    `<iframe sandbox="allow-scripts" src="http://middle.test:${port}/boxed"></iframe>
+     <iframe sandbox="allow-scripts" srcdoc="<p>Own markup</p>"></iframe>`,
   '/boxed': (port) => `<iframe name="deep" src="http://deep.test:${port}/deep"></iframe>`,
   '/deep': () => '<p>Deep</p>',
   '/twins': () => '<iframe src="/deep"></iframe>'.repeat(4),
@@ -93,6 +94,7 @@ test('frames of other sites load, and each can be talked to', async () => {
       ['/middle', `http://middle.test:${port}`, ''],
       ['/boxed', 'null', ''],
       ['/deep', 'null', 'deep'],
+      ['srcdoc', 'null', ''],
     ],
   );
   assert.deepEqual(greetings.sort(), [
@@ -100,6 +102,7 @@ test('frames of other sites load, and each can be talked to', async () => {
     ['/boxed', false],
     ['/deep', false],
     ['/middle', false],
+    ['srcdoc', false],
   ]);
   for (const [index, frame] of frames.entries()) {
     assert.equal(
@@ -159,5 +162,5 @@ test("a session's frame scripts come and go with the next document", async () =>
   contents.session.unregisterPreloadScript(id);
   await contents.loadURL(`http://top.test:${port}/`);
   for (const frame of contents.mainFrame.framesInSubtree) await runInWorld(frame, '0');
-  assert.deepEqual(heard.sort(), ['/boxed', '/deep', '/middle']);
+  assert.deepEqual(heard.sort(), ['/boxed', '/deep', '/middle', 'srcdoc']);
 });

@@ -118,6 +118,10 @@ export class FrameTree {
       session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
         this.attach(frameId, parentFrameId);
       });
+      session.on('Target.attachedToTarget', ({ targetInfo: { targetId, url } }) => {
+        // Its document was there first: no navigation will tell of it.
+        if (url && this.get(targetId)?.url === '') this.movedWithin(targetId, url);
+      });
       session.on('Page.frameDetached', ({ frameId, reason }) => {
         // A swap only means that another process shows the frame from now on.
         if (reason !== 'swap') this.detach(frameId);

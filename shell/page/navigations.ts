@@ -114,6 +114,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
       this.#movedWithin(frameId, addressInApplication(url)),
     );
+    if (session.readyFrame) void this.#awaitReady(session, session.readyFrame);
     if (!isPage) return;
     session.on('Inspector.targetCrashed', () => {
       for (const id of [...this.#loadingFrames]) this.left(id);
@@ -144,6 +145,20 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       this.#entered(frameId);
     }
     this.emit('started', navigation);
+  }
+
+  /** Nobody is to hear any more. */
+  end(): void {
+    this.#loadingFrames.clear();
+  }
+
+  /** A document that was there before its session says nothing of its end. */
+  async #awaitReady(session: Session, frameId: string): Promise<void> {
+    const expression = `document.readyState === 'complete' || new Promise((resolve) => {
+      addEventListener('load', resolve);
+    }).then(() => 0)\n//# sourceURL=shell-internal:ready`;
+    await session.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
+    this.#sessions.order.run(() => this.left(frameId));
   }
 
   #entered(frameId: string): void {

@@ -1,5 +1,6 @@
 /** Asks the shell before a page opens a window, since a refused one must give null at once. */
 function guardOpener(ask: (question: object) => unknown): void {
+  const { apply } = Reflect;
   const resolve = (url: string | undefined) => {
     if (!url) return 'about:blank';
     return URL.canParse(url, document.baseURI) ? new URL(url, document.baseURI).href : url;
@@ -10,7 +11,10 @@ function guardOpener(ask: (question: object) => unknown): void {
         arg === undefined ? arg : `${arg}`,
       );
       const question = { ask: 'open', url: resolve(url), frameName, features };
-      return ask(question) === false ? null : Reflect.apply(open, self, args);
+      if (ask(question) === false) return null;
+      // Without this the window would be a tab before the page, which it would hide.
+      const shown = features.includes('popup') ? features : `popup,${features}`;
+      return apply(open, self, [url, frameName, shown]);
     },
   });
 }

@@ -6,17 +6,11 @@ import type { HeldRequest } from '../engine/interceptor.ts';
 import { addressInApplication, customSchemes } from '../engine/schemeAddresses.ts';
 import { FrameTree } from './frames.ts';
 import { type Navigation, Navigations } from './navigations.ts';
+import { Openings, type WindowRequest } from './openings.ts';
 import { pageScript, REPORT, WORLD } from './pageScripts.ts';
 import { Questions } from './questions.ts';
 import { PageSessions } from './sessions.ts';
 import { Worlds } from './worlds.ts';
-
-export interface WindowRequest {
-  url: string;
-  frameName: string;
-  features: string;
-  disposition: 'foreground-tab' | 'new-window' | 'background-tab' | 'default';
-}
 
 interface PageEvents {
   title: [string];
@@ -25,12 +19,20 @@ interface PageEvents {
   closed: [];
 }
 
+/** A window that a page has opened. It waits for what is said about it. */
+export interface OpenedWindow {
+  target: Target;
+  context: BrowserContext;
+}
+
 /** Questions that the page waits on: true lets it go on. */
 export interface PageRules {
   /** The page as the application sees it. */
   readonly contents: Electron.WebContents;
   mayNavigate(navigation: Navigation, redirected: boolean): boolean;
   mayOpen(request: WindowRequest): boolean;
+  /** Shows a window that was allowed: the one that has come, or a new one. */
+  open(request: WindowRequest, window?: OpenedWindow): void;
   mayTrust(url: string, error: string): Promise<boolean>;
 }
 
@@ -61,16 +63,24 @@ export class Page extends EventEmitter<PageEvents> {
   #closed = false;
   #size = { width: 800, height: 600 };
   #zoom = 1;
-  #openings: WindowRequest[] = [];
+  #openings = new Openings(this.sessions, this.frames, this.questions, (request) =>
+    this.#rules.mayOpen(request),
+  );
 
-  constructor(engine: Engine, rules: PageRules, context: Promise<BrowserContext>) {
+  /** Makes a page, or takes one that another page has opened. That stays held until `resume`. */
+  constructor(engine: Engine, rules: PageRules, from: Promise<BrowserContext> | OpenedWindow) {
     super();
     this.#engine = engine;
     this.#rules = rules;
     engine.pages.add(this);
     this.sessions.prepare((session, isPage) => this.#prepare(session, isPage));
     this.#follow();
-    this.#create(context).catch((error) => {
+    if ('target' in from) {
+      this.context = from.context;
+      this.#take(from.target);
+      return;
+    }
+    this.#create(from).catch((error) => {
       if (!this.#closed) throw error;
     });
   }
@@ -85,7 +95,7 @@ export class Page extends EventEmitter<PageEvents> {
 
   /** Whether the page has asked for a window that hasn't come yet. */
   get opensWindow(): boolean {
-    return this.#openings.length > 0;
+    return !this.#openings.isEmpty;
   }
 
   async #create(context: Promise<BrowserContext>): Promise<void> {
@@ -95,6 +105,11 @@ export class Page extends EventEmitter<PageEvents> {
       this.#engine.browser.post('Target.closeTarget', { targetId: target.id });
       return;
     }
+    this.#take(target);
+    await this.#resume(target.session);
+  }
+
+  #take(target: Target): void {
     this.#target = target;
     this.frames.nameMain(target.id);
     this.sessions.open(target.session);
@@ -102,10 +117,24 @@ export class Page extends EventEmitter<PageEvents> {
     const waiting = this.#waiting ?? [];
     this.#waiting = undefined;
     for (const use of waiting) use(target.session);
-    target.session.post('Runtime.runIfWaitingForDebugger');
+  }
+
+  async #resume(session: Session): Promise<void> {
+    session.post('Runtime.runIfWaitingForDebugger');
     // Answered only when the page has taken in all of the above.
-    await target.session.send('Runtime.evaluate', { expression: '0' });
+    await session.send('Runtime.evaluate', { expression: '0' });
     this.#opened.resolve();
+  }
+
+  /** Lets a page go on that another one has opened. */
+  resume(url: string): void {
+    const { page } = this.sessions;
+    if (!page) return;
+    if (url === 'about:blank') this.navigations.url = url;
+    // Else the first document would take over the window of the blank one, without scripts of ours.
+    else page.post('Runtime.evaluate', { expression: 'document.open();document.close()' });
+    // It may be closed at any moment.
+    this.#resume(page).catch(() => {});
   }
 
   #prepare(session: Session, isPage: boolean): void {
@@ -113,24 +142,12 @@ export class Page extends EventEmitter<PageEvents> {
     session.post('Runtime.enable');
     session.post('Network.enable');
     session.post('Runtime.addBinding', { name: REPORT, executionContextName: WORLD });
-    session.post('Page.addScriptToEvaluateOnNewDocument', {
-      source: pageScript('opener.page.ts', 'guardOpener'),
-    });
-    session.post('Page.addScriptToEvaluateOnNewDocument', {
-      source: pageScript('watcher.page.ts', 'watchPage', REPORT),
-      worldName: WORLD,
-    });
+    void session.addScript(pageScript('opener.page.ts', 'guardOpener'));
+    void session.addScript(pageScript('watcher.page.ts', 'watchPage', REPORT), WORLD);
     if (customSchemes.size > 0) {
-      session.post('Page.addScriptToEvaluateOnNewDocument', {
-        source: pageScript('../session/schemes.page.ts', 'leadToSchemes', [...customSchemes]),
-      });
+      const schemes = [...customSchemes];
+      void session.addScript(pageScript('../session/schemes.page.ts', 'leadToSchemes', schemes));
     }
-    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
-      if (disposition === 'newTab') this.#expectWindow(url, 'background-tab');
-    });
-    session.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => {
-      this.#expectWindow(url, 'foreground-tab', windowName, windowFeatures.join(','));
-    });
     if (!isPage) return;
     session.post('Security.enable');
     session.post('Security.setOverrideCertificateErrors', { override: true });
@@ -155,10 +172,6 @@ export class Page extends EventEmitter<PageEvents> {
       if (isMainFrame) this.title = '';
     });
     this.on('title', (title) => this.navigations.history.retitle(title));
-    this.questions.answer('open', (request: Omit<WindowRequest, 'disposition'>) => {
-      const disposition = request.features ? 'new-window' : 'foreground-tab';
-      return this.#rules.mayOpen({ ...request, disposition });
-    });
     this.questions.answer('navigate', ({ url }: { url: string }, frame) => {
       const isMainFrame = frame === this.frames.main;
       const navigation = { url, frame, isMainFrame, loaderId: '' };
@@ -279,6 +292,7 @@ export class Page extends EventEmitter<PageEvents> {
     this.#closed = true;
     this.#engine.pages.delete(this);
     this.sessions.close('The page is gone');
+    this.navigations.end();
     this.emit('closed');
     // A load that ends with the page is no news any more.
     this.navigations.removeAllListeners();
@@ -290,9 +304,18 @@ export class Page extends EventEmitter<PageEvents> {
     this.sessions.order.run(() => this.emit('crashed', reason));
   }
 
-  judgeLinkedWindow(): void {
-    const request = this.#openings.shift();
-    if (request) this.#rules.mayOpen(request);
+  /** A window has come that the page has asked for. False if it is to be closed again. */
+  receiveWindow(target: Target): boolean {
+    const opening = this.#openings.take();
+    if (!opening || !this.context) return false;
+    const { request, isAllowed } = opening;
+    if (isAllowed) {
+      this.#rules.open(request, { target, context: this.context });
+      return true;
+    }
+    // A link's window is a tab before its page: it would hide that, and gets one of its own.
+    if (this.#rules.mayOpen(request)) this.#rules.open(request);
+    return false;
   }
 
   /** Decides about the request for a document, in its turn among the page's events. */
@@ -325,15 +348,6 @@ export class Page extends EventEmitter<PageEvents> {
     this.navigations.drop(navigation);
     request.fail('Aborted');
     return true;
-  }
-
-  #expectWindow(
-    url: string,
-    disposition: WindowRequest['disposition'],
-    frameName = '',
-    features = '',
-  ): void {
-    this.#openings.push({ url, frameName, features, disposition });
   }
 
   async #certificateError(event: Protocol.Security.CertificateErrorEvent): Promise<void> {

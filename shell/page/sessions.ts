@@ -68,6 +68,7 @@ export class PageSessions {
         void child.send('Runtime.runIfWaitingForDebugger').then(detach, detach);
         return;
       }
+      if (targetInfo.url) child.readyFrame = targetInfo.targetId;
       this.#frames.set(sessionId, { session: child, frameId: targetInfo.targetId });
       // Nobody tells of a frame whose outer frame has gone first.
       session.onEnd(() => leave(sessionId));

@@ -58,8 +58,7 @@ export class Permissions {
 
   serve(session: EventEmitter, page: Page): void {
     page.sessions.prepare((protocol) => {
-      const source = pageScript('../session/wishes.page.ts', 'guardWishes');
-      protocol.post('Page.addScriptToEvaluateOnNewDocument', { source });
+      void protocol.addScript(pageScript('../session/wishes.page.ts', 'guardWishes'));
     });
     page.questions.answer('permission', (wish: Wish, frame) => this.request(page, wish, frame));
     page.questions.answer('device', ({ kind }: { kind: DeviceKind }, frame) =>

@@ -71,9 +71,10 @@ export class View extends Offered implements ViewOffers {
 export class WebContentsView extends View implements Pick<Electron.WebContentsView, 'webContents'> {
   #contents: WebContents;
 
-  constructor({ webPreferences }: Electron.WebContentsViewConstructorOptions = {}) {
+  constructor({ webPreferences, webContents }: Electron.WebContentsViewConstructorOptions = {}) {
     super();
-    this.#contents = new WebContents(webPreferences);
+    const given = webContents as unknown as WebContents | undefined;
+    this.#contents = given ?? new WebContents(webPreferences);
   }
 
   /** Nothing once the page is gone, whatever the type says: so it is in Electron. */

@@ -1,6 +1,6 @@
 import { app } from '../app/app.ts';
 import { displayOf } from '../app/screen.ts';
-
+import { openPopupsWith, type PopupOptions } from '../contents/popups.ts';
 import { markDestroyed, Offered, preventable } from '../offered.ts';
 import { later, state } from '../state.ts';
 import { View, WebContentsView } from './views.ts';
@@ -261,6 +261,8 @@ export class BaseWindow extends Offered implements Offers {
   }
 }
 
+openPopupsWith((options) => new BrowserWindow(options) as unknown as Electron.BrowserWindow);
+
 /** A window with one page that fills it. */
 export class BrowserWindow
   extends BaseWindow
@@ -268,9 +270,11 @@ export class BrowserWindow
 {
   #contents: Electron.WebContents;
 
-  constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
+  /** Also takes the contents that a page has opened. */
+  constructor(options: PopupOptions = {}) {
     super({ ...options, show: false });
-    const view = new WebContentsView({ webPreferences: options.webPreferences });
+    const { webPreferences, webContents } = options;
+    const view = new WebContentsView({ webPreferences, webContents });
     if (options.backgroundColor) view.setBackgroundColor(options.backgroundColor);
     const contentView = this.contentView;
     contentView.addChildView(view as unknown as Electron.WebContentsView);

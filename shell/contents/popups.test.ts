@@ -1,0 +1,164 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, before, beforeEach, test } from 'node:test';
+import {
+  BrowserWindow,
+  type BrowserWindowConstructorOptions,
+  type DidCreateWindowDetails,
+  type HandlerDetails,
+  ipcMain,
+  type WebContents,
+  WebContentsView,
+  webContents,
+} from 'electron';
+import { startShell } from '../../test/shell.ts';
+
+let shell: Awaited<ReturnType<typeof startShell>>;
+let preload: string;
+let port: number;
+let opener: WebContents;
+let requests: string[];
+const server = createServer((request, response) => {
+  requests.push(`${request.url} ${request.headers.referer ?? ''}`);
+  response.setHeader('Content-Type', 'text/html');
+  response.end(`<title>${request.url}</title><link rel="icon" href="data:,">
+<script>addEventListener('message', ({ data, source }) => { heard = data; source.postMessage('back', '*') })
+seen = typeof api</script><a href="/linked" target="_blank">link</a>`);
+});
+const at = (path: string, host = 'one') => `http://${host}.test:${port}${path}`;
+
+before(async () => {
+  shell = await startShell();
+  preload = join(shell.userData, 'preload.js');
+  writeFileSync(
+    preload,
+    `require('electron').contextBridge.exposeInMainWorld('api', {});
+     require('electron').ipcRenderer.send('preloaded', location.pathname)`,
+  );
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  port = (server.address() as AddressInfo).port;
+  opener = new BrowserWindow().webContents;
+});
+after(async () => {
+  server.close().closeAllConnections();
+  await shell.stop();
+});
+beforeEach(async () => {
+  requests = [];
+  await opener.loadURL(at('/opener'));
+});
+
+const run = (code: string, contents = opener) => contents.executeJavaScript(code, true);
+/** The contents that come next, once they have loaded. */
+async function nextPopup(open: () => unknown): Promise<[BrowserWindow, DidCreateWindowDetails]> {
+  const created = once(opener, 'did-create-window');
+  await open();
+  const [window, details] = await created;
+  await once(window.webContents, 'did-finish-load');
+  return [window, details];
+}
+
+test('a refused window is null to its page, and asks for nothing', async () => {
+  const asked: HandlerDetails[] = [];
+  opener.setWindowOpenHandler((details) => {
+    asked.push(details);
+    return { action: 'deny' };
+  });
+  assert.equal(await run(`open('/refused', 'name', 'width=300, noopener') === null`), true);
+  await run(`document.querySelector('a').click()`);
+  while (asked.length < 2) await once(opener, 'did-stop-loading').catch(() => {});
+  const referrer = { url: at('/opener'), policy: 'strict-origin-when-cross-origin' };
+  const [script, link] = asked;
+  const details = { frameName: 'name', features: 'width=300, noopener', disposition: 'new-window' };
+  assert.deepEqual(script, { url: at('/refused'), ...details, referrer });
+  assert.deepEqual([link?.url, link?.disposition], [at('/linked'), 'foreground-tab']);
+  assert.equal(await run('1 + 1'), 2);
+  assert.deepEqual(requests, ['/opener ']);
+});
+
+test('an allowed window and its opener know each other', async () => {
+  opener.setWindowOpenHandler(() => ({
+    action: 'allow',
+    overrideBrowserWindowOptions: { webPreferences: { preload }, height: 250 },
+  }));
+  const preloaded: string[] = [];
+  ipcMain.on('preloaded', (_event, path) => preloaded.push(path));
+  const [window, details] = await nextPopup(() =>
+    run(`void (popup = open('/popup', 'friend', 'width=300,height=200,left=40,resizable=no'))`),
+  );
+  const popup = window.webContents;
+  const { x, width, height } = window.getBounds();
+  assert.deepEqual([x, width, height], [40, 300, 250]);
+  assert.deepEqual([details.url, details.frameName], [at('/popup'), 'friend']);
+  assert.equal(preloaded.at(-1), '/popup');
+  assert.equal(popup.session, opener.session);
+  assert.equal(popup.opener, opener.mainFrame);
+  assert.deepEqual(await run('[seen, name, opener.location.pathname, innerWidth]', popup), [
+    'object',
+    'friend',
+    '/opener',
+    300,
+  ]);
+  assert.equal(
+    await run(`new Promise((resolve) => { onmessage = ({ data }) => resolve(data + popup.heard);
+      popup.postMessage('there', '*') })`),
+    'backthere',
+  );
+  // The window is there already: nobody is asked again.
+  opener.setWindowOpenHandler(() => ({ action: 'deny' }));
+  const moved = once(popup, 'did-finish-load');
+  assert.equal(await run(`open('/moved', 'friend') === popup`), true);
+  await moved;
+  assert.equal(popup.getURL(), at('/moved'));
+  const closed = once(window, 'closed');
+  await run('void close()', popup).catch(() => {});
+  await closed;
+  while (!(await run('popup.closed')));
+});
+
+test('a page writes into a blank window that it has opened', async () => {
+  opener.setWindowOpenHandler(() => ({ action: 'allow' }));
+  const created = once(opener, 'did-create-window');
+  await run(`void (popup = open()); popup.document.body.textContent = 'written'`);
+  const [window] = await created;
+  assert.equal(await run('document.body.textContent', window.webContents), 'written');
+  window.close();
+});
+
+test('a link opens a page of its own, which leaves the first one in sight', async () => {
+  opener.setWindowOpenHandler(() => ({ action: 'allow' }));
+  const [window] = await nextPopup(() => run(`document.querySelector('a').click()`));
+  assert.equal(window.webContents.getURL(), at('/linked'));
+  assert.deepEqual(requests, ['/opener ', `/linked ${at('/opener')}`]);
+  assert.deepEqual(await run('[document.visibilityState, typeof opener]', window.webContents), [
+    'visible',
+    'object',
+  ]);
+  assert.equal(await run('document.visibilityState'), 'visible');
+  window.close();
+});
+
+test('the application shows the contents where it wants', async () => {
+  let given: BrowserWindowConstructorOptions | undefined;
+  opener.setWindowOpenHandler(() => ({
+    action: 'allow',
+    createWindow(options) {
+      given = options;
+      return new WebContentsView(options as Electron.WebContentsViewConstructorOptions).webContents;
+    },
+  }));
+  await run(`void (popup = open('${at('/other', 'two')}'))`);
+  while (!given) await new Promise(setImmediate);
+  const { webContents: contents } = given as { webContents: WebContents };
+  await once(contents, 'did-finish-load');
+  assert.equal(contents.getURL(), at('/other', 'two'));
+  assert.ok(webContents.fromId(contents.id));
+  const gone = once(contents, 'destroyed');
+  contents.close();
+  await gone;
+  while (!(await run('popup.closed')));
+});

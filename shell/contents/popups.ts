@@ -1,0 +1,119 @@
+import type { Offered } from '../offered.ts';
+import type { WindowRequest } from '../page/openings.ts';
+import type { OpenedWindow } from '../page/page.ts';
+import { guarded, later } from '../state.ts';
+
+type OpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0];
+type Answer = ReturnType<OpenHandler>;
+export type PopupOptions = Electron.BrowserWindowConstructorOptions & {
+  webContents?: Electron.WebContents;
+};
+
+/** What Electron calls the places that a page names in the features of a window. */
+const PLACES: Record<string, string> = { left: 'x', top: 'y' };
+const IS_LENGTH = /^(x|y|width|height|m(in|ax)(Width|Height))$/;
+
+let openWindow: (options: PopupOptions) => Electron.BrowserWindow;
+
+/** Windows lie above the contents, which yet must open some. */
+export function openPopupsWith(open: typeof openWindow): void {
+  openWindow = open;
+}
+
+/** Makes the contents of a new window: over what the page has opened, or blank ones. */
+export type MakeContents = (
+  preferences: Electron.WebPreferences,
+  opener: WindowRequest['opener'],
+  window: OpenedWindow | undefined,
+) => { webContents: Electron.WebContents; load(url: string): void };
+
+type Opener = Offered & Pick<Electron.WebContents, 'getURL'>;
+
+/** Windows that a page opens, if the application lets it. */
+export class Popups {
+  handler: OpenHandler | undefined;
+  #contents: Opener;
+  #makeContents: MakeContents;
+  /** What the handler has said about windows that are on their way. */
+  #answers = new WeakMap<WindowRequest, Answer>();
+  #named = new Map<string, Electron.WebContents>();
+
+  constructor(contents: Opener, makeContents: MakeContents) {
+    this.#contents = contents;
+    this.#makeContents = makeContents;
+  }
+
+  mayOpen(request: WindowRequest): boolean {
+    // It is there already: the page only sends it elsewhere.
+    if (this.#named.has(request.frameName)) return true;
+    let answer: Answer | undefined = { action: 'allow' };
+    if (this.handler) {
+      answer = undefined;
+      guarded(() => {
+        answer = this.handler?.(this.#describe(request));
+      });
+    }
+    if (answer?.action !== 'allow') return false;
+    this.#answers.set(request, answer);
+    return true;
+  }
+
+  open(request: WindowRequest, opened?: OpenedWindow): void {
+    const answer = this.#answers.get(request);
+    if (answer?.action !== 'allow') return;
+    const { overrideBrowserWindowOptions = {}, createWindow, outlivesOpener = false } = answer;
+    const { url, frameName, features, opener } = request;
+    const options: PopupOptions = {
+      show: true,
+      width: 800,
+      height: 600,
+      ...parseFeatures(features),
+      ...overrideBrowserWindowOptions,
+    };
+    const preferences = options.webPreferences ?? {};
+    const { webContents, load } = this.#makeContents(preferences, opener, opened);
+    this.#follow(frameName, webContents, outlivesOpener);
+    if (createWindow) {
+      if (createWindow({ ...options, webContents } as PopupOptions) !== webContents) {
+        throw new Error(
+          'Invalid webContents. Created window should be connected to webContents passed with options object.',
+        );
+      }
+    } else {
+      const window = openWindow({ ...options, webContents });
+      const { disposition, referrer } = this.#describe(request);
+      const details = { url, frameName, options, disposition, referrer };
+      this.#contents.emit('did-create-window', window, details);
+    }
+    // Only now has everybody prepared the page.
+    load(url);
+  }
+
+  #describe({ url, frameName, features, disposition }: WindowRequest): Electron.HandlerDetails {
+    const policy = 'strict-origin-when-cross-origin';
+    const referrer: Electron.Referrer = { url: this.#contents.getURL(), policy };
+    return { url, frameName, features, disposition, referrer };
+  }
+
+  #follow(name: string, popup: Electron.WebContents, outlivesOpener: boolean): void {
+    if (name && name !== '_blank') this.#named.set(name, popup);
+    const close = () => later(() => popup.isDestroyed() || popup.close());
+    if (!outlivesOpener) this.#contents.once('destroyed', close);
+    popup.once('destroyed', () => {
+      if (this.#named.get(name) === popup) this.#named.delete(name);
+      this.#contents.off('destroyed', close);
+    });
+  }
+}
+
+/** A window's features as options: "width=300,left=10,resizable=no". */
+function parseFeatures(features: string): PopupOptions {
+  const options: Record<string, unknown> = {};
+  for (const feature of features.split(',')) {
+    const [name = '', value = ''] = feature.split('=').map((part) => part.trim());
+    const key = PLACES[name] ?? name;
+    if (IS_LENGTH.test(key)) options[key] = Number.parseInt(value, 10) || 0;
+    else if (key) options[key] = !/^(no|false|0)$/.test(value);
+  }
+  return options;
+}
