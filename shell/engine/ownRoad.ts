@@ -9,7 +9,8 @@ import { type Headers as HeaderList, toEntries } from './headers.ts';
 import type { HeldRequest } from './interceptor.ts';
 import { addressInApplication, addressInEngine } from './schemeAddresses.ts';
 
-export type Answer = (request: Request) => Response | Promise<Response>;
+/** Answers a request. The length of its body isn't in its headers, but may be known. */
+export type Answer = (request: Request, length?: string) => Response | Promise<Response>;
 
 interface Ticket {
   url: string;
@@ -38,7 +39,8 @@ export async function answerHere(
   sent?: HeaderList,
 ): Promise<void> {
   const { resourceType, request: asked } = request.event;
-  const body = asked.postDataEntries?.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'));
+  const parts = asked.postDataEntries?.map(({ bytes = '' }) => Buffer.from(bytes, 'base64'));
+  const body = parts && Buffer.concat(parts);
   if (resourceType !== 'Document' || (asked.hasPostData && !body)) {
     const headers = sent && toEntries(sent);
     return request.continue({ url: await addressFor({ url, answer }), headers });
@@ -47,7 +49,8 @@ export async function answerHere(
     const { method } = asked;
     const headers = toRequestHeaders(sent ?? asked.headers);
     const response = await answer(
-      new Request(url, { method, headers, ...(body && { body: Buffer.concat(body) }) }),
+      new Request(url, { method, headers, ...(body && { body }) }),
+      body && `${body.length}`,
     );
     request.fulfill({
       responseCode: response.status,
@@ -82,7 +85,8 @@ async function serve(incoming: IncomingMessage, outgoing: ServerResponse): Promi
   const leaving = new AbortController();
   outgoing.on('close', () => leaving.abort());
   try {
-    const response = await ticket.answer(toRequest(ticket.url, incoming, leaving.signal));
+    const request = toRequest(ticket.url, incoming, leaving.signal);
+    const response = await ticket.answer(request, incoming.headers['content-length']);
     outgoing.writeHead(response.status, response.statusText, toAnswerHeaders(ticket.url, response));
     if (!response.body || BODILESS.includes(response.status)) return void outgoing.end();
     await pipeline(Readable.fromWeb(response.body as ReadableStream), outgoing);

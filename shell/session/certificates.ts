@@ -6,6 +6,7 @@ import type { Forwarder } from '../engine/forwarder.ts';
 import { preventable } from '../offered.ts';
 import { netErrorCode } from '../page/netErrors.ts';
 import type { Page } from '../page/page.ts';
+import type { Way } from './client.ts';
 
 export type VerifyProc = Parameters<Electron.Session['setCertificateVerifyProc']>[0];
 
@@ -68,8 +69,28 @@ export async function judge(
   return VERDICTS[await promise] ?? 'refuse';
 }
 
-/** Whether the application lets a page use a refused certificate all the same. */
-export function askAboutCertificate(
+/** Whether a page may use a server whose certificate Chromium has refused. */
+export async function mayTrust(
+  way: Way,
+  page: Page,
+  url: string,
+  refusal: string,
+): Promise<boolean> {
+  const { hostname, port } = new URL(url);
+  const { forwarder } = await way.context();
+  // Chromium doesn't show a certificate before it was accepted, so a handshake of our own reads it.
+  const shaken = await shakeHands(forwarder, hostname, Number(port) || 443).catch(() => undefined);
+  if (!shaken) return false;
+  const { certificate } = shaken;
+  shaken.socket.destroy();
+  // Only the shell knows the authorities of tests.
+  const error = testAuthorities.length > 0 ? shaken.error : `net::${refusal}`;
+  const verdict = await judge(way.verifyProc(), certificate, hostname, error);
+  if (verdict !== 'engine') return verdict === 'accept';
+  return error === 'net::OK' || askApplication(page, url, error, certificate);
+}
+
+function askApplication(
   { contents, navigations }: Page,
   url: string,
   error: string,

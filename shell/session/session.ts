@@ -5,13 +5,8 @@ import { customSchemes } from '../engine/schemeAddresses.ts';
 import { Offered, offer, preventable } from '../offered.ts';
 import type { Page } from '../page/page.ts';
 import { runningEngine, state } from '../state.ts';
-import {
-  askAboutCertificate,
-  judge,
-  shakeHands,
-  testAuthorities,
-  type VerifyProc,
-} from './certificates.ts';
+import { mayTrust, type VerifyProc } from './certificates.ts';
+import type { Way } from './client.ts';
 import { fetchWith } from './clientRequest.ts';
 import { Downloads } from './downloads.ts';
 import { keepCookies } from './keptCookies.ts';
@@ -53,13 +48,12 @@ export class Session extends Offered implements Offers {
   readonly protocol = new Schemes() as Schemes & Electron.Protocol;
   readonly webRequest = new WebRequest(() => this.#holdRequests()) as WebRequest &
     Electron.WebRequest;
-  #traffic = new Traffic({
+  #way: Way = {
     context: () => Session.contextOf(this),
     verifyProc: () => this.#verify,
     userAgent: () => this.getUserAgent(),
-    hooks: this.webRequest,
-    schemes: this.protocol,
-  });
+  };
+  #traffic = new Traffic(this.#way, this.webRequest, this.protocol);
   #downloads: Downloads | undefined;
   #permissions = new Permissions();
   #verify: VerifyProc = null;
@@ -196,9 +190,8 @@ export class Session extends Offered implements Offers {
     runningEngine().interceptor.hold(this, patterns);
     const judgesSockets = WebRequest.has(hooks, 'onBeforeRequest');
     void Session.contextOf(this).then(({ forwarder }) => {
-      forwarder.judgeSocket = judgesSockets
-        ? (address, handshake) => this.#traffic.judgeSocket(address, handshake)
-        : undefined;
+      const { sockets } = this.#traffic;
+      forwarder.judgeSocket = judgesSockets ? (...socket) => sockets.judge(...socket) : undefined;
     });
   }
 
@@ -207,32 +200,14 @@ export class Session extends Offered implements Offers {
     session.#permissions.serve(session, page);
     page.sessions.prepare((protocol) => {
       protocol.on('Network.webSocketCreated', ({ url }) => {
-        session.#traffic.announceSocket(url, page);
+        session.#traffic.sockets.announce(url, page);
       });
     });
   }
 
   /** Whether a page may use a server whose certificate Chromium has refused. */
-  static async trusts(
-    session: Session,
-    page: Page,
-    url: string,
-    refusal: string,
-  ): Promise<boolean> {
-    const { hostname, port } = new URL(url);
-    const { forwarder } = await Session.contextOf(session);
-    // Chromium doesn't show a certificate before it was accepted, so a handshake of our own reads it.
-    const shaken = await shakeHands(forwarder, hostname, Number(port) || 443).catch(
-      () => undefined,
-    );
-    if (!shaken) return false;
-    const { certificate } = shaken;
-    shaken.socket.destroy();
-    // Only the shell knows the authorities of tests.
-    const error = testAuthorities.length > 0 ? shaken.error : `net::${refusal}`;
-    const verdict = await judge(session.#verify, certificate, hostname, error);
-    if (verdict !== 'engine') return verdict === 'accept';
-    return error === 'net::OK' || askAboutCertificate(page, url, error, certificate);
+  static trusts(session: Session, page: Page, url: string, refusal: string): Promise<boolean> {
+    return mayTrust(session.#way, page, url, refusal);
   }
 }
 

@@ -1,54 +1,24 @@
 import type { IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
-import { setTimeout } from 'node:timers/promises';
-import type { Address } from '../engine/forwarder.ts';
 import type { Headers } from '../engine/headers.ts';
 import * as headerList from '../engine/headers.ts';
 import type { HeldRequest } from '../engine/interceptor.ts';
 import { type Answer, answerHere, isAnsweredHere } from '../engine/ownRoad.ts';
-import { addressInApplication, addressInEngine } from '../engine/schemeAddresses.ts';
+import { addressInEngine } from '../engine/schemeAddresses.ts';
 import type { Page } from '../page/page.ts';
 import { Client, type Outgoing, toResponse, type Way } from './client.ts';
 import { CookieJar } from './cookies.ts';
+import { describe, isForeign, isOfThirdParty } from './requestDetails.ts';
 import { Schemes } from './schemes.ts';
+import { Sockets } from './sockets.ts';
 import { type RequestDetails, WebRequest } from './webRequest.ts';
 
-const TYPES: Record<string, RequestDetails['resourceType']> = {
-  Stylesheet: 'stylesheet',
-  Script: 'script',
-  Image: 'image',
-  Font: 'font',
-  Media: 'media',
-  TextTrack: 'media',
-  XHR: 'xhr',
-  Fetch: 'xhr',
-  EventSource: 'xhr',
-  Ping: 'ping',
-  CSPViolationReport: 'cspReport',
-};
-const PORTS: Record<string, number> = { 'ws:': 80, 'wss:': 443 };
-const MAX_SOCKETS = 100;
-const NEWS_MS = 50;
-
-interface Socket {
-  url: URL;
-  page: Page;
-  /** None before it was judged. */
-  verdict?: Promise<boolean>;
-}
-
 let lastOwnId = 0;
-
 const CANCELLED = 'net::ERR_BLOCKED_BY_CLIENT';
 
 /** A document has taken in these before anybody may change them: only a new answer can. */
 const POLICY = /^(content-security-policy.*|x-frame-options|cross-origin-.*)$/;
-
-interface TrafficParts extends Way {
-  hooks: WebRequest;
-  schemes: Schemes;
-}
 
 interface ServerAnswer {
   status: number;
@@ -59,12 +29,12 @@ interface ServerAnswer {
 /** What one session does with the requests of its pages, its workers and the application. */
 export class Traffic {
   readonly jar: CookieJar;
+  readonly sockets = new Sockets((url, page) => this.#askAboutSocket(url, page));
   #client: Client;
   #hooks: WebRequest;
   #schemes: Schemes;
-  #sockets: Socket[] = [];
 
-  constructor({ hooks, schemes, ...way }: TrafficParts) {
+  constructor(way: Way, hooks: WebRequest, schemes: Schemes) {
     this.#hooks = hooks;
     this.#schemes = schemes;
     this.jar = new CookieJar(way.context);
@@ -92,7 +62,8 @@ export class Traffic {
     if (!headers) return refuse(request);
     if (this.#needsOwnRoad(request, headers)) {
       const { cookie } = headerList.lowered(headers);
-      const fetchAside = (copy: Request) => this.#fetchAside(details, copy, `${cookie ?? ''}`);
+      const fetchAside: Answer = (copy, length) =>
+        this.#fetchAside(details, copy, { cookie, 'content-length': length });
       void answerHere(request, details.url, fetchAside, headers);
       return true;
     }
@@ -101,36 +72,11 @@ export class Traffic {
     return true;
   }
 
-  /** Notes what a page's WebSocket is for, which nothing shows on the wire of a secure one. */
-  announceSocket(url: string, page: Page): void {
-    this.#sockets.push({ url: new URL(url), page });
-    if (this.#sockets.length > MAX_SOCKETS) this.#sockets.shift();
-  }
-
-  /** Whether a WebSocket may go on. Of a worker's secure one nothing but the host is known. */
-  async judgeSocket({ host, port }: Address, handshake = ''): Promise<boolean> {
-    const isIt = ({ url }: Socket) =>
-      url.hostname === host && (Number(url.port) || PORTS[url.protocol]) === port;
-    // The page's own news travel another way and may come a moment later.
-    if (!this.#sockets.some(isIt)) await setTimeout(NEWS_MS);
-    const known = this.#sockets.filter(isIt);
-    const announced = known.find(({ verdict }) => !verdict);
-    if (announced) {
-      announced.verdict = this.#askAboutSocket(announced.url, announced.page);
-      return announced.verdict;
-    }
-    // Chromium tries a refused one again.
-    if (known.length > 0)
-      return !(await Promise.all(known.map((it) => it.verdict))).includes(false);
-    const [, path = '/'] = /^GET (\S+)/.exec(handshake) ?? [];
-    return this.#askAboutSocket(new URL(path, `${handshake ? 'ws' : 'wss'}://${host}:${port}`));
-  }
-
-  async #askAboutSocket({ href }: URL, asking?: Page): Promise<boolean> {
+  async #askAboutSocket(url: string, asking?: Page): Promise<boolean> {
     const page = asking?.contents.isDestroyed() ? undefined : asking;
     const answer = await WebRequest.ask(this.#hooks, 'onBeforeRequest', {
       id: ++lastOwnId,
-      url: href,
+      url,
       method: 'GET',
       resourceType: 'webSocket',
       webContentsId: page?.contents.id,
@@ -200,17 +146,22 @@ export class Traffic {
     return isWithheld || (WebRequest.has(this.#hooks, 'onHeadersReceived') && isForeign(request));
   }
 
-  async #fetchAside(details: RequestDetails, request: Request, cookie: string): Promise<Response> {
+  async #fetchAside(
+    details: RequestDetails,
+    request: Request,
+    further: Record<string, string | string[] | undefined>,
+  ): Promise<Response> {
     const url = new URL(request.url);
     const { method, signal, body } = request;
-    const headers = Object.fromEntries(request.headers);
+    const known = Object.entries(further).filter(([, value]) => value !== undefined);
+    const headers = Object.fromEntries([...request.headers, ...known]) as Headers;
     // Chromium has compared the page's origin with that of the loopback address.
     const isOwn = URL.parse(details.referrer)?.origin === url.origin;
     if (isOwn && headers['sec-fetch-site']) headers['sec-fetch-site'] = 'same-origin';
     const received = await this.#client.send(url, {
       method,
       signal,
-      headers: { ...headers, ...(cookie && { cookie }) },
+      headers,
       body: body ? Readable.fromWeb(body as ReadableStream) : undefined,
     });
     const answer = await this.#answerToUse(details, toAnswer(received));
@@ -218,9 +169,7 @@ export class Traffic {
     received.statusCode = answer.status;
     received.statusMessage = answer.statusText;
     const cookies = headerList.valuesOf(answer.headers, 'set-cookie');
-    const top = details.frame?.top?.url ?? details.url;
-    const isThirdParty = siteOf(top) !== siteOf(details.url);
-    await this.jar.keep(url, isThirdParty ? cookies.filter(isForThirdParties) : cookies);
+    await this.jar.keep(url, isOfThirdParty(details) ? cookies.filter(isForThirdParties) : cookies);
     return toResponse(received, answer.headers);
   }
 
@@ -303,25 +252,6 @@ async function fromHandler(
   }) as unknown as IncomingMessage;
 }
 
-function describe({ event, page }: HeldRequest): RequestDetails {
-  const { request, requestId, frameId, resourceType } = event;
-  const { url, urlFragment = '', method, headers } = request;
-  const frame = page?.frames.get(frameId);
-  const isDocument = resourceType === 'Document';
-  const documentType = frame === page?.frames.main ? 'mainFrame' : 'subFrame';
-  return {
-    id: Number(/\d+/.exec(requestId)?.[0]),
-    url: addressInApplication(url + urlFragment),
-    method,
-    webContentsId: page?.contents.id,
-    webContents: page?.contents,
-    frame: (frame as unknown as Electron.WebFrameMain) ?? null,
-    resourceType: isDocument ? documentType : (TYPES[resourceType] ?? 'other'),
-    referrer: addressInApplication(headers.Referer ?? ''),
-    timestamp: Date.now(),
-  };
-}
-
 function refuse(request: HeldRequest): true {
   request.fail('BlockedByClient');
   return true;
@@ -341,25 +271,7 @@ function redirect(request: HeldRequest, url: string): true {
   return true;
 }
 
-/** Near enough: only hosts below one public suffix like "co.uk" count as one site too often. */
-const siteOf = (url: string) => URL.parse(url)?.hostname.split('.').slice(-2).join('.');
 const isForThirdParties = (cookie: string) => /; *samesite=none/i.test(cookie);
-
-/** Where a frame was sent last: its first requests come before the news of its document. */
-const destinations = new WeakMap<object, string>();
-
-/** Whether a request of a frame, or for one, has to do with another host than the page's own. */
-function isForeign({ event, page }: HeldRequest): boolean {
-  let frame = page?.frames.get(event.frameId) as Electron.WebFrameMain | undefined;
-  if (!frame) return false;
-  if (event.resourceType === 'Document') destinations.set(frame, event.request.url);
-  const own = URL.parse(frame.top?.url ?? '')?.host;
-  const isElsewhere = (url = '') => (URL.parse(url)?.host || own) !== own;
-  for (; frame?.parent; frame = frame.parent) {
-    if (isElsewhere(frame.url) || isElsewhere(destinations.get(frame))) return true;
-  }
-  return false;
-}
 
 function toAnswer(received: IncomingMessage): ServerAnswer {
   const { statusCode: status = 0, statusMessage: statusText = '', headersDistinct } = received;

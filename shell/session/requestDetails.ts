@@ -1,0 +1,58 @@
+import type { HeldRequest } from '../engine/interceptor.ts';
+import { addressInApplication } from '../engine/schemeAddresses.ts';
+import type { RequestDetails } from './webRequest.ts';
+
+const TYPES: Record<string, RequestDetails['resourceType']> = {
+  Stylesheet: 'stylesheet',
+  Script: 'script',
+  Image: 'image',
+  Font: 'font',
+  Media: 'media',
+  TextTrack: 'media',
+  XHR: 'xhr',
+  Fetch: 'xhr',
+  EventSource: 'xhr',
+  Ping: 'ping',
+  CSPViolationReport: 'cspReport',
+};
+/** What the application is told of a page's or worker's request. */
+export function describe({ event, page }: HeldRequest): RequestDetails {
+  const { request, requestId, frameId, resourceType } = event;
+  const { url, urlFragment = '', method, headers } = request;
+  const frame = page?.frames.get(frameId);
+  const isDocument = resourceType === 'Document';
+  const documentType = frame === page?.frames.main ? 'mainFrame' : 'subFrame';
+  return {
+    id: Number(/\d+/.exec(requestId)?.[0]),
+    url: addressInApplication(url + urlFragment),
+    method,
+    webContentsId: page?.contents.id,
+    webContents: page?.contents,
+    frame: (frame as unknown as Electron.WebFrameMain) ?? null,
+    resourceType: isDocument ? documentType : (TYPES[resourceType] ?? 'other'),
+    referrer: addressInApplication(headers.Referer ?? ''),
+    timestamp: Date.now(),
+  };
+}
+
+/** Near enough: only hosts below one public suffix like "co.uk" count as one site too often. */
+const siteOf = (url: string) => URL.parse(url)?.hostname.split('.').slice(-2).join('.');
+
+export const isOfThirdParty = ({ frame, url }: RequestDetails) =>
+  siteOf(frame?.top?.url ?? url) !== siteOf(url);
+
+/** Where a frame was sent last: its first requests come before the news of its document. */
+const destinations = new WeakMap<object, string>();
+
+/** Whether a request of a frame, or for one, has to do with another host than the page's own. */
+export function isForeign({ event, page }: HeldRequest): boolean {
+  let frame = page?.frames.get(event.frameId) as Electron.WebFrameMain | undefined;
+  if (!frame) return false;
+  if (event.resourceType === 'Document') destinations.set(frame, event.request.url);
+  const own = URL.parse(frame.top?.url ?? '')?.host;
+  const isElsewhere = (url = '') => (URL.parse(url)?.host || own) !== own;
+  for (; frame?.parent; frame = frame.parent) {
+    if (isElsewhere(frame.url) || isElsewhere(destinations.get(frame))) return true;
+  }
+  return false;
+}

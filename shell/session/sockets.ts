@@ -1,0 +1,53 @@
+import { setTimeout } from 'node:timers/promises';
+import type { Address } from '../engine/forwarder.ts';
+import type { Page } from '../page/page.ts';
+
+const PORTS: Record<string, number> = { 'ws:': 80, 'wss:': 443 };
+const MAX_KNOWN = 100;
+/** A page's own news travel another way than its connections. */
+const NEWS_MS = 50;
+
+interface Announced {
+  url: URL;
+  page: Page;
+  /** None before it was judged. */
+  verdict?: Promise<boolean>;
+}
+
+/** Says whether a WebSocket may go on. Of a worker's, no page is known. */
+type Ask = (url: string, page?: Page) => Promise<boolean>;
+
+/**
+ * Judges the WebSockets of a session. The engine holds none of them back, and on the wire a secure one
+ * shows only where it leads: the rest is what its page has announced.
+ */
+export class Sockets {
+  #ask: Ask;
+  #known: Announced[] = [];
+
+  constructor(ask: Ask) {
+    this.#ask = ask;
+  }
+
+  announce(url: string, page: Page): void {
+    this.#known.push({ url: new URL(url), page });
+    if (this.#known.length > MAX_KNOWN) this.#known.shift();
+  }
+
+  async judge({ host, port }: Address, handshake = ''): Promise<boolean> {
+    const isIt = ({ url }: Announced) =>
+      url.hostname === host && (Number(url.port) || PORTS[url.protocol]) === port;
+    if (!this.#known.some(isIt)) await setTimeout(NEWS_MS);
+    const known = this.#known.filter(isIt);
+    const unjudged = known.find(({ verdict }) => !verdict);
+    if (unjudged) {
+      unjudged.verdict = this.#ask(unjudged.url.href, unjudged.page);
+      return unjudged.verdict;
+    }
+    // Chromium tries a refused one again.
+    const verdicts = await Promise.all(known.map(({ verdict }) => verdict));
+    if (verdicts.length > 0) return !verdicts.includes(false);
+    const [, path = '/'] = /^GET (\S+)/.exec(handshake) ?? [];
+    return this.#ask(new URL(path, `${handshake ? 'ws' : 'wss'}://${host}:${port}`).href);
+  }
+}
