@@ -81,6 +81,15 @@ test("a page's download arrives whole under its name, and nothing of a refused o
   assert.deepEqual([broken.state, broken.text], ['interrupted', undefined]);
 });
 
+test('a download that a popup begins names the popup', async () => {
+  page.setWindowOpenHandler(() => ({ action: 'allow' }));
+  const popups: WebContents[] = [];
+  page.once('did-create-window', ({ webContents }) => popups.push(webContents));
+  const open = () => page.executeJavaScript(`void window.open('/report')`, true);
+  const { contents, state, text } = await download(open, 'popup.pdf');
+  assert.deepEqual([contents, state, text], [popups[0], 'completed', 'mine=1']);
+});
+
 test('the application downloads by address, with cookies and without a page', async () => {
   const { item, contents, state, text } = await download(
     () => browsing().downloadURL(`${origin}/moved`),
