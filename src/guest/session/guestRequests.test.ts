@@ -108,7 +108,10 @@ test('no request names the shell, whoever makes it', async (t) => {
     const worker = new Worker(URL.createObjectURL(new Blob([code])));
     worker.onmessage = ({ data }) => resolve([data, navigator.userAgent]);
   })`);
-  const sent = ['page', 'data/page', 'worker'].map(
+  guest.emit('input-event', {}, { type: 'mouseDown' });
+  await guest.executeJavaScript(`void open('${at('top.test', 'popup')}', '', 'popup')`, true);
+  while (!asked.has('top.test/popup')) await setTimeout(10);
+  const sent = ['page', 'data/page', 'worker', 'popup'].map(
     (request) => asked.get(`top.test/${request}`)?.['user-agent'],
   );
   const told = new Set([...shown, ...sent]);
