@@ -18,6 +18,13 @@ async function crashAndReturn(options: HubOptions): Promise<{ hub: Hub; page: nu
   await hub.evaluate(page, 'void history.pushState(null, "", "/project/7?tab=files#line=3")');
   await hub.evaluate(page, 'void (window.isOld = true)');
   await hub.evaluate(page, `localStorage.setItem('${OVERRIDES}', '{"flag": true}')`);
+  // Only a page that was used may ask before it is left.
+  await hub.ask(
+    'evaluate',
+    page,
+    'void (onbeforeunload = (event) => event.preventDefault())',
+    true,
+  );
   await commandServer(ports(hub)[0] ?? 0, { do: 'crash' });
   await hub.until('the server to return', () => ports(hub).length === 2);
   await hub.until('the new page', async () => {

@@ -12,6 +12,9 @@ import { followConsole } from './consoleLines.ts';
 import { followContextMenus } from './contextMenu.ts';
 import { Debugger } from './debugger.ts';
 import { PageFind } from './find.ts';
+import { PageFocus } from './focus.ts';
+import { watchFrames } from './frameNews.ts';
+import { PageInput } from './input.ts';
 import { Loading } from './loading.ts';
 import { NavigationHistory } from './navigationHistory.ts';
 import { Popups } from './popups.ts';
@@ -74,6 +77,10 @@ type Offers = Pick<
   | 'removeInsertedCSS'
   | 'setIgnoreMenuShortcuts'
   | 'downloadURL'
+  | 'focus'
+  | 'isFocused'
+  | 'focusedFrame'
+  | 'sendInputEvent'
 >;
 
 type Preferences = Pick<
@@ -101,6 +108,9 @@ export class WebContents extends Offered implements Offers {
   #opener: WebFrameMain | null;
   #messages: PageMessages;
   #hasDevTools = false;
+  #input: PageInput;
+  #focus: PageFocus;
+  #focusedFrame: WebFrameMain | undefined;
   #find: PageFind;
   #process: PageProcess | undefined;
   #zoom: PageZoom;
@@ -121,6 +131,11 @@ export class WebContents extends Offered implements Offers {
       mayNavigate: (navigation, redirected) => this.#loading.mayNavigate(navigation, redirected),
       mayOpen: (request) => this.#popups.mayOpen(request),
       open: (request, window) => this.#popups.open(request, window),
+      mayLeave: () => {
+        const event = preventable();
+        this.emit('will-prevent-unload', event);
+        return event.defaultPrevented;
+      },
       mayTrust: (url, error) => Session.trusts(this.#session, this.#page, url, error),
     };
     const from = opened ?? Session.contextOf(this.#session);
@@ -136,7 +151,9 @@ export class WebContents extends Offered implements Offers {
     Session.serve(this.#session, this.#page);
     this.#userAgent = this.#session.getUserAgent();
     this.#page.sessions.prepare((session) => this.#tellUserAgent(session));
-    this.#debugger = new Debugger(this.#page);
+    this.#input = new PageInput(this, this.#page);
+    this.#focus = new PageFocus(this, this.#page);
+    this.#debugger = new Debugger(this.#page, this.#input);
     const sessionScripts = Session.preloadScriptsOf(this.#session);
     const own = preferences.preload ? [preferences.preload] : [];
     const scripts = () => [...sessionScripts.framePaths, ...own];
@@ -164,6 +181,9 @@ export class WebContents extends Offered implements Offers {
     followTheme(this.#page);
     followConsole(this, this.#page);
     followContextMenus(this, this.#page);
+    watchFrames(this.#page, 'focusedFrame.page.ts', 'watchFocus', (_event, frame) => {
+      this.#focusedFrame = frame;
+    });
     this.#listen();
     all.set(this.#id, this);
     onCreated(this);
@@ -172,6 +192,12 @@ export class WebContents extends Offered implements Offers {
   /** The real page behind the contents, for the rest of the shell. */
   static pageOf(contents: WebContents): Page {
     return contents.#page;
+  }
+  static inputOf(contents: WebContents): PageInput {
+    return contents.#input;
+  }
+  static focusOf(contents: WebContents): PageFocus {
+    return contents.#focus;
   }
   static ignoresMenu(contents: WebContents): boolean {
     return contents.#ignoresMenu;
@@ -185,6 +211,10 @@ export class WebContents extends Offered implements Offers {
   }
   get mainFrame(): Electron.WebFrameMain {
     return this.#page.frames.main as unknown as Electron.WebFrameMain;
+  }
+  get focusedFrame(): Electron.WebFrameMain {
+    const frame = this.#focusedFrame?.isDestroyed() ? undefined : this.#focusedFrame;
+    return (frame ?? null) as unknown as Electron.WebFrameMain;
   }
   get hostWebContents(): Electron.WebContents {
     return undefined as unknown as Electron.WebContents;
@@ -324,6 +354,16 @@ export class WebContents extends Offered implements Offers {
 
   downloadURL(url: string, options?: Electron.DownloadURLOptions): void {
     this.#session.downloadURL(url, options);
+  }
+
+  focus(): void {
+    this.#focus.take();
+  }
+  isFocused(): boolean {
+    return this.#focus.isHere;
+  }
+  sendInputEvent(event: Parameters<PageInput['send']>[0]): void {
+    this.#input.send(event);
   }
 
   findInPage(text: string, options?: Electron.FindInPageOptions): number {

@@ -33,6 +33,8 @@ export interface PageRules {
   mayOpen(request: WindowRequest): boolean;
   /** Shows a window that was allowed: the one that has come, or a new one. */
   open(request: WindowRequest, window?: OpenedWindow): void;
+  /** The page itself would rather stay. */
+  mayLeave(): boolean;
   mayTrust(url: string, error: string): Promise<boolean>;
 }
 
@@ -172,6 +174,7 @@ export class Page extends EventEmitter<PageEvents> {
       if (isMainFrame) this.title = '';
     });
     this.on('title', (title) => this.navigations.history.retitle(title));
+    this.questions.answer('leave', () => this.#rules.mayLeave());
     this.questions.answer('navigate', ({ url }: { url: string }, frame) => {
       const isMainFrame = frame === this.frames.main;
       const navigation = { url, frame, isMainFrame, loaderId: '' };

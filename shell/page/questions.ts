@@ -35,8 +35,13 @@ export class Questions {
   }
 
   async #opened(opening: Opening): Promise<void> {
-    const { message, frameId } = opening;
+    const { message, frameId, type } = opening;
     this.#open = opening;
+    if (type === 'beforeunload') {
+      const accept = this.#answers.get('leave')?.({} as never, this.#frames.main) === true;
+      this.#sessions.page?.post('Page.handleJavaScriptDialog', { accept });
+      return;
+    }
     if (!message.startsWith(SECRET)) {
       // Nobody is here to answer, and the page would stand still for good.
       state.faults.push(`page dialog "${message}"`);
