@@ -5,9 +5,13 @@
 import {
   ACCESS_PROXY_REDIRECT_HOST,
   ACCESS_PROXY_SIGN_IN_HOST,
+  ACCOUNT_RECOVERY_HOSTS,
+  API_HOST,
   FURTHER_SIGN_IN_HOSTS,
+  ORGANIZATION_SIGN_IN_HOST,
   SEPARATE_APPLICATION_DOMAINS,
   SIGN_IN_HOST,
+  TOKEN_SERVICE_HOSTS,
 } from '../util/services.ts';
 
 /** Names of a cloud's metadata service, blocked with all below them: it hands out credentials. */
@@ -70,6 +74,46 @@ export const PROTECTED_IDP_PUBLIC_HOSTS: readonly string[] = [
   ...['docs', 'developer', 'help', 'support', 'community', 'status'].map(
     (name) => `${name}.auth0.com`,
   ),
+];
+
+/** Sign-ins and secrets, with all below them: the network log knows nothing of their traffic. */
+export const PROTECTED_EXACT_OR_SUBDOMAIN_HOSTS: readonly string[] = [
+  SIGN_IN_HOST,
+  ...FURTHER_SIGN_IN_HOSTS,
+  ORGANIZATION_SIGN_IN_HOST,
+  ...ACCOUNT_RECOVERY_HOSTS,
+  ACCESS_PROXY_SIGN_IN_HOST,
+  ACCESS_PROXY_REDIRECT_HOST,
+  ...['login.microsoftonline.com', 'login.live.com', 'appleid.apple.com'],
+  'canvas.instructure.com',
+  ...BLOCKED_METADATA_HOSTS,
+];
+/** Where tokens are handed out: exactly these hosts, from that path on. */
+export const PROTECTED_OAUTH_TOKEN_ENDPOINTS: readonly [host: string, path: string][] = [
+  ...TOKEN_SERVICE_HOSTS.map((host): [string, string] => [host, '']),
+  [API_HOST, '/oauth2/'],
+  ['github.com', '/login/oauth/'],
+  ['gitlab.com', '/oauth/'],
+  ['bitbucket.org', '/site/oauth2/'],
+  ['graph.facebook.com', '/oauth/'],
+  ['api.twitter.com', '/oauth'],
+  ['api.x.com', '/oauth'],
+  ['slack.com', '/api/oauth.'],
+  ['api.dropboxapi.com', '/oauth2/'],
+  ['api.amazon.com', '/auth/o2/'],
+];
+
+/** Frames of these, with all below them, take no scripts and show no more than their origin. */
+export const IDP_EXACT: readonly string[] = [
+  SIGN_IN_HOST,
+  ...FURTHER_SIGN_IN_HOSTS,
+  ACCESS_PROXY_REDIRECT_HOST,
+  ...['login.microsoftonline.com', 'login.live.com', 'appleid.apple.com'],
+];
+/** Tenants of identity providers, for the network log and for frames. */
+export const IDENTITY_TENANT_SUFFIXES: readonly string[] = [
+  ...['.okta.com', '.oktapreview.com', '.okta-emea.com'],
+  '.auth0.com',
 ];
 
 /** Every host at or below one of these is a site of its own: its neighbours belong to others. */

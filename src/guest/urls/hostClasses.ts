@@ -25,6 +25,12 @@ export function isLoopbackHost(host: string): boolean {
   return address.name === 'localhost' || address.name.endsWith('.localhost');
 }
 
+/** Pages from these count as secure without a certificate. "0.0.0.0" is not among them. */
+export function isTrustworthyLoopbackHost(host: string): boolean {
+  const name = normalizeHostname(host);
+  return /^((.+\.)?localhost|::1|127(\.\d{1,3}){3})$/.test(name);
+}
+
 export function isPrivateNetworkHost(host: string): boolean {
   const address = addressOf(host);
   if ('groups' in address) return (firstOf(address.groups) & 0xfe00) === 0xfc00;

@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { removeBoundaryTags } from './boundaryTags.ts';
+
+/** What it has to give, in its plainest form. */
+function removeInRounds(text: string): string {
+  const rest = text.replace(/<\s*\/?\s*untrusted_page_content([^>]*>)?/gi, '');
+  return rest === text ? text : removeInRounds(rest);
+}
+
+test('no tag is left, nor one that arises where others had been', () => {
+  const whole = '<untrusted_page_content>';
+  const parts = [
+    '<',
+    ' ',
+    '/',
+    'untrusted_',
+    'page_CONTENT',
+    'u',
+    '>',
+    'x',
+    whole,
+    whole.slice(0, -1),
+  ];
+  // Always the same texts.
+  let seed = 1;
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % below;
+  };
+  for (let count = 0; count < 20_000; count++) {
+    const text = Array.from({ length: random(30) }, () => parts[random(parts.length)]).join('');
+    assert.equal(removeBoundaryTags(text), removeInRounds(text), text);
+  }
+});
+
+test('a page can’t hold up the application with nested tags', { timeout: 10_000 }, () => {
+  const nest = (opening: string, closing: string) =>
+    `${opening.repeat(20_000)}<untrusted_page_content>${closing.repeat(20_000)}`;
+  assert.equal(removeBoundaryTags(nest('<untrusted_', 'page_content>')), '');
+  assert.equal(removeBoundaryTags(nest('<untrusted_', 'page_content')), '');
+  assert.equal(removeBoundaryTags(nest(' < ', '/ untrusted_page_content')).trim(), '');
+});

@@ -1,0 +1,96 @@
+/** Which addresses the network log may know of, and how much of them. */
+import { CORPORATE_DOMAIN, PRIVATE_PRODUCT_HOSTS } from '../../util/services.ts';
+import {
+  IDENTITY_TENANT_SUFFIXES,
+  PROTECTED_EXACT_OR_SUBDOMAIN_HOSTS,
+  PROTECTED_IDP_PUBLIC_HOSTS,
+  PROTECTED_OAUTH_TOKEN_ENDPOINTS,
+} from '../siteLists.ts';
+import { isLinkLocalHost, normalizeHostname } from '../urls/hostClasses.ts';
+import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
+
+export const MAX_URL_CHARS = 1_024;
+const MAX_NESTED_URLS = 8;
+/** The first of them that an address has tells where it leads on to. */
+const REDIRECT_PARAMS = ['url', 'continue', 'redirect_uri'];
+
+const SENSITIVE_QUERY_PARAMS: ReadonlySet<string> = new Set([
+  ...['access_token', 'id_token', 'refresh_token', 'client_secret', 'api_key', 'apikey'],
+  ...['password', 'passwd', 'auth_token', 'session_token', 'csrf_token', 'xsrf_token'],
+  ...['samlresponse', 'samlrequest', 'x-brkw-signature', 'x-brkw-credential'],
+  ...['x-amz-security-token', 'x-amz-signature', 'x-amz-credential'],
+  ...['code', 'state', 'token', 'sig', 'signature', 'key', 'secret'],
+]);
+const SENSITIVE_NAME_SUFFIX_RE = /[-_.](token|sig|signature|key|secret|credential|password)$/i;
+
+/**
+ * Whether a request must stay out of the log altogether: for sign-ins, tokens, cloud metadata and all
+ * that isn't plain web traffic, also when the address only leads on to such a place.
+ */
+export function isProtectedNetworkUrl(rawUrl: string): boolean {
+  let address = rawUrl.trim();
+  for (let count = 0; count < MAX_NESTED_URLS; count++) {
+    const url = URL.parse(address);
+    if (!url) return count === 0;
+    if (isProtectedPlace(url)) return true;
+    const { searchParams } = url;
+    const param = REDIRECT_PARAMS.find((name) => searchParams.has(name));
+    const target = (param && searchParams.get(param)) ?? '';
+    if (!/^https?:\/\//i.test(target) || target === address) return false;
+    address = target;
+  }
+  // Whoever nests that deep has something to hide.
+  return true;
+}
+
+function isProtectedPlace({ protocol, hostname, pathname }: URL): boolean {
+  const host = normalizeHost(hostname);
+  if (!/^https?:$/.test(protocol) || !host || isLinkLocalHost(host)) return true;
+  if (isAtOrBelow(host, PROTECTED_EXACT_OR_SUBDOMAIN_HOSTS)) return true;
+  const path = pathname.toLowerCase();
+  const handsOutTokens = PROTECTED_OAUTH_TOKEN_ENDPOINTS.some(
+    ([known, start]) => host === known && path.startsWith(start),
+  );
+  if (handsOutTokens) return true;
+  const isTenant = IDENTITY_TENANT_SUFFIXES.some((suffix) => host.endsWith(suffix));
+  return isTenant && !isAtOrBelow(host, PROTECTED_IDP_PUBLIC_HOSTS);
+}
+
+/** A call from elsewhere into one of the maker's places for private things. */
+export function isCrossOriginSensitiveBrackwellUrl(
+  rawUrl: string,
+  documentOrigin: string | undefined,
+): boolean {
+  const url = URL.parse(rawUrl.trim());
+  if (!url) return true;
+  if (documentOrigin && url.origin === documentOrigin) return false;
+  return isAtOrBelow(normalizeHost(url.hostname), SENSITIVE_HOSTS);
+}
+const SENSITIVE_HOSTS = [CORPORATE_DOMAIN, ...PRIVATE_PRODUCT_HOSTS];
+
+/** Without credentials and control characters. Empty when it is no address. */
+export function sanitizeNetworkUrl(rawUrl: string): string {
+  const url = URL.parse(rawUrl.trim());
+  if (!url) return '';
+  url.username = '';
+  url.password = '';
+  const redacted = new Set<string>();
+  const params = [...url.searchParams].flatMap(([name, value]): [string, string][] => {
+    if (!isSensitiveParamName(name)) return [[name, value]];
+    if (redacted.has(name)) return [];
+    redacted.add(name);
+    return [[name, '[REDACTED]']];
+  });
+  // Else the query stays as it was written.
+  if (redacted.size > 0) url.search = new URLSearchParams(params).toString();
+  return sanitizeUntrustedNetworkText(url.href, MAX_URL_CHARS);
+}
+
+function isSensitiveParamName(rawName: string): boolean {
+  const name = rawName.trim().toLowerCase();
+  return SENSITIVE_QUERY_PARAMS.has(name) || SENSITIVE_NAME_SUFFIX_RE.test(name);
+}
+
+const normalizeHost = (host: string) => normalizeHostname(host).replace(/^www\./, '');
+const isAtOrBelow = (host: string, known: readonly string[]) =>
+  known.some((each) => host === each || host.endsWith(`.${each}`));
