@@ -185,6 +185,7 @@ export class Session extends Offered implements Offers {
       'onHeadersReceived',
       'onBeforeRedirect',
       'onResponseStarted',
+      'onCompleted',
     );
     const patterns = WebRequest.isIdle(hooks) ? [] : [all, ...(seesAnswers ? [answered] : [])];
     runningEngine().interceptor.hold(this, patterns);
@@ -201,6 +202,10 @@ export class Session extends Offered implements Offers {
     page.sessions.prepare((protocol) => {
       protocol.on('Network.webSocketCreated', ({ url }) => {
         session.#traffic.sockets.announce(url, page);
+      });
+      protocol.on('Network.loadingFinished', ({ requestId }) => session.#traffic.ended(requestId));
+      protocol.on('Network.loadingFailed', ({ requestId, errorText }) => {
+        session.#traffic.ended(requestId, errorText);
       });
     });
   }

@@ -33,6 +33,9 @@ export class Traffic {
   #client: Client;
   #hooks: WebRequest;
   #schemes: Schemes;
+  /** Kept only if anybody wants to hear of their end. */
+  #underWay = new Map<string, RequestDetails>();
+  #answers = new WeakMap<RequestDetails, ReturnType<typeof statusOf>>();
 
   constructor(way: Way, hooks: WebRequest, schemes: Schemes) {
     this.#hooks = hooks;
@@ -50,6 +53,7 @@ export class Traffic {
   async #judgeRequest(request: HeldRequest): Promise<boolean> {
     const asked = request.event.request;
     const details = describe(request);
+    this.#follow(request, details);
     const uploadData = (asked.postDataEntries ?? []).map(({ bytes = '' }) => ({
       bytes: Buffer.from(bytes, 'base64'),
     }));
@@ -70,6 +74,24 @@ export class Traffic {
     if (headerList.isSame(headers, asked.headers)) return false;
     request.continue({ headers: headerList.toEntries(headers) });
     return true;
+  }
+
+  /** The request that the pages' protocol sessions know under this id has come to its end. */
+  ended(id: string, error?: string): void {
+    const details = this.#underWay.get(id);
+    this.#underWay.delete(id);
+    if (!details) return;
+    const told = { ...details, timestamp: Date.now(), fromCache: false };
+    const answer = this.#answers.get(details);
+    if (error) void WebRequest.ask(this.#hooks, 'onErrorOccurred', { ...told, error });
+    else if (answer) {
+      void WebRequest.ask(this.#hooks, 'onCompleted', { ...told, ...answer, error: 'net::OK' });
+    }
+  }
+
+  #follow({ event }: HeldRequest, details: RequestDetails): void {
+    if (!event.networkId || !WebRequest.has(this.#hooks, 'onCompleted', 'onErrorOccurred')) return;
+    this.#underWay.set(event.networkId, details);
   }
 
   async #askAboutSocket(url: string, asking?: Page): Promise<boolean> {
@@ -179,9 +201,9 @@ export class Traffic {
     received: ServerAnswer,
   ): Promise<ServerAnswer | undefined> {
     const { status, statusText, headers } = received;
-    const responseHeaders = { ...headers } as Record<string, string[]>;
-    const statusLine = `HTTP/1.1 ${status} ${statusText}`.trim();
-    const told = { ...details, statusCode: status, statusLine, responseHeaders };
+    const answered = statusOf(received);
+    this.#answers.set(details, answered);
+    const told = { ...details, ...answered };
     const changes = await WebRequest.ask(this.#hooks, 'onHeadersReceived', told);
     if (changes?.cancel) return undefined;
     const [, code, text = ''] = /^\S+ (\d+) ?(.*)$/.exec(changes?.statusLine ?? '') ?? [];
@@ -212,7 +234,9 @@ export class Traffic {
       resourceType,
     } = request.event;
     const headers = headerList.fromEntries(responseHeaders);
-    const answer = await this.#answerToUse(describe(request), { status, statusText, headers });
+    const details = describe(request);
+    this.#follow(request, details);
+    const answer = await this.#answerToUse(details, { status, statusText, headers });
     if (!answer) return refuse(request);
     if (answer.status === status && headerList.isSame(answer.headers, headers)) return false;
     const changed = {
@@ -272,6 +296,12 @@ function redirect(request: HeldRequest, url: string): true {
 }
 
 const isForThirdParties = (cookie: string) => /; *samesite=none/i.test(cookie);
+
+const statusOf = ({ status, statusText, headers }: ServerAnswer) => ({
+  statusCode: status,
+  statusLine: `HTTP/1.1 ${status} ${statusText}`.trim(),
+  responseHeaders: { ...headers } as Record<string, string[]>,
+});
 
 function toAnswer(received: IncomingMessage): ServerAnswer {
   const { statusCode: status = 0, statusMessage: statusText = '', headersDistinct } = received;

@@ -31,6 +31,7 @@ addEventListener('message', async ({ data, source }) => {
   try { source.postMessage(await eval(data), '*') } catch (error) { source.postMessage('' + error, '*') }
 })</script>`),
   '/upload': async (request, response) => response.end(`${(await buffer(request)).length}`),
+  '/broken': (request) => request.destroy(),
   '/slow': (_request, response) => {
     response.write('slow');
     rest = () => response.end('rest');
@@ -181,6 +182,34 @@ test('a hook cancels, redirects and holds requests, of WebSockets and workers to
     [first?.resourceType, first?.referrer, first?.method],
     ['xhr', page.getURL(), 'GET'],
   );
+});
+
+test('watching hooks follow a request to its end, in any frame', async () => {
+  const { webRequest } = session.fromPartition('watched');
+  const page = await open('watched');
+  const told: string[] = [];
+  const filter = { urls: ['https://*.test/*'], types: ['xhr' as const] };
+  const tell =
+    (name: string) => (details: { url: string; statusCode?: number; error?: string }) => {
+      const { url, statusCode, error = '' } = details;
+      told.push(`${name} ${new URL(url).pathname} ${statusCode || ''}${error}`.trim());
+    };
+  webRequest.onSendHeaders(filter, tell('send'));
+  webRequest.onBeforeRedirect(filter, tell('redirect'));
+  webRequest.onResponseStarted(filter, tell('start'));
+  webRequest.onCompleted(filter, tell('complete'));
+  webRequest.onErrorOccurred(filter, tell('fail'));
+  const code = `fetch('/moved').then((r) => r.text()).then(() => fetch('/broken')).catch(() => 0)`;
+  const followed = [
+    ['send /moved', 'redirect /moved 302', 'send /plain', 'start /plain 200'],
+    ['complete /plain 200net::OK', 'send /broken', 'fail /broken net::ERR_EMPTY_RESPONSE'],
+  ].flat();
+  for (const run of [page.executeJavaScript.bind(page), inFrame.bind(undefined, page)]) {
+    told.length = 0;
+    await run(code);
+    while (told.length < followed.length) await setTimeout(5);
+    assert.deepEqual(told, followed);
+  }
 });
 
 test('requests of shared and service workers are judged by the hooks of their session', async (t) => {

@@ -8,6 +8,8 @@ interface Hooks {
   onHeadersReceived: [Electron.OnHeadersReceivedListenerDetails, Electron.HeadersReceivedResponse];
   onBeforeRedirect: [Electron.OnBeforeRedirectListenerDetails, undefined];
   onResponseStarted: [Electron.OnResponseStartedListenerDetails, undefined];
+  onCompleted: [Electron.OnCompletedListenerDetails, undefined];
+  onErrorOccurred: [Electron.OnErrorOccurredListenerDetails, undefined];
 }
 export type HookName = keyof Hooks;
 export type RequestDetails = Omit<Electron.OnBeforeRequestListenerDetails, 'uploadData'>;
@@ -25,37 +27,32 @@ interface Hook {
   listener: Listener<HookName>;
 }
 
-const WATCHERS: readonly HookName[] = ['onSendHeaders', 'onBeforeRedirect', 'onResponseStarted'];
+const WATCHERS: readonly HookName[] = [
+  'onSendHeaders',
+  'onBeforeRedirect',
+  'onResponseStarted',
+  'onCompleted',
+  'onErrorOccurred',
+];
 
 type Offers = Pick<Electron.WebRequest, HookName>;
 
 /** The application's hooks into the requests of one session: one listener for each, as in Electron. */
 export class WebRequest extends Offered implements Offers {
+  readonly onBeforeRequest = this.#setter('onBeforeRequest');
+  readonly onBeforeSendHeaders = this.#setter('onBeforeSendHeaders');
+  readonly onSendHeaders = this.#setter('onSendHeaders');
+  readonly onHeadersReceived = this.#setter('onHeadersReceived');
+  readonly onBeforeRedirect = this.#setter('onBeforeRedirect');
+  readonly onResponseStarted = this.#setter('onResponseStarted');
+  readonly onCompleted = this.#setter('onCompleted');
+  readonly onErrorOccurred = this.#setter('onErrorOccurred');
   #hooks = new Map<HookName, Hook>();
   #changed: () => void;
 
   constructor(changed: () => void) {
     super();
     this.#changed = changed;
-  }
-
-  onBeforeRequest(...setting: Setting<'onBeforeRequest'>): void {
-    this.#set('onBeforeRequest', setting);
-  }
-  onBeforeSendHeaders(...setting: Setting<'onBeforeSendHeaders'>): void {
-    this.#set('onBeforeSendHeaders', setting);
-  }
-  onSendHeaders(...setting: Setting<'onSendHeaders'>): void {
-    this.#set('onSendHeaders', setting);
-  }
-  onHeadersReceived(...setting: Setting<'onHeadersReceived'>): void {
-    this.#set('onHeadersReceived', setting);
-  }
-  onBeforeRedirect(...setting: Setting<'onBeforeRedirect'>): void {
-    this.#set('onBeforeRedirect', setting);
-  }
-  onResponseStarted(...setting: Setting<'onResponseStarted'>): void {
-    this.#set('onResponseStarted', setting);
   }
 
   static isIdle(hooks: WebRequest): boolean {
@@ -77,12 +74,14 @@ export class WebRequest extends Offered implements Offers {
     return new Promise((resolve) => hook.listener(details as never, resolve as () => void));
   }
 
-  #set<H extends HookName>(name: H, setting: Setting<H>): void {
-    const listener = setting.at(-1) as Listener<HookName> | null;
-    const filter = setting.length === 2 ? setting[0] : undefined;
-    if (listener) this.#hooks.set(name, { fits: toTest(filter), listener });
-    else this.#hooks.delete(name);
-    this.#changed();
+  #setter<H extends HookName>(name: H) {
+    return (...setting: Setting<H>): void => {
+      const listener = setting.at(-1) as Listener<HookName> | null;
+      const filter = setting.length === 2 ? setting[0] : undefined;
+      if (listener) this.#hooks.set(name, { fits: toTest(filter), listener });
+      else this.#hooks.delete(name);
+      this.#changed();
+    };
   }
 }
 
