@@ -431,7 +431,7 @@ export class WebContents extends Offered implements Offers {
       all.delete(this.#id);
       const emit = this.emit.bind(this, 'destroyed');
       markDestroyed(this);
-      emit();
+      later(emit);
     });
   }
 }

@@ -171,7 +171,9 @@ test('a page that ends by itself leaves nothing in its window', async () => {
   await acquire('a');
   registry.show('a', SLOT, window);
   const { guest } = tab('a');
+  const destroyed = once(guest, 'destroyed');
   guest.close();
+  await destroyed;
   assert.equal(registry.getEntry('a'), undefined);
   assert.equal(stackOf(registry, window), 'curtain hub');
 });
