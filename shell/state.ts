@@ -1,3 +1,4 @@
+import type { PageFocus } from './contents/focus.ts';
 import type { Engine } from './engine/engine.ts';
 
 /** What the shell's parts must know of each other while the application runs. */
@@ -15,6 +16,10 @@ export interface ShellWindow {
   close(): void;
   isVisible(): boolean;
   focus(): void;
+  /** Whether the page lies somewhere in the window. */
+  shows(contents: object): boolean;
+  /** The page that gets the keyboard with the window. */
+  keyPage: PageFocus | undefined;
 }
 
 export const state: RunState = {

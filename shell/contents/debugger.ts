@@ -1,18 +1,21 @@
 import type { Commands, Session } from '../engine/devtools.ts';
 import { Offered } from '../offered.ts';
 import type { Page } from '../page/page.ts';
+import type { PageInput } from './input.ts';
 
 type Offers = Pick<Electron.Debugger, 'attach' | 'detach' | 'isAttached' | 'sendCommand'>;
 
 /** The application's own protocol session of a page, with those that hang below it. */
 export class Debugger extends Offered implements Offers {
   #page: Page;
+  #input: PageInput;
   #session: Promise<Session> | undefined;
   #children = new Map<string, Session>();
 
-  constructor(page: Page) {
+  constructor(page: Page, input: PageInput) {
     super();
     this.#page = page;
+    this.#input = input;
     for (const end of ['closed', 'crashed'] as const) page.on(end, () => this.detach());
   }
 
@@ -40,6 +43,7 @@ export class Debugger extends Offered implements Offers {
   }
 
   async sendCommand(method: string, params: object = {}, sessionId = ''): Promise<unknown> {
+    if (this.#session && !sessionId && !this.#input.offer(method, params)) return {};
     const session = await this.#session;
     const target = sessionId ? this.#children.get(sessionId) : session;
     if (!target) throw new Error('No target available');

@@ -7,7 +7,16 @@ import { shownNotifications } from '../system/notification.ts';
 import { opened } from '../system/systemShell.ts';
 import { menuCommands } from '../windows/menuCommands.ts';
 import { BaseWindow } from '../windows/windows.ts';
-import { clickWindow, pressKeys, typeText } from './input.ts';
+import {
+  type Button,
+  clickWindow,
+  movePointer,
+  pressKeys,
+  pressPointer,
+  releasePointer,
+  turnWheel,
+  typeText,
+} from './input.ts';
 import { windowPicture } from './picture.ts';
 
 function contentsOf(id: number): WebContents {
@@ -52,7 +61,15 @@ export const commands = {
   act: (window: number, act: WindowAct) => windowOf(window)[act](),
   setBounds: (window: number, bounds: Partial<Electron.Rectangle>) =>
     windowOf(window).setBounds(bounds),
-  click: (window: number, x: number, y: number) => clickWindow(windowOf(window), x, y),
+  click: (window: number, x: number, y: number, button?: Button) =>
+    clickWindow(windowOf(window), x, y, button),
+  /** A button stays down until it is released, and the page that it went to keeps the pointer. */
+  pointerDown: (window: number, x: number, y: number, button?: Button) =>
+    pressPointer(windowOf(window), x, y, button),
+  pointerMove: (window: number, x: number, y: number) => movePointer(windowOf(window), x, y),
+  pointerUp: (x: number, y: number) => releasePointer(x, y),
+  wheel: (window: number, x: number, y: number, deltaX: number, deltaY: number) =>
+    turnWheel(windowOf(window), x, y, deltaX, deltaY),
   /** Ctrl and the mouse wheel. */
   zoomWheel: (page: number, direction: 'in' | 'out') =>
     void contentsOf(page).emit('zoom-changed', {}, direction),

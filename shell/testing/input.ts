@@ -1,5 +1,5 @@
 import { WebContents } from '../contents/contents.ts';
-import { preventable } from '../offered.ts';
+import { keyDescription } from '../contents/keys.ts';
 import { state } from '../state.ts';
 import { pressMenuShortcut } from '../windows/menu.ts';
 import { type View, WebContentsView } from '../windows/views.ts';
@@ -8,28 +8,7 @@ import type { BaseWindow } from '../windows/windows.ts';
 /** Bits of the protocol's `modifiers`. */
 const MODIFIERS = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
 
-/** Keys that are no single character: their virtual key code, and the text they type. */
-const NAMED_KEYS: Record<string, { keyCode: number; text?: string }> = {
-  Enter: { keyCode: 13, text: '\r' },
-  Tab: { keyCode: 9 },
-  Backspace: { keyCode: 8 },
-  Delete: { keyCode: 46 },
-  Escape: { keyCode: 27 },
-  ArrowLeft: { keyCode: 37 },
-  ArrowUp: { keyCode: 38 },
-  ArrowRight: { keyCode: 39 },
-  ArrowDown: { keyCode: 40 },
-  F5: { keyCode: 116 },
-  F12: { keyCode: 123 },
-};
-
-/** Codes of the keys whose characters aren't letters or digits. */
-const SIGN_CODES: Record<string, { code: string; keyCode: number }> = {
-  '-': { code: 'Minus', keyCode: 189 },
-  '=': { code: 'Equal', keyCode: 187 },
-  '+': { code: 'Equal', keyCode: 187 },
-  ' ': { code: 'Space', keyCode: 32 },
-};
+export type Button = 'left' | 'right' | 'middle';
 
 interface Hit {
   contents: WebContents;
@@ -37,111 +16,125 @@ interface Hit {
   y: number;
 }
 
-/** The topmost page under a point of the window. */
-function hitTest(view: View, x: number, y: number): Hit | undefined {
+/** Where a point of the window lies in each page below it, the topmost first. */
+function hitsAt(view: View, x: number, y: number): Hit[] {
   const bounds = view.getBounds();
   const left = x - bounds.x;
   const top = y - bounds.y;
   if (!view.getVisible() || left < 0 || top < 0 || left >= bounds.width || top >= bounds.height) {
-    return undefined;
+    return [];
   }
-  for (const child of view.children.toReversed()) {
-    const hit = hitTest(child as unknown as View, left, top);
-    if (hit) return hit;
-  }
-  if (!(view instanceof WebContentsView)) return undefined;
-  return { contents: view.webContents as unknown as WebContents, x: left, y: top };
+  const below = view.children
+    .toReversed()
+    .flatMap((child) => hitsAt(child as unknown as View, left, top));
+  if (!(view instanceof WebContentsView) || !view.webContents) return below;
+  return [...below, { contents: view.webContents as unknown as WebContents, x: left, y: top }];
 }
 
-/** The page that was clicked last in its window gets the keys, else the topmost one. */
-const keyTargets = new WeakMap<BaseWindow, WebContents>();
+const hitTest = (window: BaseWindow, x: number, y: number) =>
+  hitsAt(window.contentView as unknown as View, x, y)[0];
 
-export async function clickWindow(window: BaseWindow, x: number, y: number): Promise<void> {
+/** The page under the pointer, which a pressed button keeps wherever the pointer goes. */
+let hovered: { contents: WebContents; left: number; top: number } | undefined;
+let pressed: Button | undefined;
+
+export async function movePointer(window: BaseWindow, x: number, y: number): Promise<void> {
+  const hit = pressed ? undefined : hitTest(window, x, y);
+  if (!pressed) {
+    const left = hovered?.contents;
+    if (left && left !== hit?.contents && !left.isDestroyed()) {
+      await WebContents.inputOf(left).mouse({ type: 'mouseMoved', x: -1, y: -1 });
+    }
+    hovered = hit && { contents: hit.contents, left: x - hit.x, top: y - hit.y };
+  }
+  await sendMouse('mouseMoved', x, y, { button: pressed ?? 'none' });
+}
+
+export async function pressPointer(
+  window: BaseWindow,
+  x: number,
+  y: number,
+  button: Button = 'left',
+  clickCount = 1,
+): Promise<void> {
   window.focus();
-  const hit = hitTest(window.contentView as unknown as View, x, y);
-  if (!hit) return;
-  keyTargets.set(window, hit.contents);
-  const page = WebContents.pageOf(hit.contents);
-  const at = { x: hit.x / page.zoom, y: hit.y / page.zoom, button: 'left', clickCount: 1 } as const;
-  await page.send('Input.dispatchMouseEvent', { ...at, type: 'mouseMoved', button: 'none' });
-  await page.send('Input.dispatchMouseEvent', { ...at, type: 'mousePressed' });
-  await page.send('Input.dispatchMouseEvent', { ...at, type: 'mouseReleased' });
+  await movePointer(window, x, y);
+  hovered?.contents.focus();
+  pressed = button;
+  await sendMouse('mousePressed', x, y, { button, clickCount });
 }
 
-function focusedContents(): WebContents {
+export async function releasePointer(x: number, y: number, clickCount = 1): Promise<void> {
+  const button = pressed ?? 'left';
+  pressed = undefined;
+  await sendMouse('mouseReleased', x, y, { button, clickCount });
+}
+
+export async function clickWindow(
+  window: BaseWindow,
+  x: number,
+  y: number,
+  button?: Button,
+): Promise<void> {
+  await pressPointer(window, x, y, button);
+  await releasePointer(x, y);
+}
+
+/** Positive distances scroll down and to the right. */
+export async function turnWheel(
+  window: BaseWindow,
+  x: number,
+  y: number,
+  deltaX: number,
+  deltaY: number,
+): Promise<void> {
+  await movePointer(window, x, y);
+  await sendMouse('mouseWheel', x, y, { deltaX, deltaY });
+}
+
+async function sendMouse(
+  type: 'mouseMoved' | 'mousePressed' | 'mouseReleased' | 'mouseWheel',
+  x: number,
+  y: number,
+  more: { button?: Button | 'none'; clickCount?: number; deltaX?: number; deltaY?: number },
+): Promise<void> {
+  if (!hovered || hovered.contents.isDestroyed()) return;
+  const { contents, left, top } = hovered;
+  const { zoom } = WebContents.pageOf(contents);
+  const at = { x: (x - left) / zoom, y: (y - top) / zoom };
+  await WebContents.inputOf(contents).mouse({ type, ...at, ...more });
+}
+
+/** The page that was focused last in the window in front, else the topmost one in its middle. */
+function keyTarget(): WebContents {
   const window = state.focused as BaseWindow | undefined;
   if (!window) throw new Error('No window has the focus');
-  const target = keyTargets.get(window);
-  if (target && !target.isDestroyed()) return target;
   const { width, height } = window.getContentBounds();
-  const hit = hitTest(window.contentView as unknown as View, width / 2, height / 2);
-  if (!hit) throw new Error('The focused window has no page');
-  return hit.contents;
+  const pages = hitsAt(window.contentView as unknown as View, width / 2, height / 2);
+  const target = window.keyPage?.contents ?? pages[0]?.contents;
+  if (!target) throw new Error('The focused window has no page');
+  return target as WebContents;
 }
 
 /** Presses a key with its modifiers ("Control+Shift+I") in the focused page. */
 export async function pressKeys(keys: string): Promise<void> {
-  const contents = focusedContents();
-  const key = keys.endsWith('++') ? '+' : (keys.split('+').at(-1) ?? '');
-  const held = keys.slice(0, -key.length).split('+').filter(Boolean) as (keyof typeof MODIFIERS)[];
-  const modifiers = held.reduce((bits, name) => bits | MODIFIERS[name], 0);
-  const description = describeKey(key, held.includes('Shift'));
-  for (const type of ['keyDown', 'keyUp'] as const) {
-    if (!offerToApplication(contents, type, description, held)) continue;
-    if (type === 'keyDown' && !WebContents.ignoresMenu(contents)) {
-      const pressed = { key: description.key, modifiers: held };
-      if (pressMenuShortcut(pressed, state.focused as BaseWindow, contents)) continue;
-    }
-    const text =
-      type === 'keyDown' && !(modifiers & ~MODIFIERS.Shift) ? description.text : undefined;
-    const { code, keyCode } = description;
-    const page = WebContents.pageOf(contents);
-    await page.send('Input.dispatchKeyEvent', {
-      type: type === 'keyDown' && !text ? 'rawKeyDown' : type,
-      key: description.key,
-      code,
-      text,
-      modifiers,
-      windowsVirtualKeyCode: keyCode,
-    });
-  }
+  const contents = keyTarget();
+  const name = keys.endsWith('++') ? '+' : (keys.split('+').at(-1) ?? '');
+  const held = keys.slice(0, -name.length).split('+').filter(Boolean) as (keyof typeof MODIFIERS)[];
+  const modifiers = held.reduce((bits, modifier) => bits | MODIFIERS[modifier], 0);
+  const description = keyDescription(name, held.includes('Shift'));
+  const { key, code, keyCode } = description;
+  const event = { key, code, modifiers, windowsVirtualKeyCode: keyCode };
+  // With other keys held a character is a shortcut and types nothing.
+  const text = modifiers & ~MODIFIERS.Shift ? undefined : description.text;
+  const takeShortcut = () =>
+    !WebContents.ignoresMenu(contents) &&
+    pressMenuShortcut({ key, modifiers: held }, state.focused as BaseWindow, contents);
+  const input = WebContents.inputOf(contents);
+  await input.key({ type: text ? 'keyDown' : 'rawKeyDown', ...event, text }, takeShortcut);
+  if (!contents.isDestroyed()) await input.key({ type: 'keyUp', ...event });
 }
 
 export async function typeText(text: string): Promise<void> {
-  await WebContents.pageOf(focusedContents()).send('Input.insertText', { text });
-}
-
-function describeKey(key: string, shifted: boolean) {
-  const named = NAMED_KEYS[key];
-  if (named) return { key, code: key, ...named };
-  const upper = key.toUpperCase();
-  const character = shifted ? upper : key.toLowerCase();
-  const sign = SIGN_CODES[key];
-  const keyCode = sign?.keyCode ?? upper.charCodeAt(0);
-  const code = sign?.code ?? (/\d/.test(key) ? `Digit${key}` : `Key${upper}`);
-  return { key: character, code, keyCode, text: character };
-}
-
-/** The application sees a key before the page does, and may keep it. */
-function offerToApplication(
-  contents: WebContents,
-  type: 'keyDown' | 'keyUp',
-  { key, code }: { key: string; code: string },
-  held: (keyof typeof MODIFIERS)[],
-): boolean {
-  const event = preventable();
-  contents.emit('before-input-event', event, {
-    type,
-    key,
-    code,
-    isAutoRepeat: false,
-    isComposing: false,
-    shift: held.includes('Shift'),
-    control: held.includes('Control'),
-    alt: held.includes('Alt'),
-    meta: held.includes('Meta'),
-    location: 0,
-    modifiers: held.map((name) => name.toLowerCase()),
-  });
-  return !event.defaultPrevented;
+  await WebContents.pageOf(keyTarget()).send('Input.insertText', { text });
 }

@@ -27,6 +27,12 @@ export class View extends Offered implements ViewOffers {
     return view.#color;
   }
 
+  /** Whether the page lies somewhere below the view. */
+  static shows(view: View, contents: object): boolean {
+    const isShown = view instanceof WebContentsView && (view.webContents as object) === contents;
+    return isShown || view.#children.some((child) => View.shows(child, contents));
+  }
+
   get children(): Electron.View[] {
     return [...this.#children] as unknown as Electron.View[];
   }

@@ -1,5 +1,6 @@
 import { app } from '../app/app.ts';
 import { displayOf } from '../app/screen.ts';
+import { PageFocus } from '../contents/focus.ts';
 import { openPopupsWith, type PopupOptions } from '../contents/popups.ts';
 import { markDestroyed, Offered, preventable } from '../offered.ts';
 import { later, state } from '../state.ts';
@@ -48,6 +49,7 @@ let lastId = 0;
 /** A top-level window, kept in memory: its options, place and state are all there is of it. */
 export class BaseWindow extends Offered implements Offers {
   readonly contentView: Electron.View;
+  keyPage: PageFocus | undefined;
   #id = ++lastId;
   #options: Electron.BaseWindowConstructorOptions;
   #normal: Electron.Rectangle;
@@ -155,14 +157,19 @@ export class BaseWindow extends Offered implements Offers {
     state.focused && (state.focused as BaseWindow).blur();
     state.focused = this;
     this.emit('focus', {});
+    PageFocus.move(this.keyPage);
   }
   blur(): void {
     if (state.focused !== this) return;
     state.focused = undefined;
     this.emit('blur', {});
+    PageFocus.move(undefined);
   }
   isFocused(): boolean {
     return state.focused === this;
+  }
+  shows(contents: object): boolean {
+    return View.shows(this.contentView as unknown as View, contents);
   }
 
   minimize(): void {
@@ -283,6 +290,7 @@ export class BrowserWindow
     fill();
     const contents = view.webContents;
     this.#contents = contents;
+    contents.focus();
     contents.on('page-title-updated', (event, title, explicitSet) => {
       this.emit('page-title-updated', event, title, explicitSet);
       if (!event.defaultPrevented) this.setTitle(title);

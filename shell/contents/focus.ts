@@ -1,0 +1,46 @@
+import type { Offered } from '../offered.ts';
+import type { Page } from '../page/page.ts';
+import { state } from '../state.ts';
+
+/** The one page that has the keyboard, if the application has it at all. */
+let focused: PageFocus | undefined;
+
+/** A page's share in the keyboard. Windows remember which of their pages had it last. */
+export class PageFocus {
+  readonly contents: Offered;
+  #page: Page;
+
+  constructor(contents: Offered, page: Page) {
+    this.contents = contents;
+    this.#page = page;
+    page.once('closed', () => {
+      if (focused === this) focused = undefined;
+      for (const window of state.windows) {
+        if (window.keyPage === this) window.keyPage = undefined;
+      }
+    });
+  }
+
+  get isHere(): boolean {
+    return focused === this;
+  }
+
+  /** Now, or when the page's window comes to the front. */
+  take(): void {
+    const window = [...state.windows].find((each) => each.shows(this.contents));
+    if (window) window.keyPage = this;
+    if (!window || window === state.focused) PageFocus.move(this);
+  }
+
+  /** Both pages hear of it within the call. */
+  static move(to: PageFocus | undefined): void {
+    const from = focused;
+    if (from === to) return;
+    focused = to;
+    from?.contents.emit('blur');
+    if (!to) return;
+    // It can't be taken back: once a page has got input, it keeps a focus of its own.
+    to.#page.post('Emulation.setFocusEmulationEnabled', { enabled: true });
+    to.contents.emit('focus');
+  }
+}

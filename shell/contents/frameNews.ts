@@ -1,0 +1,24 @@
+import type { WebFrameMain } from '../page/frames.ts';
+import type { Page } from '../page/page.ts';
+import { pageScript, REPORT, WORLD } from '../page/pageScripts.ts';
+
+/** Runs a script of the shell's in every frame, which reports texts by the function it is named. */
+export function watchFrames(
+  page: Page,
+  file: string,
+  name: string,
+  heard: (text: string, frame: WebFrameMain | undefined) => void,
+): void {
+  const binding = `${name}${REPORT}`;
+  page.sessions.prepare((session) => {
+    session.post('Runtime.addBinding', { name: binding, executionContextName: WORLD });
+    session.post('Page.addScriptToEvaluateOnNewDocument', {
+      source: pageScript(`../contents/${file}`, name, binding),
+      worldName: WORLD,
+    });
+    session.on('Runtime.bindingCalled', ({ name: called, payload, executionContextId }) => {
+      if (called !== binding) return;
+      heard(payload, page.frames.get(page.worlds.at(session, executionContextId)?.frameId));
+    });
+  });
+}
