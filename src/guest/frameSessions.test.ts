@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { WebContentsView } from 'electron';
+import { startShell } from '../../test/shell.ts';
+import { type FrameSession, frameSessionsOf } from './frameSessions.ts';
+
+/** Each page embeds the next one, of another site. */
+const site = createServer(({ url = '', headers }, response) => {
+  const port = headers.host?.split(':')[1];
+  const next = { '/a': 'b', '/b': 'c' }[url];
+  response.setHeader('content-type', 'text/html');
+  response.end(next ? `<iframe src="http://${next}.test:${port}/${next}"></iframe>` : '');
+});
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+});
+after(async () => {
+  site.close().closeAllConnections();
+  await stop();
+});
+
+test('frames of other sites are reached at any depth, and again after a detach', async () => {
+  const guest = new WebContentsView({ webPreferences: { partition: 'frames' } }).webContents;
+  await guest.loadURL(`http://a.test:${(site.address() as AddressInfo).port}/a`);
+  const sessions = frameSessionsOf(guest);
+  assert.equal(frameSessionsOf(guest), sessions);
+  const paths = () =>
+    Promise.all(
+      [...sessions.all.keys()].map(async (sessionId) => {
+        const expression = { expression: 'location.pathname' };
+        return (await guest.debugger.sendCommand('Runtime.evaluate', expression, sessionId)).result
+          .value;
+      }),
+    );
+
+  assert.deepEqual(await Promise.all([sessions.attach(), sessions.attach()]), [true, true]);
+  assert.deepEqual(await paths(), ['/b', '/c']);
+  const [outer, inner] = [...sessions.all.values()] as [FrameSession, FrameSession];
+  assert.deepEqual([outer.parentSessionId, inner.parentSessionId], ['', outer.sessionId]);
+  assert.equal(outer.targetId, guest.mainFrame.frames[0]?.frameToken);
+
+  const gone: FrameSession[] = [];
+  sessions.on('detached', (session) => gone.push(session));
+  guest.debugger.detach();
+  assert.deepEqual([gone, sessions.all.size], [[outer, inner], 0]);
+  assert.equal(await sessions.attach(), true);
+  assert.deepEqual(await paths(), ['/b', '/c']);
+
+  gone.length = 0;
+  await guest.executeJavaScript('document.querySelector("iframe").remove()');
+  while (sessions.all.size > 0) await once(sessions, 'detached');
+  assert.equal(gone.length, 2);
+  guest.close();
+});

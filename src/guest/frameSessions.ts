@@ -1,0 +1,111 @@
+/**
+ * Frames of other sites live in processes of their own, which the protocol session of their page
+ * doesn't reach. Each has a session below that one, which all who work on the guest share.
+ */
+import { EventEmitter } from 'node:events';
+import type { WebContents } from 'electron';
+import { ensureGuestDebuggerAttached } from './sharedDebugger.ts';
+
+const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
+
+export interface FrameSession {
+  readonly sessionId: string;
+  /** The frame's own id as well. */
+  readonly targetId: string;
+  /** "" stands for the guest's own. */
+  readonly parentSessionId: string;
+  /** Settles when the frames within this one are reached too. Never rejects. */
+  readonly ready: Promise<unknown>;
+}
+
+interface TargetEvent {
+  sessionId: string;
+  targetInfo: { type: string; targetId: string };
+  waitingForDebugger: boolean;
+}
+
+export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', [FrameSession]>> {
+  readonly #guest: WebContents;
+  readonly #sessions = new Map<string, FrameSession>();
+  #following: Promise<boolean> | undefined;
+
+  constructor(guest: WebContents) {
+    super();
+    this.#guest = guest;
+    const { debugger: connection } = guest;
+    connection.on('message', (_event, method, params, parentSessionId = '') => {
+      if (method === 'Target.attachedToTarget') this.#attached(params, parentSessionId);
+      else if (method === 'Target.detachedFromTarget') this.#detached(params.sessionId);
+    });
+    connection.on('detach', () => {
+      this.#following = undefined;
+      for (const sessionId of [...this.#sessions.keys()]) this.#detached(sessionId);
+    });
+  }
+
+  /** By their ids, the outer ones first. */
+  get all(): ReadonlyMap<string, FrameSession> {
+    return this.#sessions;
+  }
+
+  /** Follows the frames of now and all that come. False if the guest can't be reached. */
+  async attach(): Promise<boolean> {
+    if (this.#guest.isDestroyed() || !ensureGuestDebuggerAttached(this.#guest.debugger)) {
+      return false;
+    }
+    this.#following ??= this.#follow('');
+    const following = this.#following;
+    const isFollowing = await following;
+    // The next call tries again.
+    if (!isFollowing && this.#following === following) this.#following = undefined;
+    return isFollowing;
+  }
+
+  #attached({ sessionId, targetInfo, waitingForDebugger }: TargetEvent, parentSessionId: string) {
+    if (targetInfo.type === 'iframe') {
+      const { targetId } = targetInfo;
+      const ready = this.#follow(sessionId);
+      const session: FrameSession = { sessionId, targetId, parentSessionId, ready };
+      this.#sessions.set(sessionId, session);
+      this.emit('attached', session);
+    }
+    if (waitingForDebugger) void this.#send('Runtime.runIfWaitingForDebugger', {}, sessionId);
+  }
+
+  /** Nobody tells of the frames within a frame that is gone. */
+  #detached(sessionId: string): void {
+    const session = this.#sessions.get(sessionId);
+    if (!session) return;
+    this.#sessions.delete(sessionId);
+    this.emit('detached', session);
+    for (const inner of [...this.#sessions.values()]) {
+      if (inner.parentSessionId === sessionId) this.#detached(inner.sessionId);
+    }
+  }
+
+  async #follow(sessionId: string): Promise<boolean> {
+    const isDone = await this.#send('Target.setAutoAttach', AUTO_ATTACH, sessionId);
+    const inner = [...this.#sessions.values()].filter((one) => one.parentSessionId === sessionId);
+    await Promise.all(inner.map(({ ready }) => ready));
+    return isDone;
+  }
+
+  /** Whether it was done. */
+  #send(method: string, params: object, sessionId: string): Promise<boolean> {
+    const sent = this.#guest.debugger.sendCommand(method, params, sessionId || undefined);
+    return sent.then(
+      () => true,
+      () => false,
+    );
+  }
+}
+
+const ofGuests = new WeakMap<WebContents, FrameSessions>();
+
+export function frameSessionsOf(guest: WebContents): FrameSessions {
+  const known = ofGuests.get(guest);
+  if (known) return known;
+  const sessions = new FrameSessions(guest);
+  ofGuests.set(guest, sessions);
+  return sessions;
+}
