@@ -1,0 +1,189 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, before, beforeEach, test } from 'node:test';
+import type { WebviewDownloadProgress } from '../src/guest/downloads/trackedDownloads.ts';
+import { BrowserPage } from './browserPage.ts';
+import { Hub } from './hub.ts';
+
+const BODY = 'x'.repeat(200_000);
+
+/** What each path answers with. Tests add their own. */
+const answers: Record<string, (response: ServerResponse) => void> = {
+  '/': (response) => response.setHeader('content-type', 'text/html').end('<title>Page</title>'),
+  '/report.pdf': (response) => attach(response).end(BODY),
+};
+const site = createServer(({ url = '' }, response) => {
+  asked.push(url);
+  const answer = answers[url] ?? ((response) => response.writeHead(404).end());
+  answer(response);
+});
+const asked: string[] = [];
+let origin: string;
+let hub: Hub;
+let page: BrowserPage;
+
+before(async () => {
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  origin = `http://site.test:${(site.address() as AddressInfo).port}`;
+  hub = await Hub.start();
+  page = await BrowserPage.of(hub);
+  await hub.evaluate(
+    page.id,
+    `void (window.downloads = [],
+      electronNative.onWebviewDownloadProgress((progress) => downloads.push(progress)))`,
+  );
+});
+after(async () => {
+  await hub.quit();
+  site.close();
+  site.closeAllConnections();
+});
+beforeEach(() => hub.evaluate(page.id, 'void downloads.splice(0)'));
+
+function attach(response: ServerResponse, type = 'application/pdf', name = 'report.pdf') {
+  response.setHeader('content-type', type);
+  return response.setHeader('content-disposition', `attachment; filename="${name}"`);
+}
+
+const native = <Result>(method: string, ...args: unknown[]) =>
+  hub.evaluate<Result>(
+    page.id,
+    `electronNative.${method}(${args.map((arg) => JSON.stringify(arg)).join(', ')})`,
+  );
+
+const heard = () => hub.evaluate<WebviewDownloadProgress[]>(page.id, 'downloads');
+
+/** Waits until as many downloads have come to a state, and gives what was heard last of each. */
+function downloadsIn(state: WebviewDownloadProgress['state'], count = 1) {
+  return hub.until(`${count} ${state}`, async () => {
+    const inState = (await heard()).filter((progress) => progress.state === state);
+    return inState.length >= count ? inState : undefined;
+  });
+}
+const downloadIn = async (state: WebviewDownloadProgress['state']) =>
+  (await downloadsIn(state)).at(-1) as WebviewDownloadProgress;
+
+/** A tab on the site, as the agent's if it gets a folder. */
+async function openTab(tabKey: string, folder?: string): Promise<number> {
+  const { webContentsId } = await page.acquire(tabKey, `${origin}/`);
+  if (folder) await native('setWebviewDownloadDirectory', webContentsId, folder);
+  return webContentsId;
+}
+const visit = (tabKey: string, path: string) => page.call('navigate', tabKey, origin + path);
+
+const userFolder = () => join(hub.userData, 'Downloads');
+const agentFolder = (chat: string) => join(hub.userData, 'brain', chat, 'scratch');
+const filesIn = (folder: string) => (existsSync(folder) ? readdirSync(folder).sort() : []);
+
+test('what the user downloads twice at once is there twice', async () => {
+  await Promise.all(['one', 'two'].map((tabKey) => openTab(tabKey)));
+  await Promise.all(['one', 'two'].map((tabKey) => visit(tabKey, '/report.pdf')));
+  const done = await downloadsIn('completed', 2);
+  assert.deepEqual(filesIn(userFolder()), ['report (1).pdf', 'report.pdf']);
+  for (const { id, savePath, isAgentDownload } of done) {
+    assert.equal(readFileSync(savePath, 'utf8'), BODY);
+    assert.equal(isAgentDownload, false);
+    const states = (await heard()).filter((progress) => progress.id === id);
+    const [first, second] = states.map(({ state }) => state);
+    assert.deepEqual([first, second], ['started', 'progressing']);
+  }
+  assert.equal(await native('openWebviewDownload', done[0]?.id), true);
+  assert.deepEqual(await hub.ask('opened'), [{ how: 'path', target: done[0]?.savePath }]);
+});
+
+test('an agent’s download waits for the user, and takes one answer', async () => {
+  const folder = agentFolder('waits');
+  await openTab('agent', folder);
+  await visit('agent', '/report.pdf');
+  const { id, savePath } = await downloadIn('awaiting_approval');
+  assert.equal(savePath, join(folder, 'report.pdf'));
+  assert.deepEqual(filesIn(folder), []);
+  await hub.ask('chooseMenuItem', 'New Window');
+  const stranger = await hub.page(1);
+  const answer = `electronNative.resolveWebviewDownload('${id}', true)`;
+  assert.equal(await hub.evaluate(stranger, answer), false);
+  assert.equal(await native('resolveWebviewDownload', id, true), true);
+  assert.equal(await native('resolveWebviewDownload', id, false), false);
+  assert.equal((await downloadIn('completed')).id, id);
+  assert.equal(readFileSync(savePath, 'utf8'), BODY);
+
+  await visit('agent', '/report.pdf');
+  const second = (await downloadsIn('awaiting_approval', 2)).at(-1);
+  assert.equal(await native('resolveWebviewDownload', second?.id, false), true);
+  assert.equal((await downloadIn('cancelled')).id, second?.id);
+  assert.deepEqual(filesIn(folder), ['report.pdf']);
+});
+
+/** Has an agent's tab ask for a file that answers otherwise when it is asked for again. */
+async function approveChanging(name: string, secondAnswer: (response: ServerResponse) => void) {
+  const path = `/${name}`;
+  answers[path] = (response) => {
+    answers[path] = secondAnswer;
+    attach(response).end(BODY);
+  };
+  await openTab(name, agentFolder(name));
+  await visit(name, path);
+  const { id } = await downloadIn('awaiting_approval');
+  await native('resolveWebviewDownload', id, true);
+  return id;
+}
+
+test('a file that comes after its download was cancelled is kept nowhere', async () => {
+  const before = filesIn(userFolder());
+  const late = Promise.withResolvers<ServerResponse>();
+  const id = await approveChanging('late.pdf', late.resolve);
+  const response = await late.promise;
+  assert.equal(await native('cancelWebviewDownload', id), true);
+  await downloadIn('cancelled');
+  // Never ends by itself.
+  attach(response).write(BODY);
+  await once(response, 'close');
+  assert.deepEqual(filesIn(agentFolder('late.pdf')), []);
+  assert.deepEqual(filesIn(userFolder()), before);
+});
+
+test('an approval covers neither another site nor a page', async () => {
+  const elsewhere = `${origin.replace('site.test', 'other.test')}/report.pdf`;
+  await approveChanging('moved.pdf', (response) =>
+    response.writeHead(302, { location: elsewhere }).end(),
+  );
+  assert.equal((await downloadIn('cancelled')).blockedReason, undefined);
+  await hub.evaluate(page.id, 'void downloads.splice(0)');
+  await approveChanging('page.pdf', (response) => attach(response, 'text/html').end(BODY));
+  assert.equal((await downloadIn('cancelled')).blockedReason, 'blocked_format');
+  assert.deepEqual([...filesIn(agentFolder('moved.pdf')), ...filesIn(agentFolder('page.pdf'))], []);
+});
+
+test('a PDF that an agent opens is saved too, once and unasked', async () => {
+  answers['/shown.pdf'] = (response) =>
+    response.setHeader('content-type', 'application/pdf').end(BODY);
+  const folder = agentFolder('shown');
+  await openTab('shown', folder);
+  await visit('shown', '/shown.pdf');
+  const { savePath } = await downloadIn('completed');
+  assert.equal(savePath, join(folder, 'shown.pdf'));
+  assert.equal(readFileSync(savePath, 'utf8'), BODY);
+  assert.ok((await heard()).every(({ state }) => state !== 'awaiting_approval'));
+  assert.equal(asked.filter((path) => path === '/shown.pdf').length, 2);
+});
+
+test('an agent without a sound folder downloads nothing', async () => {
+  const before = filesIn(userFolder());
+  const chat = join(hub.userData, 'brain', 'swapped');
+  const tab = await openTab('swapped', join(chat, 'scratch'));
+  mkdirSync(join(hub.userData, 'elsewhere', 'scratch'), { recursive: true });
+  symlinkSync(join(hub.userData, 'elsewhere'), chat);
+  await visit('swapped', '/report.pdf');
+  await downloadIn('cancelled');
+
+  await native('setWebviewDownloadDirectory', tab, null);
+  await native('setWebviewAgentControlled', tab, true);
+  await visit('swapped', '/report.pdf');
+  await downloadsIn('cancelled', 2);
+  assert.deepEqual(filesIn(join(chat, 'scratch')), []);
+  assert.deepEqual(filesIn(userFolder()), before);
+});

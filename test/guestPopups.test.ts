@@ -1,0 +1,214 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, afterEach, before, test } from 'node:test';
+import type { WebviewDownloadProgress } from '../src/guest/downloads/trackedDownloads.ts';
+import { ACCOUNT_SIGN_IN_HOST } from '../src/guest/siteLists.ts';
+import { BrowserPage } from './browserPage.ts';
+import { makeCertificate } from './certificates.ts';
+import { Hub } from './hub.ts';
+
+const SIZED = 'width=400,height=500';
+const SIGN_IN = `https://${ACCOUNT_SIGN_IN_HOST}/o/oauth2/auth?redirect_uri=oob`;
+
+/** "/?run=…" does that when it is clicked, "/to?url=…" leads there. */
+const site = createServer(({ url = '' }, response) => {
+  const { pathname, searchParams } = new URL(url, 'http://site.test');
+  if (pathname === '/to') {
+    return response.writeHead(302, { location: searchParams.get('url') ?? '' }).end();
+  }
+  if (pathname === '/report.pdf') {
+    response.setHeader('content-disposition', 'attachment; filename="report.pdf"');
+    return response.setHeader('content-type', 'application/pdf').end('PDF');
+  }
+  const run = JSON.stringify(searchParams.get('run') ?? '');
+  response.setHeader('content-type', 'text/html');
+  return response.end(`<title>Page</title><body style="height:100vh"
+    ><script>onclick = () => eval(${run.replaceAll('<', '\\u003c')})</script>`);
+});
+let port: number;
+let hub: Hub;
+let page: BrowserPage;
+let hubWindow: number;
+
+before(async () => {
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  ({ port } = site.address() as AddressInfo);
+  hub = await Hub.start();
+  page = await BrowserPage.of(hub);
+  hubWindow = (await hub.ask('windows'))[0]?.id ?? 0;
+  await hub.evaluate(
+    page.id,
+    `void (window.heard = [],
+      electronNative.onWebviewOpenNewTab((...tab) => heard.push(tab)),
+      electronNative.onWebviewDownloadProgress((progress) => heard.push(progress)))`,
+  );
+});
+after(async () => {
+  await hub.quit();
+  site.close();
+  site.closeAllConnections();
+});
+
+const at = (host: string, path = '/') => `http://${host}:${port}${path}`;
+
+/** A shown tab whose page does something when it is clicked. */
+async function openTab(run: string): Promise<number> {
+  const url = at('a.test', `/?run=${encodeURIComponent(run)}`);
+  const { webContentsId } = await page.acquire('tab', url);
+  await page.call('show', 'tab', { x: 100, y: 100, width: 600, height: 400 });
+  return webContentsId;
+}
+afterEach(async () => {
+  await page.call('dispose', 'tab');
+  await popupsAre(0);
+  await hub.evaluate(page.id, 'void heard.splice(0)');
+});
+
+const click = () => hub.ask('click', hubWindow, 300, 300);
+const openPopup = (url: string, features = SIZED) =>
+  `window.open(${JSON.stringify(url)}, '_blank', ${JSON.stringify(features)})`;
+
+const popups = async () => (await hub.ask('windows')).filter(({ id }) => id !== hubWindow);
+
+const popupsAre = (count: number) =>
+  hub.until(`${count} popups`, async () => {
+    const open = await popups();
+    return open.length === count ? open : undefined;
+  });
+
+/** The page whose address begins so, once it has loaded. */
+const pageAt = (url: string) =>
+  hub.until(`the page ${url}`, async () => {
+    const shown = (await hub.ask('pages')).find((each) => each.url.startsWith(url));
+    return shown && !shown.loading ? shown.id : undefined;
+  });
+
+test('a click opens a window that says where it comes from and knows its opener', async () => {
+  const tab = await openTab(openPopup(at('b.test')));
+  await hub.evaluate(tab, `void ${openPopup(at('b.test'))}`);
+  assert.deepEqual(await popups(), []);
+  await click();
+  const [popup] = await popupsAre(1);
+  assert.deepEqual([popup?.bounds.width, popup?.bounds.height], [400, 500]);
+  const id = await pageAt(at('b.test'));
+  const title = `Not secure [http://b.test:${port}] Page`;
+  await hub.until(title, async () => (await popups())[0]?.title === title);
+  await hub.evaluate(tab, `void (onmessage = ({ data }) => { document.title = data })`);
+  await hub.evaluate(id, `opener.postMessage('Heard', '*')`);
+  await page.event('page-title-updated', (event) => event.title === 'Heard');
+});
+
+test('a tab has two popups at most', async () => {
+  const tab = await openTab(
+    `(window.answers ??= []).push({ isOpen: !!${openPopup(at('b.test'))}, time: Date.now() })`,
+  );
+  type Answers = { isOpen: boolean; time: number }[];
+  // Each is refused so soon after another. After a second it's for their number.
+  await hub.until('a lasting refusal', async () => {
+    await click();
+    const answers = await hub.evaluate<Answers>(tab, 'window.answers ?? []');
+    const opened = answers.filter(({ isOpen }) => isOpen);
+    assert.ok(opened.length <= 2);
+    return opened[1] && answers.some(({ time }) => time - (opened[1]?.time ?? 0) > 1000);
+  });
+  await popupsAre(2);
+});
+
+test('a popup tells what is wrong with its certificate', async (t) => {
+  const server = createSecureServer(makeCertificate({ names: ['bad.test'] }), (_, response) =>
+    response.end(),
+  );
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => server.close());
+  const origin = `https://bad.test:${(server.address() as AddressInfo).port}`;
+  await openTab(openPopup(at('b.test')));
+  await click();
+  const [popup] = await popupsAre(1);
+  await hub.evaluate(await pageAt(at('b.test')), `void (location.href = '${origin}')`);
+  const title = `⚠ Not secure [${origin}]`;
+  await hub.until(title, async () => (await popups())[0]?.title === title);
+  await hub.ask('click', popup?.id ?? 0, 100, 100, 'right');
+  await hub.until('the menu', () => hub.ask('popup'));
+  await hub.ask('choosePopupItem', 'Connection info…');
+  const [box] = await hub.ask('boxes');
+  assert.deepEqual([box?.title, box?.message, box?.window], ['Connection info', origin, popup?.id]);
+  assert.match(box?.detail ?? '', /Error: net::ERR_CERT_AUTHORITY_INVALID\nIssued to: bad\.test\n/);
+  await hub.ask('answerBox', 'OK');
+});
+
+test('a link to a new tab asks the Hub page for one', async () => {
+  const tab = await openTab(`const link = document.createElement('a');
+    Object.assign(link, { href: '${at('b.test')}', target: '_blank' }).click()`);
+  await click();
+  const [asked] = await hub.until('the new tab', async () => {
+    const heard = await hub.evaluate<unknown[]>(page.id, 'heard');
+    return heard.length > 0 ? heard : undefined;
+  });
+  assert.deepEqual(asked, [at('b.test'), tab]);
+  assert.deepEqual(await popups(), []);
+});
+
+test('a popup goes when its tab or the Hub page leads elsewhere', async () => {
+  const tab = await openTab(openPopup(at('b.test')));
+  const open = () =>
+    hub.until('a popup', async () => {
+      await click();
+      return (await popups()).length > 0;
+    });
+  await open();
+  await hub.evaluate(tab, `void (location.hash = 'a')`);
+  await hub.evaluate(page.id, `void (location.hash = 'a')`);
+  await page.event('did-navigate-in-page');
+  assert.equal((await popups()).length, 1);
+  await hub.evaluate(page.id, `void history.pushState({}, '', '/elsewhere')`);
+  await popupsAre(0);
+  await open();
+  await page.call('navigate', 'tab', at('c.test'));
+  await popupsAre(0);
+});
+
+test('a popup that leads to a sign-in gives way to the system browser', async () => {
+  const to = at('b.test', `/to?url=${encodeURIComponent(SIGN_IN)}`);
+  await openTab(openPopup(to));
+  await click();
+  await hub.until('the system browser', async () => (await hub.ask('opened')).length > 0);
+  await popupsAre(0);
+  assert.deepEqual(await hub.ask('opened'), [{ how: 'url', target: SIGN_IN }]);
+});
+
+const downloadIn = (state: WebviewDownloadProgress['state']) =>
+  hub.until(`a download ${state}`, async () => {
+    const heard = await hub.evaluate<WebviewDownloadProgress[]>(page.id, 'heard');
+    return heard.find((progress) => progress.state === state);
+  });
+
+test('what a popup downloads counts for its tab, and ends it', async () => {
+  const tab = await openTab(openPopup(at('a.test', '/report.pdf')));
+  await click();
+  const { webContentsId, openerWebContentsId } = await downloadIn('completed');
+  assert.deepEqual([webContentsId, openerWebContentsId], [tab, tab]);
+  await popupsAre(0);
+});
+
+test('nobody sees the window in which an agent’s page downloads', async () => {
+  const tab = await openTab(`open('').location = '/report.pdf'`);
+  const folder = join(hub.userData, 'brain', 'chat', 'scratch');
+  await hub.evaluate(
+    page.id,
+    `electronNative.setWebviewDownloadDirectory(${tab}, ${JSON.stringify(folder)})`,
+  );
+  await click();
+  const { id, savePath } = await downloadIn('awaiting_approval');
+  assert.equal(savePath, join(folder, 'report.pdf'));
+  assert.deepEqual(
+    (await popups()).map(({ visible }) => visible),
+    [false],
+  );
+  await hub.evaluate(page.id, `electronNative.resolveWebviewDownload('${id}', true)`);
+  await downloadIn('completed');
+  await popupsAre(0);
+});
