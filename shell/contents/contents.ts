@@ -11,6 +11,7 @@ import { later, runningEngine } from '../state.ts';
 import { followConsole } from './consoleLines.ts';
 import { followContextMenus } from './contextMenu.ts';
 import { Debugger } from './debugger.ts';
+import { followFileChoosers } from './fileChoosers.ts';
 import { PageFind } from './find.ts';
 import { PageFocus } from './focus.ts';
 import { watchFrames } from './frameNews.ts';
@@ -19,6 +20,7 @@ import { Loading } from './loading.ts';
 import { NavigationHistory } from './navigationHistory.ts';
 import { Popups } from './popups.ts';
 import { PageProcess } from './process.ts';
+import { followScriptDialogs } from './scriptDialogs.ts';
 import { PageStyles } from './styles.ts';
 import { followTheme } from './theme.ts';
 import { PageZoom } from './zoom.ts';
@@ -181,6 +183,8 @@ export class WebContents extends Offered implements Offers {
     followTheme(this.#page);
     followConsole(this, this.#page);
     followContextMenus(this, this.#page);
+    followScriptDialogs(this.#page);
+    followFileChoosers(this.#page, this.#debugger);
     watchFrames(this.#page, 'focusedFrame.page.ts', 'watchFocus', (_event, frame) => {
       this.#focusedFrame = frame;
     });

@@ -1,5 +1,4 @@
 import type { Protocol } from 'devtools-protocol';
-import { state } from '../state.ts';
 import type { FrameTree, WebFrameMain } from './frames.ts';
 import { SECRET } from './pageScripts.ts';
 import type { PageSessions } from './sessions.ts';
@@ -42,12 +41,7 @@ export class Questions {
       this.#sessions.page?.post('Page.handleJavaScriptDialog', { accept });
       return;
     }
-    if (!message.startsWith(SECRET)) {
-      // Nobody is here to answer, and the page would stand still for good.
-      state.faults.push(`page dialog "${message}"`);
-      this.#sessions.page?.post('Page.handleJavaScriptDialog', { accept: false });
-      return;
-    }
+    if (!message.startsWith(SECRET)) return;
     const { ask, ...question } = JSON.parse(message.slice(SECRET.length));
     const frame = this.#frames.get(frameId) ?? this.#frames.main;
     const answer = await this.#answers.get(ask)?.(question as never, frame);

@@ -41,11 +41,19 @@ export class PageSessions {
 
   /** The session that shows a frame: its own, or that of the nearest frame around it. */
   of(frameIds: Iterable<string>): Session | undefined {
+    return this.#nearest(frameIds)?.session ?? this.#page;
+  }
+  /** The frame that has this session, unless it is the main one. */
+  frameOf(frameIds: Iterable<string>): string | undefined {
+    return this.#nearest(frameIds)?.frameId;
+  }
+
+  #nearest(frameIds: Iterable<string>): FrameSession | undefined {
     for (const id of frameIds) {
       const own = [...this.#frames.values()].find(({ frameId }) => frameId === id);
-      if (own) return own.session;
+      if (own) return own;
     }
-    return this.#page;
+    return undefined;
   }
 
   close(reason: string): void {

@@ -1,0 +1,97 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { WebContentsView } from 'electron';
+import { startShell } from '../../test/shell.ts';
+import { openBoxes, openFileDialogs } from '../testing/index.ts';
+
+/** A page with a frame of another site. */
+const server = createServer(({ url, headers }, response) => {
+  const frame = `<iframe src="http://b.test:${headers.host?.split(':')[1]}/frame"></iframe>`;
+  response.setHeader('content-type', 'text/html');
+  response.end(`<input type="file">${url === '/frame' ? '' : frame}`);
+});
+let userData: string;
+let stop: () => Promise<void>;
+before(async () => {
+  ({ userData, stop } = await startShell());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+});
+after(async () => {
+  server.close().closeAllConnections();
+  await stop();
+});
+
+async function openPage(): Promise<Electron.WebContents> {
+  const { webContents: page } = new WebContentsView();
+  await page.loadURL(`http://a.test:${(server.address() as AddressInfo).port}/`);
+  return page;
+}
+
+async function until<T>(question: () => T | undefined): Promise<T> {
+  for (;;) {
+    const answer = question();
+    if (answer !== undefined) return answer;
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+}
+
+test('a page waits for the box of its dialog, which its protocol session may answer too', async () => {
+  const page = await openPage();
+  const { debugger: connection } = page;
+  const heard: string[] = [];
+  connection.on('message', (_event, method, { message }) => heard.push(message ?? method));
+  connection.attach();
+  await connection.sendCommand('Page.enable');
+
+  const ask = (question: string) => page.executeJavaScript(question);
+  const byUser = ask('confirm("by the user")');
+  const box = await until(() => openBoxes[0]);
+  assert.deepEqual([box.options.message, box.options.buttons], ['by the user', ['OK', 'Cancel']]);
+  box.answer(0);
+  assert.equal(await byUser, true);
+
+  const byApplication = ask('confirm("by the application")');
+  await until(() => openBoxes[0]);
+  await connection.sendCommand('Page.handleJavaScriptDialog', { accept: true });
+  assert.equal(await byApplication, true);
+  await until(() => (openBoxes.length === 0 ? true : undefined));
+  assert.equal(await ask('prompt("never")'), null);
+
+  // The shell's own questions are none of the application's.
+  await ask('navigator.permissions.query({ name: "geolocation" }).then(() => {})');
+  const closed = 'Page.javascriptDialogClosed';
+  assert.deepEqual(heard, ['by the user', closed, 'by the application', closed, 'never', closed]);
+  page.close();
+});
+
+test('a picker opens where a page asks for files, unless the application takes that over', async () => {
+  const page = await openPage();
+  const [frame] = page.mainFrame.frames;
+  assert.ok(frame);
+  const file = join(userData, 'one.txt');
+  writeFileSync(file, 'One');
+  const ask = (where: Pick<Electron.WebFrameMain, 'executeJavaScript'>) =>
+    where.executeJavaScript('document.querySelector("input").click()', true);
+  await ask(page);
+  (await until(() => openFileDialogs[0])).choose([file]);
+  const readName = 'document.querySelector("input").files[0]?.name';
+  while ((await page.executeJavaScript(readName)) !== 'one.txt');
+
+  const { debugger: connection } = page;
+  connection.attach();
+  await connection.sendCommand('Page.enable');
+  await connection.sendCommand('Page.setInterceptFileChooserDialog', { enabled: true });
+  const intercepted = once(connection, 'message');
+  await ask(page);
+  assert.equal((await intercepted)[1], 'Page.fileChooserOpened');
+  // Another process, where the application has said nothing.
+  await ask(frame);
+  (await until(() => openFileDialogs[0])).choose([]);
+  assert.equal(openFileDialogs.length, 0);
+  page.close();
+});
