@@ -22,7 +22,7 @@ export class HstsHosts {
   }
 
   includes(hostname: string): boolean {
-    const labels = hostname.replace(/\.+$/, '').split('.');
+    const labels = hostname.replace(/(?<!\.)\.+$/, '').split('.');
     if (HSTS_PRELOADED_TLDS.has(labels.at(-1) ?? '')) return true;
     if (this.#hosts.has(hostname)) return true;
     // Never a top-level domain alone.

@@ -49,9 +49,17 @@ export function isLoopbackOrigin(originOrUrl: string | undefined): boolean {
   return url !== null && /^https?:$/.test(url.protocol) && isLoopbackHost(url.hostname);
 }
 
-/** Without the brackets of an IPv6 address and the dots that end a full name. */
+/**
+ * Without the brackets of an IPv6 address and the dots that end a full name. Pages can ask for names of
+ * a million dots, so each row of them is tried only once.
+ */
 export const normalizeHostname = (host: string): string =>
-  host.trim().replace(/^\[/, '').replace(/\]$/, '').replace(/\.+$/, '').toLowerCase();
+  host
+    .trim()
+    .replace(/^\[/, '')
+    .replace(/\]$/, '')
+    .replace(/(?<!\.)\.+$/, '')
+    .toLowerCase();
 
 function addressOf(host: string): Address {
   const name = normalizeHostname(host);

@@ -66,7 +66,7 @@ function isExternalOnlyRedirectUri(redirectUri: string): boolean {
   return (
     scheme === 'https' &&
     normalizeHostname(url.hostname) === FAMILY_WEB_SITE_HOST &&
-    url.pathname.replace(/\/+$/, '') === '/oauth-callback'
+    url.pathname.replace(/(?<!\/)\/+$/, '') === '/oauth-callback'
   );
 }
 

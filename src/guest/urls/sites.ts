@@ -14,7 +14,7 @@ const CC_GENERIC_SECOND_LEVELS: ReadonlySet<string> = new Set([
 export function getSchemefulSite(url: string): string {
   const parsed = URL.parse(url);
   if (!parsed || !/^https?:$/.test(parsed.protocol)) return '';
-  const host = parsed.hostname.replace(/\.+$/, '');
+  const host = parsed.hostname.replace(/(?<!\.)\.+$/, '');
   return host && `${parsed.protocol}//${siteHostOf(host)}`;
 }
 

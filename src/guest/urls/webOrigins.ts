@@ -10,7 +10,7 @@ export const extractHttpOrigin = (url: string | undefined): string | undefined =
 /** Tells whether a web page is still at the same place, whatever its query and fragment. */
 export function extractOriginAndPathname(url: string | undefined): string | undefined {
   const parsed = webUrl(url);
-  return parsed && parsed.origin + (parsed.pathname.replace(/\/+$/, '') || '/');
+  return parsed && parsed.origin + (parsed.pathname.replace(/(?<!\/)\/+$/, '') || '/');
 }
 
 function webUrl(url: string | undefined): URL | undefined {
