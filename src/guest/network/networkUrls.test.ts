@@ -66,3 +66,12 @@ test('an address is shown without its secrets', () => {
   ];
   for (const [url, shown] of cases) assert.equal(sanitizeNetworkUrl(url), shown, url);
 });
+
+test('an endless address doesn’t hold up the application', { timeout: 10_000 }, () => {
+  const long = (part: string) => part.repeat(500_000);
+  const urls = [`http://${long('.')}a/`, `http://a.test${long('/')}?${long('sig=1&')}`];
+  for (const url of urls) {
+    isProtectedNetworkUrl(url);
+    sanitizeNetworkUrl(url);
+  }
+});

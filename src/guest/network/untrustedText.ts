@@ -46,7 +46,10 @@ export function sanitizeUntrustedNetworkText(
     before = text;
     text = removeBoundaryTags(stripControlChars(text.replace(FORMAT_CHARS_RE, ''), multiline));
   } while (text !== before);
-  return redactSecrets(text).slice(0, maxChars);
+  const cleaned = redactSecrets(text);
+  if (cleaned.length <= maxChars) return cleaned;
+  // A slice would keep the whole text in memory, and some addresses have megabytes.
+  return Buffer.from(cleaned.slice(0, maxChars), 'utf16le').toString('utf16le');
 }
 
 function stripControlChars(text: string, multiline: boolean): string {
@@ -68,6 +71,7 @@ function redactSecrets(text: string): string {
 
 /** Looks also into values that are no secrets themselves: an address may hold another one. */
 function redactFormFields(text: string): string {
+  if (!text.includes('=')) return text;
   let cleaned = '';
   let done = 0;
   for (const { 0: start, 1: name = '', index } of text.matchAll(FORM_FIELD_START_RE)) {

@@ -1,0 +1,40 @@
+import type { Protocol } from 'devtools-protocol';
+import type { Debugger } from 'electron';
+import { within } from '../../util/within.ts';
+import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
+
+const GET_RESPONSE_BODY_TIMEOUT_MS = 750;
+const MAX_RESPONSE_BODY_PREVIEW_CHARS = 2_048;
+/** How much of a body is looked at: cleaning may shorten it. */
+const MAX_BASE64_CHARS = 12_288;
+const MAX_EXAMINED_CHARS = 8_192;
+
+/** The beginning of a response's body, cleaned. Nothing when it isn't text, or comes too late. */
+export async function fetchBodyPreview(
+  connection: Debugger,
+  requestId: string,
+): Promise<string | undefined> {
+  const response = await readBody(connection, requestId);
+  if (!response) return undefined;
+  const text = response.base64Encoded
+    ? Buffer.from(response.body.slice(0, MAX_BASE64_CHARS), 'base64').toString()
+    : response.body.slice(0, MAX_EXAMINED_CHARS);
+  if (text.includes('\0')) return undefined;
+  const examined = response.base64Encoded
+    ? text
+    : text.slice(0, 2 * MAX_RESPONSE_BODY_PREVIEW_CHARS);
+  return sanitizeUntrustedNetworkText(examined, MAX_RESPONSE_BODY_PREVIEW_CHARS, true) || undefined;
+}
+
+async function readBody(
+  connection: Debugger,
+  requestId: string,
+): Promise<Protocol.Network.GetResponseBodyResponse | undefined> {
+  try {
+    const body = connection.sendCommand('Network.getResponseBody', { requestId });
+    return await within(GET_RESPONSE_BODY_TIMEOUT_MS, body);
+  } catch {
+    // The engine has dropped it, or the page is gone.
+    return undefined;
+  }
+}

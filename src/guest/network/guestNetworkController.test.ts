@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { type WebContents, WebContentsView } from 'electron';
+import { startShell } from '../../../test/shell.ts';
+import { SIGN_IN_HOST } from '../../util/services.ts';
+import { GuestNetworkController } from './guestNetworkController.ts';
+import type { GuestNetworkEntry } from './networkEntry.ts';
+
+const JSON_HEADERS = { 'content-type': 'application/json', 'x-shown': 'yes' };
+const SIGN_IN_CHAIN: Record<string, string> = {
+  '/login': `http://${SIGN_IN_HOST}/sign-in`,
+  '/sign-in': 'http://top.test/callback?code=1234',
+};
+
+/** Plays all hosts. */
+const server = createServer(({ url = '' }, response) => {
+  const next = SIGN_IN_CHAIN[url];
+  if (next) response.writeHead(302, { location: next }).end();
+  else if (url === '/missing') {
+    response.writeHead(404, JSON_HEADERS).end('{"password":"hidden","reason":"gone"}');
+  } else if (url.startsWith('/data')) response.writeHead(200, JSON_HEADERS).end('{}');
+  else response.setHeader('content-type', 'text/html').end('<link rel="icon" href="data:,">');
+});
+const proxy = createServer().on('connect', (_request, client) => {
+  client.write('HTTP/1.1 200 OK\r\n\r\n');
+  server.emit('connection', client);
+});
+let stop: () => Promise<void>;
+
+before(async () => {
+  ({ stop } = await startShell());
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+});
+after(async () => {
+  for (const each of [server, proxy]) each.close().closeAllConnections();
+  await stop();
+});
+
+const network = new GuestNetworkController();
+
+/** A tab with what its Hub page has heard of its requests. */
+async function openGuest() {
+  const guest = new WebContentsView({ webPreferences: { partition: 'logged' } }).webContents;
+  const { port } = proxy.address() as AddressInfo;
+  await guest.session.setProxy({ proxyRules: `127.0.0.1:${port}` });
+  const ended: GuestNetworkEntry[] = [];
+  const sender = {
+    isDestroyed: () => false,
+    send: (_channel: string, { entry }: { entry: GuestNetworkEntry }) => ended.push(entry),
+  };
+  network.trackGuest(guest, { sender: sender as unknown as WebContents });
+  await guest.loadURL('http://top.test/');
+  // Answered after all that the log has asked for.
+  await guest.debugger.sendCommand('Page.getFrameTree');
+  const ask = (code: string) => guest.executeJavaScript(`void (${code})`);
+  const until = async (url: string) => {
+    for (;;) {
+      const entry = ended.find((each) => each.url === url);
+      if (entry) return entry;
+      await setTimeout(10);
+    }
+  };
+  return { guest, ended, ask, until };
+}
+
+test('a page’s requests are logged as far as the page could read them', async (t) => {
+  const { guest, ended, ask, until } = await openGuest();
+  t.after(() => guest.close());
+  await ask("fetch('/missing')");
+  const missing = await until('http://top.test/missing');
+  assert.deepEqual([missing.status, missing.ok, missing.finished], [404, false, true]);
+  assert.equal(missing.responseBodyPreview, '{"password":"[REDACTED]","reason":"gone"}');
+  assert.equal(missing.responseHeaders['x-shown'], 'yes');
+
+  await ask("fetch('http://other.test/data', { mode: 'no-cors' })");
+  const foreign = await until('http://other.test/data');
+  const { requestHeaders, responseHeaders, responseBodyPreview } = foreign;
+  assert.deepEqual([requestHeaders, responseHeaders, responseBodyPreview], [{}, {}, undefined]);
+
+  await ask("fetch('http://refused.test/data')");
+  assert.match(
+    (await until('http://refused.test/data')).errorText ?? '',
+    /CORS: MissingAllowOrigin/,
+  );
+
+  const signIn =
+    "new Promise((done) => { const i = new Image(); i.onerror = done; i.src = '/login' })";
+  await guest.executeJavaScript(`${signIn}.then(() => 1)`);
+  assert.equal(network.clearRequests(guest.id), true);
+  await guest.executeJavaScript(`${signIn}.then(() => 1)`);
+  await ask("fetch('/data')");
+  await until('http://top.test/data');
+  const urls = [...network.getRequests(guest.id), ...ended].map(({ url }) => url);
+  assert.doesNotMatch(urls.join(), /login|sign-in|callback/);
+});
+
+test('the newest requests are listed, and each is told of once', async (t) => {
+  const { guest, ended, ask, until } = await openGuest();
+  t.after(() => guest.close());
+  await ask("(async () => { for (let i = 1; i <= 60; i++) await fetch('/data?' + i) })()");
+  await until('http://top.test/data?60');
+  const expected = Array.from({ length: 60 }, (_, index) => `http://top.test/data?${index + 1}`);
+  assert.deepEqual(
+    network.getRequests(guest.id).map(({ url }) => url),
+    expected.slice(-50),
+  );
+  const told = ended.map(({ url }) => url).filter((url) => url.includes('/data'));
+  assert.deepEqual(told, expected);
+  assert.ok(ended.every(({ seq }, index) => seq > (ended[index - 1]?.seq ?? 0)));
+});
