@@ -58,6 +58,8 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     const isFollowing = await following;
     // The next call tries again.
     if (!isFollowing && this.#following === following) this.#following = undefined;
+    // Also those that come while others are waited for.
+    for (const { ready } of this.#sessions.values()) await ready;
     return isFollowing;
   }
 

@@ -8,8 +8,16 @@ const sources = new Map<string, string>();
  * its result as value.
  */
 export function pageCall(script: string, ...args: unknown[]): string {
+  const list = args.map((arg) => JSON.stringify(arg)).join(', ');
+  return `(() => {\n${sourceOf(script)}\nreturn page.run(${list});\n})()`;
+}
+
+/** The text of a function that hands what it is called on to `run`. */
+export const pageFunction = (script: string): string =>
+  `function () {\n${sourceOf(script)}\nreturn page.run(this);\n}`;
+
+function sourceOf(script: string): string {
   const source = sources.get(script) ?? readFileSync(getPageScriptPath(script), 'utf8');
   sources.set(script, source);
-  const list = args.map((arg) => JSON.stringify(arg)).join(', ');
-  return `(() => {\n${source}\nreturn page.run(${list});\n})()`;
+  return source;
 }
