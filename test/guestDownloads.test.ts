@@ -163,7 +163,7 @@ test('a PDF that an agent opens is saved too, once and unasked', async () => {
     response.setHeader('content-type', 'application/pdf').end(BODY);
   const folder = agentFolder('shown');
   await openTab('shown', folder);
-  await visit('shown', '/shown.pdf');
+  await visit('shown', '/shown.pdf#page=2');
   const { savePath } = await downloadIn('completed');
   assert.equal(savePath, join(folder, 'shown.pdf'));
   assert.equal(readFileSync(savePath, 'utf8'), BODY);

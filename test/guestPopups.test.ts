@@ -11,6 +11,7 @@ import { BrowserPage } from './browserPage.ts';
 import { makeCertificate } from './certificates.ts';
 import { Hub } from './hub.ts';
 
+const SLOT = { x: 100, y: 100, width: 600, height: 400 };
 const SIZED = 'width=400,height=500';
 const SIGN_IN = `https://${ACCOUNT_SIGN_IN_HOST}/o/oauth2/auth?redirect_uri=oob`;
 
@@ -59,7 +60,7 @@ const at = (host: string, path = '/') => `http://${host}:${port}${path}`;
 async function openTab(run: string): Promise<number> {
   const url = at('a.test', `/?run=${encodeURIComponent(run)}`);
   const { webContentsId } = await page.acquire('tab', url);
-  await page.call('show', 'tab', { x: 100, y: 100, width: 600, height: 400 });
+  await page.call('show', 'tab', SLOT);
   return webContentsId;
 }
 afterEach(async () => {
@@ -166,6 +167,10 @@ test('a popup goes when its tab or the Hub page leads elsewhere', async () => {
   assert.equal((await popups()).length, 1);
   await hub.evaluate(page.id, `void history.pushState({}, '', '/elsewhere')`);
   await popupsAre(0);
+  await open();
+  await page.call('hide', 'tab');
+  await popupsAre(0);
+  await page.call('show', 'tab', SLOT);
   await open();
   await page.call('navigate', 'tab', at('c.test'));
   await popupsAre(0);

@@ -25,7 +25,6 @@ export interface InlinePdfDownload extends AwaitedDownload {
   capturedArmedDir: string;
   /** The guest whose folder it is: the one that shows the PDF, or its opener. */
   armedOwnerWcId: number;
-  ownerGuestWc: WebContents;
   /** A download has taken it up. */
   isConsumed: boolean;
   timer: NodeJS.Timeout;
@@ -97,7 +96,7 @@ function refetch(
   const known = [...inFlightInlinePdfDownloads];
   if (known.some((pdf) => pdf.guestWcId === guestWcId && pdf.url === url)) return;
   const pdf: InlinePdfDownload = {
-    ...{ guestSession, guestWcId, url, ...armed, ownerGuestWc: guest, isConsumed: false },
+    ...{ guestSession, guestWcId, url, ...armed, isConsumed: false },
     timer: setTimeout(() => drop(pdf), INLINE_PDF_DEDUPE_TTL_MS).unref(),
   };
   inFlightInlinePdfDownloads.add(pdf);

@@ -19,6 +19,11 @@ let lastId = 4_000_000;
 /** A page without any engine: the test says what it shows and what happens to it. */
 class Page extends EventEmitter {
   readonly id = ++lastId;
+  readonly session = {};
+  readonly debugger = Object.assign(new EventEmitter(), {
+    isAttached: () => true,
+    sendCommand: async () => ({}),
+  });
   url: string;
   isMuted = false;
   openWindow: (request: HandlerDetails) => { action: string } = () => ({ action: 'deny' });
@@ -91,7 +96,10 @@ function openGuest({ url = PAGE, isAgent = false } = {}) {
     ...{ guest, webContentsId: guest.id, getHost: () => host, now: () => clock.time },
     forwardNewTabToHost: (url: string) => heard.push(`tab ${url}`),
     maybeOpenExternal: (url: string) => heard.push(`browser ${url}`) > 0,
-    getParentWindow: () => ({ getBounds: () => ({ x: 100, y: 50, width: 1001, height: 300 }) }),
+    getParentWindow: () => ({
+      isDestroyed: () => false,
+      getBounds: () => ({ x: 100, y: 50, width: 1001, height: 300 }),
+    }),
     guestUserActivation: {
       hasRecentActivation: () => activation.isRecent,
       clear() {
