@@ -85,6 +85,36 @@ test('a page of the web leads neither to this machine nor into its network', asy
   assert.equal(await follow(guest, redirect('b.test', site('c.test'))), 'arrived');
 });
 
+test('frames show what their page makes, and no server of this machine', async (t) => {
+  const guest = openGuest(t);
+  await guest.loadURL(site('a.test', '/frames'));
+  asked.length = 0;
+  const addresses = [
+    "URL.createObjectURL(new Blob(['made'], { type: 'text/html' }))",
+    "'data:text/html,made'",
+    `'${site('b.test', '/other')}'`,
+    `'${site('localhost', '/secret')}'`,
+  ];
+  const made = (text: string) => guest.mainFrame.frames.filter(({ url }) => url.startsWith(text));
+  for (const address of addresses) {
+    // Refused frames never load, so all are waited for by the last that does.
+    await guest.executeJavaScript(
+      `void (document.body.appendChild(document.createElement('iframe')).src = ${address})`,
+    );
+  }
+  const last = site('c.test', '/last');
+  await guest.executeJavaScript(`new Promise((loaded) => {
+    const frame = document.createElement('iframe');
+    Object.assign(frame, { src: '${last}', onload: () => loaded() });
+    document.body.append(frame);
+  })`);
+  for (const scheme of ['blob:', 'data:', 'http://b.test', 'http://c.test']) {
+    while (made(scheme).length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+  assert.equal(made('http://localhost').length, 0);
+  assert.equal(asked.includes('/secret'), false);
+});
+
 test('a first load may be redirected within this machine, but not into it', async (t) => {
   const local = site('localhost', '/local');
   const guest = openGuest(t);
