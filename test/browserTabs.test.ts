@@ -48,8 +48,9 @@ test('a page follows its tab through navigations, back and forward', async () =>
     },
   );
   const events = await page.eventsUntil('did-stop-loading');
+  // The icon comes when it likes.
   assert.deepEqual(
-    events.map(({ type }) => type),
+    events.map(({ type }) => type).filter((type) => type !== 'page-favicon-updated'),
     [
       'did-start-loading',
       'did-start-navigation',
