@@ -1,5 +1,6 @@
 import { app } from '../app/app.ts';
 import { WebContents, webContents } from '../contents/contents.ts';
+import { testAuthorities } from '../session/certificates.ts';
 import { type DeviceKind, devices } from '../session/devices.ts';
 import { startupPhases } from '../startup.ts';
 import { errorBoxes, nativeTheme, openBoxes } from '../system/dialog.ts';
@@ -76,6 +77,8 @@ export const commands = {
   press: (keys: string) => pressKeys(keys),
   type: (text: string) => typeText(text),
   picture: async (window: number) => (await windowPicture(windowOf(window))).toString('base64'),
+  /** Servers that this authority vouches for are good ones from now on. */
+  trust: (authority: string) => void testAuthorities.push(authority),
   /** A device that pages may be allowed to choose. */
   plugIn: <K extends DeviceKind>(kind: K, device: Parameters<typeof devices.plugIn<K>>[1]) =>
     devices.plugIn(kind, device),
