@@ -1,6 +1,7 @@
 /** What answers the Hub page's channels about its guests. A part joins when it can do its work. */
 import type { GuestControllers } from '../windows/guestChannels/controllers.ts';
 import { isOwnedBrowserGuestWebContents } from './configuredGuests.ts';
+import { guestDialogController } from './dialogs/guestDialogController.ts';
 import { setGuestAgentControlled, setGuestDownloadDirectory } from './downloads/agentMarks.ts';
 import {
   cancelTrackedWebviewDownload,
@@ -8,6 +9,7 @@ import {
   resolveTrackedWebviewDownload,
   showTrackedWebviewDownloadInFolder,
 } from './downloads/trackedDownloads.ts';
+import { guestPromptController } from './prompts/guestPromptController.ts';
 import { executeScriptInIsolatedWorldWhenReady } from './scripts/isolatedWorlds.ts';
 
 export const guestControllers: GuestControllers = {
@@ -20,5 +22,7 @@ export const guestControllers: GuestControllers = {
     cancelTrackedWebviewDownload,
     resolveTrackedWebviewDownload,
   },
+  guestDialogController,
+  guestPromptController,
   executeScriptInIsolatedWorldWhenReady,
 };

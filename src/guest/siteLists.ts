@@ -110,10 +110,18 @@ export const IDP_EXACT: readonly string[] = [
   ACCESS_PROXY_REDIRECT_HOST,
   ...['login.microsoftonline.com', 'login.live.com', 'appleid.apple.com'],
 ];
-/** Tenants of identity providers, for the network log and for frames. */
+/** Tenants of identity providers, for the network log, for frames and for their prompts. */
 export const IDENTITY_TENANT_SUFFIXES: readonly string[] = [
   ...['.okta.com', '.oktapreview.com', '.okta-emea.com'],
   '.auth0.com',
+];
+
+/** Frames of these, with all below them, can't ask their user by a card of the Hub page. */
+export const PROMPTLESS_SIGN_IN_HOSTS: readonly string[] = [
+  SIGN_IN_HOST,
+  // All but that of a single product.
+  ...FURTHER_SIGN_IN_HOSTS.slice(0, 3),
+  ...['login.microsoftonline.com', 'login.live.com', 'appleid.apple.com'],
 ];
 
 /** Every host at or below one of these is a site of its own: its neighbours belong to others. */

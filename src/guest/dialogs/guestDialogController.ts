@@ -1,31 +1,83 @@
 import type { WebContents } from 'electron';
 import type { DialogDecision, DialogPolicy } from '../../windows/guestChannels/records.ts';
+import { notifyGuestAgentControlArmed } from '../agentControl.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';
+import { PAGE_ENABLE_TIMEOUT_MS } from '../pageDomain.ts';
+import { GuestDialogs, type GuestDialogsOptions } from './guestDialogs.ts';
 
-/** Answers the dialogs of pages that the agent drives. */
+/** How long a dialog waits for the Hub page. */
+const DEFAULT_MANUAL_DIALOG_TIMEOUT_MS = 10_000;
+
+/** Answers the dialogs of pages that the agent drives, or has the Hub page answer them. */
 export class GuestDialogController {
-  registerGuest(
-    _guest: WebContents,
-    _owner: WebContents,
-    _context?: () => GuestFallbackContext,
-  ): void {}
-  async syncFallbackContext(_guest: WebContents): Promise<boolean> {
-    return false;
-  }
-  disposeGuest(_guest: WebContents): void {}
-  isAgentDialogArmed(_guestId: number): boolean {
-    return false;
+  readonly #guests = new Map<number, GuestDialogs>();
+  readonly #options: GuestDialogsOptions;
+  #lastDialog = 0;
+
+  constructor(
+    options: Partial<Pick<GuestDialogsOptions, 'manualTimeoutMs' | 'pageEnableTimeoutMs'>> = {},
+  ) {
+    this.#options = {
+      manualTimeoutMs: DEFAULT_MANUAL_DIALOG_TIMEOUT_MS,
+      pageEnableTimeoutMs: PAGE_ENABLE_TIMEOUT_MS,
+      ...options,
+      nextDialogId: () => `dlg_${++this.#lastDialog}`,
+    };
   }
 
-  async setPolicy(
-    _guest: WebContents,
-    _owner: WebContents,
-    _policy: DialogPolicy,
-  ): Promise<boolean> {
-    return false;
+  /** Makes a tab known, whose state decides as well. */
+  registerGuest(
+    guest: WebContents,
+    owner: WebContents,
+    context?: () => GuestFallbackContext,
+  ): void {
+    const dialogs = this.#of(guest, owner);
+    dialogs.context = context ?? dialogs.context;
+    if (dialogs.isArmed) notifyGuestAgentControlArmed(guest.id);
   }
-  async handleDialog(_guest: WebContents, _decision: DialogDecision): Promise<boolean> {
-    return false;
+
+  /** Whether the guest is as the policy wants it. */
+  setPolicy(guest: WebContents, owner: WebContents, policy: DialogPolicy): Promise<boolean> {
+    return this.#of(guest, owner).setPolicy(policy);
+  }
+
+  /** To be called when the agent's step in a tab has begun or ended. */
+  async syncFallbackContext(guest: WebContents): Promise<boolean> {
+    return this.#guests.get(guest.id)?.syncContext() ?? false;
+  }
+
+  async handleDialog(guest: WebContents, decision: DialogDecision): Promise<boolean> {
+    return this.#guests.get(guest.id)?.answer(decision) ?? false;
+  }
+
+  /** For a guest that is about to be closed: an open dialog would hold it up. */
+  disposeGuest(guest: WebContents): void {
+    if (guest.isDestroyed()) return;
+    this.#guests.get(guest.id)?.dispose();
+    this.#guests.delete(guest.id);
+    const { debugger: connection } = guest;
+    if (!connection.isAttached()) return;
+    connection.sendCommand('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+  }
+
+  isAgentDialogArmed(guestId: number): boolean {
+    return this.#guests.get(guestId)?.isArmed ?? false;
+  }
+
+  #of(guest: WebContents, owner: WebContents): GuestDialogs {
+    const known = this.#guests.get(guest.id);
+    if (known) {
+      known.owner = owner;
+      return known;
+    }
+    const { id } = guest;
+    const dialogs = new GuestDialogs(guest, owner, this.#options);
+    this.#guests.set(id, dialogs);
+    guest.once('destroyed', () => {
+      dialogs.end();
+      if (this.#guests.get(id) === dialogs) this.#guests.delete(id);
+    });
+    return dialogs;
   }
 }
 

@@ -1,25 +1,187 @@
-import type { IpcMainEvent, Session, WebContents } from 'electron';
+import {
+  type Event,
+  session as electronSession,
+  type IpcMainEvent,
+  type WebContentsDidStartNavigationEventParams as NavigationStart,
+  type Session,
+  type WebContents,
+} from 'electron';
+import { getPageScriptPath } from '../../util/paths.ts';
+import { isGuestAgentControlled } from '../agentControl.ts';
 import type { GuestHostContext } from '../hostContext.ts';
+import type { HumanPrompt } from './humanPrompts.ts';
 
-/** Shows the `prompt` of a guest's page as a card of the Hub page. */
+export const WEBVIEW_PROMPT_REQUEST_CHANNEL = 'webview:prompt-request';
+const MAX_HUMAN_PROMPT_TEXT_LENGTH = 2_000;
+const DEFAULT_HUMAN_PROMPT_TIMEOUT_MS = 5 * 60_000;
+
+/** What the Hub page shows on a card. */
+export interface GuestPromptRequest extends HumanPrompt {
+  promptId: string;
+  webContentsId: number;
+  tabKey?: string;
+  origin: string;
+  url: string;
+  /** The card is to go away. */
+  dismissed?: true;
+}
+
+/** Whom a guest's page can ask. Only tabs have a key. */
+type PromptHost = Pick<GuestHostContext, 'hostSender' | 'visible'> & { tabKey?: string };
+
+/** A page that stands still until its prompt is settled, which happens once. */
+interface PendingHumanPrompt {
+  promptId: string;
+  guestId: number;
+  hostSender: WebContents;
+  /** With `withdraw` the Hub page is told to take its card away. */
+  settle(value: string | null, withdraw: boolean): void;
+}
+
+/**
+ * Lets people answer the `prompt` of a page on a card of the Hub page. Only that page's process waits
+ * meanwhile. Where no person is at the page, it gets null at once.
+ */
 export class GuestPromptController {
-  setHostResolver(_resolve: (guestId: number) => GuestHostContext | null): void {}
-  setPromptVisibilityListener(_listener: (tabKey: string, open: boolean) => void): void {}
-  /** Whether a prompt was open. */
-  cancelForGuest(_guestId: number): boolean {
-    return false;
+  readonly #timeoutMs: number;
+  readonly #subscribedHosts = new WeakSet<WebContents>();
+  readonly #pending = new Map<string, PendingHumanPrompt>();
+  #resolveHost: (guestId: number) => GuestHostContext | null = () => null;
+  #onVisibilityChange: (tabKey: string, open: boolean) => void = () => {};
+  #lastPrompt = 0;
+
+  constructor({ timeoutMs = DEFAULT_HUMAN_PROMPT_TIMEOUT_MS } = {}) {
+    this.#timeoutMs = timeoutMs;
   }
 
-  setHostSubscribed(_page: WebContents, _subscribed: boolean): void {}
-  handleSyncPrompt(event: IpcMainEvent, _request: unknown): void {
-    event.returnValue = null;
+  setHostResolver(resolve: (guestId: number) => GuestHostContext | null): void {
+    this.#resolveHost = resolve;
   }
-  respondPrompt(_pageId: number, _promptId: unknown, _value: string | null): boolean {
-    return false;
+
+  /** Told when the card of a tab opens and closes. */
+  setPromptVisibilityListener(listener: (tabKey: string, open: boolean) => void): void {
+    this.#onVisibilityChange = listener;
+  }
+
+  /** A Hub page can show cards, or no longer can. */
+  setHostSubscribed(page: WebContents, subscribed: boolean): void {
+    if (subscribed) {
+      this.#subscribedHosts.add(page);
+      return;
+    }
+    this.#subscribedHosts.delete(page);
+    for (const prompt of [...this.#pending.values()]) {
+      if (prompt.hostSender === page) prompt.settle(null, false);
+    }
+  }
+
+  /** The page gets its answer when `returnValue` is set. */
+  handleSyncPrompt(event: IpcMainEvent, request: unknown): void {
+    const host = this.#hostOf(event.sender);
+    const canAsk =
+      host?.visible && !host.hostSender.isDestroyed() && this.#subscribedHosts.has(host.hostSender);
+    if (canAsk) this.#ask(event, host, readPrompt(request));
+    else event.returnValue = null;
+  }
+
+  /** The Hub page's answer. False if the prompt is over by now. */
+  respondPrompt(pageId: number, promptId: unknown, value: string | null): boolean {
+    const prompt = this.#pending.get(promptId as string);
+    if (!prompt) return false;
+    if (prompt.hostSender.id !== pageId) {
+      throw new Error(`Prompt ${promptId} is not owned by the calling renderer`);
+    }
+    prompt.settle(value === null ? null : clampText(value), false);
+    return true;
+  }
+
+  /** Whether a prompt was open. */
+  cancelForGuest(guestId: number): boolean {
+    const prompt = [...this.#pending.values()].find((pending) => pending.guestId === guestId);
+    prompt?.settle(null, true);
+    return prompt !== undefined;
+  }
+
+  #hostOf(guest: WebContents): PromptHost | undefined {
+    if (guest.isDestroyed() || isGuestAgentControlled(guest.id)) return undefined;
+    const tab = this.#resolveHost(guest.id);
+    if (tab) return tab;
+    const embedder = guest.getType() === 'webview' ? guest.hostWebContents : undefined;
+    return embedder ? { hostSender: embedder, visible: true } : undefined;
+  }
+
+  #ask(event: IpcMainEvent, { hostSender, tabKey }: PromptHost, prompt: HumanPrompt): void {
+    const { sender: guest, senderFrame: frame } = event;
+    const webContentsId = guest.id;
+    this.cancelForGuest(webContentsId);
+    const promptId = `hprompt_${++this.#lastPrompt}`;
+    const url = frame?.url || guest.getURL();
+    const origin = deriveVerifiedOrigin(frame?.origin ?? '', url);
+    const request: GuestPromptRequest = {
+      ...{ promptId, webContentsId, ...(tabKey && { tabKey }), origin, url },
+      ...prompt,
+    };
+
+    const settle = (value: string | null, withdraw: boolean) => {
+      if (!this.#pending.delete(promptId)) return;
+      clearTimeout(timer);
+      guest.off('did-start-navigation', onNavigationStart);
+      guest.off('did-navigate', withdrawCard);
+      guest.off('render-process-gone', withdrawCard);
+      guest.off('destroyed', withdrawCard);
+      hostSender.off('destroyed', forgetHost);
+      if (tabKey) this.#onVisibilityChange(tabKey, false);
+      if (withdraw && !hostSender.isDestroyed()) {
+        hostSender.send(WEBVIEW_PROMPT_REQUEST_CHANNEL, { ...request, dismissed: true });
+      }
+      event.returnValue = value;
+    };
+    const withdrawCard = () => settle(null, true);
+    const forgetHost = () => settle(null, false);
+    const onNavigationStart = (start: Event<NavigationStart>) => {
+      const isOurs = start.isMainFrame || start.frame === frame;
+      if (isOurs && !start.isSameDocument) withdrawCard();
+    };
+    const timer = setTimeout(withdrawCard, this.#timeoutMs).unref();
+    guest.on('did-start-navigation', onNavigationStart);
+    guest.on('did-navigate', withdrawCard);
+    guest.on('render-process-gone', withdrawCard);
+    guest.on('destroyed', withdrawCard);
+    hostSender.on('destroyed', forgetHost);
+
+    this.#pending.set(promptId, { promptId, guestId: webContentsId, hostSender, settle });
+    if (tabKey) this.#onVisibilityChange(tabKey, true);
+    hostSender.send(WEBVIEW_PROMPT_REQUEST_CHANNEL, request);
   }
 }
 
 export const guestPromptController = new GuestPromptController();
 
-/** Gives the session's pages a `prompt`, once. */
-export function configureSessionPromptPreload(_session: Session): void {}
+/** Gives the pages of a session for guests a `prompt`, from their next document on. */
+export function configureSessionPromptPreload(session: Session): void {
+  const id = 'human-prompt';
+  if (session === electronSession.defaultSession) return;
+  if (session.getPreloadScripts().some((script) => script.id === id)) return;
+  session.registerPreloadScript({ type: 'frame', id, filePath: getPageScriptPath('humanPrompt') });
+}
+
+function readPrompt(request: unknown): HumanPrompt {
+  let prompt: Partial<HumanPrompt> | null = null;
+  try {
+    prompt = JSON.parse(String(request));
+  } catch {
+    // A page can say anything.
+  }
+  return { message: clampText(prompt?.message), defaultValue: clampText(prompt?.defaultValue) };
+}
+
+const clampText = (text: unknown): string =>
+  typeof text === 'string' ? text.slice(0, MAX_HUMAN_PROMPT_TEXT_LENGTH) : '';
+
+/** Who asks, as the card names it: the origin of a web page, else what kind of address it has. */
+export function deriveVerifiedOrigin(frameOrigin: string, url: string): string {
+  const isWeb = (parsed: URL | null) => parsed !== null && /^https?:$/.test(parsed.protocol);
+  const [byFrame, byUrl] = [URL.parse(frameOrigin), URL.parse(url)];
+  const web = [byFrame, byUrl].find(isWeb);
+  return web?.origin ?? (byUrl?.protocol.slice(0, -1) || 'unknown');
+}

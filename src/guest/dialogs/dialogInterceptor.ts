@@ -1,0 +1,140 @@
+import { randomBytes } from 'node:crypto';
+import type { WebContents } from 'electron';
+import { pageCall } from '../../util/pageCall.ts';
+import type { PageDomain } from '../pageDomain.ts';
+import { executeScriptWhenReady } from '../scripts/isolatedWorlds.ts';
+import { isGuestOnBlankOrEmptyUrl } from '../urls/comparableOrigins.ts';
+import type {
+  InterceptorSecrets,
+  MainWorldDialogConfig,
+  MainWorldDialogReport,
+} from './mainWorldDialogs.ts';
+
+const randomHex = (bytes: number) => randomBytes(bytes).toString('hex');
+
+/** Keeps the script in a guest's pages that answers their dialogs, and understands its reports. */
+export class DialogInterceptor {
+  readonly #secrets: InterceptorSecrets = {
+    bindingName: `__vmrDlgBind_${randomHex(16)}`,
+    authToken: randomHex(32),
+    controlKey: `__vmrDlgCtrl_${randomHex(32)}`,
+    controlToken: randomHex(32),
+  };
+  readonly #guest: WebContents;
+  readonly #domain: PageDomain;
+  readonly #configure: () => MainWorldDialogConfig | undefined;
+  #hasBinding = false;
+  #scriptId: string | undefined;
+  #syncs: Promise<void> = Promise.resolve();
+
+  /** The pages' dialogs stay their own while there is no configuration. */
+  constructor(
+    guest: WebContents,
+    domain: PageDomain,
+    configure: () => MainWorldDialogConfig | undefined,
+  ) {
+    this.#guest = guest;
+    this.#domain = domain;
+    this.#configure = configure;
+  }
+
+  /** Brings the guest in line with what is wanted once all earlier calls are done. Never rejects. */
+  sync(): Promise<void> {
+    this.#syncs = this.#syncs.then(() => this.#sync());
+    return this.#syncs;
+  }
+
+  /** The page may have moved to another process, where nobody knows of the binding. */
+  renewBinding(): Promise<void> {
+    this.#hasBinding = false;
+    return this.sync();
+  }
+
+  /** The session is gone, and all that it held. */
+  forgetSession(): void {
+    this.#hasBinding = false;
+    this.#scriptId = undefined;
+  }
+
+  /** Takes leave of a guest that is about to be closed. */
+  remove(): void {
+    void this.#removeScript();
+    void this.#removeBinding();
+  }
+
+  /** What the page reports by the binding, unless somebody else called it. */
+  read({ name, payload }: { name: string; payload: string }): MainWorldDialogReport | undefined {
+    if (name !== this.#secrets.bindingName) return undefined;
+    try {
+      const report: MainWorldDialogReport | null = JSON.parse(payload);
+      return report?.token === this.#secrets.authToken ? report : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  async #sync(): Promise<void> {
+    if (this.#guest.isDestroyed()) return;
+    if (!this.#configure()) await this.#uninstall();
+    else if (this.#domain.isEnabled) await this.#install();
+  }
+
+  async #install(): Promise<void> {
+    const isCurrent = this.#domain.watch();
+    const { bindingName: name } = this.#secrets;
+    if (!this.#hasBinding) {
+      const isAdded = await this.#send('Runtime.addBinding', { name });
+      if (!isAdded || !isCurrent()) return;
+      this.#hasBinding = true;
+    }
+    await this.#removeScript();
+    const config = this.#configure();
+    if (!isCurrent() || !config) return;
+
+    // Runs in the documents of now as well, which pass the new configuration and binding on.
+    const source = pageCall('dialogInterceptor', this.#secrets, config);
+    const script = { source, runImmediately: true };
+    const added = await this.#send('Page.addScriptToEvaluateOnNewDocument', script);
+    if (!isCurrent()) return;
+    this.#scriptId = added?.identifier;
+    if (!this.#scriptId) await this.#runInPage(source);
+  }
+
+  async #uninstall(): Promise<void> {
+    if (!this.#guest.debugger.isAttached()) return;
+    await this.#removeScript();
+    await this.#removeBinding();
+    if (this.#guest.isDestroyed() || isGuestOnBlankOrEmptyUrl(this.#guest)) return;
+    const expression = pageCall('dialogInterceptor', this.#secrets, null);
+    const done = await this.#send('Runtime.evaluate', { expression });
+    if (!done) await this.#runInPage(expression);
+  }
+
+  async #removeScript(): Promise<void> {
+    const identifier = this.#scriptId;
+    this.#scriptId = undefined;
+    if (identifier) await this.#send('Page.removeScriptToEvaluateOnNewDocument', { identifier });
+  }
+
+  async #removeBinding(): Promise<void> {
+    const hadBinding = this.#hasBinding;
+    this.#hasBinding = false;
+    const { bindingName: name } = this.#secrets;
+    if (hadBinding) await this.#send('Runtime.removeBinding', { name });
+  }
+
+  /** For a session that can't: the document of now is better than none. */
+  async #runInPage(code: string): Promise<void> {
+    if (this.#guest.isDestroyed() || isGuestOnBlankOrEmptyUrl(this.#guest)) return;
+    await executeScriptWhenReady(this.#guest, code).catch(() => {});
+  }
+
+  /** The answer, or nothing if the page can't give one. */
+  async #send(method: string, params: object): Promise<{ identifier?: string } | undefined> {
+    try {
+      return await this.#guest.debugger.sendCommand(method, params);
+    } catch {
+      return undefined;
+    }
+  }
+}

@@ -1,0 +1,53 @@
+/** What becomes of the dialogs of a page that the agent drives. */
+import type { DialogPolicy } from '../../windows/guestChannels/records.ts';
+import type { MainWorldDialogConfig } from './mainWorldDialogs.ts';
+
+const DIALOG_TYPES = ['alert', 'confirm', 'prompt', 'beforeunload'] as const;
+export type DialogType = (typeof DIALOG_TYPES)[number];
+
+export const normalizeDialogType = (type: unknown): DialogType =>
+  DIALOG_TYPES.find((known) => known === type) ?? 'alert';
+
+/** Dismissed, an alert is read and a page is left; nothing else is agreed to. */
+export const defaultAcceptForDismissPolicy = (type: DialogType): boolean =>
+  type === 'alert' || type === 'beforeunload';
+
+interface Ruling {
+  action: 'accept' | 'dismiss' | 'manual';
+  promptText?: string | undefined;
+}
+
+/** Without a policy the agent's step alone rules. */
+function ruleBy(policy: DialogPolicy | undefined): Ruling {
+  if (!policy?.enabled) return { action: 'dismiss' };
+  const { action = 'dismiss', promptText, fallbackAction, fallbackPromptText } = policy;
+  if (action !== 'manual') return { action, promptText };
+  return { action: fallbackAction ?? 'manual', promptText: fallbackPromptText ?? promptText };
+}
+
+/** Inside the page nothing can wait for the Hub page. */
+export function mainWorldConfigFor(policy: DialogPolicy | undefined): MainWorldDialogConfig {
+  const { action, promptText } = ruleBy(policy);
+  return {
+    action: action === 'accept' ? 'accept' : 'dismiss',
+    ...(promptText !== undefined && { promptText }),
+  };
+}
+
+export interface DialogAnswer {
+  accept: boolean;
+  promptText?: string;
+}
+
+/** The answer to a dialog that the engine has open; nothing if the Hub page is to give it. */
+export function answerFor(
+  policy: DialogPolicy | undefined,
+  type: DialogType,
+  defaultPrompt: string,
+): DialogAnswer | undefined {
+  const { action, promptText } = ruleBy(policy);
+  if (action === 'manual' && type !== 'beforeunload') return undefined;
+  const accept = action === 'accept' || defaultAcceptForDismissPolicy(type);
+  if (promptText !== undefined) return { accept, promptText };
+  return accept && type === 'prompt' ? { accept, promptText: defaultPrompt } : { accept };
+}

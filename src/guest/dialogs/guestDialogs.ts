@@ -1,0 +1,251 @@
+import type { WebContents } from 'electron';
+import type { DialogDecision, DialogPolicy } from '../../windows/guestChannels/records.ts';
+import { notifyGuestAgentControlArmed } from '../agentControl.ts';
+import type { GuestFallbackContext } from '../hostContext.ts';
+import { PageDomain } from '../pageDomain.ts';
+import { guestPromptController } from '../prompts/guestPromptController.ts';
+import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
+import { isGuestOnBlankOrEmptyUrl } from '../urls/comparableOrigins.ts';
+import { isBlankPopupUrl } from '../urls/webOrigins.ts';
+import { DialogInterceptor } from './dialogInterceptor.ts';
+import {
+  answerFor,
+  type DialogAnswer,
+  type DialogType,
+  defaultAcceptForDismissPolicy,
+  mainWorldConfigFor,
+  normalizeDialogType,
+} from './dialogRules.ts';
+import type { MainWorldDialogReport } from './mainWorldDialogs.ts';
+
+export const WEBVIEW_DIALOG_OPENING_CHANNEL = 'webview:javascript-dialog-opening';
+
+/** A dialog as the Hub page hears of it. */
+export interface GuestDialogEvent {
+  dialogId: string;
+  webContentsId: number;
+  tabKey?: string;
+  type: DialogType;
+  message: string;
+  defaultPrompt: string;
+  url: string;
+  /** Answered already. Otherwise it waits for the Hub page, or couldn't be answered. */
+  handled: boolean;
+  accepted?: boolean;
+  userInput?: string;
+}
+
+export interface GuestDialogsOptions {
+  manualTimeoutMs: number;
+  pageEnableTimeoutMs: number;
+  nextDialogId(): string;
+}
+
+/** The engine's own words about a dialog that it has open. */
+interface DialogOpening {
+  type: string;
+  message?: string;
+  defaultPrompt?: string;
+  url?: string;
+}
+
+/** A dialog that waits for the Hub page. */
+interface PendingDialog {
+  dialogId: string;
+  type: DialogType;
+  timer: NodeJS.Timeout;
+}
+
+/** The dialogs of one guest. They are the page's own affair as long as no agent is at work on it. */
+export class GuestDialogs {
+  readonly guest: WebContents;
+  /** The Hub page that hears of dialogs. */
+  owner: WebContents;
+  /** Tells the state of a tab. Other guests have none. */
+  context: (() => GuestFallbackContext) | undefined;
+  readonly #options: GuestDialogsOptions;
+  readonly #domain: PageDomain;
+  readonly #interceptor: DialogInterceptor;
+  #policy: DialogPolicy | undefined;
+  #pending: PendingDialog | undefined;
+
+  constructor(guest: WebContents, owner: WebContents, options: GuestDialogsOptions) {
+    this.guest = guest;
+    this.owner = owner;
+    this.#options = options;
+    this.#domain = new PageDomain(guest, options.pageEnableTimeoutMs);
+    this.#interceptor = new DialogInterceptor(guest, this.#domain, () =>
+      this.isArmed ? mainWorldConfigFor(this.#policy) : undefined,
+    );
+    this.#followSession();
+    this.#followNavigations();
+  }
+
+  get isArmed(): boolean {
+    return Boolean(this.#policy?.enabled || this.context?.().isAgentStepActive);
+  }
+
+  setPolicy(policy: DialogPolicy): Promise<boolean> {
+    this.#policy = { ...policy };
+    return policy.enabled ? this.#takeOver() : this.#release();
+  }
+
+  /** The tab's agent step has begun or ended. */
+  syncContext(): Promise<boolean> {
+    return this.isArmed ? this.#takeOver() : this.#release();
+  }
+
+  /** The Hub page's answer to the dialog that waits. False if none does, or another one. */
+  async answer({ dialogId, accept, promptText }: DialogDecision): Promise<boolean> {
+    if (!this.#pending || (dialogId !== undefined && dialogId !== this.#pending.dialogId)) {
+      return false;
+    }
+    this.#forgetPending();
+    return this.#handle({ accept, ...(promptText !== undefined && { promptText }) });
+  }
+
+  /** Nothing that still happens to the guest concerns us. */
+  end(): void {
+    this.#policy = undefined;
+    this.context = undefined;
+    this.#forgetPending();
+    this.#domain.reset();
+  }
+
+  /** Also ends whatever dialog is open, known here or not. */
+  dispose(): void {
+    this.end();
+    this.#interceptor.remove();
+  }
+
+  #takeOver(): Promise<boolean> {
+    notifyGuestAgentControlArmed(this.guest.id);
+    guestPromptController.cancelForGuest(this.guest.id);
+    return this.#arm();
+  }
+
+  async #release(): Promise<boolean> {
+    this.#dismissPending();
+    await this.#interceptor.sync();
+    return true;
+  }
+
+  async #arm(): Promise<boolean> {
+    if (this.guest.isDestroyed() || !ensureGuestDebuggerAttached(this.guest.debugger)) return false;
+    // The first real page enables the domain.
+    if (!this.#domain.isEnabled && isGuestOnBlankOrEmptyUrl(this.guest)) return true;
+    if (!(await this.#domain.enable())) return false;
+    await this.#interceptor.sync();
+    return true;
+  }
+
+  #followSession(): void {
+    const { debugger: connection } = this.guest;
+    connection.on('detach', () => {
+      this.#domain.reset();
+      this.#interceptor.forgetSession();
+      this.#forgetPending();
+    });
+    connection.on('message', (_event, method, params, sessionId) => {
+      if (sessionId || !this.isArmed) return;
+      if (method === 'Runtime.bindingCalled') this.#reported(this.#interceptor.read(params));
+      else if (method === 'Page.javascriptDialogOpening') this.#opened(params);
+      else if (method === 'Page.javascriptDialogClosed') this.#forgetPending();
+    });
+  }
+
+  #followNavigations(): void {
+    const { guest } = this;
+    guest.on('did-start-navigation', ({ url, isMainFrame }) => {
+      if (isMainFrame && !isBlankPopupUrl(url.trim()) && this.isArmed && !this.#domain.isEnabled) {
+        void this.#arm();
+      }
+    });
+    guest.on('did-navigate', (_event, url) => {
+      if (isBlankPopupUrl(url.trim()) || !this.isArmed) return;
+      if (this.#domain.isEnabled) void this.#interceptor.renewBinding();
+      else void this.#arm();
+    });
+    guest.on('devtools-closed', () => {
+      if (this.isArmed && !this.#domain.isEnabled) void this.#arm();
+    });
+    // The engine answers this one by itself unless it is told here, and a page is always left.
+    guest.on('will-prevent-unload', (event) => {
+      if (this.isArmed) event.preventDefault();
+    });
+  }
+
+  /** The page has had its answer already. */
+  #reported(report: MainWorldDialogReport | undefined): void {
+    if (!report) return;
+    const { accepted, userInput } = report;
+    this.#tell(this.#options.nextDialogId(), report, {
+      handled: true,
+      accepted: Boolean(accepted),
+      ...(typeof userInput === 'string' && { userInput }),
+    });
+  }
+
+  /** A dialog that no script of ours has reached. */
+  #opened(opening: DialogOpening): void {
+    const type = normalizeDialogType(opening.type);
+    const dialogId = this.#options.nextDialogId();
+    const answer = answerFor(this.#policy, type, opening.defaultPrompt ?? '');
+    if (!answer) {
+      this.#dismissPending();
+      const timer = setTimeout(() => this.#dismissPending(), this.#options.manualTimeoutMs);
+      this.#pending = { dialogId, type, timer: timer.unref() };
+      this.#tell(dialogId, opening, { handled: false });
+      return;
+    }
+    const { accept, promptText } = answer;
+    void this.#handle(answer);
+    this.#tell(dialogId, opening, {
+      handled: true,
+      accepted: accept,
+      ...(type === 'prompt' && accept && { userInput: promptText }),
+    });
+  }
+
+  #dismissPending(): void {
+    if (!this.#pending) return;
+    const { type } = this.#pending;
+    this.#forgetPending();
+    void this.#handle({ accept: defaultAcceptForDismissPolicy(type) });
+  }
+
+  #forgetPending(): void {
+    clearTimeout(this.#pending?.timer);
+    this.#pending = undefined;
+  }
+
+  async #handle(answer: DialogAnswer): Promise<boolean> {
+    try {
+      await this.guest.debugger.sendCommand('Page.handleJavaScriptDialog', answer);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  #tell(
+    dialogId: string,
+    { type, message, defaultPrompt, url }: DialogOpening,
+    outcome: Pick<GuestDialogEvent, 'handled' | 'accepted' | 'userInput'>,
+  ): void {
+    if (this.owner.isDestroyed()) return;
+    const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+    const tabKey = this.#policy?.tabKey || this.context?.().tabKey;
+    const event: GuestDialogEvent = {
+      dialogId,
+      webContentsId: this.guest.id,
+      ...(tabKey && { tabKey }),
+      type: normalizeDialogType(type),
+      message: textOf(message),
+      defaultPrompt: textOf(defaultPrompt),
+      url: textOf(url) || this.guest.getURL(),
+      ...outcome,
+    };
+    this.owner.send(WEBVIEW_DIALOG_OPENING_CHANNEL, event);
+  }
+}

@@ -1,0 +1,31 @@
+/** What the main process and its script in a guest's own world tell each other about dialogs. */
+
+export interface MainWorldDialogConfig {
+  action: 'accept' | 'dismiss';
+  /** What an accepted prompt gives, instead of its default. */
+  promptText?: string;
+}
+
+export interface MainWorldDialogReport {
+  token: string;
+  type: 'alert' | 'confirm' | 'prompt';
+  message: string;
+  defaultPrompt: string;
+  url: string;
+  accepted: boolean;
+  userInput?: string;
+}
+
+/** Made afresh for each guest: only its page ever sees them, and no other script can guess them. */
+export interface InterceptorSecrets {
+  /** The function that brings reports to the main process. */
+  bindingName: string;
+  /** Stands in each report. */
+  authToken: string;
+  /** Names the symbol under which a window keeps the function that commands it. */
+  controlKey: string;
+  controlToken: string;
+}
+
+/** Names the symbol under which an intercepting `prompt` takes the one that it stands for. */
+export const SET_PROMPT_FALLBACK_SYMBOL_KEY = '__vmr_set_prompt_fallback__';

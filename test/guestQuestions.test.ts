@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, beforeEach, test } from 'node:test';
+import type { GuestDialogEvent } from '../src/guest/dialogs/guestDialogs.ts';
+import type { GuestPromptRequest } from '../src/guest/prompts/guestPromptController.ts';
+import { BrowserPage } from './browserPage.ts';
+import { Hub } from './hub.ts';
+
+const site = createServer((_request, response) => {
+  response.setHeader('content-type', 'text/html');
+  response.end('<title>A page</title>');
+});
+let hub: Hub;
+let page: BrowserPage;
+let tab: number;
+let origin: string;
+let elsewhere: string;
+
+before(async () => {
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const { port } = site.address() as AddressInfo;
+  [origin, elsewhere] = ['a', 'b'].map((name) => `http://${name}.test:${port}`) as [string, string];
+  hub = await Hub.start();
+  page = await BrowserPage.of(hub);
+  await hub.evaluate(
+    page.id,
+    `void (window.heard = [],
+      electronNative.onWebviewPromptRequest((request) => heard.push(request)),
+      electronNative.onWebviewDialogOpening((dialog) => heard.push(dialog)))`,
+  );
+  tab = (await page.acquire('tab', `${origin}/`)).webContentsId;
+  await page.acquire('other', `${origin}/`);
+  await page.call('show', 'tab', { x: 0, y: 0, width: 400, height: 300 });
+});
+after(async () => {
+  await hub.quit();
+  site.close().closeAllConnections();
+});
+beforeEach(() => hub.evaluate(page.id, 'void heard.splice(0)'));
+
+const native = <Result>(method: string, ...args: unknown[]) =>
+  hub.evaluate<Result>(
+    page.id,
+    `electronNative.${method}(${args.map((arg) => JSON.stringify(arg)).join(', ')})`,
+  );
+
+/** All that the Hub page has heard, once there is so much of it. */
+const heard = <Message>(count: number) =>
+  hub.until(`${count} messages`, async () => {
+    const messages = await hub.evaluate<Message[]>(page.id, 'heard');
+    return messages.length >= count ? messages : undefined;
+  });
+
+test('a person answers the prompt of a page on a card, and only that page waits', async () => {
+  const answer = hub.evaluate(tab, `prompt('q', 'd'.repeat(3_000))`);
+  const [card] = await heard<GuestPromptRequest>(1);
+  assert.deepEqual(card, {
+    ...{ promptId: card?.promptId, webContentsId: tab, tabKey: 'tab' },
+    ...{ origin, url: `${origin}/`, message: 'q', defaultValue: 'd'.repeat(2_000) },
+  });
+  assert.equal(await native('respondWebviewPrompt', 'hprompt_0', 'abc'), false);
+  assert.equal(await native('respondWebviewPrompt', card?.promptId, 'abc'), true);
+  assert.equal(await answer, 'abc');
+});
