@@ -12,10 +12,7 @@ export function watchFrames(
   const binding = `${name}${REPORT}`;
   page.sessions.prepare((session) => {
     session.post('Runtime.addBinding', { name: binding, executionContextName: WORLD });
-    session.post('Page.addScriptToEvaluateOnNewDocument', {
-      source: pageScript(`../contents/${file}`, name, binding),
-      worldName: WORLD,
-    });
+    void session.addScript(pageScript(`../contents/${file}`, name, binding), WORLD);
     session.on('Runtime.bindingCalled', ({ name: called, payload, executionContextId }) => {
       if (called !== binding) return;
       heard(payload, page.frames.get(page.worlds.at(session, executionContextId)?.frameId));

@@ -10,7 +10,7 @@ before(async () => {
 after(() => stop());
 
 const PAGE = `<body style="margin:0"><button style="width:100px;height:50px">b</button>
-  <iframe src="data:text/html,x" style="position:absolute;left:0;top:100px"></iframe>
+  <iframe sandbox srcdoc="x" style="position:absolute;left:0;top:100px"></iframe>
   <script>
     log = [];
     for (const type of ['keydown', 'keypress', 'keyup', 'mousedown', 'mouseup', 'click', 'wheel'])

@@ -16,8 +16,8 @@ const site = createServer(({ url, headers }, response) => {
   const port = headers.host?.split(':')[1];
   response.setHeader('content-type', 'text/html');
   response.setHeader('content-security-policy', "script-src 'none'");
-  const inner = url === '/' ? `src="http://b.test:${port}/b"` : 'sandbox src="/c"';
-  response.end(url === '/c' ? '' : `<iframe ${inner}></iframe>`);
+  const inner = url === '/' ? `src="http://b.test:${port}/b"` : 'sandbox srcdoc="<p>"';
+  response.end(`<iframe ${inner}></iframe>`);
 });
 
 let stop: () => Promise<void>;
@@ -50,7 +50,7 @@ test('scripts run in every frame of a guest, in worlds that last', async () => {
   for (const index of frames.keys()) {
     await run(index, `globalThis.mark = ${index}`);
     const marked = await run(index, '0', 'Promise.resolve([mark, location.pathname])');
-    assert.deepEqual(marked, [index, ['/', '/b', '/c'][index]]);
+    assert.deepEqual(marked, [index, ['/', '/b', 'srcdoc'][index]]);
   }
   const inMain = (world: number) =>
     executeScriptInIsolatedWorldWhenReady(guest, world, [{ code: 'globalThis.mark' }]);
