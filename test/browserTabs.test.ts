@@ -15,9 +15,9 @@ const RED = '#E03060';
 const site = createServer(({ url = '' }, response) => {
   const color = url.startsWith('/green') ? GREEN : RED;
   response.setHeader('content-type', 'text/html');
-  response.end(
-    `<title>Page ${url}</title><style>body{margin:0;background:${color}}</style>word word word`,
-  );
+  response.end(`<title>Page ${url}</title>
+    <style>body{margin:0;background:${color}} a{display:block;height:80vh}</style>
+    word word word <a href="#part">A part</a>`);
 });
 let origin: string;
 let hub: Hub;
@@ -146,6 +146,19 @@ test('a tab fills its place in the window at any zoom, and one at a time is seen
   await page.call('hide', 'green');
   const [hidden] = await colorsAt([600, 200]);
   assert.ok(hidden !== GREEN && hidden !== RED, hidden);
+});
+
+test("the user's clicks reach the tab, and its menu the page", async () => {
+  await page.acquire('clicked', `${origin}/one`);
+  await page.call('show', 'clicked', { x: 300, y: 100, width: 400, height: 400 });
+  const [window] = await hub.ask('windows');
+  assert.ok(window);
+  await hub.ask('click', window.id, 600, 400);
+  assert.equal((await page.event('did-navigate-in-page')).url, `${origin}/one#part`);
+  await hub.ask('click', window.id, 600, 400, 'right');
+  const { params } = await page.event('context-menu');
+  assert.equal((params as Electron.ContextMenuParams).linkURL, `${origin}/one#part`);
+  await page.call('dispose', 'clicked');
 });
 
 test('a tab recovers from a site that was gone and from the end of its renderer', async () => {
