@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
-import type { Session } from 'electron';
+import { type Session, session, WebContentsView } from 'electron';
+import { startShell } from '../../../test/shell.ts';
 import {
   createWebviewProxyConfigurator,
   preconfigureWebviewPartitionProxies,
@@ -67,65 +71,59 @@ test('the script comes from the first channel, profile and extension that has on
   assert.equal(loadTessmarkPacDataUri([join(root, 'stable')]), undefined);
 });
 
-/** A session that notes what is asked of it. */
-function fakeSession(setProxy: () => Promise<void> = async () => {}) {
-  const calls: unknown[] = [];
-  const hooks: (Parameters<Session['webRequest']['onBeforeRequest']>[0] | null)[] = [];
-  const session = {
-    setProxy: (config: unknown) => {
-      calls.push(config);
-      return setProxy();
-    },
-    webRequest: { onBeforeRequest: (hook: never) => hooks.push(hook) },
-  };
-  return { session: session as unknown as Session, calls, hooks };
-}
-
-test('a session gets the script once, and its requests wait for it', async () => {
-  let searches = 0;
-  const resolve = () => {
-    searches++;
-    return 'data:pac';
-  };
-  const configure = createWebviewProxyConfigurator(resolve);
-  const gate = Promise.withResolvers<void>();
-  const { session, calls, hooks } = fakeSession(() => gate.promise);
-  const setup = configure(session);
-  assert.equal(configure(session), setup);
-  assert.deepEqual(calls, [{ mode: 'pac_script', pacScript: 'data:pac' }]);
-  let passed = false;
-  hooks[0]?.({} as never, () => {
-    passed = true;
+test('a session gets the script once, and its requests wait for it', async (t) => {
+  const { stop } = await startShell();
+  t.after(stop);
+  const requests: unknown[] = [];
+  const site = createServer(({ url }, response) => {
+    requests.push(url);
+    response.end();
   });
-  await new Promise(setImmediate);
-  assert.equal(passed, false);
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => site.close().closeAllConnections());
+
+  const target = session.fromPartition('persist:hub-browser-test');
+  const gate = Promise.withResolvers<void>();
+  const setProxy = t.mock.method(target, 'setProxy', () => gate.promise);
+  const resolvePac = t.mock.fn(() => 'data:pac');
+  const configure = createWebviewProxyConfigurator(resolvePac);
+  const setup = configure(target);
+  assert.equal(configure(target), setup);
+  const { webContents } = new WebContentsView({ webPreferences: { session: target } });
+  const { port } = site.address() as AddressInfo;
+  const loaded = webContents.loadURL(`http://site.test:${port}/page`);
+  await once(webContents, 'did-start-navigation');
+  const free = new WebContentsView({ webPreferences: { partition: 'free' } }).webContents;
+  await free.loadURL(`http://site.test:${port}/free`);
+  assert.ok(!requests.includes('/page'));
   gate.resolve();
-  await setup;
-  await new Promise(setImmediate);
-  assert.equal(passed, true);
-  assert.equal(hooks.at(-1), null);
-  await configure(fakeSession().session);
-  assert.equal(searches, 1);
+  await loaded;
+  assert.ok(requests.includes('/page'));
+  await configure(session.fromPartition('persist:hub-browser-other'));
+  assert.equal(resolvePac.mock.callCount(), 1);
+  assert.deepEqual(
+    setProxy.mock.calls.map((call) => call.arguments),
+    [[{ mode: 'pac_script', pacScript: 'data:pac' }]],
+  );
 });
 
 test('a failure lets the requests go and is tried again; no script holds nothing', async (t) => {
   const warn = t.mock.method(console, 'warn', () => {});
   t.mock.method(console, 'info', () => {});
-  const failing = fakeSession(() => Promise.reject(new Error('no')));
-  const configure = createWebviewProxyConfigurator(() => 'data:pac');
-  await configure(failing.session);
-  await configure(failing.session);
-  assert.equal(failing.calls.length, 2);
-  assert.equal(warn.mock.callCount(), 2);
-  await new Promise(setImmediate);
-  assert.equal(failing.hooks.at(-1), null);
+  const hooks: unknown[] = [];
+  const setProxy = t.mock.fn(() => Promise.reject(new Error('no')));
+  const webRequest = { onBeforeRequest: (hook: unknown) => hooks.push(hook) };
+  const target = { setProxy, webRequest } as unknown as Session;
+  await createWebviewProxyConfigurator(() => undefined)(target);
+  await createWebviewProxyConfigurator(() => 'data:pac', { defaultSession: target })(target);
+  assert.deepEqual([setProxy.mock.callCount(), hooks], [0, []]);
 
-  const { session, calls, hooks } = fakeSession();
-  const withoutScript = createWebviewProxyConfigurator(() => undefined);
-  await withoutScript(session);
-  const withDefault = createWebviewProxyConfigurator(() => 'data:pac', { defaultSession: session });
-  await withDefault(session);
-  assert.deepEqual([calls, hooks], [[], []]);
+  const configure = createWebviewProxyConfigurator(() => 'data:pac');
+  await configure(target);
+  await configure(target);
+  assert.deepEqual([setProxy.mock.callCount(), warn.mock.callCount()], [2, 2]);
+  await new Promise(setImmediate);
+  assert.equal(hooks.at(-1), null);
 });
 
 test('the start sets up every partition of tabs on the disk, and the anonymous one', async (t) => {
