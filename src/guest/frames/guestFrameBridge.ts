@@ -1,19 +1,164 @@
+import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
+import { within } from '../../util/within.ts';
+import { type FrameSessions, frameSessionsOf } from '../frameSessions.ts';
+import {
+  EXTENSION_REFUSAL,
+  type FrameFence,
+  NO_FENCE,
+  PDF_UNMASK_FENCE,
+} from './extensionFrames.ts';
+import {
+  EMPTY_FRAME_TREE,
+  FrameListing,
+  type GuestFrameTree,
+  isExtensionNode,
+  isNodeIdp,
+} from './frameListing.ts';
+import {
+  buildFrameGuardPrelude,
+  extractFrameOrigin,
+  isOpaqueOrigin,
+  isProtectedIdpFrameUrl,
+  normalizeExpectedOrigin,
+  parseFrameBridgeOptions,
+} from './framePolicy.ts';
+import { collectTree, findFrameChain, type StitchedFrameNode } from './frameTree.ts';
+import { FrameWorlds } from './frameWorlds.ts';
+import { sendToSession } from './sendToSession.ts';
 
-/** Lists a guest's frames and runs the agent's code in them. */
-export class GuestFrameBridge {
-  async listFrames(_guest: WebContents, _options: unknown): Promise<unknown> {
-    return undefined;
+const FRAME_EVAL_TIMEOUT_MS = 30_000;
+const NO_DEBUGGER = 'ISOLATED_WORLD_UNAVAILABLE: Guest debugger unavailable';
+
+/** What is kept of a guest as long as its page lives. */
+interface FrameBridgeState {
+  sessions: FrameSessions;
+  worlds: FrameWorlds;
+}
+
+/** Lists a guest's frames and runs the agent's code in them, also where they are of other sites. */
+export class GuestFrameBridgeController {
+  readonly #states = new WeakMap<WebContents, FrameBridgeState>();
+  readonly #evaluationTimeoutMs: number;
+
+  constructor({ evaluationTimeoutMs = FRAME_EVAL_TIMEOUT_MS } = {}) {
+    this.#evaluationTimeoutMs = evaluationTimeoutMs;
   }
+
+  async listFrames(guest: WebContents, options?: unknown): Promise<GuestFrameTree> {
+    const fence = fenceFor(options);
+    if (whyClosed(guest, fence)) return EMPTY_FRAME_TREE;
+    const state = await this.#attach(guest);
+    const main = state && (await collectTree(guest.debugger, state.sessions));
+    if (!main || guest.isDestroyed() || isNodeIdp(main) || isExtensionNode(main, fence)) {
+      return EMPTY_FRAME_TREE;
+    }
+    const mainOrigin =
+      extractFrameOrigin(main.securityOrigin, main.url) ||
+      extractFrameOrigin(guest.mainFrame.origin, guest.getURL());
+    return new FrameListing(guest.debugger, state.worlds, fence).list(main, mainOrigin);
+  }
+
+  /** Gives the value of the code, awaited. Messages of refusals begin with a code in capitals. */
   async executeInFrameIsolatedWorld(
-    _guest: WebContents,
-    _frameId: unknown,
-    _code: unknown,
-    _expectedOrigin: unknown,
-    _options: unknown,
+    guest: WebContents,
+    frameId: unknown,
+    code: unknown,
+    expectedOrigin?: unknown,
+    options?: unknown,
   ): Promise<unknown> {
-    return undefined;
+    if (typeof frameId !== 'string' || !frameId.trim()) {
+      throw new Error('frameId must be a non-empty string');
+    }
+    if (typeof code !== 'string') throw new Error('code must be a string');
+    const origin = normalizeExpectedOrigin(expectedOrigin);
+    const fence = fenceFor(options);
+    requireOpen(guest, fence);
+    const state = await this.#attach(guest);
+    if (!state) throw new Error(NO_DEBUGGER);
+    const expression = buildFrameGuardPrelude(origin) + code;
+    const reply = await state.worlds.withWorld(frameId, {
+      // The code may have acted already when its world went away.
+      isRepeatable: false,
+      findSession: async () => {
+        requireOpen(guest, fence);
+        const main = await collectTree(guest.debugger, state.sessions);
+        if (!main) throw new Error(NO_DEBUGGER);
+        return requireFrame(findFrameChain(main, frameId), { frameId, origin, fence }).execSid;
+      },
+      run: async (sessionId, contextId) => {
+        const evaluation = sendToSession(guest.debugger, sessionId, 'Runtime.evaluate', {
+          expression,
+          contextId,
+          returnByValue: true,
+          awaitPromise: true,
+          userGesture: false,
+        });
+        const limit = this.#evaluationTimeoutMs;
+        const settled = await within(limit, evaluation);
+        if (settled) return settled;
+        throw new Error(`FRAME_EVAL_TIMEOUT: Frame ${frameId} did not finish within ${limit}ms`);
+      },
+    });
+    if (reply.exceptionDetails) throw new Error(messageOf(reply.exceptionDetails));
+    return reply.result.value;
+  }
+
+  async #attach(guest: WebContents): Promise<FrameBridgeState | undefined> {
+    const sessions = frameSessionsOf(guest);
+    const state = this.#states.get(guest) ?? { sessions, worlds: new FrameWorlds(guest, sessions) };
+    this.#states.set(guest, state);
+    return (await sessions.attach()) ? state : undefined;
   }
 }
 
-export const guestFrameBridge = new GuestFrameBridge();
+export const guestFrameBridge = new GuestFrameBridgeController();
+
+const fenceFor = (options: unknown): FrameFence =>
+  parseFrameBridgeOptions(options) ? PDF_UNMASK_FENCE : NO_FENCE;
+
+/** Why nothing of the guest may be seen or entered now. */
+function whyClosed(guest: WebContents, fence: FrameFence): string | undefined {
+  const unavailable = 'IDP_BLOCKED: Guest unavailable or on protected IdP';
+  if (guest.isDestroyed()) return unavailable;
+  const { url, origin } = guest.mainFrame;
+  const addresses = [guest.getURL(), url, origin];
+  if (addresses.some(isProtectedIdpFrameUrl)) return unavailable;
+  return addresses.some(fence.isExtensionUrl) ? EXTENSION_REFUSAL : undefined;
+}
+
+function requireOpen(guest: WebContents, fence: FrameFence): void {
+  const reason = whyClosed(guest, fence);
+  if (reason) throw new Error(reason);
+}
+
+interface Wanted {
+  frameId: string;
+  origin: string | undefined;
+  fence: FrameFence;
+}
+
+/** The last frame of the chain, if it and all around it may be entered. */
+function requireFrame(
+  chain: StitchedFrameNode[],
+  { frameId, origin, fence }: Wanted,
+): StitchedFrameNode {
+  const frame = chain.at(-1);
+  if (!frame) throw new Error(`FRAME_NOT_FOUND: Subframe ${frameId} is detached`);
+  if (chain.some(isNodeIdp)) throw new Error('IDP_BLOCKED: Protected Identity Provider frame');
+  if (chain.some((node) => isExtensionNode(node, fence))) throw new Error(EXTENSION_REFUSAL);
+  const { securityOrigin, url } = frame;
+  const current =
+    extractFrameOrigin(securityOrigin, url) || (isOpaqueOrigin(securityOrigin) ? 'null' : '');
+  if (origin !== undefined && current !== origin) {
+    throw new Error('FRAME_ORIGIN_CHANGED: Frame origin no longer matches the expected origin');
+  }
+  return frame;
+}
+
+/** As the engine describes the thrown value. */
+function messageOf({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
+  const { description, value } = exception ?? {};
+  const shown = description || (value === undefined || value === null ? '' : String(value));
+  return shown || text || 'Frame isolated world evaluation failed';
+}

@@ -1,0 +1,185 @@
+/** What the Hub page learns of a guest's frames: those of other origins, with their places. */
+import type { Debugger } from 'electron';
+import { pageFunction } from '../../util/pageCall.ts';
+import type { FrameFence } from './extensionFrames.ts';
+import {
+  extractFrameOrigin,
+  isOpaqueOrigin,
+  isProtectedIdpFrameUrl,
+  redactFrameUrl,
+} from './framePolicy.ts';
+import type { StitchedFrameNode } from './frameTree.ts';
+import type { FrameWorlds } from './frameWorlds.ts';
+import {
+  composeFrameViewportRect,
+  type DomPath,
+  type FrameViewportRect,
+  isValidDomPath,
+  type OwnerGeometry,
+} from './ownerGeometry.ts';
+import { sendToSession } from './sendToSession.ts';
+
+export interface GuestFrameTree {
+  mainFrameId: string;
+  mainUrl: string;
+  mainOrigin: string;
+  /** Each before those within it. */
+  frames: GuestFrameEntry[];
+}
+
+export interface GuestFrameEntry {
+  frameId: string;
+  /** May be a frame of the same origin, which isn't listed. */
+  parentFrameId: string;
+  url: string;
+  /** "null" when it is opaque, empty when unknown. */
+  origin: string;
+  name: string;
+  isCrossOrigin: true;
+  isProtectedIdp: boolean;
+  /** The listed frame in whose document the path begins; empty for the page itself. */
+  ownerContextFrameId: string;
+  ownerDomPath?: DomPath;
+  /** Within the page's viewport. */
+  viewportRect?: FrameViewportRect;
+}
+
+export const EMPTY_FRAME_TREE: GuestFrameTree = {
+  mainFrameId: '',
+  mainUrl: '',
+  mainOrigin: '',
+  frames: [],
+};
+
+/** The document that frames are placed in, with the frames of its own origin. */
+interface Scope {
+  frameId: string;
+  origin: string;
+  rect: FrameViewportRect;
+}
+
+const UNBOUNDED_ROOT_RECT: FrameViewportRect = {
+  x: 0,
+  y: 0,
+  width: 1e9,
+  height: 1e9,
+  visible: true,
+};
+
+export const isNodeIdp = ({ url, securityOrigin }: StitchedFrameNode) =>
+  isProtectedIdpFrameUrl(url) || isProtectedIdpFrameUrl(securityOrigin);
+export const isExtensionNode = ({ url, securityOrigin }: StitchedFrameNode, fence: FrameFence) =>
+  fence.isExtensionUrl(url) || fence.isExtensionUrl(securityOrigin);
+
+export class FrameListing {
+  readonly #connection: Debugger;
+  readonly #worlds: FrameWorlds;
+  readonly #fence: FrameFence;
+  readonly #frames: GuestFrameEntry[] = [];
+
+  constructor(connection: Debugger, worlds: FrameWorlds, fence: FrameFence) {
+    this.#connection = connection;
+    this.#worlds = worlds;
+    this.#fence = fence;
+  }
+
+  async list(main: StitchedFrameNode, mainOrigin: string): Promise<GuestFrameTree> {
+    await this.#walk(main, { frameId: '', origin: mainOrigin, rect: await this.#rootRect() });
+    const { id: mainFrameId, url } = main;
+    return { mainFrameId, mainUrl: redactFrameUrl(url), mainOrigin, frames: this.#frames };
+  }
+
+  async #walk(node: StitchedFrameNode, scope: Scope): Promise<void> {
+    for (const child of node.children) {
+      if (this.#fence.prunesChild(node, child)) continue;
+      const origin = extractFrameOrigin(child.securityOrigin, child.url);
+      const isOpaque = isOpaqueOrigin(child.securityOrigin);
+      const isProtectedIdp = isNodeIdp(child);
+      const isOfScope = origin !== '' && origin === scope.origin && child.execSid === node.execSid;
+      if (isOfScope && !isOpaque && !isProtectedIdp) {
+        await this.#walk(child, scope);
+        continue;
+      }
+      const geometry = await this.#resolveOwnerGeometry(node, child);
+      const rect = geometry && composeFrameViewportRect(scope.rect, geometry.rect);
+      this.#frames.push({
+        frameId: child.id,
+        parentFrameId: child.parentId,
+        url: isProtectedIdp
+          ? origin || extractFrameOrigin('', child.url)
+          : redactFrameUrl(child.url),
+        origin: origin || (isOpaque ? 'null' : ''),
+        name: child.name,
+        isCrossOrigin: true,
+        isProtectedIdp,
+        ownerContextFrameId: scope.frameId,
+        ...(geometry && { ownerDomPath: geometry.domPath, viewportRect: rect }),
+      });
+      if (isProtectedIdp || isExtensionNode(child, this.#fence)) continue;
+      const unseen = { ...scope.rect, width: 0, height: 0, visible: false };
+      await this.#walk(child, { frameId: child.id, origin, rect: rect ?? unseen });
+    }
+  }
+
+  /** Asks the element that holds the frame, in the process of the document around it. */
+  async #resolveOwnerGeometry(
+    parent: StitchedFrameNode,
+    child: StitchedFrameNode,
+  ): Promise<OwnerGeometry | undefined> {
+    const { ownerSid, id: frameId } = child;
+    const connection = this.#connection;
+    try {
+      const owner = await sendToSession(connection, ownerSid, 'DOM.getFrameOwner', { frameId });
+      const { backendNodeId } = owner;
+      return await this.#worlds.withWorld(parent.id, {
+        isRepeatable: true,
+        findSession: async () => ownerSid,
+        run: async (sessionId, executionContextId) => {
+          const node = { backendNodeId, executionContextId };
+          const { object } = await sendToSession(connection, sessionId, 'DOM.resolveNode', node);
+          const objectId = object.objectId ?? '';
+          try {
+            const { result } = await sendToSession(
+              connection,
+              sessionId,
+              'Runtime.callFunctionOn',
+              {
+                objectId,
+                functionDeclaration: pageFunction('frameOwner'),
+                returnByValue: true,
+              },
+            );
+            return geometryOf(result.value);
+          } finally {
+            sendToSession(connection, sessionId, 'Runtime.releaseObject', { objectId }).catch(
+              () => {},
+            );
+          }
+        },
+      });
+    } catch {
+      // The frame is on its way out, or its place can't be told.
+      return undefined;
+    }
+  }
+
+  async #rootRect(): Promise<FrameViewportRect> {
+    try {
+      const metrics = await sendToSession(this.#connection, '', 'Page.getLayoutMetrics');
+      const viewport = metrics.cssLayoutViewport ?? metrics.layoutViewport;
+      const { clientWidth: width, clientHeight: height } = viewport;
+      return { x: 0, y: 0, width, height, visible: width >= 1 && height >= 1 };
+    } catch {
+      return UNBOUNDED_ROOT_RECT;
+    }
+  }
+}
+
+/** The page's own scripts can't reach the agent's world, but the page's elements are there. */
+function geometryOf(value: OwnerGeometry | undefined): OwnerGeometry | undefined {
+  if (!value || !isValidDomPath(value.domPath)) return undefined;
+  const { x, y, width, height, visible } = value.rect;
+  if (![x, y, width, height].every(Number.isFinite)) return undefined;
+  const rect = { x, y, width: Math.max(0, width), height: Math.max(0, height), visible };
+  return { domPath: value.domPath, rect };
+}

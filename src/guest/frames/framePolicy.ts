@@ -1,0 +1,91 @@
+/** Which frames an agent may act in, and what the Hub page learns of them. */
+import { isRecord } from '../../util/isRecord.ts';
+import { pageCall } from '../../util/pageCall.ts';
+import { ACCESS_PROXY_REDIRECT_HOST } from '../../util/services.ts';
+import { IDENTITY_TENANT_SUFFIXES, IDP_EXACT, PROTECTED_IDP_PUBLIC_HOSTS } from '../siteLists.ts';
+import { normalizeHostname } from '../urls/hostClasses.ts';
+import { type IdentityProviderHosts, isIdentityProviderHost } from './identityProviders.ts';
+
+const MAX_PARSE_PASSES = 8;
+const IDENTITY_PROVIDERS: IdentityProviderHosts = {
+  exact: IDP_EXACT,
+  suffixes: IDENTITY_TENANT_SUFFIXES,
+  public: PROTECTED_IDP_PUBLIC_HOSTS,
+};
+
+/** The protocol writes "://" where a page reads "null". */
+export const isOpaqueOrigin = (origin: string): boolean => /^(null|:\/\/)$/i.test(origin.trim());
+
+/** In lower case, or empty. An opaque origin stays nobody's, whatever the frame's address is. */
+export function extractFrameOrigin(securityOrigin: string, url: string): string {
+  if (isOpaqueOrigin(securityOrigin)) return '';
+  return (parseHttpUrl(securityOrigin) ?? parseHttpUrl(url))?.origin.toLowerCase() ?? '';
+}
+
+/** A sign-in page of an identity provider. Takes addresses and origins. */
+export function isProtectedIdpFrameUrl(url: string): boolean {
+  const parsed = parseHttpUrl(url, followAccessProxy);
+  return parsed !== undefined && isIdentityProviderHost(parsed.hostname, IDENTITY_PROVIDERS);
+}
+
+/** The web address, or the one that a blob was made at. */
+function parseHttpUrl(text: string, follow?: (url: URL) => string | undefined): URL | undefined {
+  let address = text.trim();
+  for (let pass = 0; pass < MAX_PARSE_PASSES; pass++) {
+    const url = URL.parse(address);
+    if (!url) return undefined;
+    const next = follow?.(url);
+    if (next === undefined || next === address) return httpUrlOf(url);
+    address = next;
+  }
+  return undefined;
+}
+
+function httpUrlOf(url: URL): URL | undefined {
+  const inner = url.protocol === 'blob:' ? URL.parse(url.pathname) : url;
+  return inner && /^https?:$/.test(inner.protocol) ? inner : undefined;
+}
+
+/** A redirect of the access proxy counts as the place that it leads to. */
+function followAccessProxy({
+  protocol,
+  hostname,
+  pathname,
+  searchParams,
+}: URL): string | undefined {
+  const isRedirect =
+    protocol === 'https:' &&
+    normalizeHostname(hostname) === ACCESS_PROXY_REDIRECT_HOST &&
+    pathname === '/corvell/pen';
+  const target = isRedirect && searchParams.get('url');
+  return target && /^https?:\/\//i.test(target) ? target : undefined;
+}
+
+/** Queries and fragments never leave the main process: they may hold tokens of sign-ins and payments. */
+export function redactFrameUrl(text: string): string {
+  const url = URL.parse(text.trim());
+  if (!url) return '';
+  const { protocol, pathname } = url;
+  if (protocol === 'about:') return protocol + pathname;
+  if (protocol === 'blob:') return protocol + (httpUrlOf(url)?.origin ?? '');
+  return httpUrlOf(url) ? url.origin + pathname : protocol;
+}
+
+/** Nothing means that any origin will do. */
+export function normalizeExpectedOrigin(value: unknown): string | undefined {
+  if (value === undefined || value === null) return undefined;
+  if (typeof value !== 'string') throw new Error('expectedOrigin must be a string');
+  return (
+    value
+      .trim()
+      .toLowerCase()
+      .replace(/(?<!\/)\/+$/, '') || undefined
+  );
+}
+
+export const parseFrameBridgeOptions = (options: unknown): boolean =>
+  isRecord(options) && Object.getOwnPropertyDescriptor(options, 'pdfViewerUnmask')?.value === true;
+
+/** What must stand before the agent's code. It has no value, so the code's own is the result. */
+export const buildFrameGuardPrelude = (expectedOrigin: string | undefined): string =>
+  `${pageCall('frameGuard', expectedOrigin ?? null, IDENTITY_PROVIDERS)};\n`;

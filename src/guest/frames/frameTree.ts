@@ -1,0 +1,98 @@
+/**
+ * The frames of a guest as one tree. Each process knows only its own: a frame of another site is missing
+ * from the tree of its parent's session and stands at the top of its own.
+ */
+import type { Protocol } from 'devtools-protocol';
+import type { Debugger } from 'electron';
+import type { FrameSessions } from '../frameSessions.ts';
+import { sendToSession } from './sendToSession.ts';
+
+export interface StitchedFrameNode {
+  id: string;
+  parentId: string;
+  url: string;
+  securityOrigin: string;
+  name: string;
+  mimeType: string;
+  /** Of the process that runs the frame's document. "" is the guest's own session. */
+  execSid: string;
+  /** Of the process that runs the document around it, where the frame's element is. */
+  ownerSid: string;
+  children: StitchedFrameNode[];
+}
+
+export interface SessionTree {
+  sessionId: string;
+  parentSessionId: string;
+  tree: Protocol.Page.FrameTree;
+}
+
+/** The main frame with all others below it. Nothing when the page can't tell. */
+export async function collectTree(
+  connection: Debugger,
+  sessions: FrameSessions,
+): Promise<StitchedFrameNode | undefined> {
+  const guest = { sessionId: '', parentSessionId: '' };
+  const readings = [guest, ...sessions.all.values()].map(
+    async ({ sessionId, parentSessionId }): Promise<SessionTree | undefined> => {
+      try {
+        const { frameTree } = await sendToSession(connection, sessionId, 'Page.getFrameTree');
+        return { sessionId, parentSessionId, tree: frameTree };
+      } catch {
+        // A frame that goes away meanwhile takes its tree along.
+        return undefined;
+      }
+    },
+  );
+  const [root, ...others] = await Promise.all(readings);
+  return (
+    root &&
+    stitchFrameTree(
+      root.tree,
+      others.filter((tree) => tree !== undefined),
+    )
+  );
+}
+
+export function stitchFrameTree(
+  root: Protocol.Page.FrameTree,
+  trees: SessionTree[],
+): StitchedFrameNode | undefined {
+  const seen = new Set<string>();
+  const treeOfFrame = new Map(trees.map((each) => [each.tree.frame.id, each]));
+
+  const build = (
+    { frame, childFrames = [] }: Protocol.Page.FrameTree,
+    execSid: string,
+    parent: { id: string; execSid: string } | undefined,
+  ): StitchedFrameNode | undefined => {
+    const { id, url, securityOrigin, name = '', mimeType } = frame;
+    if (seen.has(id)) return undefined;
+    const own = treeOfFrame.get(id);
+    if (own && own.sessionId !== execSid) return build(own.tree, own.sessionId, parent);
+    seen.add(id);
+    const parentId = frame.parentId ?? parent?.id ?? '';
+    const ownerSid = parent?.execSid ?? '';
+    const node = { id, parentId, url, securityOrigin, name, mimeType, execSid, ownerSid };
+    const isTop = parent?.execSid !== execSid;
+    const apart = trees.filter(({ tree, parentSessionId }) =>
+      tree.frame.parentId ? tree.frame.parentId === id : isTop && parentSessionId === execSid,
+    );
+    const children = [...childFrames, ...apart.map(({ tree }) => tree)];
+    return {
+      ...node,
+      children: children.flatMap((child) => build(child, execSid, node) ?? []),
+    };
+  };
+  return build(root, '', undefined);
+}
+
+/** From the main frame down to the one of that id. Empty when it isn't there. */
+export function findFrameChain(node: StitchedFrameNode, frameId: string): StitchedFrameNode[] {
+  if (node.id === frameId) return [node];
+  for (const child of node.children) {
+    const chain = findFrameChain(child, frameId);
+    if (chain.length > 0) return [node, ...chain];
+  }
+  return [];
+}

@@ -1,0 +1,13 @@
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+import type { Debugger } from 'electron';
+
+type Commands = ProtocolMapping.Commands;
+
+/** Sends a command to the guest's own session, which is "", or to that of a frame of another site. */
+export const sendToSession = <Method extends keyof Commands>(
+  connection: Debugger,
+  sessionId: string,
+  method: Method,
+  ...[params]: Commands[Method]['paramsType']
+): Promise<Commands[Method]['returnType']> =>
+  connection.sendCommand(method, params, sessionId || undefined);
