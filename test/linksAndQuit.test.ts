@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
+import { takeInstanceLock } from '../shell/testing/index.ts';
 import { Hub } from './hub.ts';
 
 const takeStoredLink = 'deepLink.getStoredDeepLink()';
@@ -59,12 +60,15 @@ test('the quit shortcut asks first, and "Cancel" keeps the application running',
 test('whoever comes while the application quits finds it started again', async () => {
   const hub = await Hub.start({ server: { ignoreSigterm: true } });
   await hub.ask('quit');
-  await new Hub({ userData: hub.userData, args: ['quorvane://open/a', '--other'] }).ended();
+  // A process of its own might come too late on a busy machine.
+  const argv = ['hub', '.', 'quorvane://open/a', '--other'];
+  const lock = takeInstanceLock(hub.userData, { argv, workingDirectory: '/' }, () => {});
+  assert.equal(lock, undefined);
   await hub.ask('openUrl', 'quorvane://open/b');
   await hub.ask('activate');
   assert.deepEqual(await hub.ask('windows'), []);
   assert.equal(await hub.ended(), 0);
-  const further = ['quorvane://open/a', '--other', 'quorvane://open/b'];
+  const further = ['.', 'quorvane://open/a', '--other', 'quorvane://open/b'];
   assert.deepEqual(hub.relaunchArgs?.slice(2), further);
 });
 

@@ -1,5 +1,6 @@
 /** The one door through which tests look behind the `electron` module. */
 export { switches } from '../app/commandLine.ts';
+export { takeInstanceLock } from '../app/instanceLock.ts';
 export { WebContents } from '../contents/contents.ts';
 export { Engine } from '../engine/engine.ts';
 export { Forwarder } from '../engine/forwarder.ts';
