@@ -15,6 +15,7 @@ const site = createServer((_request, response) => {
 let hub: Hub;
 let page: BrowserPage;
 let tab: number;
+let hidden: number;
 let origin: string;
 let elsewhere: string;
 
@@ -31,7 +32,7 @@ before(async () => {
       electronNative.onWebviewDialogOpening((dialog) => heard.push(dialog)))`,
   );
   tab = (await page.acquire('tab', `${origin}/`)).webContentsId;
-  await page.acquire('other', `${origin}/`);
+  hidden = (await page.acquire('hidden', `${elsewhere}/`)).webContentsId;
   await page.call('show', 'tab', { x: 0, y: 0, width: 400, height: 300 });
 });
 after(async () => {
@@ -60,7 +61,47 @@ test('a person answers the prompt of a page on a card, and only that page waits'
     ...{ promptId: card?.promptId, webContentsId: tab, tabKey: 'tab' },
     ...{ origin, url: `${origin}/`, message: 'q', defaultValue: 'd'.repeat(2_000) },
   });
+  assert.equal(await hub.evaluate(hidden, '1 + 1'), 2);
   assert.equal(await native('respondWebviewPrompt', 'hprompt_0', 'abc'), false);
   assert.equal(await native('respondWebviewPrompt', card?.promptId, 'abc'), true);
   assert.equal(await answer, 'abc');
+});
+
+test('a card goes away when its page does', async () => {
+  const answer = hub.evaluate(tab, 'prompt("q")').catch(() => {});
+  const [card] = await heard<GuestPromptRequest>(1);
+  await page.call('navigate', 'tab', `${origin}/next`);
+  assert.deepEqual((await heard(2))[1], { ...card, dismissed: true });
+  await answer;
+});
+
+test('without a person at the page there is no card', async () => {
+  assert.equal(await hub.evaluate(hidden, 'prompt("hidden")'), null);
+  await page.call('setAgentControlling', 'tab', true);
+  assert.equal(await hub.evaluate(tab, 'prompt("driven", "d")'), null);
+  await page.call('setAgentControlling', 'tab', false);
+  const messages = await hub.evaluate<Partial<GuestPromptRequest>[]>(page.id, 'heard');
+  assert.ok(messages.every(({ promptId }) => promptId === undefined));
+});
+
+test('a policy answers for the person, and gives the prompt back', async () => {
+  assert.equal(
+    await native('setWebviewDialogPolicy', tab, { enabled: true, action: 'accept' }),
+    true,
+  );
+  const answers = await hub.evaluate(tab, '[prompt("driven", "d"), confirm("driven")]');
+  assert.deepEqual(answers, ['d', true]);
+  const dialogs = await heard<GuestDialogEvent>(2);
+  assert.deepEqual(
+    dialogs.map(({ tabKey, type, handled, userInput }) => [tabKey, type, handled, userInput]),
+    [
+      ['tab', 'prompt', true, 'd'],
+      ['tab', 'confirm', true, undefined],
+    ],
+  );
+  assert.equal(await native('setWebviewDialogPolicy', tab, { enabled: false }), true);
+  const answer = hub.evaluate(tab, 'prompt("by a person")');
+  const [card] = (await heard<GuestPromptRequest>(3)).slice(2);
+  await native('respondWebviewPrompt', card?.promptId, null);
+  assert.equal(await answer, null);
 });

@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { type WebContents, WebContentsView } from 'electron';
+import { startShell } from '../../../test/shell.ts';
+import type { DialogPolicy } from '../../windows/guestChannels/records.ts';
+import { GuestDialogController } from './guestDialogController.ts';
+import type { GuestDialogEvent } from './guestDialogs.ts';
+
+/** A page with a frame of its own site and one of another. On b.test it asks while it loads. */
+const site = createServer(({ url, headers }, response) => {
+  const early = headers.host?.startsWith('b.') ? `<script>early = confirm('early')</script>` : '';
+  const foreign = `http://c.test:${headers.host?.split(':')[1]}/frame`;
+  const frames = `<iframe src="/frame"></iframe><iframe src="${foreign}"></iframe>`;
+  response.setHeader('content-type', 'text/html');
+  response.end(url === '/frame' ? '' : early + frames);
+});
+let stop: () => Promise<void>;
+let port: number;
+before(async () => {
+  ({ stop } = await startShell());
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  ({ port } = site.address() as AddressInfo);
+});
+after(async () => {
+  site.close().closeAllConnections();
+  await stop();
+});
+
+const policyOf = (policy: Partial<DialogPolicy>): DialogPolicy => ({
+  ...{ enabled: true, action: undefined, promptText: undefined, tabKey: undefined },
+  ...{ fallbackAction: undefined, fallbackPromptText: undefined },
+  ...policy,
+});
+
+/** A guest and the dialogs that its Hub page hears of. */
+function openGuest(controller: GuestDialogController) {
+  const guest = new WebContentsView({ webPreferences: { partition: 'dialogs' } }).webContents;
+  const events: GuestDialogEvent[] = [];
+  const owner = {
+    isDestroyed: () => false,
+    send: (_channel: string, event: GuestDialogEvent) => events.push(event),
+  } as unknown as WebContents;
+  return {
+    ...{ guest, owner, events },
+    setPolicy: (policy: Partial<DialogPolicy>) =>
+      controller.setPolicy(guest, owner, policyOf(policy)),
+    load: (host: string) => guest.loadURL(`http://${host}.test:${port}/`),
+    /** Runs code in the page, in its own frame, or in that of another site. */
+    ask: (code: string, frame?: number) =>
+      (frame === undefined ? guest : guest.mainFrame.frames[frame])?.executeJavaScript(code, true),
+    /** Waits for the event, and forgets it with all before it. */
+    async heard(message: string): Promise<Partial<GuestDialogEvent>> {
+      let index = -1;
+      while (index < 0) {
+        await new Promise((resolve) => setTimeout(resolve, 5));
+        index = events.findIndex((event) => event.message === message);
+      }
+      const { dialogId, webContentsId, url, ...event } = events.splice(0, index + 1).at(-1)!;
+      assert.deepEqual([webContentsId, typeof dialogId], [guest.id, 'string']);
+      return event;
+    },
+  };
+}
+
+test('dialogs get the answers of the policy, in every frame and on every site', async () => {
+  const controller = new GuestDialogController();
+  const { guest, load, ask, heard, events, setPolicy } = openGuest(controller);
+  assert.equal(await setPolicy({ action: 'accept', tabKey: 'tab' }), true);
+  assert.equal(controller.isAgentDialogArmed(guest.id), true);
+  const common = { tabKey: 'tab', defaultPrompt: '', handled: true, accepted: true };
+  for (const host of ['a', 'b', 'a']) {
+    await load(host);
+    if (host === 'b') {
+      await heard('early');
+      assert.equal(await ask('early'), true);
+    }
+    assert.equal(await ask('prompt("own frame", "d")', 0), 'd');
+    assert.deepEqual(await heard('own frame'), {
+      ...common,
+      ...{ type: 'prompt', message: 'own frame', defaultPrompt: 'd', userInput: 'd' },
+    });
+    assert.equal(await ask('confirm("other site")', 1), true);
+    assert.deepEqual(await heard('other site'), {
+      ...common,
+      ...{ type: 'confirm', message: 'other site' },
+    });
+  }
+  await setPolicy({ action: 'accept', promptText: '' });
+  assert.deepEqual(await ask('[prompt("q", "d"), alert(), confirm()]'), ['', undefined, true]);
+  await heard('q');
+
+  assert.equal(await setPolicy({ enabled: false }), true);
+  assert.equal(controller.isAgentDialogArmed(guest.id), false);
+  const isNative = `[alert, confirm, prompt].every((dialog) => /native code/.test(dialog))`;
+  assert.deepEqual(await Promise.all([ask(isNative), ask(isNative, 0)]), [true, true]);
+  assert.equal(events.length, 2);
+  guest.close();
+});
+
+test('an agent that steps in a tab has its dialogs dismissed, also after a lost session', async () => {
+  const controller = new GuestDialogController();
+  const { guest, owner, load, ask, heard } = openGuest(controller);
+  const state = { tabKey: 'tab', isAgentStepActive: false };
+  controller.registerGuest(guest, owner, () => state);
+  state.isAgentStepActive = true;
+  assert.equal(await controller.syncFallbackContext(guest), true);
+  await load('a');
+  const dialogs = '[alert("read"), confirm("agreed"), prompt("told", "d")]';
+  assert.deepEqual(await ask(dialogs), [undefined, false, null]);
+  assert.equal((await heard('told')).accepted, false);
+
+  guest.debugger.detach();
+  await load('c');
+  assert.deepEqual(await ask(dialogs), [undefined, false, null]);
+  await heard('told');
+  guest.close();
+});
+
+test('a dialog waits for the Hub page, a page that wants to be left does not', async () => {
+  const controller = new GuestDialogController({ manualTimeoutMs: 300 });
+  const { guest, load, ask, heard, setPolicy } = openGuest(controller);
+  await load('a');
+  await setPolicy({ action: 'manual' });
+  const decide = (accept: boolean, dialogId?: string) =>
+    controller.handleDialog(guest, { accept, dialogId, promptText: undefined });
+
+  const confirmed = ask('confirm("sure?")', 1);
+  assert.deepEqual(await heard('sure?'), {
+    ...{ type: 'confirm', message: 'sure?', defaultPrompt: '', handled: false },
+  });
+  assert.equal(await decide(true, 'dlg_0'), false);
+  assert.equal(await decide(true), true);
+  assert.equal(await confirmed, true);
+  assert.equal(await ask('confirm("never answered")', 1), false);
+  assert.equal(await decide(true), false);
+
+  await ask('void (onbeforeunload = (event) => event.preventDefault())');
+  await load('b');
+  assert.equal((await heard('')).type, 'beforeunload');
+  assert.equal(guest.getURL(), `http://b.test:${port}/`);
+  guest.close();
+});
