@@ -1,19 +1,33 @@
 import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
 import { after, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { runInNewContext } from 'node:vm';
 import { type WebContents, WebContentsView } from 'electron';
 import { playAllHosts } from '../../../test/allHosts.ts';
 import { startShell } from '../../../test/shell.ts';
 import { SIGN_IN_HOST } from '../../util/services.ts';
 import type { GuestFrameEntry } from './frameListing.ts';
+import { buildFrameGuardPrelude } from './framePolicy.ts';
 import { GuestFrameBridgeController } from './guestFrameBridge.ts';
 import type { DomPath } from './ownerGeometry.ts';
 
 const SIGN_IN = `http://${SIGN_IN_HOST}`;
 
+const PDF = `%PDF-1.1
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>>endobj
+trailer<</Root 1 0 R>>
+%%EOF`;
+
 /** The pages of all hosts, by host and path. */
 const pages: Record<string, string> = {};
 const server = createServer(({ url = '', headers }, response) => {
+  if (url.endsWith('.pdf')) {
+    response.setHeader('content-type', 'application/pdf').end(PDF);
+    return;
+  }
   response.setHeader('content-type', 'text/html');
   const page = pages[`${headers.host}${url.split('?')[0]}`] ?? '';
   response.end(`<!doctype html><style>body { margin: 0 } iframe { border: 0 }</style>${page}`);
@@ -191,6 +205,11 @@ test('code runs in the frame that it is meant for, and nowhere else', async (t) 
     await assert.rejects(run(frameId, code, origin), { message }, code);
   }
 
+  // Whatever ends its own document has acted, and must not do so again.
+  const count = 'sessionStorage.count = 1 + Number(sessionStorage.count ?? 0)';
+  await assert.rejects(run(outer, `${count}; location.reload(); new Promise(() => {})`));
+  assert.equal(await run(outer, 'sessionStorage.count'), '1');
+
   await guest.loadURL(`${SIGN_IN}/`);
   const blocked = { message: 'IDP_BLOCKED: Guest unavailable or on protected IdP' };
   await assert.rejects(run(inner, '1'), blocked);
@@ -220,4 +239,40 @@ test('a frame that navigates at the last moment is stopped from within', async (
     bridge.executeInFrameIsolatedWorld(guest, before?.frameId, code, before?.origin),
     { message: /^Error: FRAME_ORIGIN_CHANGED/ },
   );
+});
+
+test('a document with the origin of a sign-in page stops the code itself', () => {
+  const run = (origin: string) =>
+    runInNewContext(`${buildFrameGuardPrelude(undefined)}(1 + 1)`, { origin });
+  assert.equal(run('https://a.test'), 2);
+  assert.equal(run('null'), 2);
+  assert.throws(() => run(`https://www.${SIGN_IN_HOST}:8443`), {
+    message: 'IDP_BLOCKED: Protected Identity Provider frame',
+  });
+});
+
+test('the engine’s own viewer shows in a PDF only to those who don’t know of it', async (t) => {
+  pages['a.test/pdf'] = frame('http://b.test/1.pdf');
+  const guest = await openGuest('http://a.test/pdf');
+  t.after(() => guest.close());
+  const viewer = async () => {
+    for (;;) {
+      const found = (await framesOf(guest)).find(({ url }) => url === 'chrome-extension:');
+      if (found) return found;
+      await setTimeout(50);
+    }
+  };
+  const { frameId } = await viewer();
+  const unmasked = { pdfViewerUnmask: true };
+  const { frames } = await bridge.listFrames(guest, unmasked);
+  assert.deepEqual(
+    frames.map(({ url, origin }) => [url, origin]),
+    [['http://b.test/1.pdf', 'http://b.test']],
+  );
+  const run = (options?: object) =>
+    bridge.executeInFrameIsolatedWorld(guest, frameId, 'location.protocol', undefined, options);
+  assert.equal(await run(), 'chrome-extension:');
+  await assert.rejects(run(unmasked), {
+    message: 'ERR_DISALLOWED_URL: Cannot execute in chrome-extension: frame',
+  });
 });
