@@ -68,7 +68,8 @@ export class Forwarder {
   /** Why nobody could be reached there last: Chromium only hears that its proxy had no success. */
   whyUnreachable(url: string): ErrorReason | undefined {
     const { hostname, port, protocol } = new URL(url);
-    return this.#failures.get(`${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`);
+    const host = hostname.replace(/^\[|\]$/g, '');
+    return this.#failures.get(`${host}:${port || (protocol === 'https:' ? 443 : 80)}`);
   }
 
   /** A connection for the shell's own requests, on the same way as those of the pages. */

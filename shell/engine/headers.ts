@@ -11,16 +11,15 @@ export const toEntries = (headers: Headers): Entry[] =>
     [value].flat().map((single) => ({ name, value: `${single}` })),
   );
 
-/** Each name as it came first, with all its values. */
+/** Each name as it came first, with all its values. Servers choose the names: any may come. */
 export function fromEntries(entries: Entry[]): Record<string, string[]> {
-  const headers: Record<string, string[]> = {};
-  const names = new Map<string, string>();
+  const headers = new Map<string, [name: string, values: string[]]>();
   for (const { name, value } of entries) {
-    const known = names.get(name.toLowerCase()) ?? name;
-    names.set(name.toLowerCase(), known);
-    headers[known] = [...(headers[known] ?? []), value];
+    const known = headers.get(name.toLowerCase());
+    if (known) known[1].push(value);
+    else headers.set(name.toLowerCase(), [name, [value]]);
   }
-  return headers;
+  return Object.fromEntries(headers.values());
 }
 
 /** As Node's own messages have them: one text for each name, but for cookies. */

@@ -34,7 +34,8 @@ export class Sockets {
     if (this.#known.length > MAX_KNOWN) this.#known.shift();
   }
 
-  async judge({ host, port }: Address, handshake = ''): Promise<boolean> {
+  async judge({ host: bare, port }: Address, handshake = ''): Promise<boolean> {
+    const host = bare.includes(':') ? `[${bare}]` : bare;
     const isIt = ({ url }: Announced) =>
       url.hostname === host && (Number(url.port) || PORTS[url.protocol]) === port;
     if (!this.#known.some(isIt)) await setTimeout(NEWS_MS);

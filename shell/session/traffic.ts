@@ -7,6 +7,7 @@ import type { HeldRequest } from '../engine/interceptor.ts';
 import { type Answer, answerHere, isAnsweredHere } from '../engine/ownRoad.ts';
 import { addressInEngine } from '../engine/schemeAddresses.ts';
 import type { Page } from '../page/page.ts';
+import { state } from '../state.ts';
 import { Client, type Outgoing, toResponse, type Way } from './client.ts';
 import { CookieJar } from './cookies.ts';
 import { describe, isForeign, isOfThirdParty } from './requestDetails.ts';
@@ -45,9 +46,15 @@ export class Traffic {
   }
 
   judge(request: HeldRequest): boolean | Promise<boolean> {
-    if (request.isAnswered) return this.#judgeAnswer(request);
-    if (WebRequest.isIdle(this.#hooks)) return Schemes.answer(this.#schemes, request);
-    return this.#judgeRequest(request);
+    if (!request.isAnswered && WebRequest.isIdle(this.#hooks)) {
+      return Schemes.answer(this.#schemes, request);
+    }
+    const judged = request.isAnswered ? this.#judgeAnswer(request) : this.#judgeRequest(request);
+    return judged.catch((error) => {
+      // Servers may send anything, and none may end the application by it.
+      state.faults.push(`request of ${request.event.request.url}: ${error}`);
+      return refuse(request);
+    });
   }
 
   async #judgeRequest(request: HeldRequest): Promise<boolean> {
@@ -132,7 +139,10 @@ export class Traffic {
     if (!sent) throw new Error(CANCELLED);
     const received = await this.#client.send(url, { ...outgoing, headers: sent });
     const answer = await this.#answerToUse(details, toAnswer(received));
-    if (!answer) throw new Error(CANCELLED);
+    if (!answer) {
+      received.destroy();
+      throw new Error(CANCELLED);
+    }
     received.statusCode = answer.status;
     if (answer.headers !== received.headersDistinct) {
       received.headers = headerList.joined(answer.headers);
@@ -180,6 +190,8 @@ export class Traffic {
     // Chromium has compared the page's origin with that of the loopback address.
     const isOwn = URL.parse(details.referrer)?.origin === url.origin;
     if (isOwn && headers['sec-fetch-site']) headers['sec-fetch-site'] = 'same-origin';
+    // Part of an encoded body can't be decoded.
+    if (headers.range) headers['accept-encoding'] = 'identity';
     const received = await this.#client.send(url, {
       method,
       signal,
@@ -187,7 +199,10 @@ export class Traffic {
       body: body ? Readable.fromWeb(body as ReadableStream) : undefined,
     });
     const answer = await this.#answerToUse(details, toAnswer(received));
-    if (!answer) throw new Error(CANCELLED);
+    if (!answer) {
+      received.destroy();
+      throw new Error(CANCELLED);
+    }
     received.statusCode = answer.status;
     received.statusMessage = answer.statusText;
     const cookies = headerList.valuesOf(answer.headers, 'set-cookie');
@@ -217,7 +232,7 @@ export class Traffic {
     if (redirectURL && status >= 300 && status < 400) {
       void WebRequest.ask(this.#hooks, 'onBeforeRedirect', {
         ...seen,
-        redirectURL: new URL(redirectURL, details.url).href,
+        redirectURL: URL.parse(redirectURL, details.url)?.href ?? redirectURL,
         fromCache: false,
       });
     } else void WebRequest.ask(this.#hooks, 'onResponseStarted', { ...seen, fromCache: false });

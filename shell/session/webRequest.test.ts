@@ -13,7 +13,7 @@ import { setTimeout } from 'node:timers/promises';
 import { session, type WebContents, WebContentsView } from 'electron';
 import { makeCertificate } from '../../test/certificates.ts';
 import { startShell } from '../../test/shell.ts';
-import { testAuthorities } from '../testing/index.ts';
+import { state, testAuthorities } from '../testing/index.ts';
 
 const certificate = makeCertificate({ names: ['top.test', 'frame.test'] });
 const MEGABYTES = 3 * 2 ** 20;
@@ -31,6 +31,8 @@ addEventListener('message', async ({ data, source }) => {
   try { source.postMessage(await eval(data), '*') } catch (error) { source.postMessage('' + error, '*') }
 })</script>`),
   '/upload': async (request, response) => response.end(`${(await buffer(request)).length}`),
+  '/odd': (_request, response) => response.writeHead(200, { constructor: 'odd' }).end('odd'),
+  '/astray': (_request, response) => response.writeHead(302, { location: 'http://[' }).end(),
   '/broken': (request) => request.destroy(),
   '/slow': (_request, response) => {
     response.write('slow');
@@ -182,6 +184,26 @@ test('a hook cancels, redirects and holds requests, of WebSockets and workers to
     [first?.resourceType, first?.referrer, first?.method],
     ['xhr', page.getURL(), 'GET'],
   );
+});
+
+test('no answer of a server is too odd for the hooks', async () => {
+  const { webRequest } = session.fromPartition('odd');
+  const told: (Record<string, string[]> | undefined)[] = [];
+  webRequest.onHeadersReceived((details, answer) => {
+    if (details.url.endsWith('/odd')) told.push(details.responseHeaders);
+    answer({ responseHeaders: details.responseHeaders });
+  });
+  webRequest.onBeforeRedirect(() => {});
+  const page = await open('odd');
+  const run = (path: string) => `fetch('${path}').then((r) => r.text(), (error) => error.message)`;
+  assert.equal(await page.executeJavaScript(run('/odd')), 'odd');
+  assert.equal(await inFrame(page, run('/odd')), 'odd');
+  assert.equal(await inFrame(page, run('/astray')), 'Failed to fetch');
+  assert.deepEqual(
+    told.map((headers) => headers?.constructor),
+    [['odd'], ['odd']],
+  );
+  assert.deepEqual(state.faults, []);
 });
 
 test('watching hooks follow a request to its end, in any frame', async () => {

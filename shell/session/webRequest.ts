@@ -1,4 +1,5 @@
 import { Offered } from '../offered.ts';
+import { guarded } from '../state.ts';
 
 /** What each hook is told, and what it may answer. Those without an answer only watch. */
 interface Hooks {
@@ -70,8 +71,9 @@ export class WebRequest extends Offered implements Offers {
   ): Promise<Hooks[H][1] | undefined> | undefined {
     const hook = hooks.#hooks.get(name);
     if (!hook?.fits(details)) return undefined;
-    if (WATCHERS.includes(name)) return void hook.listener(details as never, () => {});
-    return new Promise((resolve) => hook.listener(details as never, resolve as () => void));
+    const tell = (answer: () => void) => guarded(() => hook.listener(details as never, answer));
+    if (WATCHERS.includes(name)) return void tell(() => {});
+    return new Promise((resolve) => tell(resolve as () => void));
   }
 
   #setter<H extends HookName>(name: H) {
