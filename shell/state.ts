@@ -20,6 +20,9 @@ export interface ShellWindow {
   shows(contents: object): boolean;
   /** The page that gets the keyboard with the window. */
   keyPage: PageFocus | undefined;
+  isFullScreen(): boolean;
+  setFullScreen(on: boolean): void;
+  emit(event: string): boolean;
 }
 
 export const state: RunState = {

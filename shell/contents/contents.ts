@@ -8,6 +8,7 @@ import { type OpenedWindow, Page, type PageRules } from '../page/page.ts';
 import { Session, sessionFor } from '../session/session.ts';
 import { userAgentOverride } from '../session/userAgent.ts';
 import { later, runningEngine } from '../state.ts';
+import { nativeImage } from '../system/nativeImage.ts';
 import { followConsole } from './consoleLines.ts';
 import { followContextMenus } from './contextMenu.ts';
 import { Debugger } from './debugger.ts';
@@ -16,6 +17,7 @@ import { PageFind } from './find.ts';
 import { PageFocus } from './focus.ts';
 import { watchFrames } from './frameNews.ts';
 import { PageInput } from './input.ts';
+import { followFullscreen } from './fullscreen.ts';
 import { Loading } from './loading.ts';
 import { NavigationHistory } from './navigationHistory.ts';
 import { Popups } from './popups.ts';
@@ -50,6 +52,8 @@ type Offers = Pick<
   | 'stop'
   | 'close'
   | 'setWindowOpenHandler'
+  | 'capturePage'
+  | 'invalidate'
   | 'executeJavaScript'
   | 'executeJavaScriptInIsolatedWorld'
   | 'send'
@@ -182,6 +186,7 @@ export class WebContents extends Offered implements Offers {
     this.#styles = new PageStyles(this.#page);
     followTheme(this.#page);
     followConsole(this, this.#page);
+    followFullscreen(this, this.#page);
     followContextMenus(this, this.#page);
     followScriptDialogs(this.#page);
     followFileChoosers(this.#page, this.#debugger);
@@ -291,6 +296,14 @@ export class WebContents extends Offered implements Offers {
   setWindowOpenHandler(handler: Popups['handler']): void {
     this.#popups.handler = handler;
   }
+
+  async capturePage(part?: Electron.Rectangle): Promise<Electron.NativeImage> {
+    const { surface } = this.#page;
+    const picture = nativeImage.createFromBuffer(await surface.capture());
+    return picture.crop(part ?? { x: 0, y: 0, ...surface.size });
+  }
+  /** Every picture is a new one. */
+  invalidate(): void {}
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     return this.#loading.runScripts([code], { userGesture });

@@ -52,6 +52,6 @@ export class PageZoom {
   }
 
   #apply(): void {
-    this.#page.setZoom(this.factor);
+    this.#page.surface.zoom = this.factor;
   }
 }

@@ -10,12 +10,14 @@ import { Openings, type WindowRequest } from './openings.ts';
 import { pageScript, REPORT, WORLD } from './pageScripts.ts';
 import { Questions } from './questions.ts';
 import { PageSessions } from './sessions.ts';
+import { PageSurface } from './surface.ts';
 import { Worlds } from './worlds.ts';
 
 interface PageEvents {
   title: [string];
   icons: [string[]];
   crashed: ['crashed' | 'killed'];
+  fullscreen: [boolean];
   closed: [];
 }
 
@@ -51,8 +53,11 @@ export class Page extends EventEmitter<PageEvents> {
   readonly navigations = new Navigations(this.frames, this.sessions);
   readonly worlds = new Worlds(this.sessions);
   readonly questions = new Questions(this.sessions, this.frames);
+  readonly surface: PageSurface;
   title = '';
   crashed = false;
+  /** Whether an element of the page fills the screen. */
+  isFullscreen = false;
   /** Known as soon as the page's target is. */
   context: BrowserContext | undefined;
   #engine: Engine;
@@ -60,11 +65,8 @@ export class Page extends EventEmitter<PageEvents> {
   #target: Target | undefined;
   #opened = Promise.withResolvers<void>();
   #prepared: Promise<unknown> = this.#opened.promise;
-  #windowId: Promise<number> | undefined;
   #waiting: ((session: Session) => void)[] | undefined = [];
   #closed = false;
-  #size = { width: 800, height: 600 };
-  #zoom = 1;
   #openings = new Openings(this.sessions, this.frames, this.questions, (request) =>
     this.#rules.mayOpen(request),
   );
@@ -73,6 +75,7 @@ export class Page extends EventEmitter<PageEvents> {
   constructor(engine: Engine, rules: PageRules, from: Promise<BrowserContext> | OpenedWindow) {
     super();
     this.#engine = engine;
+    this.surface = new PageSurface(this, engine.browser);
     this.#rules = rules;
     engine.pages.add(this);
     this.sessions.prepare((session, isPage) => this.#prepare(session, isPage));
@@ -115,7 +118,7 @@ export class Page extends EventEmitter<PageEvents> {
     this.#target = target;
     this.frames.nameMain(target.id);
     this.sessions.open(target.session);
-    this.#applySize();
+    this.surface.open();
     const waiting = this.#waiting ?? [];
     this.#waiting = undefined;
     for (const use of waiting) use(target.session);
@@ -145,6 +148,7 @@ export class Page extends EventEmitter<PageEvents> {
     session.post('Network.enable');
     session.post('Runtime.addBinding', { name: REPORT, executionContextName: WORLD });
     void session.addScript(pageScript('opener.page.ts', 'guardOpener'));
+    void session.addScript(pageScript('fullscreen.page.ts', 'announceFullscreen'));
     void session.addScript(pageScript('watcher.page.ts', 'watchPage', REPORT), WORLD);
     if (customSchemes.size > 0) {
       const schemes = [...customSchemes];
@@ -156,7 +160,8 @@ export class Page extends EventEmitter<PageEvents> {
     session.on('Security.certificateError', (event) => void this.#certificateError(event));
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== REPORT || this.navigations.pastDocument !== undefined) return;
-      const { title, icons } = JSON.parse(payload);
+      const { title, icons, isFullscreen } = JSON.parse(payload);
+      if (isFullscreen !== undefined) return this.#fullscreenChanged(isFullscreen);
       if (icons) return void this.emit('icons', icons);
       this.title = title;
       this.emit('title', title);
@@ -169,9 +174,22 @@ export class Page extends EventEmitter<PageEvents> {
     });
   }
 
+  #fullscreenChanged(isFullscreen: boolean): void {
+    this.surface.isFullscreen = isFullscreen;
+    // It may have been asked for in vain.
+    if (isFullscreen === this.isFullscreen) return;
+    this.isFullscreen = isFullscreen;
+    this.emit('fullscreen', isFullscreen);
+  }
+
   #follow(): void {
     this.navigations.on('committed', ({ isMainFrame }) => {
-      if (isMainFrame) this.title = '';
+      if (!isMainFrame) return;
+      this.title = '';
+      if (this.isFullscreen) this.#fullscreenChanged(false);
+    });
+    this.questions.answer('fullscreen', () => {
+      this.surface.isFullscreen = true;
     });
     this.on('title', (title) => this.navigations.history.retitle(title));
     this.questions.answer('leave', () => this.#rules.mayLeave());
@@ -236,49 +254,6 @@ export class Page extends EventEmitter<PageEvents> {
           resolve();
         });
       });
-    });
-  }
-
-  setSize(width: number, height: number): void {
-    // Chromium refuses an empty page: it keeps its last size.
-    if (width < 1 || height < 1) return;
-    const size = { width: Math.round(width), height: Math.round(height) };
-    if (size.width === this.#size.width && size.height === this.#size.height) return;
-    this.#size = size;
-    if (this.#target) this.#applySize();
-  }
-
-  get zoom(): number {
-    return this.#zoom;
-  }
-
-  /** A zoomed page is a smaller one with larger pixels. */
-  setZoom(zoom: number): void {
-    if (zoom === this.#zoom) return;
-    this.#zoom = zoom;
-    if (this.#target) this.#applySize();
-    if (zoom === 1) this.post('Emulation.clearDeviceMetricsOverride');
-    else {
-      const deviceScaleFactor = zoom;
-      const metrics = { width: 0, height: 0, deviceScaleFactor, mobile: false };
-      this.post('Emulation.setDeviceMetricsOverride', metrics);
-    }
-  }
-
-  #withWindow(action: (browser: Session, windowId: number) => void): void {
-    const { browser } = this.#engine;
-    this.#windowId ??= browser
-      .send('Browser.getWindowForTarget', { targetId: this.targetId })
-      .then(({ windowId }) => windowId);
-    this.#windowId.then((windowId) => action(browser, windowId)).catch(() => {});
-  }
-
-  #applySize(): void {
-    // Chromium refuses an empty page.
-    const width = Math.max(1, Math.round(this.#size.width / this.#zoom));
-    const height = Math.max(1, Math.round(this.#size.height / this.#zoom));
-    this.#withWindow((browser, windowId) => {
-      browser.post('Browser.setContentsSize', { windowId, width, height });
     });
   }
 

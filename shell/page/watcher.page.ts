@@ -29,6 +29,12 @@ function watchPage(ask: (question: object) => unknown, binding: string): void {
       icons = message;
       report(message);
     };
+    const tellFullscreen = () =>
+      report(JSON.stringify({ isFullscreen: document.fullscreenElement !== null }));
+    for (const event of ['fullscreenchange', 'fullscreenerror']) {
+      document.addEventListener(event, tellFullscreen);
+    }
+
     const changes = { subtree: true, childList: true, attributeFilter: ['href', 'rel'] };
     new MutationObserver(tellIcons).observe(document, changes);
     addEventListener('load', tellIcons);

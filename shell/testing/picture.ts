@@ -4,20 +4,6 @@ import { loadCanvas } from '../system/canvas.ts';
 import { View, WebContentsView } from '../windows/views.ts';
 import type { BaseWindow } from '../windows/windows.ts';
 
-/** A page that was never painted leaves the first request hanging; a second one wakes it. */
-const ASK_AGAIN_MS = 50;
-
-export async function pagePicture(contents: WebContents): Promise<Buffer> {
-  const page = WebContents.pageOf(contents);
-  const capture = () =>
-    page.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true });
-  const again = Promise.withResolvers<{ data: string }>();
-  const timer = setTimeout(() => capture().then(again.resolve, again.reject), ASK_AGAIN_MS);
-  const { data } = await Promise.race([capture(), again.promise]);
-  clearTimeout(timer);
-  return Buffer.from(data, 'base64');
-}
-
 /** The window with its views laid over each other, bottom to top. */
 export async function windowPicture(window: BaseWindow): Promise<Buffer> {
   const { width, height } = window.getContentBounds();
@@ -38,7 +24,7 @@ async function paint(context: SKRSContext2D, view: View, left: number, top: numb
   if (view instanceof WebContentsView) {
     const contents = view.webContents as unknown as WebContents;
     const { loadImage } = loadCanvas();
-    context.drawImage(await loadImage(await pagePicture(contents)), 0, 0);
+    context.drawImage(await loadImage(await WebContents.pageOf(contents).surface.capture()), 0, 0);
   } else {
     const color = View.colorOf(view);
     if (color) {

@@ -91,7 +91,7 @@ export class WebContentsView extends View implements Pick<Electron.WebContentsVi
 
   override setBounds(bounds: Electron.Rectangle): void {
     super.setBounds(bounds);
-    WebContents.pageOf(this.#contents).setSize(bounds.width, bounds.height);
+    WebContents.pageOf(this.#contents).surface.setSize(bounds.width, bounds.height);
   }
 
   override setBackgroundColor(color: string): void {
