@@ -16,8 +16,8 @@ import { followFileChoosers } from './fileChoosers.ts';
 import { PageFind } from './find.ts';
 import { PageFocus } from './focus.ts';
 import { watchFrames } from './frameNews.ts';
-import { PageInput } from './input.ts';
 import { followFullscreen } from './fullscreen.ts';
+import { PageInput } from './input.ts';
 import { Loading } from './loading.ts';
 import { NavigationHistory } from './navigationHistory.ts';
 import { Popups } from './popups.ts';
@@ -157,6 +157,7 @@ export class WebContents extends Offered implements Offers {
     Session.serve(this.#session, this.#page);
     this.#userAgent = this.#session.getUserAgent();
     this.#page.sessions.prepare((session) => this.#tellUserAgent(session));
+    this.#page.on('overrides-lost', () => this.setUserAgent(this.#userAgent));
     this.#input = new PageInput(this, this.#page);
     this.#focus = new PageFocus(this, this.#page);
     this.#debugger = new Debugger(this.#page, this.#input);

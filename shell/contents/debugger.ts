@@ -2,10 +2,20 @@ import type { Protocol } from 'devtools-protocol';
 import type { Commands, Session } from '../engine/devtools.ts';
 import { Offered } from '../offered.ts';
 import type { Page } from '../page/page.ts';
-import { SECRET } from '../page/pageScripts.ts';
+import { DebuggerFilter } from './debuggerFilter.ts';
 import type { PageInput } from './input.ts';
 
 type Offers = Pick<Electron.Debugger, 'attach' | 'detach' | 'isAttached' | 'sendCommand'>;
+
+/** Commands that can end an override, which then ends for everybody. */
+const ENDS: Record<
+  string,
+  (params: { enabled?: boolean; media?: string; features?: unknown[] }) => boolean
+> = {
+  'Emulation.clearDeviceMetricsOverride': () => true,
+  'Emulation.setFocusEmulationEnabled': ({ enabled }) => !enabled,
+  'Emulation.setEmulatedMedia': ({ media, features = [] }) => !media && features.length === 0,
+};
 
 /** The application's own protocol session of a page, with those that hang below it. */
 export class Debugger extends Offered implements Offers {
@@ -15,8 +25,8 @@ export class Debugger extends Offered implements Offers {
   #children = new Map<string, { session: Session; frameId: string }>();
   /** Ids of sessions in whose process the application chooses files itself, "" for its first one. */
   #choosesFiles = new Set<string>();
-  /** The shell's own scripts ask by a dialog, which is none of the application's business. */
-  #isShellAsking = false;
+  #overridesMetrics = false;
+  #filter = new DebuggerFilter();
 
   constructor(page: Page, input: PageInput) {
     super();
@@ -42,26 +52,38 @@ export class Debugger extends Offered implements Offers {
   /** Also the shell's own doing, when somebody else needs the page or it has ended. */
   detach(): void {
     if (!this.#session) return;
-    this.#session.then((session) => this.#page.closeSession(session)).catch(() => {});
+    this.#session.then(
+      (session) => {
+        this.#page.closeSession(session);
+        this.#page.restoreOverrides();
+      },
+      () => {},
+    );
     this.#session = undefined;
     this.#children.clear();
     this.#choosesFiles.clear();
+    this.#overridesMetrics = false;
+    this.#filter = new DebuggerFilter();
+    this.#page.sessions.debugged.clear();
     this.emit('detach', {}, 'target closed');
   }
 
   async sendCommand(method: string, params: object = {}, sessionId = ''): Promise<unknown> {
     if (this.#session && !sessionId && !this.#input.offer(method, params)) return {};
-    if (method === 'Page.handleJavaScriptDialog' && this.#isShellAsking) {
+    if (method === 'Page.handleJavaScriptDialog' && this.#filter.isShellAsking) {
       throw new Error('No dialog is showing');
     }
     const session = await this.#session;
     const target = sessionId ? this.#children.get(sessionId)?.session : session;
     if (!target) throw new Error('No target available');
-    const result = await target.send(method as keyof Commands, params as never);
-    if (method === 'Page.setInterceptFileChooserDialog') {
-      if ((params as { enabled: boolean }).enabled) this.#choosesFiles.add(sessionId);
-      else this.#choosesFiles.delete(sessionId);
+    const command = method as keyof Commands;
+    // A client without a scale of its own takes pictures without any.
+    const isZoomed = this.#page.surface.zoom !== 1 && !this.#overridesMetrics;
+    if (command === 'Page.captureScreenshot' && !sessionId && isZoomed) {
+      return this.#page.send(command, params as never);
     }
+    const result = await target.send(command, params as never);
+    this.#follow(command, params, sessionId);
     return result;
   }
 
@@ -72,33 +94,34 @@ export class Debugger extends Offered implements Offers {
     return child !== undefined && this.#choosesFiles.has(child[0]);
   }
 
-  #forward(session: Session, id = ''): void {
+  #follow(command: keyof Commands, params: { enabled?: boolean }, sessionId: string): void {
+    const [domain = '', action] = command.split('.');
+    if (action === 'enable') this.#page.sessions.debugged.add(domain);
+    if (action === 'disable') this.#page.sessions.debugged.delete(domain);
+    if (command === 'Emulation.setDeviceMetricsOverride') this.#overridesMetrics = true;
+    if (command === 'Emulation.clearDeviceMetricsOverride') this.#overridesMetrics = false;
+    if (command === 'Page.setInterceptFileChooserDialog') {
+      if (params.enabled) this.#choosesFiles.add(sessionId);
+      else this.#choosesFiles.delete(sessionId);
+    }
+    if (ENDS[command]?.(params)) this.#page.restoreOverrides();
+  }
+
+  #forward(session: Session, id = '', filter = this.#filter): void {
     session.deliver = this.#page.sessions.order.run;
     session.onEvery((method, params) => {
-      if (this.#isShellsQuestion(method, params)) return;
       if (method === 'Target.attachedToTarget') {
         const { sessionId, targetInfo } = params as Protocol.Target.AttachedToTargetEvent;
         const child = session.child(sessionId);
         this.#children.set(sessionId, { session: child, frameId: targetInfo.targetId });
-        this.#forward(child, sessionId);
+        this.#forward(child, sessionId, new DebuggerFilter());
       } else if (method === 'Target.detachedFromTarget') {
         const { sessionId } = params as Protocol.Target.DetachedFromTargetEvent;
         this.#children.get(sessionId)?.session.close('The target is gone');
         this.#children.delete(sessionId);
         this.#choosesFiles.delete(sessionId);
       }
-      this.emit('message', {}, method, params, id);
+      if (filter.shows(method, params)) this.emit('message', {}, method, params, id);
     });
-  }
-
-  #isShellsQuestion(method: string, params: object): boolean {
-    if (method === 'Page.javascriptDialogOpening') {
-      const { message } = params as Protocol.Page.JavascriptDialogOpeningEvent;
-      this.#isShellAsking = message.startsWith(SECRET);
-      return this.#isShellAsking;
-    }
-    if (method !== 'Page.javascriptDialogClosed' || !this.#isShellAsking) return false;
-    this.#isShellAsking = false;
-    return true;
   }
 }

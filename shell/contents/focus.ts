@@ -13,6 +13,7 @@ export class PageFocus {
   constructor(contents: Offered, page: Page) {
     this.contents = contents;
     this.#page = page;
+    page.on('overrides-lost', () => focused === this && this.#emulate());
     page.once('closed', () => {
       if (focused === this) focused = undefined;
       for (const window of state.windows) {
@@ -32,6 +33,10 @@ export class PageFocus {
     if (!window || window === state.focused) PageFocus.move(this);
   }
 
+  #emulate(): void {
+    this.#page.post('Emulation.setFocusEmulationEnabled', { enabled: true });
+  }
+
   /** Both pages hear of it within the call. */
   static move(to: PageFocus | undefined): void {
     const from = focused;
@@ -40,7 +45,7 @@ export class PageFocus {
     from?.contents.emit('blur');
     if (!to) return;
     // It can't be taken back: once a page has got input, it keeps a focus of its own.
-    to.#page.post('Emulation.setFocusEmulationEnabled', { enabled: true });
+    to.#emulate();
     to.contents.emit('focus');
   }
 }

@@ -71,7 +71,7 @@ export class PageInput {
       void this.key({ type, ...described, ...(type === 'char' && { text }) }).catch(() => {});
       return;
     }
-    const { zoom } = this.#page;
+    const { zoom } = this.#page.surface;
     const { type, button = type === 'mouseMove' ? 'none' : 'left', clickCount = 1 } = event;
     const wheel = event as Electron.MouseWheelInputEvent;
     void this.mouse({
@@ -86,7 +86,7 @@ export class PageInput {
 
   #offerMouse({ type, x, y, button = 'none', clickCount = 0, modifiers = 0 }: MouseEvent): boolean {
     const event = preventable();
-    const { zoom } = this.#page;
+    const { zoom } = this.#page.surface;
     const mouse = {
       type: MOUSE_TYPES[type],
       x: Math.round(x * zoom),

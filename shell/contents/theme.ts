@@ -9,7 +9,9 @@ export function followTheme(page: Page): void {
       features: [{ name: 'prefers-color-scheme', value }],
     });
   };
-  if (nativeTheme.shouldUseDarkColors) apply();
+  const applyIfDark = () => nativeTheme.shouldUseDarkColors && apply();
+  applyIfDark();
+  page.on('overrides-lost', applyIfDark);
   nativeTheme.on('updated', apply);
   page.once('closed', () => nativeTheme.off('updated', apply));
 }

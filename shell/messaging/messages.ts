@@ -158,9 +158,11 @@ export class PageMessages {
   async #paused(session: Session, { callFrames }: Paused): Promise<void> {
     const { calls } = this.#processOf(session);
     const [top] = callFrames;
+    const isOwn = top?.functionName === STOP;
+    // Else it is the page's own `debugger` statement, or a breakpoint of the application.
+    if (!isOwn && this.#page.sessions.debugged.has('Debugger')) return;
     // Frames of one process can stop within each other: the last one stands on top.
-    const call = top?.functionName === STOP ? calls.at(-1) : undefined;
-    // Else it is the page's own `debugger` statement, which nobody is here to look at.
+    const call = isOwn ? calls.at(-1) : undefined;
     if (top && call && !this.#isDeaf(session)) {
       const inCall = (expression: string) =>
         session.send('Debugger.evaluateOnCallFrame', { callFrameId: top.callFrameId, expression });

@@ -18,6 +18,7 @@ interface PageEvents {
   icons: [string[]];
   crashed: ['crashed' | 'killed'];
   fullscreen: [boolean];
+  'overrides-lost': [];
   closed: [];
 }
 
@@ -255,6 +256,13 @@ export class Page extends EventEmitter<PageEvents> {
         });
       });
     });
+  }
+
+  /** Another client has ended what the shell had said about the page too. */
+  restoreOverrides(): void {
+    if (this.#closed) return;
+    this.surface.restore();
+    this.emit('overrides-lost');
   }
 
   close(): void {

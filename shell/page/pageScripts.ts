@@ -17,6 +17,11 @@ export function numberedWorld(id: number): string {
   return id === PRELOAD_WORLD_ID ? PRELOAD_WORLD : `world-${id}-${SECRET}`;
 }
 
+/** Whether a script world is the shell's, not one that the application has made by the protocol. */
+export function isOwnWorld(name: string): boolean {
+  return name === WORLD || name.endsWith(SECRET);
+}
+
 /** The source of a page script whose one function gets a way to ask the shell, and the arguments. */
 export function pageScript(file: string, name: string, ...args: unknown[]): string {
   const [ask, source] = ['ask.page.ts', file].map((path) =>

@@ -15,6 +15,8 @@ interface FrameSession {
  */
 export class PageSessions {
   readonly order = new EventOrder();
+  /** Protocol domains by which the application's debugger takes part: their questions are its own. */
+  readonly debugged = new Set<string>();
   #page: Session | undefined;
   #frames = new Map<string, FrameSession>();
   #preparations: Preparation[] = [];

@@ -100,7 +100,7 @@ async function sendMouse(
 ): Promise<void> {
   if (!hovered || hovered.contents.isDestroyed()) return;
   const { contents, left, top } = hovered;
-  const { zoom } = WebContents.pageOf(contents);
+  const { zoom } = WebContents.pageOf(contents).surface;
   const at = { x: (x - left) / zoom, y: (y - top) / zoom };
   await WebContents.inputOf(contents).mouse({ type, ...at, ...more });
 }
