@@ -9,6 +9,7 @@ import {
   API_HOST,
   FURTHER_SIGN_IN_HOSTS,
   ORGANIZATION_SIGN_IN_HOST,
+  PRIVATE_PRODUCT_HOSTS,
   SEPARATE_APPLICATION_DOMAINS,
   SIGN_IN_HOST,
   TOKEN_SERVICE_HOSTS,
@@ -122,6 +123,15 @@ export const PROMPTLESS_SIGN_IN_HOSTS: readonly string[] = [
   // All but that of a single product.
   ...FURTHER_SIGN_IN_HOSTS.slice(0, 3),
   ...['login.microsoftonline.com', 'login.live.com', 'appleid.apple.com'],
+];
+
+/** Money changes hands here, and below: pages that show these offer agents no tools. */
+export const PROTECTED_PAYMENT_HOSTS: readonly string[] = [
+  ...PRIVATE_PRODUCT_HOSTS.filter((host) => /^(payments|wallet)\./.test(host)),
+  ...['paypal.com', 'venmo.com', 'stripe.com', 'braintreegateway.com', 'adyen.com', 'checkout.com'],
+  ...['squareup.com', 'cash.app', 'klarna.com', 'afterpay.com', 'affirm.com', 'worldpay.com'],
+  ...['authorize.net', 'cybersource.com', 'mollie.com', 'razorpay.com', 'payu.com', 'skrill.com'],
+  ...['alipay.com', 'shop.app', 'pay.amazon.com'],
 ];
 
 /** Every host at or below one of these is a site of its own: its neighbours belong to others. */

@@ -1,28 +1,114 @@
 import type { WebContents } from 'electron';
+import {
+  extractComparableOrigin,
+  getGuestMainOrigin,
+  isGuestOnBlankOrEmptyUrl,
+} from '../urls/comparableOrigins.ts';
+import { DISABLED, failure, PROTECTED_SURFACE, type WebMcpFailure } from './failures.ts';
+import { isGuestOnProtectedSurface, isSecureWebMcpUrl } from './protectedSurfaces.ts';
+import { parseToolCall, type ToolCallResult } from './toolCalls.ts';
+import type { WebMcpToolInfo } from './toolList.ts';
+import { WebMcpTab } from './webMcpTab.ts';
 
-/** Lists and calls the tools that pages offer to agents. */
+export type ToolListResult =
+  { ok: true; nativeAvailable: boolean; tools: WebMcpToolInfo[] } | WebMcpFailure;
+
+/** Lists, calls and cancels the tools that pages of tabs offer to agents. Adds nothing to the pages. */
 export class GuestWebMcpController {
-  isEnabled(): boolean {
-    return false;
-  }
-  setEnabled(_enabled: boolean): void {}
-  /** Whether the guest's page was made with the engine's feature for it. */
-  noteGuestCreated(_guestId: number, _hasFeature: boolean): void {}
-  noteGuestDisposed(_guestId: number): void {}
+  #isEnabled = false;
+  readonly #tabs = new Map<number, WebMcpTab>();
+  /** Guests whose pages were made with the engine's feature: none gets it later. */
+  readonly #guestsWithFeature = new Set<number>();
 
-  async listTools(_guest: WebContents, _origin: unknown): Promise<unknown> {
-    return undefined;
+  isEnabled(): boolean {
+    return this.#isEnabled;
   }
+  setEnabled(enabled: boolean): void {
+    if (enabled === this.#isEnabled) return;
+    this.#isEnabled = enabled;
+    if (!enabled) for (const tab of this.#tabs.values()) tab.disable();
+  }
+
+  noteGuestCreated(guestId: number, hasFeature: boolean): void {
+    if (hasFeature) this.#guestsWithFeature.add(guestId);
+  }
+  noteGuestDisposed(guestId: number): void {
+    this.#guestsWithFeature.delete(guestId);
+  }
+
+  async listTools(guest: WebContents, origin: unknown): Promise<ToolListResult> {
+    const tab = await this.#ready(guest, origin);
+    if (tab instanceof WebMcpTab) return { ok: true, nativeAvailable: true, tools: tab.tools.all };
+    return tab ?? { ok: true, nativeAvailable: false, tools: [] };
+  }
+
   async callTool(
-    _guest: WebContents,
-    _sender: WebContents,
-    _origin: unknown,
-    _call: unknown,
-  ): Promise<unknown> {
-    return undefined;
+    guest: WebContents,
+    sender: WebContents,
+    origin: unknown,
+    request: unknown,
+  ): Promise<ToolCallResult> {
+    const owner = sender.id;
+    const tab = await this.#ready(guest, origin);
+    if (tab && !(tab instanceof WebMcpTab)) return tab;
+    const call = parseToolCall(request);
+    if (!call) return failure('INVALID_ARGS', 'Invalid tool call parameters');
+    if (!tab?.tools.has(call.name)) {
+      return failure('TOOL_NOT_FOUND', `Tool "${call.name}" not found`);
+    }
+    if (tab.calls.has(call.callId)) return failure('INVALID_ARGS', 'Duplicate callId');
+    return tab.calls.run(tab.mainFrameId, call, owner);
   }
-  cancelToolCall(_guestId: number, _callId: unknown, _senderId: number): boolean {
-    return false;
+
+  /** Only the page that made the call can do it. */
+  cancelToolCall(guestId: number, callId: unknown, senderId: number): boolean {
+    return this.#tabs.get(guestId)?.calls.cancel(callId, senderId) ?? false;
+  }
+
+  /** The tab with the tools of its document, why there is none, or nothing for one that can't have any. */
+  async #ready(
+    guest: WebContents,
+    origin: unknown,
+  ): Promise<WebMcpTab | WebMcpFailure | undefined> {
+    const gate = this.#gate(guest, origin);
+    if (gate !== 'open') return gate;
+    const tab = this.#tabFor(guest);
+    const problem = await tab.sync();
+    if (problem) return problem;
+    // Another document may be there by now.
+    const gateNow = this.#gate(guest, origin);
+    return gateNow === 'open' ? tab : gateNow;
+  }
+
+  /** Nothing stands for a page without tools, which is no failure. */
+  #gate(guest: WebContents, origin: unknown): 'open' | WebMcpFailure | undefined {
+    if (!this.#isEnabled) return DISABLED;
+    if (guest.isDestroyed()) return failure('GUEST_UNAVAILABLE', 'Guest is unavailable');
+    if (isGuestOnBlankOrEmptyUrl(guest)) return undefined;
+    const ownOrigin = getGuestMainOrigin(guest);
+    const callerOrigin = typeof origin === 'string' ? extractComparableOrigin(origin) : '';
+    if (!callerOrigin || callerOrigin !== ownOrigin) {
+      return failure('ORIGIN_MISMATCH', 'Guest origin does not match');
+    }
+    const url = guest.getURL();
+    if (![guest.mainFrame.url || url, url, ownOrigin].every(isSecureWebMcpUrl)) {
+      return failure('INSECURE_CONTEXT', 'WebMCP requires https or loopback http');
+    }
+    if (isGuestOnProtectedSurface(guest)) return PROTECTED_SURFACE;
+    return this.#guestsWithFeature.has(guest.id) ? 'open' : undefined;
+  }
+
+  #tabFor(guest: WebContents): WebMcpTab {
+    const { id } = guest;
+    const known = this.#tabs.get(id);
+    if (known) return known;
+    const tab = new WebMcpTab(guest, () => this.#isEnabled);
+    this.#tabs.set(id, tab);
+    guest.once('destroyed', () => {
+      this.#tabs.delete(id);
+      this.noteGuestDisposed(id);
+    });
+    return tab;
   }
 }
 

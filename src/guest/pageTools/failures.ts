@@ -1,0 +1,34 @@
+/** How a request about a page's tools fails. Nothing is thrown to the Hub page. */
+export interface WebMcpFailure {
+  ok: false;
+  errorCode: WebMcpErrorCode;
+  error: string;
+}
+
+type WebMcpErrorCode =
+  | 'WEBMCP_DISABLED'
+  | 'GUEST_UNAVAILABLE'
+  | 'ORIGIN_MISMATCH'
+  | 'INSECURE_CONTEXT'
+  | 'IDP_OR_PAYMENT_BLOCKED'
+  | 'INVALID_ARGS'
+  | 'TOOL_NOT_FOUND'
+  | 'CANCELLED'
+  | 'TOOL_EXECUTION_ERROR'
+  | 'INVALID_RESULT'
+  | 'TIMEOUT'
+  | 'NAVIGATED'
+  /** The tool may have done its work or not. */
+  | 'OUTCOME_UNKNOWN';
+
+export const failure = (errorCode: WebMcpErrorCode, error: string): WebMcpFailure => ({
+  ok: false,
+  errorCode,
+  error,
+});
+
+export const DISABLED = failure('WEBMCP_DISABLED', 'WebMCP is disabled');
+export const PROTECTED_SURFACE = failure(
+  'IDP_OR_PAYMENT_BLOCKED',
+  'WebMCP is blocked on identity provider and payment pages',
+);

@@ -1,0 +1,99 @@
+/** The tools that a page has registered, cleaned and bounded before anybody reads them. */
+import type { Protocol } from 'devtools-protocol';
+import { isRecord } from '../../util/isRecord.ts';
+import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
+
+const MAX_TOOLS = 64;
+const MAX_LIST_BYTES = 256 * 1024;
+const MAX_SCHEMA_BYTES = 16 * 1024;
+const MAX_DESCRIPTION_BYTES = 4_096;
+const MAX_NAME_CHARS = 128;
+const MAX_DEPTH = 32;
+
+const INVISIBLE_RE = /[\p{Cc}\p{Cf}\u2028\u2029]/u;
+
+export interface WebMcpToolInfo {
+  name: string;
+  description: string;
+  inputSchema?: Record<string, unknown>;
+  /** The page's own word, which grants nothing. */
+  readOnlyHint?: boolean;
+}
+
+type ToolEntry = Pick<Protocol.WebMCP.Tool, 'name' | 'description' | 'inputSchema' | 'annotations'>;
+
+export class ToolList {
+  /** By their names, each with the size of its JSON text. */
+  readonly #tools = new Map<string, { info: WebMcpToolInfo; bytes: number }>();
+
+  get all(): WebMcpToolInfo[] {
+    return [...this.#tools.values()].map(({ info }) => info);
+  }
+  has(name: string): boolean {
+    return this.#tools.has(name);
+  }
+
+  /** Takes the place of a tool of the same name. */
+  add(entry: ToolEntry): void {
+    const info = toToolInfo(entry);
+    if (!info) return;
+    const replaced = this.#tools.get(info.name);
+    if (!replaced && this.#tools.size === MAX_TOOLS) return;
+    const bytes = utf8Length(JSON.stringify(info));
+    const others = [...this.#tools.values()].filter((tool) => tool !== replaced);
+    // With a comma for each, and the brackets around all.
+    const size = others.reduce((sum, tool) => sum + tool.bytes + 1, bytes + 2);
+    if (size <= MAX_LIST_BYTES) this.#tools.set(info.name, { info, bytes });
+  }
+  remove(name: string): void {
+    this.#tools.delete(name);
+  }
+  clear(): void {
+    this.#tools.clear();
+  }
+}
+
+/** An object whose objects and lists are nested no deeper than anybody may walk. */
+export const isShallowRecord = (value: unknown): value is Record<string, unknown> =>
+  isRecord(value) && depthOk(value);
+
+const depthOk = (value: unknown, depth = 1): boolean =>
+  typeof value !== 'object' ||
+  value === null ||
+  (depth <= MAX_DEPTH && Object.values(value).every((member) => depthOk(member, depth + 1)));
+
+function toToolInfo({
+  name,
+  description,
+  inputSchema,
+  annotations,
+}: ToolEntry): WebMcpToolInfo | undefined {
+  const isNamed = name.trim() !== '' && name.length <= MAX_NAME_CHARS && !INVISIBLE_RE.test(name);
+  if (!isNamed || !isAcceptableSchema(inputSchema)) return undefined;
+  const readOnlyHint = annotations?.readOnly;
+  return {
+    name,
+    description: truncateUtf8(cleanText(description), MAX_DESCRIPTION_BYTES),
+    ...(inputSchema && { inputSchema: scrubSchema(inputSchema) as Record<string, unknown> }),
+    ...(readOnlyHint !== undefined && { readOnlyHint }),
+  };
+}
+
+const isAcceptableSchema = (schema: unknown): schema is Record<string, unknown> | undefined =>
+  schema === undefined ||
+  (isShallowRecord(schema) && utf8Length(JSON.stringify(schema)) <= MAX_SCHEMA_BYTES);
+
+function scrubSchema(value: unknown): unknown {
+  if (typeof value === 'string') return cleanText(value);
+  if (Array.isArray(value)) return value.map(scrubSchema);
+  if (!isRecord(value)) return value;
+  const members = Object.entries(value).map(([key, member]) => [
+    cleanText(key),
+    scrubSchema(member),
+  ]);
+  return Object.fromEntries(members.filter(([key]) => key !== '__proto__'));
+}
+
+const ALL_INVISIBLE_RE = new RegExp(INVISIBLE_RE, 'gu');
+const cleanText = (text: string): string =>
+  text.replace(/[\r\n\t]/g, ' ').replace(ALL_INVISIBLE_RE, '');

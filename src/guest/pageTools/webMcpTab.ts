@@ -1,0 +1,122 @@
+import type { Protocol } from 'devtools-protocol';
+import type { WebContents } from 'electron';
+import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
+import { DISABLED, failure, PROTECTED_SURFACE, type WebMcpFailure } from './failures.ts';
+import { hasProtectedCdpFrame } from './protectedSurfaces.ts';
+import { ToolCalls } from './toolCalls.ts';
+import { ToolList } from './toolList.ts';
+
+/** The tools of the document that one tab shows now, and the calls of them. */
+export class WebMcpTab {
+  readonly tools = new ToolList();
+  readonly calls: ToolCalls;
+  readonly #guest: WebContents;
+  readonly #isEnabled: () => boolean;
+  /** Rises whenever all that is known or under way has become void. */
+  #epoch = 0;
+  #mainFrameId = '';
+  /** Whether the tools of this document are known. */
+  #isSynced = false;
+  #syncing: Promise<WebMcpFailure | undefined> | undefined;
+  /** Whether the engine tells of tools. */
+  #isListening = false;
+
+  constructor(guest: WebContents, isEnabled: () => boolean) {
+    this.#guest = guest;
+    this.#isEnabled = isEnabled;
+    this.calls = new ToolCalls(guest.debugger);
+    guest.debugger.on('message', (_event, method, params, sessionId) => {
+      if (!sessionId) this.#onMessage(method, params);
+    });
+    guest.debugger.on('detach', () => {
+      this.#isListening = false;
+      this.#reset(failure('OUTCOME_UNKNOWN', 'Guest debugger detached'));
+    });
+    guest.on('did-navigate', () =>
+      this.#reset(failure('NAVIGATED', 'Guest navigated during tool call')),
+    );
+    guest.on('render-process-gone', () => this.#reset(failure('OUTCOME_UNKNOWN', 'Guest exited')));
+    guest.once('destroyed', () => this.#reset(failure('OUTCOME_UNKNOWN', 'Guest destroyed')));
+  }
+
+  get mainFrameId(): string {
+    return this.#mainFrameId;
+  }
+
+  /** Learns the tools of this document, once for all who ask. Gives the reason if that fails. */
+  async sync(): Promise<WebMcpFailure | undefined> {
+    if (this.#isSynced) return undefined;
+    this.#syncing ??= this.#learnTools().finally(() => {
+      this.#syncing = undefined;
+    });
+    return this.#syncing;
+  }
+
+  disable(): void {
+    const reason = failure('OUTCOME_UNKNOWN', DISABLED.error);
+    this.calls.cancelAll(reason);
+    if (this.#isListening) this.#stopListening();
+    this.#reset(reason);
+  }
+
+  async #learnTools(retries = 1): Promise<WebMcpFailure | undefined> {
+    const epoch = this.#epoch;
+    const isStale = () => epoch !== this.#epoch;
+    const { debugger: connection } = this.#guest;
+    if (!this.#isEnabled() || !ensureGuestDebuggerAttached(connection)) return this.#unavailable();
+    try {
+      // Once enabled again, the engine names all tools of the document anew.
+      if (this.#isListening) await this.#stopListening();
+      const tree: Protocol.Page.GetFrameTreeResponse | undefined = isStale()
+        ? undefined
+        : await connection.sendCommand('Page.getFrameTree');
+      if (tree && !isStale()) {
+        if (hasProtectedCdpFrame(tree.frameTree)) return PROTECTED_SURFACE;
+        this.#mainFrameId = tree.frameTree.frame.id;
+        this.tools.clear();
+        this.#isListening = true;
+        await connection.sendCommand('WebMCP.enable');
+        this.#isSynced = !isStale();
+      }
+    } catch {
+      // The engine has no such feature, or the guest is going away.
+    }
+    if (this.#isSynced) return undefined;
+    return isStale() && retries > 0 ? this.#learnTools(retries - 1) : this.#unavailable();
+  }
+
+  #unavailable(): WebMcpFailure {
+    if (!this.#isEnabled()) return DISABLED;
+    return failure('GUEST_UNAVAILABLE', 'WebMCP is unavailable in this guest');
+  }
+
+  async #stopListening(): Promise<void> {
+    this.#isListening = false;
+    await this.#guest.debugger.sendCommand('WebMCP.disable').catch(() => {});
+  }
+
+  #onMessage(method: string, params: unknown): void {
+    if (method === 'WebMCP.toolsAdded') {
+      for (const tool of this.#ofMainFrame(params as Protocol.WebMCP.ToolsAddedEvent)) {
+        this.tools.add(tool);
+      }
+    } else if (method === 'WebMCP.toolsRemoved') {
+      for (const { name } of this.#ofMainFrame(params as Protocol.WebMCP.ToolsRemovedEvent)) {
+        this.tools.remove(name);
+      }
+    } else if (method === 'WebMCP.toolResponded') {
+      this.calls.onResponded(params as Protocol.WebMCP.ToolRespondedEvent);
+    }
+  }
+
+  #ofMainFrame<Tool extends { frameId: string }>({ tools }: { tools: Tool[] }): Tool[] {
+    return tools.filter(({ frameId }) => frameId === this.#mainFrameId);
+  }
+
+  #reset(reason: WebMcpFailure): void {
+    this.#epoch++;
+    this.#isSynced = false;
+    this.tools.clear();
+    this.calls.drop(reason);
+  }
+}
