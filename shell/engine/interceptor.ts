@@ -64,13 +64,20 @@ export class HeldRequest {
 /** Decides about a request and says so with true, or leaves it to the next step. */
 export type Step = (request: HeldRequest) => boolean | Promise<boolean>;
 
+const STEPS: Step[] = [
+  explainFailure,
+  vetoNavigation,
+  (request) => request.context.judge?.(request) ?? false,
+];
+const MAX_ASKERS = 1000;
+
 /** The one place where requests of all pages and workers are held, judged and answered. */
 export class Interceptor {
   /** The page of each frame, by the frame's id, whatever process shows it. Pages keep it up. */
   readonly frames = new Map<string, Page>();
   #browser: Session;
   #contextFor: (id: string | undefined) => BrowserContext;
-  /** Of all that ever asked: the last words of a page come when it is gone. */
+  /** Of those that asked last, since the last words of a page come when it is gone. */
   #askers = new Map<string, BrowserContext>();
   /** What is held, by who asked for it: each request that stops here costs half a millisecond. */
   #patterns = new Map<unknown, Pattern[]>([
@@ -84,14 +91,6 @@ export class Interceptor {
     ],
     ['schemes', schemePatterns()],
   ]);
-  /** Answers for hosts that exist only between the shell and its own scripts. */
-  #reserved = new Map<string, (request: HeldRequest) => void>();
-  #steps: Step[] = [
-    (request) => this.#answerReserved(request),
-    explainFailure,
-    vetoNavigation,
-    (request) => request.context.judge?.(request) ?? false,
-  ];
 
   constructor(browser: Session, contextFor: (id: string | undefined) => BrowserContext) {
     this.#browser = browser;
@@ -106,12 +105,6 @@ export class Interceptor {
     this.#enable();
   }
 
-  /** Requests to the host are answered here, and nobody else hears of them. */
-  reserve(host: string, answer: (request: HeldRequest) => void): void {
-    this.#reserved.set(host, answer);
-    this.hold(host, [{ urlPattern: `https://${host}/*` }]);
-  }
-
   /** Known of every frame that has asked for anything, also when it is gone. */
   contextOfFrame(frameId: string): BrowserContext | undefined {
     return this.frames.get(frameId)?.context ?? this.#askers.get(frameId);
@@ -124,10 +117,16 @@ export class Interceptor {
   async #judge(event: Paused): Promise<void> {
     const page = this.frames.get(event.frameId);
     const context = page?.context ?? (await this.#contextOf(event.frameId));
-    this.#askers.set(event.frameId, context);
+    this.#remember(event.frameId, context);
     const request = new HeldRequest(event, page, context, this.#browser);
-    for (const step of this.#steps) if (await step(request)) return;
+    for (const step of STEPS) if (await step(request)) return;
     request.continue();
+  }
+
+  #remember(asker: string, context: BrowserContext): void {
+    this.#askers.set(asker, context);
+    const [oldest = ''] = this.#askers.keys();
+    if (this.#askers.size > MAX_ASKERS) this.#askers.delete(oldest);
   }
 
   /** Shared and service workers have no frame: their requests carry their own target's id. */
@@ -140,12 +139,6 @@ export class Interceptor {
       () => undefined,
     );
     return this.#contextFor(id);
-  }
-
-  #answerReserved(request: HeldRequest): boolean {
-    const answer = this.#reserved.get(new URL(request.event.request.url).host);
-    answer?.(request);
-    return answer !== undefined;
   }
 }
 
