@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, beforeEach, test } from 'node:test';
+import type { DeviceChooserEvent } from '../src/guest/devices/deviceRequest.ts';
 import type { GuestDialogEvent } from '../src/guest/dialogs/guestDialogs.ts';
 import type { GuestPromptRequest } from '../src/guest/prompts/guestPromptController.ts';
 import { BrowserPage } from './browserPage.ts';
@@ -104,4 +105,60 @@ test('a policy answers for the person, and gives the prompt back', async () => {
   const [card] = (await heard<GuestPromptRequest>(3)).slice(2);
   await native('respondWebviewPrompt', card?.promptId, null);
   assert.equal(await answer, null);
+});
+
+test('a person chooses the device that a page asks for, in the pane or in a box', async () => {
+  const device = (deviceId: string, name: string) =>
+    ({ deviceId, name, vendorId: 0x2a, productId: 0xbeef }) as Electron.HIDDevice;
+  await hub.ask('plugIn', 'hid', device('one', ' Pad '));
+  // Only secure pages may ask.
+  const local = origin.replace('a.test', 'localhost');
+  const { webContentsId } = await page.acquire('devices', `${local}/`);
+  await page.call('show', 'devices', { x: 0, y: 0, width: 400, height: 300 });
+  const ask = () =>
+    hub.evaluate<string[]>(
+      webContentsId,
+      'navigator.hid.requestDevice({ filters: [] }).then((all) => all.map((one) => one.deviceId))',
+    );
+  await hub.evaluate(
+    page.id,
+    'void electronNative.onWebviewDeviceChooserEvent((event) => heard.push(event))',
+  );
+  const inPane = ask();
+  const [opened] = await heard<DeviceChooserEvent>(1);
+  const requestId = opened?.requestId;
+  const devices = [{ id: 'one', label: 'Pad (002a:beef)' }];
+  assert.deepEqual(opened, {
+    ...{ type: 'open', requestId, webContentsId, tabKey: 'devices', kind: 'hid' },
+    ...{ origin: local, devices },
+  });
+  const respond = (choice: object) => native('respondWebviewDeviceChooser', requestId, choice);
+  assert.equal(await respond({ action: 'claim' }), true);
+  assert.equal(await respond({ action: 'unclaimed' }), false);
+  assert.equal(await respond({ action: 'select', deviceId: 'one' }), true);
+  assert.deepEqual(await inPane, ['one']);
+
+  // Nobody claims this one.
+  const inBox = ask();
+  const boxWith = (...buttons: string[]) =>
+    hub.until('the box', async () =>
+      (await hub.ask('boxes')).find((box) => box.buttons.join() === [...buttons, 'Cancel'].join()),
+    );
+  const { message, detail } = await boxWith('Pad (002a:beef)');
+  assert.deepEqual(
+    [message, detail],
+    [`${local} wants to connect to a HID device`, 'Select a device:'],
+  );
+  assert.equal((await heard<DeviceChooserEvent>(3))[2]?.type, 'close');
+  await hub.ask('plugIn', 'hid', device('two', ''));
+  await boxWith('Pad (002a:beef)', 'Unknown device (002a:beef)');
+  await hub.ask('answerBox', 'Unknown device (002a:beef)');
+  assert.deepEqual(await inBox, ['two']);
+
+  const refused = ask();
+  await heard(4);
+  await page.call('hide', 'devices');
+  assert.deepEqual(await refused, []);
+  assert.deepEqual(await ask(), []);
+  assert.equal((await heard<DeviceChooserEvent>(5)).at(-1)?.type, 'close');
 });

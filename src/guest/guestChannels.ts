@@ -1,6 +1,7 @@
 /** What answers the Hub page's channels about its guests. A part joins when it can do its work. */
 import type { GuestControllers } from '../windows/guestChannels/controllers.ts';
 import { isOwnedBrowserGuestWebContents } from './configuredGuests.ts';
+import { deviceChooserController } from './devices/deviceChooser.ts';
 import { guestDialogController } from './dialogs/guestDialogController.ts';
 import { setGuestAgentControlled, setGuestDownloadDirectory } from './downloads/agentMarks.ts';
 import {
@@ -9,6 +10,9 @@ import {
   resolveTrackedWebviewDownload,
   showTrackedWebviewDownloadInFolder,
 } from './downloads/trackedDownloads.ts';
+import { guestFrameBridge } from './frames/guestFrameBridge.ts';
+import { guestNetworkController } from './network/guestNetworkController.ts';
+import { guestWebMcpController } from './pageTools/guestWebMcpController.ts';
 import { guestPromptController } from './prompts/guestPromptController.ts';
 import { executeScriptInIsolatedWorldWhenReady } from './scripts/isolatedWorlds.ts';
 
@@ -24,5 +28,9 @@ export const guestControllers: GuestControllers = {
   },
   guestDialogController,
   guestPromptController,
+  deviceChooserController,
   executeScriptInIsolatedWorldWhenReady,
+  guestFrameBridge,
+  guestNetworkController,
+  guestWebMcpController,
 };

@@ -1,16 +1,127 @@
 import type { Session, WebContents } from 'electron';
+import { HEADLESS } from '../../util/runMode.ts';
 import type { DeviceChoice } from '../../windows/guestChannels/records.ts';
 import type { GuestHostContext } from '../hostContext.ts';
+import {
+  type DeviceChooserItem,
+  type DeviceKind,
+  describeDevice,
+  ownerOfFrame,
+} from './deviceLists.ts';
+import { type ChooserPane, DeviceRequest } from './deviceRequest.ts';
 
-/** Lets the user choose the device that a page asks for. */
+/** How long a Hub page has to say that it shows a chooser, and how long that may stay open. */
+const CLAIM_TIMEOUT_MS = 500;
+const CHOOSER_SAFETY_TIMEOUT_MS = 5 * 60_000;
+
+/** Lets people choose the device that a page asks for. Each page has one request at most. */
 export class DeviceChooserController {
-  configureSession(_session: Session): void {}
-  setHostResolver(_resolve: (guestId: number) => GuestHostContext | null): void {}
-  cancelForGuest(_guestId: number): void {}
+  readonly #timeouts: { claimTimeoutMs: number; safetyTimeoutMs: number };
+  readonly #configured = new WeakSet<Session>();
+  /** Hub pages that can show choosers, with what ends their subscription. */
+  readonly #hosts = new Map<WebContents, () => void>();
+  readonly #requests = new Map<number, DeviceRequest>();
+  #resolveHost: (guestId: number) => GuestHostContext | null = () => null;
+  #lastRequest = 0;
 
-  setHostSubscribed(_page: WebContents, _subscribed: boolean): void {}
-  respond(_page: WebContents, _requestId: string, _choice: DeviceChoice): boolean {
-    return false;
+  constructor({
+    claimTimeoutMs = CLAIM_TIMEOUT_MS,
+    safetyTimeoutMs = CHOOSER_SAFETY_TIMEOUT_MS,
+  } = {}) {
+    this.#timeouts = { claimTimeoutMs, safetyTimeoutMs };
+  }
+
+  setHostResolver(resolve: (guestId: number) => GuestHostContext | null): void {
+    this.#resolveHost = resolve;
+  }
+
+  /** The engine itself never chooses. */
+  configureSession(session: Session): void {
+    if (this.#configured.has(session)) return;
+    this.#configured.add(session);
+    session.on('select-hid-device', (event, { deviceList, frame }, answer) => {
+      event.preventDefault();
+      const devices = deviceList.map(describeDevice);
+      this.#choose('hid', ownerOfFrame(frame), frame?.origin, devices, answer);
+    });
+    session.on('select-usb-device', (event, { deviceList, frame }, answer) => {
+      event.preventDefault();
+      const devices = deviceList.map(describeDevice);
+      this.#choose('usb', ownerOfFrame(frame), frame?.origin, devices, answer);
+    });
+    session.on('select-serial-port', (event, ports, owner, answer) => {
+      event.preventDefault();
+      const page = owner?.isDestroyed() ? undefined : owner;
+      const devices = ports.map(describeDevice);
+      this.#choose('serial', page, page?.mainFrame?.origin, devices, (id = '') => answer(id));
+    });
+  }
+
+  /** A Hub page can show choosers until it says otherwise, goes or shows another document. */
+  setHostSubscribed(page: WebContents, subscribed: boolean): void {
+    if (!subscribed) return this.#dropHost(page, true);
+    if (page.isDestroyed() || this.#hosts.has(page)) return;
+    const drop = () => this.#dropHost(page, false);
+    page.on('destroyed', drop);
+    page.on('render-process-gone', drop);
+    page.on('did-navigate', drop);
+    this.#hosts.set(page, () => {
+      page.off('destroyed', drop);
+      page.off('render-process-gone', drop);
+      page.off('did-navigate', drop);
+    });
+  }
+
+  /** The answer of a Hub page to a chooser that it shows. */
+  respond(page: WebContents, requestId: string, choice: DeviceChoice): boolean {
+    const request = this.#shownBy(page).find((shown) => shown.requestId === requestId);
+    return request?.respond(choice) ?? false;
+  }
+
+  cancelForGuest(guestId: number): void {
+    this.#requests.get(guestId)?.settle();
+  }
+
+  #choose(
+    kind: DeviceKind,
+    owner: WebContents | undefined,
+    origin: string | undefined,
+    devices: DeviceChooserItem[],
+    answer: (deviceId?: string) => void,
+  ): void {
+    if (!owner || origin === undefined || HEADLESS) return answer();
+    const { id } = owner;
+    this.cancelForGuest(id);
+    const tab = this.#resolveHost(id);
+    // Nobody sees the tab, or nobody should meddle with it.
+    if (tab && (!tab.visible || tab.isAgentStepActive)) return answer();
+
+    const request = new DeviceRequest({
+      ...{ requestId: `device-chooser-${++this.#lastRequest}`, kind, owner, origin, devices },
+      ...this.#timeouts,
+      pane: this.#paneOf(tab?.hostSender ?? owner.hostWebContents, tab?.tabKey),
+      onSettled: (deviceId) => {
+        this.#requests.delete(id);
+        answer(deviceId);
+      },
+    });
+    this.#requests.set(id, request);
+    request.open();
+  }
+
+  #paneOf(hostSender: WebContents | null, tabKey: string | undefined): ChooserPane | undefined {
+    if (!hostSender || hostSender.isDestroyed() || !this.#hosts.has(hostSender)) return undefined;
+    return { hostSender, ...(tabKey && { tabKey }) };
+  }
+
+  #shownBy(page: WebContents): DeviceRequest[] {
+    return [...this.#requests.values()].filter((request) => request.isShownBy(page));
+  }
+
+  #dropHost(page: WebContents, isStillThere: boolean): void {
+    this.#hosts.get(page)?.();
+    this.#hosts.delete(page);
+    for (const request of this.#shownBy(page)) request.settle(undefined, isStillThere);
   }
 }
 
