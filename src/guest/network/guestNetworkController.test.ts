@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { type WebContents, WebContentsView } from 'electron';
+import { playAllHosts } from '../../../test/allHosts.ts';
 import { startShell } from '../../../test/shell.ts';
 import { SIGN_IN_HOST } from '../../util/services.ts';
 import { GuestNetworkController } from './guestNetworkController.ts';
@@ -25,18 +24,14 @@ const server = createServer(({ url = '' }, response) => {
   } else if (url.startsWith('/data')) response.writeHead(200, JSON_HEADERS).end('{}');
   else response.setHeader('content-type', 'text/html').end('<link rel="icon" href="data:,">');
 });
-const proxy = createServer().on('connect', (_request, client) => {
-  client.write('HTTP/1.1 200 OK\r\n\r\n');
-  server.emit('connection', client);
-});
 let stop: () => Promise<void>;
-
+let hosts: Awaited<ReturnType<typeof playAllHosts>>;
 before(async () => {
   ({ stop } = await startShell());
-  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  hosts = await playAllHosts(server);
 });
 after(async () => {
-  for (const each of [server, proxy]) each.close().closeAllConnections();
+  hosts.close();
   await stop();
 });
 
@@ -45,8 +40,7 @@ const network = new GuestNetworkController();
 /** A tab with what its Hub page has heard of its requests. */
 async function openGuest() {
   const guest = new WebContentsView({ webPreferences: { partition: 'logged' } }).webContents;
-  const { port } = proxy.address() as AddressInfo;
-  await guest.session.setProxy({ proxyRules: `127.0.0.1:${port}` });
+  await hosts.lead(guest.session);
   const ended: GuestNetworkEntry[] = [];
   const sender = {
     isDestroyed: () => false,
@@ -111,4 +105,14 @@ test('the newest requests are listed, and each is told of once', async (t) => {
   const told = ended.map(({ url }) => url).filter((url) => url.includes('/data'));
   assert.deepEqual(told, expected);
   assert.ok(ended.every(({ seq }, index) => seq > (ended[index - 1]?.seq ?? 0)));
+});
+
+test('the log goes on with the next page after somebody else’s detach', async (t) => {
+  const { guest, ask, until } = await openGuest();
+  t.after(() => guest.close());
+  guest.debugger.detach();
+  await guest.loadURL('http://top.test/next');
+  await guest.debugger.sendCommand('Page.getFrameTree');
+  await ask("fetch('/data?again')");
+  assert.equal((await until('http://top.test/data?again')).status, 200);
 });
