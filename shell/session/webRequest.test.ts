@@ -171,6 +171,9 @@ test('a hook cancels, redirects and holds requests, of WebSockets and workers to
   const waiting = run(text('/held'));
   while (!told.some(({ url }) => url.endsWith('/held'))) await setTimeout(5);
   assert.ok(!seen.some(({ url }) => url.endsWith('/held')));
+  // A hook may be gone before its last answer.
+  webRequest.onBeforeRequest(null);
+  assert.equal(await run(text('/free')), '/free');
   held.resolve();
   assert.equal(await waiting, '/held');
   assert.deepEqual(
