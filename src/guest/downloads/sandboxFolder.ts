@@ -17,7 +17,7 @@ const SANDBOX_TAILS = [
   { kind: 'scratch', names: ['brain', RILLOW, 'scratch'] },
 ] as const;
 
-const SAFE_RILLOW_ID_RE = /^(?!\.{1,2}$)[\w.-]+$/;
+export const SAFE_RILLOW_ID_RE = /^(?!\.{1,2}$)[\w.-]+$/;
 
 /** The folder's normalised path. Throws a refusal that the Hub page gets to read. */
 export function validateBrainDownloadsDir(folder: unknown): string {
@@ -68,4 +68,4 @@ export function assertTrailingSandboxSegments(
   throw new Error(`Invalid brainDownloadsDir "${path}": path must end with ${endings}`);
 }
 
-const splitPathSegments = (path: string) => path.split(/[/\\]+/).filter(Boolean);
+export const splitPathSegments = (path: string) => path.split(/[/\\]+/).filter(Boolean);

@@ -1,0 +1,22 @@
+/** Failures as the agent's model reads them: each says what to do instead. */
+export interface UploadRefusal {
+  ok: false;
+  errorCode: 'SCRIPT_ERROR' | 'ACTION_FAILED' | 'NAVIGATION_NEEDS_PERMISSION';
+  error: string;
+}
+export type UploadResult = { ok: true } | UploadRefusal;
+
+/** The request itself is wrong. */
+export const scriptErr = (error: string): UploadRefusal => ({
+  ...{ ok: false, errorCode: 'SCRIPT_ERROR', error },
+});
+/** The page couldn't do it. */
+export const actionErr = (error: string): UploadRefusal => ({
+  ...{ ok: false, errorCode: 'ACTION_FAILED', error },
+});
+export const idpBlockedErr: UploadRefusal = {
+  ok: false,
+  errorCode: 'NAVIGATION_NEEDS_PERMISSION',
+  error:
+    'File upload is blocked on protected authentication pages. Ask the user to complete sign-in directly in the browser pane.',
+};
