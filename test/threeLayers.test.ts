@@ -24,7 +24,7 @@ const PAGE = `<title>Guest</title><body style="margin:0;height:5000px"><script>
 /** What the Hub page has in its pane: a hole for the tab, and a button that covers part of it. */
 const PANE = `<div data-browser-hole="true"
   style="position:fixed;left:400px;top:100px;width:600px;height:400px;z-index:9"></div>
-<button onclick="document.title = 'Hub button'"
+<button id="over" onclick="document.title = 'Hub button'"
   style="position:fixed;left:800px;top:400px;width:100px;height:50px;z-index:10"></button>`;
 
 const SLOT = { x: 400, y: 100, width: 600, height: 400 };
@@ -92,6 +92,11 @@ test('the pointer reaches the tab below a hole, and the Hub page where something
   await hub.ask('wheel', window, 510, 210, 0, 200);
   await hub.until('the tab to scroll', () => hub.evaluate(guest, 'scrollY > 0'));
 
+  // As a hand does it: there first, and pressed only then.
+  await hub.until('the pointer over the Hub page', async () => {
+    await hub.ask('pointerMove', window, 850, 425);
+    return hub.evaluate(page.id, `document.querySelector('#over').matches(':hover')`);
+  });
   await hub.ask('click', window, 850, 425);
   await hub.until('a click on the Hub page', () =>
     hub.evaluate(page.id, 'document.title === "Hub button"'),

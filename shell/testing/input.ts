@@ -59,6 +59,8 @@ export async function pressPointer(
 ): Promise<void> {
   window.focus();
   await movePointer(window, x, y);
+  // The application may have put another page there by now.
+  if (hitTest(window, x, y)?.contents !== hovered?.contents) await movePointer(window, x, y);
   hovered?.contents.focus();
   pressed = button;
   await sendMouse('mousePressed', x, y, { button, clickCount });
