@@ -122,8 +122,9 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     session.on('Page.domContentEventFired', () => {
       if (this.url) this.emit('dom-ready');
     });
+    // Also for the page that stands for a failed load, as in Electron.
     session.on('Page.loadEventFired', () => {
-      if (this.#committed && !this.#committed.error) this.emit('loaded', this.#committed);
+      if (this.#committed) this.emit('loaded', this.#committed);
     });
   }
 

@@ -20,8 +20,10 @@ function openWindow() {
 
 test('the overlay covers the window until the first load that succeeds', async () => {
   const { window, overlay, page, views } = openWindow();
+  // The engine's own page finishes too.
+  const finished = once(page, 'did-finish-load');
   await assert.rejects(page.loadURL('http://127.0.0.1:1/'));
-  page.emit('did-finish-load');
+  await finished;
   await page.loadURL('about:blank');
   assert.equal(window.contentView.children.length, views);
   window.setBounds({ width: 1000, height: 700 });
