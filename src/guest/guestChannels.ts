@@ -10,6 +10,7 @@ import {
   resolveTrackedWebviewDownload,
   showTrackedWebviewDownloadInFolder,
 } from './downloads/trackedDownloads.ts';
+import { guestFileChooserController } from './files/guestFileChooserController.ts';
 import { guestFrameBridge } from './frames/guestFrameBridge.ts';
 import { guestNetworkController } from './network/guestNetworkController.ts';
 import { guestWebMcpController } from './pageTools/guestWebMcpController.ts';
@@ -29,6 +30,7 @@ export const guestControllers: GuestControllers = {
   guestDialogController,
   guestPromptController,
   deviceChooserController,
+  guestFileChooserController,
   executeScriptInIsolatedWorldWhenReady,
   guestFrameBridge,
   guestNetworkController,

@@ -12,9 +12,9 @@ export function pageCall(script: string, ...args: unknown[]): string {
   return `(() => {\n${sourceOf(script)}\nreturn page.run(${list});\n})()`;
 }
 
-/** The text of a function that hands what it is called on to `run`. */
+/** The text of a function that hands what it is called on to `run`, with its arguments. */
 export const pageFunction = (script: string): string =>
-  `function () {\n${sourceOf(script)}\nreturn page.run(this);\n}`;
+  `function (...args) {\n${sourceOf(script)}\nreturn page.run(this, ...args);\n}`;
 
 function sourceOf(script: string): string {
   const source = sources.get(script) ?? readFileSync(getPageScriptPath(script), 'utf8');

@@ -1,36 +1,84 @@
 import type { WebContents } from 'electron';
 import type { FileChooserPolicy } from '../../windows/guestChannels/records.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';
+import { PAGE_ENABLE_TIMEOUT_MS } from '../pageDomain.ts';
+import { GuestFileChoosers, type GuestFileChoosersOptions } from './guestFileChoosers.ts';
+import { isGuestOnProtectedIdp } from './protectedSignIns.ts';
+import { actionErr, idpBlockedErr, type UploadResult } from './uploadResults.ts';
+import {
+  attachStagedFilesByDomPath,
+  type GuestFileChooserDecision,
+  resolveGuestUploadFiles,
+} from './uploads.ts';
+
+/** How long a page waits for its files. */
+const DEFAULT_FILE_CHOOSER_TIMEOUT_MS = 10_000;
 
 /** Lets the agent choose files where a page asks for them, and keeps pickers of hidden tabs closed. */
 export class GuestFileChooserController {
-  registerGuest(
-    _guest: WebContents,
-    _owner: WebContents,
-    _context: () => GuestFallbackContext,
-  ): void {}
-  async syncInterception(_guest: WebContents): Promise<boolean> {
-    return false;
-  }
-  isFileChooserAllowed(_guestId: number): boolean {
-    return false;
+  readonly #guests = new Map<number, GuestFileChoosers>();
+  readonly #options: GuestFileChoosersOptions;
+  #lastChooser = 0;
+
+  constructor(
+    options: Partial<
+      Pick<GuestFileChoosersOptions, 'chooserTimeoutMs' | 'pageEnableTimeoutMs'>
+    > = {},
+  ) {
+    this.#options = {
+      chooserTimeoutMs: DEFAULT_FILE_CHOOSER_TIMEOUT_MS,
+      pageEnableTimeoutMs: PAGE_ENABLE_TIMEOUT_MS,
+      ...options,
+      nextChooserId: () => `fc_${++this.#lastChooser}`,
+    };
   }
 
-  async setPolicy(
-    _guest: WebContents,
-    _owner: WebContents,
-    _policy: FileChooserPolicy,
-  ): Promise<boolean> {
-    return false;
+  /** Makes a tab known, whose state decides as well. */
+  registerGuest(guest: WebContents, owner: WebContents, context: () => GuestFallbackContext): void {
+    Object.assign(this.#of(guest), { owner, context });
   }
-  async handleFileChooser(_guest: WebContents, _decision: object): Promise<unknown> {
-    return undefined;
+
+  /** To be called when the tab's state or its protocol session has changed. */
+  syncInterception(guest: WebContents): Promise<boolean> {
+    return this.#of(guest).syncInterception();
   }
-  async setInputFiles(_guest: WebContents, _request: object): Promise<unknown> {
-    return undefined;
+
+  isFileChooserAllowed(guestId: number): boolean {
+    return this.#guests.get(guestId)?.isAllowed ?? false;
   }
-  resolveGuestUploadFiles(_request: object | undefined): unknown {
-    return undefined;
+
+  /** Whether the guest is as the policy wants it. */
+  setPolicy(guest: WebContents, owner: WebContents, policy: FileChooserPolicy): Promise<boolean> {
+    const choosers = this.#of(guest);
+    choosers.owner = owner;
+    return choosers.setPolicy(policy);
+  }
+
+  async handleFileChooser(
+    guest: WebContents,
+    decision: GuestFileChooserDecision,
+  ): Promise<UploadResult> {
+    const choosers = this.#guests.get(guest.id);
+    if (choosers) return choosers.answer(decision);
+    return isGuestOnProtectedIdp(guest)
+      ? idpBlockedErr
+      : actionErr('No open file chooser to handle (resolved or timed out)');
+  }
+
+  setInputFiles = attachStagedFilesByDomPath;
+  resolveGuestUploadFiles = resolveGuestUploadFiles;
+
+  #of(guest: WebContents): GuestFileChoosers {
+    const { id } = guest;
+    const known = this.#guests.get(id);
+    if (known) return known;
+    const choosers = new GuestFileChoosers(guest, this.#options);
+    this.#guests.set(id, choosers);
+    guest.once('destroyed', () => {
+      choosers.end();
+      this.#guests.delete(id);
+    });
+    return choosers;
   }
 }
 

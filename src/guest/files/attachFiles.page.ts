@@ -1,0 +1,35 @@
+import type { VirtualUploadFile } from './virtualFiles.ts';
+
+/** Why the element doesn't take so many files; nothing if it does. */
+export function refusalOf(
+  element: Node | null | undefined,
+  count: number,
+  noun: string,
+): string | undefined {
+  const input = element as HTMLInputElement | null | undefined;
+  if (input?.localName !== 'input' || input.type !== 'file') {
+    return 'element is not an <input type="file">';
+  }
+  if (input.disabled) return 'element is disabled';
+  if (count > 1 && !input.multiple) return `non-multiple ${noun} accepts at most one file`;
+  return undefined;
+}
+
+/** Gives the input files made of bytes, or none, as if the user had chosen them. */
+export function run(
+  input: HTMLInputElement,
+  files: VirtualUploadFile[],
+): { ok: boolean; error?: string } {
+  const error = refusalOf(input, files.length, 'file chooser');
+  if (error) return { ok: false, error };
+  // An input of another document takes only that one's files.
+  const { DataTransfer, Event, File } = input.ownerDocument.defaultView ?? window;
+  const transfer = new DataTransfer();
+  for (const { name, mimeType, base64 } of files) {
+    transfer.items.add(new File([Uint8Array.fromBase64(base64)], name, { type: mimeType }));
+  }
+  input.files = transfer.files;
+  input.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+  input.dispatchEvent(new Event('change', { bubbles: true }));
+  return { ok: true };
+}

@@ -1,0 +1,80 @@
+/** Decides whether the agent may choose files for a frame: only for documents of the page's own site. */
+import type { Protocol } from 'devtools-protocol';
+import type { WebContents } from 'electron';
+import { isOpaqueOrigin } from '../frames/framePolicy.ts';
+import { sendToSession } from '../frames/sendToSession.ts';
+import { extractComparableOrigin, getGuestMainOrigin } from '../urls/comparableOrigins.ts';
+import { isGuestOnProtectedIdp, isProtectedIdentityProviderOriginUrl } from './protectedSignIns.ts';
+
+export interface AllowedChooserFrame {
+  /** Of the page and of all frames down to this one. */
+  origin: string;
+  frameUrl: string;
+}
+
+/** Nothing if the frame, or one around it, is of another origin or a sign-in page. Never rejects. */
+export async function verifySameOriginChooserFrame(
+  guest: WebContents,
+  frameId: string,
+): Promise<AllowedChooserFrame | undefined> {
+  try {
+    return await verify(guest, frameId);
+  } catch {
+    // The page has gone or moved on.
+    return undefined;
+  }
+}
+
+async function verify(
+  guest: WebContents,
+  frameId: string,
+): Promise<AllowedChooserFrame | undefined> {
+  if (isOpaque(guest.mainFrame.origin) || isGuestOnProtectedIdp(guest)) return undefined;
+  const { frameTree } = await sendToSession(guest.debugger, '', 'Page.getFrameTree');
+  const { securityOrigin, url } = frameTree.frame;
+  if (isOpaqueOrigin(securityOrigin)) return undefined;
+  const origin = extractComparableOrigin(securityOrigin, url) || getGuestMainOrigin(guest);
+  const path = findFramePath(frameTree, frameId);
+  if (!origin || !path) return undefined;
+
+  const opaqueUrls = opaqueUrlsOf(guest);
+  const isAllowed = path.every(
+    (frame, depth) =>
+      !isProtectedIdentityProviderOriginUrl(frame.url) &&
+      !isProtectedIdentityProviderOriginUrl(frame.securityOrigin) &&
+      (depth === 0 ||
+        (!opaqueUrls.has(comparableUrl(frame.url)) &&
+          extractComparableOrigin(frame.securityOrigin, frame.url) === origin)),
+  );
+  const frameUrl = path.findLast((frame) => frame.url.trim() !== '')?.url ?? '';
+  return isAllowed ? { origin, frameUrl } : undefined;
+}
+
+/** From the main frame down to the one of that id. */
+function findFramePath(
+  { frame, childFrames = [] }: Protocol.Page.FrameTree,
+  id: string,
+): Protocol.Page.Frame[] | undefined {
+  if (frame.id === id) return [frame];
+  for (const child of childFrames) {
+    const path = findFramePath(child, id);
+    if (path) return [frame, ...path];
+  }
+  return undefined;
+}
+
+/** The protocol reports sandboxed frames with the origin of their address, the shell does not. */
+function opaqueUrlsOf({ mainFrame }: WebContents): Set<string> {
+  const frames = mainFrame.framesInSubtree.filter((frame) => frame !== mainFrame);
+  const opaque = frames.filter((frame) => !frame.isDestroyed() && isOpaque(frame.origin));
+  return new Set(opaque.map(({ url }) => comparableUrl(url)));
+}
+
+const isOpaque = (origin: string) =>
+  isOpaqueOrigin(origin) || (origin !== '' && !extractComparableOrigin(origin));
+
+/** Blank documents can't be told from one another. */
+function comparableUrl(url: string): string {
+  const plain = url.trim().replace(/#.*$/s, '');
+  return /^(about:.*)?$/is.test(plain) ? 'about:' : plain;
+}

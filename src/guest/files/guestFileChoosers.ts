@@ -1,0 +1,273 @@
+import type { Protocol } from 'devtools-protocol';
+import type { WebContents } from 'electron';
+import type { FileChooserPolicy } from '../../windows/guestChannels/records.ts';
+import { frameSessionsOf } from '../frameSessions.ts';
+import type { DomPath } from '../frames/ownerGeometry.ts';
+import { sendToSession } from '../frames/sendToSession.ts';
+import type { GuestFallbackContext } from '../hostContext.ts';
+import { PageDomain } from '../pageDomain.ts';
+import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
+import { isGuestOnBlankOrEmptyUrl } from '../urls/comparableOrigins.ts';
+import { isBlankPopupUrl } from '../urls/webOrigins.ts';
+import { syncPopupGuardIsolatedFlag } from './chooserFlag.ts';
+import { type AllowedChooserFrame, verifySameOriginChooserFrame } from './chooserFrames.ts';
+import { resolveConnectedDomPathForBackendNode } from './fileInputs.ts';
+import { isGuestOnProtectedIdp, isProtectedIdentityProviderOriginUrl } from './protectedSignIns.ts';
+import { actionErr, idpBlockedErr, type UploadResult } from './uploadResults.ts';
+import {
+  answerWithNothing,
+  applyInterceptedChooserDecision,
+  type GuestFileChooserDecision,
+  type OpenChooser,
+} from './uploads.ts';
+
+const WEBVIEW_FILE_CHOOSER_OPENED_CHANNEL = 'webview:file-chooser-opened';
+
+/** A chooser as the Hub page hears of it. */
+export interface GuestFileChooserOpenedEvent {
+  chooserId: string;
+  webContentsId: number;
+  tabKey?: string;
+  multiple: boolean;
+  url: string;
+  frameOrigin: string;
+  frameUrl?: string;
+  /** Leads to the input, if one has opened the chooser. */
+  domPath?: DomPath;
+}
+
+export interface GuestFileChoosersOptions {
+  chooserTimeoutMs: number;
+  pageEnableTimeoutMs: number;
+  nextChooserId(): string;
+}
+
+interface PendingFileChooser extends OpenChooser {
+  chooserId: string;
+  /** Where it has opened; nothing if the agent has no business there. */
+  opened: Promise<AllowedChooserFrame | undefined>;
+  timer: NodeJS.Timeout;
+}
+
+/**
+ * The file choosers of one guest. They are intercepted while the agent may answer them, and while the
+ * system's own picker would lie above everything; then they are answered with nothing.
+ */
+export class GuestFileChoosers {
+  readonly guest: WebContents;
+  /** The Hub page that hears of choosers. */
+  owner: WebContents | undefined;
+  /** Tells the state of a tab. Other guests have none. */
+  context: (() => GuestFallbackContext) | undefined;
+  readonly #options: GuestFileChoosersOptions;
+  readonly #domain: PageDomain;
+  #policy: FileChooserPolicy = { enabled: false, tabKey: undefined };
+  /** The frames may not tell yet that a sign-in page has come. */
+  #lastNavigatedUrl = '';
+  /** Nothing while it isn't known. */
+  #isIntercepting: boolean | undefined;
+  #pending: PendingFileChooser | undefined;
+
+  constructor(guest: WebContents, options: GuestFileChoosersOptions) {
+    this.guest = guest;
+    this.#options = options;
+    this.#domain = new PageDomain(guest, options.pageEnableTimeoutMs);
+    this.#followSession();
+    guest.on('did-navigate', (_event, url) => this.#navigated(url.trim()));
+  }
+
+  /** Whether a click on a file input leads to the agent instead of the system's picker. */
+  get isAllowed(): boolean {
+    return this.#policy.enabled && this.#isIntercepting === true && !this.#isOnProtectedIdp;
+  }
+
+  async setPolicy(policy: FileChooserPolicy): Promise<boolean> {
+    const isRefused = policy.enabled && isGuestOnProtectedIdp(this.guest);
+    this.#lastNavigatedUrl = '';
+    this.#policy = { ...policy, enabled: policy.enabled && !isRefused };
+    if (!this.#policy.enabled) {
+      this.#cancelPending();
+      await syncPopupGuardIsolatedFlag(this.guest, false);
+      await this.syncInterception();
+      return !isRefused;
+    }
+    if (!isGuestOnBlankOrEmptyUrl(this.guest)) return this.#arm();
+    // The first real page arms it.
+    return ensureGuestDebuggerAttached(this.guest.debugger);
+  }
+
+  /** Whether choosers are intercepted exactly if they should be. */
+  async syncInterception(): Promise<boolean> {
+    const { guest } = this;
+    if (guest.isDestroyed()) return false;
+    if (!this.#wantsInterception && !guest.debugger.isAttached()) {
+      this.#isIntercepting = false;
+      return true;
+    }
+    if (!ensureGuestDebuggerAttached(guest.debugger)) return false;
+    // What is wanted may change while the page is told.
+    while (this.#isIntercepting !== this.#wantsInterception) {
+      const enabled = this.#wantsInterception;
+      const isCurrent = this.#domain.watch();
+      const isDone = await this.#intercept(enabled);
+      if (!isCurrent()) return false;
+      this.#isIntercepting = isDone ? enabled : undefined;
+      if (!isDone) return false;
+    }
+    return true;
+  }
+
+  async answer(decision: GuestFileChooserDecision): Promise<UploadResult> {
+    const { guest } = this;
+    if (this.#isOnProtectedIdp) {
+      this.#cancelPending();
+      return idpBlockedErr;
+    }
+    const pending = this.#pending;
+    const { chooserId } = decision;
+    if (!pending) return actionErr('No open file chooser to handle (resolved or timed out)');
+    if (typeof chooserId !== 'string' || !chooserId) {
+      return actionErr('chooserId is required to handle a file chooser');
+    }
+    if (chooserId !== pending.chooserId) {
+      return actionErr(`File chooser ${chooserId} is no longer active`);
+    }
+    const superseded = actionErr('File chooser was superseded or cancelled');
+    const opened = await pending.opened;
+    if (this.#pending !== pending) return superseded;
+    if (!opened) {
+      this.#cancelPending();
+      return actionErr('Intercepted file chooser is cross-origin or inactive');
+    }
+    if (guest.isDestroyed() || !ensureGuestDebuggerAttached(guest.debugger)) {
+      this.#forgetPending();
+      return actionErr('Guest debugger is unavailable for file chooser');
+    }
+    const current = await verifySameOriginChooserFrame(guest, pending.frameId);
+    if (this.#pending !== pending) return superseded;
+    if (current?.origin !== opened.origin) {
+      this.#cancelPending();
+      return actionErr('Page or frame origin changed since file chooser opened');
+    }
+    return applyInterceptedChooserDecision(guest, pending, decision, () => this.#forgetPending());
+  }
+
+  /** The guest is gone. */
+  end(): void {
+    this.#domain.reset();
+    this.#forgetPending();
+  }
+
+  get #suppressesPickers(): boolean {
+    return this.context?.().suppressNativePopups ?? false;
+  }
+  get #isOnProtectedIdp(): boolean {
+    return (
+      isProtectedIdentityProviderOriginUrl(this.#lastNavigatedUrl) ||
+      isGuestOnProtectedIdp(this.guest)
+    );
+  }
+  get #wantsInterception(): boolean {
+    return this.#suppressesPickers || (this.#policy.enabled && !this.#isOnProtectedIdp);
+  }
+
+  /** Clicks are let through only when it is certain that no picker of the system opens. */
+  async #arm(): Promise<boolean> {
+    const isArmed =
+      (await this.#domain.enable()) && (await this.syncInterception()) && this.isAllowed;
+    await syncPopupGuardIsolatedFlag(this.guest, isArmed);
+    return isArmed;
+  }
+
+  /** Each process of the page must be told. Whether the page's own was. */
+  async #intercept(enabled: boolean): Promise<boolean> {
+    const frames = frameSessionsOf(this.guest);
+    if (enabled) await frames.attach();
+    const sessionIds = ['', ...frames.all.keys()];
+    const [isDone] = await Promise.all(sessionIds.map((id) => this.#interceptIn(id, enabled)));
+    return isDone === true;
+  }
+
+  async #interceptIn(sessionId: string, enabled: boolean): Promise<boolean> {
+    const { debugger: connection } = this.guest;
+    try {
+      if (sessionId && enabled) await sendToSession(connection, sessionId, 'Page.enable');
+      const method = 'Page.setInterceptFileChooserDialog';
+      await sendToSession(connection, sessionId, method, { enabled });
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  #followSession(): void {
+    const { debugger: connection } = this.guest;
+    connection.on('detach', () => {
+      this.#domain.reset();
+      this.#isIntercepting = undefined;
+      this.#forgetPending();
+      void syncPopupGuardIsolatedFlag(this.guest, false);
+    });
+    connection.on('message', (_event, method, params, sessionId = '') => {
+      if (method === 'Page.fileChooserOpened') this.#opened(params, sessionId);
+    });
+    frameSessionsOf(this.guest).on('attached', ({ sessionId }) => {
+      if (this.#isIntercepting) void this.#interceptIn(sessionId, true);
+    });
+  }
+
+  #navigated(url: string): void {
+    this.#cancelPending();
+    this.#lastNavigatedUrl = url;
+    if (this.#isOnProtectedIdp) {
+      void syncPopupGuardIsolatedFlag(this.guest, false);
+      void this.syncInterception();
+    } else if (this.#policy.enabled && !isBlankPopupUrl(url)) void this.#arm();
+  }
+
+  /** Frames with a session of their own are of other sites, where the agent chooses nothing. */
+  #opened(event: Protocol.Page.FileChooserOpenedEvent, sessionId: string): void {
+    const { frameId, backendNodeId, mode } = event;
+    if (sessionId || !this.#policy.enabled || this.#isOnProtectedIdp) {
+      void answerWithNothing(this.guest, { backendNodeId }, sessionId);
+      return;
+    }
+    this.#cancelPending();
+    const timer = setTimeout(() => this.#cancelPending(), this.#options.chooserTimeoutMs).unref();
+    this.#pending = {
+      ...{ frameId, backendNodeId, multiple: mode === 'selectMultiple', timer },
+      chooserId: this.#options.nextChooserId(),
+      opened: verifySameOriginChooserFrame(this.guest, frameId),
+    };
+    void this.#report(this.#pending, this.guest.getURL());
+  }
+
+  async #report(chooser: PendingFileChooser, url: string): Promise<void> {
+    const opened = await chooser.opened;
+    if (this.#pending !== chooser) return;
+    if (!opened || !this.#policy.enabled || this.#isOnProtectedIdp) return this.#cancelPending();
+    const domPath = await resolveConnectedDomPathForBackendNode(this.guest, chooser);
+    if (this.#pending !== chooser || this.guest.isDestroyed()) return;
+    if (!this.owner || this.owner.isDestroyed()) return this.#cancelPending();
+    const { chooserId, multiple } = chooser;
+    const tabKey = this.#policy.tabKey || this.context?.().tabKey;
+    const { origin: frameOrigin, frameUrl } = opened;
+    const event: GuestFileChooserOpenedEvent = {
+      ...{ chooserId, webContentsId: this.guest.id, ...(tabKey && { tabKey }), multiple, url },
+      ...{ frameOrigin, ...(frameUrl && { frameUrl }), ...(domPath && { domPath }) },
+    };
+    this.owner.send(WEBVIEW_FILE_CHOOSER_OPENED_CHANNEL, event);
+  }
+
+  /** The page gets no files. */
+  #cancelPending(): void {
+    const pending = this.#pending;
+    this.#forgetPending();
+    if (pending) void answerWithNothing(this.guest, pending);
+  }
+
+  #forgetPending(): void {
+    clearTimeout(this.#pending?.timer);
+    this.#pending = undefined;
+  }
+}

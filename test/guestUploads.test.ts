@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, before, beforeEach, test } from 'node:test';
+import type { GuestFileChooserOpenedEvent } from '../src/guest/files/guestFileChoosers.ts';
+import { BrowserPage } from './browserPage.ts';
+import { Hub } from './hub.ts';
+
+/** A page whose input fills it. */
+const site = createServer((_request, response) => {
+  response.setHeader('content-type', 'text/html');
+  response.end(`<style>* { margin: 0 } input { display: block; height: 100vh; width: 100vw }</style>
+    <input type="file" multiple><script>
+      const input = document.querySelector('input');
+      const changes = [];
+      input.addEventListener('change', async () => {
+        changes.push(await Promise.all([...input.files].map(async (file) =>
+          [file.name, file.type, await file.text()])));
+      });
+    </script>`);
+});
+const conversation = { expectedConversationId: 'one' };
+let hub: Hub;
+let page: BrowserPage;
+let tab: number;
+let window: number;
+let uploads: string;
+let origin: string;
+
+before(async () => {
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  origin = `http://a.test:${(site.address() as AddressInfo).port}`;
+  hub = await Hub.start();
+  uploads = join(hub.userData, '.ostrel/quorvane-dev/brain/one/browser_sandbox/uploads');
+  mkdirSync(uploads, { recursive: true });
+  writeFileSync(join(uploads, 'a.txt'), 'staged');
+  page = await BrowserPage.of(hub);
+  await hub.evaluate(
+    page.id,
+    `void (window.heard = [],
+      electronNative.onWebviewFileChooserOpened((event) => heard.push(event)))`,
+  );
+  tab = (await page.acquire('tab', `${origin}/`)).webContentsId;
+  await page.call('show', 'tab', { x: 0, y: 0, width: 400, height: 300 });
+  window = (await hub.ask('windows'))[0]?.id ?? 0;
+});
+after(async () => {
+  await hub.quit();
+  site.close().closeAllConnections();
+});
+beforeEach(() => hub.evaluate(page.id, 'void heard.splice(0)'));
+
+const native = <Result>(method: string, ...args: unknown[]) =>
+  hub.evaluate<Result>(
+    page.id,
+    `electronNative.${method}(${args.map((arg) => JSON.stringify(arg)).join(', ')})`,
+  );
+const decide = (chooserId: string, decision: object) =>
+  native('handleWebviewFileChooser', tab, { chooserId, ...conversation, ...decision });
+
+/** Clicks the input, and gives the chooser that the Hub page hears of. */
+async function openChooser(): Promise<GuestFileChooserOpenedEvent> {
+  await hub.ask('click', window, 200, 150);
+  return hub.until('the chooser', () =>
+    hub.evaluate<GuestFileChooserOpenedEvent>(page.id, 'heard.shift()'),
+  );
+}
+const changes = (count: number) =>
+  hub.until(`${count} changes`, async () => {
+    const all = await hub.evaluate<unknown[]>(tab, 'changes');
+    return all.length >= count ? all : undefined;
+  });
+
+test('a click on a file input asks the agent, which answers with files of its own', async () => {
+  const policy = { enabled: true, tabKey: 'tab' };
+  assert.equal(await native('setWebviewFileChooserPolicy', tab, policy), true);
+  const { chooserId, domPath, ...chooser } = await openChooser();
+  assert.deepEqual(chooser, {
+    ...{ webContentsId: tab, tabKey: 'tab', multiple: true, url: `${origin}/` },
+    ...{ frameOrigin: origin, frameUrl: `${origin}/` },
+  });
+  // A refused decision may be mended.
+  const refused = await decide(chooserId, { files: ['/etc/passwd'] });
+  assert.match((refused as { error: string }).error, /sandbox-blocked/);
+  assert.deepEqual(await decide(chooserId, { files: ['a.txt'] }), { ok: true });
+  assert.deepEqual(await changes(1), [[['a.txt', 'text/plain', 'staged']]]);
+});
