@@ -14,7 +14,7 @@ export function pageCall(script: string, ...args: unknown[]): string {
 
 /** The text of a function that hands what it is called on to `run`, with its arguments. */
 export const pageFunction = (script: string): string =>
-  `function (...args) {\n${sourceOf(script)}\nreturn page.run(this, ...args);\n}`;
+  `function () {\n${sourceOf(script)}\nreturn page.run(this, ...arguments);\n}`;
 
 function sourceOf(script: string): string {
   const source = sources.get(script) ?? readFileSync(getPageScriptPath(script), 'utf8');
