@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
-import { WebContentsView } from 'electron';
+import { type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
-import { type FrameSession, frameSessionsOf } from './frameSessions.ts';
+import { type FrameSession, FrameSessions, frameSessionsOf } from './frameSessions.ts';
 
 /** Each page embeds the next one, of another site. */
 const site = createServer(({ url = '', headers }, response) => {
@@ -57,4 +57,21 @@ test('frames of other sites are reached at any depth, and again after a detach',
   while (sessions.all.size > 0) await once(sessions, 'detached');
   assert.equal(gone.length, 2);
   guest.close();
+});
+
+test('nobody waits for a frame that has gone, though the engine never answers for it', async () => {
+  const connection = Object.assign(new EventEmitter(), {
+    sendCommand: () => new Promise(() => {}),
+  });
+  const sessions = new FrameSessions({ debugger: connection } as unknown as WebContents);
+  const tell = (event: string, params: object) => connection.emit('message', {}, event, params);
+  tell('Target.attachedToTarget', {
+    sessionId: '1',
+    targetInfo: { type: 'iframe', targetId: 'a' },
+  });
+  const [frame] = sessions.all.values();
+  const tree = sessions.send('1', 'Page.getFrameTree');
+  tell('Target.detachedFromTarget', { sessionId: '1' });
+  await assert.rejects(tree, { message: 'Inspected target navigated or closed' });
+  await frame?.ready;
 });

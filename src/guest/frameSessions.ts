@@ -3,6 +3,7 @@
  * doesn't reach. Each has a session below that one, which all who work on the guest share.
  */
 import { EventEmitter } from 'node:events';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import type { WebContents } from 'electron';
 import { ensureGuestDebuggerAttached } from './sharedDebugger.ts';
 
@@ -18,6 +19,8 @@ export interface FrameSession {
   readonly ready: Promise<unknown>;
 }
 
+type Commands = ProtocolMapping.Commands;
+
 interface TargetEvent {
   sessionId: string;
   targetInfo: { type: string; targetId: string };
@@ -27,6 +30,8 @@ interface TargetEvent {
 export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', [FrameSession]>> {
   readonly #guest: WebContents;
   readonly #sessions = new Map<string, FrameSession>();
+  /** Fails each command that is under way, by the ids of their sessions. */
+  readonly #underWay = new Map<string, Set<(error: Error) => void>>();
   #following: Promise<boolean> | undefined;
 
   constructor(guest: WebContents) {
@@ -63,6 +68,23 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     return isFollowing;
   }
 
+  /**
+   * Sends a command to a frame's session, or to the guest's own, which is "". The engine never answers for
+   * a frame that has gone meanwhile, so that fails here.
+   */
+  send<Method extends keyof Commands>(
+    sessionId: string,
+    method: Method,
+    ...[params]: Commands[Method]['paramsType']
+  ): Promise<Commands[Method]['returnType']> {
+    const answer = this.#guest.debugger.sendCommand(method, params, sessionId || undefined);
+    return new Promise((resolve, reject) => {
+      const underWay = this.#underWay.get(sessionId) ?? new Set();
+      this.#underWay.set(sessionId, underWay.add(reject));
+      answer.then(resolve, reject).finally(() => underWay.delete(reject));
+    });
+  }
+
   #attached({ sessionId, targetInfo, waitingForDebugger }: TargetEvent, parentSessionId: string) {
     if (targetInfo.type === 'iframe') {
       const { targetId } = targetInfo;
@@ -71,11 +93,16 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
       this.#sessions.set(sessionId, session);
       this.emit('attached', session);
     }
-    if (waitingForDebugger) void this.#send('Runtime.runIfWaitingForDebugger', {}, sessionId);
+    if (waitingForDebugger) {
+      this.send(sessionId, 'Runtime.runIfWaitingForDebugger').catch(() => {});
+    }
   }
 
   /** Nobody tells of the frames within a frame that is gone. */
   #detached(sessionId: string): void {
+    const underWay = this.#underWay.get(sessionId) ?? [];
+    this.#underWay.delete(sessionId);
+    for (const fail of underWay) fail(new Error('Inspected target navigated or closed'));
     const session = this.#sessions.get(sessionId);
     if (!session) return;
     this.#sessions.delete(sessionId);
@@ -85,20 +112,15 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     }
   }
 
+  /** Whether frames will be told of. */
   async #follow(sessionId: string): Promise<boolean> {
-    const isDone = await this.#send('Target.setAutoAttach', AUTO_ATTACH, sessionId);
-    const inner = [...this.#sessions.values()].filter((one) => one.parentSessionId === sessionId);
-    await Promise.all(inner.map(({ ready }) => ready));
-    return isDone;
-  }
-
-  /** Whether it was done. */
-  #send(method: string, params: object, sessionId: string): Promise<boolean> {
-    const sent = this.#guest.debugger.sendCommand(method, params, sessionId || undefined);
-    return sent.then(
+    const isDone = await this.send(sessionId, 'Target.setAutoAttach', AUTO_ATTACH).then(
       () => true,
       () => false,
     );
+    const inner = [...this.#sessions.values()].filter((one) => one.parentSessionId === sessionId);
+    await Promise.all(inner.map(({ ready }) => ready));
+    return isDone;
   }
 }
 

@@ -1,6 +1,6 @@
 /** What the Hub page learns of a guest's frames: those of other origins, with their places. */
-import type { Debugger } from 'electron';
 import { pageFunction } from '../../util/pageCall.ts';
+import type { FrameSessions } from '../frameSessions.ts';
 import type { FrameFence } from './extensionFrames.ts';
 import {
   extractFrameOrigin,
@@ -17,7 +17,6 @@ import {
   isValidDomPath,
   type OwnerGeometry,
 } from './ownerGeometry.ts';
-import { sendToSession } from './sendToSession.ts';
 
 export interface GuestFrameTree {
   mainFrameId: string;
@@ -72,13 +71,13 @@ export const isExtensionNode = ({ url, securityOrigin }: StitchedFrameNode, fenc
   fence.isExtensionUrl(url) || fence.isExtensionUrl(securityOrigin);
 
 export class FrameListing {
-  readonly #connection: Debugger;
+  readonly #sessions: FrameSessions;
   readonly #worlds: FrameWorlds;
   readonly #fence: FrameFence;
   readonly #frames: GuestFrameEntry[] = [];
 
-  constructor(connection: Debugger, worlds: FrameWorlds, fence: FrameFence) {
-    this.#connection = connection;
+  constructor(sessions: FrameSessions, worlds: FrameWorlds, fence: FrameFence) {
+    this.#sessions = sessions;
     this.#worlds = worlds;
     this.#fence = fence;
   }
@@ -127,33 +126,26 @@ export class FrameListing {
     child: StitchedFrameNode,
   ): Promise<OwnerGeometry | undefined> {
     const { ownerSid, id: frameId } = child;
-    const connection = this.#connection;
+    const sessions = this.#sessions;
     try {
-      const owner = await sendToSession(connection, ownerSid, 'DOM.getFrameOwner', { frameId });
+      const owner = await sessions.send(ownerSid, 'DOM.getFrameOwner', { frameId });
       const { backendNodeId } = owner;
       return await this.#worlds.withWorld(parent.id, {
         isRepeatable: true,
         findSession: async () => ownerSid,
         run: async (sessionId, executionContextId) => {
           const node = { backendNodeId, executionContextId };
-          const { object } = await sendToSession(connection, sessionId, 'DOM.resolveNode', node);
+          const { object } = await sessions.send(sessionId, 'DOM.resolveNode', node);
           const objectId = object.objectId ?? '';
           try {
-            const { result } = await sendToSession(
-              connection,
-              sessionId,
-              'Runtime.callFunctionOn',
-              {
-                objectId,
-                functionDeclaration: pageFunction('frameOwner'),
-                returnByValue: true,
-              },
-            );
+            const { result } = await sessions.send(sessionId, 'Runtime.callFunctionOn', {
+              objectId,
+              functionDeclaration: pageFunction('frameOwner'),
+              returnByValue: true,
+            });
             return geometryOf(result.value);
           } finally {
-            sendToSession(connection, sessionId, 'Runtime.releaseObject', { objectId }).catch(
-              () => {},
-            );
+            sessions.send(sessionId, 'Runtime.releaseObject', { objectId }).catch(() => {});
           }
         },
       });
@@ -165,7 +157,7 @@ export class FrameListing {
 
   async #rootRect(): Promise<FrameViewportRect> {
     try {
-      const metrics = await sendToSession(this.#connection, '', 'Page.getLayoutMetrics');
+      const metrics = await this.#sessions.send('', 'Page.getLayoutMetrics');
       const viewport = metrics.cssLayoutViewport ?? metrics.layoutViewport;
       const { clientWidth: width, clientHeight: height } = viewport;
       return { x: 0, y: 0, width, height, visible: width >= 1 && height >= 1 };

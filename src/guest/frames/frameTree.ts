@@ -3,9 +3,8 @@
  * from the tree of its parent's session and stands at the top of its own.
  */
 import type { Protocol } from 'devtools-protocol';
-import type { Debugger } from 'electron';
+import type { WebContents, WebFrameMain } from 'electron';
 import type { FrameSessions } from '../frameSessions.ts';
-import { sendToSession } from './sendToSession.ts';
 
 export interface StitchedFrameNode {
   id: string;
@@ -29,14 +28,14 @@ export interface SessionTree {
 
 /** The main frame with all others below it. Nothing when the page can't tell. */
 export async function collectTree(
-  connection: Debugger,
+  guest: WebContents,
   sessions: FrameSessions,
 ): Promise<StitchedFrameNode | undefined> {
-  const guest = { sessionId: '', parentSessionId: '' };
-  const readings = [guest, ...sessions.all.values()].map(
+  const own = { sessionId: '', parentSessionId: '' };
+  const readings = [own, ...sessions.all.values()].map(
     async ({ sessionId, parentSessionId }): Promise<SessionTree | undefined> => {
       try {
-        const { frameTree } = await sendToSession(connection, sessionId, 'Page.getFrameTree');
+        const { frameTree } = await sessions.send(sessionId, 'Page.getFrameTree');
         return { sessionId, parentSessionId, tree: frameTree };
       } catch {
         // A frame that goes away meanwhile takes its tree along.
@@ -45,14 +44,27 @@ export async function collectTree(
     },
   );
   const [root, ...others] = await Promise.all(readings);
-  return (
-    root &&
-    stitchFrameTree(
-      root.tree,
-      others.filter((tree) => tree !== undefined),
-    )
-  );
+  const trees = others.filter((tree) => tree !== undefined);
+  const main = root && stitchFrameTree(root.tree, trees);
+  if (!main || guest.isDestroyed()) return undefined;
+  correctOrigins(main, [guest.mainFrame]);
+  return main;
 }
+
+/**
+ * The protocol reads a frame's origin off its address, which is wrong for sandboxed and blank frames. The
+ * application knows better, but by other ids: a frame is found there by its parent and address.
+ */
+function correctOrigins(node: StitchedFrameNode, known: WebFrameMain[]): void {
+  const [origin, ...others] = new Set(known.map((frame) => frame.origin));
+  if (origin !== undefined && others.length === 0) node.securityOrigin = origin;
+  const inside = known.flatMap(({ frames }) => frames);
+  for (const child of node.children) {
+    const alike = inside.filter(({ url }) => documentOf(url) === documentOf(child.url));
+    correctOrigins(child, alike);
+  }
+}
+const documentOf = (url: string) => url.replace(/#.*$/s, '') || 'about:blank';
 
 export function stitchFrameTree(
   root: Protocol.Page.FrameTree,

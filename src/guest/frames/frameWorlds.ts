@@ -1,6 +1,5 @@
 import type { WebContents } from 'electron';
 import type { FrameSessions } from '../frameSessions.ts';
-import { sendToSession } from './sendToSession.ts';
 
 const PAGE_AGENT_ISOLATED_WORLD_NAME = 'vmr_page_agent';
 
@@ -28,11 +27,11 @@ export interface WorldStep<Result> {
 
 /** The agent's own world in each frame of a guest. What its code leaves there stays until the frame goes. */
 export class FrameWorlds {
-  readonly #guest: WebContents;
+  readonly #sessions: FrameSessions;
   readonly #worlds = new Map<string, World>();
 
   constructor(guest: WebContents, sessions: FrameSessions) {
-    this.#guest = guest;
+    this.#sessions = sessions;
     guest.debugger.on('message', (_event, method, params, sessionId = '') => {
       if (method === 'Page.frameNavigated') {
         this.#worlds.delete(keyOf(sessionId, params.frame.id));
@@ -88,12 +87,10 @@ export class FrameWorlds {
   }
 
   async #create(sessionId: string, frameId: string): Promise<number | undefined> {
-    const created = await sendToSession(
-      this.#guest.debugger,
-      sessionId,
-      'Page.createIsolatedWorld',
-      { frameId, worldName: PAGE_AGENT_ISOLATED_WORLD_NAME },
-    );
+    const created = await this.#sessions.send(sessionId, 'Page.createIsolatedWorld', {
+      frameId,
+      worldName: PAGE_AGENT_ISOLATED_WORLD_NAME,
+    });
     return created.executionContextId;
   }
 

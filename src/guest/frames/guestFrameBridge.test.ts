@@ -106,6 +106,28 @@ test('frames of other sites are listed with their true parents and places', asyn
   }
 });
 
+test('a frame has the origin that its own scripts see', async (t) => {
+  pages['a.test/origins'] = `<iframe sandbox="allow-scripts" src="/sandboxed"></iframe>
+    <iframe id="blank"></iframe><iframe srcdoc="<iframe src='http://b.test/'></iframe>"></iframe>`;
+  pages['a.test/sandboxed'] = frame('/within');
+  pages['b.test/'] = '';
+  const guest = await openGuest('http://a.test/origins');
+  t.after(() => guest.close());
+  const frames = await framesOf(guest);
+  assert.deepEqual(
+    frames.map(({ url, origin }) => [url, origin]),
+    [
+      ['http://a.test/sandboxed', 'null'],
+      ['http://a.test/within', 'null'],
+      ['http://b.test/', 'http://b.test'],
+    ],
+  );
+  for (const { frameId, origin } of frames) {
+    const seen = await bridge.executeInFrameIsolatedWorld(guest, frameId, 'origin', origin);
+    assert.equal(seen, origin);
+  }
+});
+
 test('a frame counts as visible as long as the page shows any of it', async (t) => {
   const at = (style: string) => frame('http://b.test/small', `width: 50px; height: 40px; ${style}`);
   const box = (style: string, inside: string) =>

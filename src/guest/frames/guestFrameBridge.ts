@@ -25,7 +25,6 @@ import {
 } from './framePolicy.ts';
 import { collectTree, findFrameChain, type StitchedFrameNode } from './frameTree.ts';
 import { FrameWorlds } from './frameWorlds.ts';
-import { sendToSession } from './sendToSession.ts';
 
 const FRAME_EVAL_TIMEOUT_MS = 30_000;
 const NO_DEBUGGER = 'ISOLATED_WORLD_UNAVAILABLE: Guest debugger unavailable';
@@ -49,14 +48,14 @@ export class GuestFrameBridgeController {
     const fence = fenceFor(options);
     if (whyClosed(guest, fence)) return EMPTY_FRAME_TREE;
     const state = await this.#attach(guest);
-    const main = state && (await collectTree(guest.debugger, state.sessions));
-    if (!main || guest.isDestroyed() || isNodeIdp(main) || isExtensionNode(main, fence)) {
+    const main = state && (await collectTree(guest, state.sessions));
+    if (!main || isNodeIdp(main) || isExtensionNode(main, fence)) {
       return EMPTY_FRAME_TREE;
     }
     const mainOrigin =
       extractFrameOrigin(main.securityOrigin, main.url) ||
       extractFrameOrigin(guest.mainFrame.origin, guest.getURL());
-    return new FrameListing(guest.debugger, state.worlds, fence).list(main, mainOrigin);
+    return new FrameListing(state.sessions, state.worlds, fence).list(main, mainOrigin);
   }
 
   /** Gives the value of the code, awaited. Messages of refusals begin with a code in capitals. */
@@ -82,12 +81,12 @@ export class GuestFrameBridgeController {
       isRepeatable: false,
       findSession: async () => {
         requireOpen(guest, fence);
-        const main = await collectTree(guest.debugger, state.sessions);
+        const main = await collectTree(guest, state.sessions);
         if (!main) throw new Error(NO_DEBUGGER);
         return requireFrame(findFrameChain(main, frameId), { frameId, origin, fence }).execSid;
       },
       run: async (sessionId, contextId) => {
-        const evaluation = sendToSession(guest.debugger, sessionId, 'Runtime.evaluate', {
+        const evaluation = state.sessions.send(sessionId, 'Runtime.evaluate', {
           expression,
           contextId,
           returnByValue: true,
