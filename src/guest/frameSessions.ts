@@ -5,6 +5,7 @@
 import { EventEmitter } from 'node:events';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import type { WebContents } from 'electron';
+import { sendToSession } from './frames/sendToSession.ts';
 import { ensureGuestDebuggerAttached } from './sharedDebugger.ts';
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
@@ -75,9 +76,9 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
   send<Method extends keyof Commands>(
     sessionId: string,
     method: Method,
-    ...[params]: Commands[Method]['paramsType']
+    ...params: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']> {
-    const answer = this.#guest.debugger.sendCommand(method, params, sessionId || undefined);
+    const answer = sendToSession(this.#guest.debugger, sessionId, method, ...params);
     return new Promise((resolve, reject) => {
       const underWay = this.#underWay.get(sessionId) ?? new Set();
       this.#underWay.set(sessionId, underWay.add(reject));
