@@ -69,6 +69,10 @@ test('a Hub page sees what its tab loads, shows and offers', async () => {
     ),
   );
   assert.deepEqual([entry.status, entry.resourceType, entry.finished], [200, 'document', true]);
-  assert.equal((await native<GuestNetworkEntry[]>('getWebviewNetworkRequests', tab))[0]?.url, url);
+  const entries = await native<GuestNetworkEntry[]>('getWebviewNetworkRequests', tab);
+  assert.deepEqual(
+    entries.find(({ seq }) => seq === entry.seq),
+    entry,
+  );
   assert.equal(await native('clearWebviewNetworkRequests', tab), true);
 });
