@@ -44,7 +44,12 @@ export class Loading {
   async runScripts(scripts: string[], settings: Parameters<Worlds['run']>[2]): Promise<unknown> {
     const { navigations, worlds, frames } = this.#page;
     while (!navigations.url || this.isLoadingMainFrame) await this.#idle.promise;
-    return worlds.run(frames.main, scripts, settings);
+    try {
+      return await worlds.run(frames.main, scripts, settings);
+    } catch (error) {
+      await this.#page.untilEndIsTold();
+      throw error;
+    }
   }
 
   load(url: string, { httpReferrer }: Electron.LoadURLOptions = {}): Promise<void> {

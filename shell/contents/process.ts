@@ -1,6 +1,9 @@
 import { readFileSync } from 'node:fs';
+import { setTimeout } from 'node:timers/promises';
 import type { Session } from '../engine/devtools.ts';
 import type { Page } from '../page/page.ts';
+
+const RETRY_MS = 10;
 
 /** The processes found so far, by their script engine, which a page can name at once. */
 const pids = new Map<string, number>();
@@ -44,19 +47,35 @@ async function tracePid(session: Session): Promise<number> {
     session.on('Tracing.tracingComplete', () => resolve());
     session.onEnd(resolve);
   });
-  const includedCategories = ['disabled-by-default-devtools.timeline'];
-  const traceConfig = { includedCategories, excludedCategories: ['*'] };
-  await session.send('Tracing.start', { transferMode: 'ReportEvents', traceConfig });
+  await startTracing(session);
   await session.send('Tracing.end');
   await completed;
   stop();
   return pid;
 }
 
+async function startTracing(session: Session): Promise<void> {
+  const includedCategories = ['disabled-by-default-devtools.timeline'];
+  const traceConfig = { includedCategories, excludedCategories: ['*'] };
+  try {
+    await session.send('Tracing.start', { transferMode: 'ReportEvents', traceConfig });
+  } catch (error) {
+    // A page that closed during its trace leaves it running for a moment.
+    if (!(error as Error).message.includes('already been started')) throw error;
+    await setTimeout(RETRY_MS);
+    await startTracing(session);
+  }
+}
+
 /** The application's own process and those that show pages. */
 export function processMetrics(): Electron.ProcessMetric[] {
-  const tabs = [...pids.values()].map((pid) => metricOf(pid, 'Tab'));
-  return [metricOf(process.pid, 'Browser'), ...tabs].filter((metric) => metric !== undefined);
+  const metrics = [metricOf(process.pid, 'Browser')];
+  for (const [isolate, pid] of pids) {
+    const metric = metricOf(pid, 'Tab');
+    if (metric) metrics.push(metric);
+    else pids.delete(isolate);
+  }
+  return metrics.filter((metric) => metric !== undefined);
 }
 
 function metricOf(pid: number, type: 'Browser' | 'Tab'): Electron.ProcessMetric | undefined {

@@ -1,9 +1,10 @@
-import { EventEmitter } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Commands, Session } from '../engine/devtools.ts';
 import type { BrowserContext, Engine, Target } from '../engine/engine.ts';
 import type { HeldRequest } from '../engine/interceptor.ts';
 import { addressInApplication, customSchemes } from '../engine/schemeAddresses.ts';
+import { later } from '../state.ts';
 import { FrameTree } from './frames.ts';
 import { type Navigation, Navigations } from './navigations.ts';
 import { Openings, type WindowRequest } from './openings.ts';
@@ -283,6 +284,12 @@ export class Page extends EventEmitter<PageEvents> {
     // A load that ends with the page is no news any more.
     this.navigations.removeAllListeners();
     this.frames.clear();
+  }
+
+  /** Whoever waits for an answer of the page may know of its end before the application does. */
+  async untilEndIsTold(): Promise<void> {
+    if (this.#closed) await new Promise<void>(later);
+    else if (this.crashed) await once(this, 'crashed');
   }
 
   /** The renderer is gone. The browser knows why, and tells it last. */
