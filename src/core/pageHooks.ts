@@ -1,7 +1,7 @@
 import { app, type Session } from 'electron';
 import { configureWebviewBrowserContents } from '../guest/configureGuest.ts';
 import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
-import { isScriptJailSession } from '../guest/jail/scriptJail.ts';
+import { isScriptJailSession } from '../guest/jail/jailSession.ts';
 import { configureSessionPromptPreload } from '../guest/prompts/guestPromptController.ts';
 import { isRemoteContents } from '../windows/backends.ts';
 

@@ -12,6 +12,7 @@ import {
 } from './downloads/trackedDownloads.ts';
 import { guestFileChooserController } from './files/guestFileChooserController.ts';
 import { guestFrameBridge } from './frames/guestFrameBridge.ts';
+import { scriptJail } from './jail/scriptJail.ts';
 import { guestNetworkController } from './network/guestNetworkController.ts';
 import { guestWebMcpController } from './pageTools/guestWebMcpController.ts';
 import { guestPromptController } from './prompts/guestPromptController.ts';
@@ -35,4 +36,5 @@ export const guestControllers: GuestControllers = {
   guestFrameBridge,
   guestNetworkController,
   guestWebMcpController,
+  scriptJail,
 };

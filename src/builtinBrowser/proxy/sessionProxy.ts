@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { app, type Session, session } from 'electron';
-import { isScriptJailSession } from '../../guest/jail/scriptJail.ts';
+import { isScriptJailSession } from '../../guest/jail/jailSession.ts';
 import { holdRequestsUntil } from '../../guest/session/beforeRequest.ts';
 import { loadTessmarkPacDataUri, subfolders } from './tessmarkPac.ts';
 

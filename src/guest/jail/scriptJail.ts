@@ -1,4 +1,170 @@
-import type { Session } from 'electron';
+import { app, type WebContents, type WebFrameMain } from 'electron';
+import { failResult, OutcomeLatch, type ScriptJailOutcome } from './jailOutcome.ts';
+import { JailSpawnError } from './jailPage.ts';
+import { ScriptJailPool } from './jailPool.ts';
+import { faultOfRequest, isValidJailId, type ScriptJailRequest } from './jailRequest.ts';
+import { runInJail } from './jailRun.ts';
+import { assertAuthorizedJailSender, registerSenderAbortCallback } from './jailSenders.ts';
 
-/** The jail's pages lie in a private session that no rule for guests may touch. */
-export const isScriptJailSession = (_session: Session | undefined): boolean => false;
+const MAX_CONCURRENT_JAILS_PER_SENDER = 4;
+const MAX_CONCURRENT_JAILS_GLOBAL = 8;
+const MAX_QUEUED_JAILS_PER_SENDER = 8;
+const MAX_QUEUED_JAILS_GLOBAL = 32;
+
+interface JailRun {
+  jailId: string;
+  senderId: number;
+  /** Lets a queued run begin. */
+  admit(): void;
+  /** Gives the run its outcome, unless it has one. */
+  end(outcome: ScriptJailOutcome): void;
+}
+
+/**
+ * Runs scripts that an agent has written, for Hub pages. A script reaches nothing but the port that its
+ * Hub page has the other end of; what comes through there is that page's concern alone.
+ */
+export class ScriptJail {
+  readonly #pool: ScriptJailPool;
+  /** In the order of their arrival. */
+  readonly #queuedJails = new Set<JailRun>();
+  readonly #activeJails = new Set<JailRun>();
+
+  constructor({ pool = new ScriptJailPool() } = {}) {
+    this.#pool = pool;
+  }
+
+  async runScriptInJail(
+    sender: WebContents,
+    payload: unknown,
+    senderFrame: WebFrameMain | null,
+  ): Promise<ScriptJailOutcome> {
+    assertAuthorizedJailSender(sender, senderFrame);
+    if (!isSandboxed()) {
+      const reason = 'Script jail requires Chromium OS sandboxing (--no-sandbox is active)';
+      return failResult('SANDBOX_UNAVAILABLE', reason);
+    }
+    const fault = faultOfRequest(payload, (jailId) => this.#find(jailId) !== undefined);
+    if (fault) return failResult('INVALID_REQUEST', fault);
+    const excess = this.#whyFull(sender.id);
+    if (excess) return failResult('RESOURCE_LIMIT', excess);
+    return this.#run(payload as ScriptJailRequest, sender);
+  }
+
+  abortScriptInJail(
+    sender: WebContents,
+    jailId: unknown,
+    senderFrame: WebFrameMain | null,
+  ): boolean {
+    assertAuthorizedJailSender(sender, senderFrame);
+    const run = isValidJailId(jailId) ? this.#find(jailId) : undefined;
+    if (run?.senderId !== sender.id) return false;
+    run.end(failResult('SCRIPT_ABORTED', 'Script aborted by host'));
+    return true;
+  }
+
+  /** Tells whether a page stands ready for the next run. */
+  async warmScriptJail(sender: WebContents, senderFrame: WebFrameMain | null): Promise<boolean> {
+    assertAuthorizedJailSender(sender, senderFrame);
+    if (!isSandboxed()) return false;
+    try {
+      await this.#pool.ensurePoolReady();
+      this.#pool.schedulePoolRefill();
+      return (await this.waitForScriptJailPoolIdle()).idleWarmJails > 0;
+    } catch {
+      return false;
+    }
+  }
+
+  /** For diagnostics. */
+  getScriptJailPoolSnapshot() {
+    const { poolActivated, idleWarmJails, inFlightWarmups } = this.#pool;
+    const alive = idleWarmJails.filter(({ page }) => !page.isDestroyed());
+    return {
+      poolActivated,
+      idleWarmJails: alive.length,
+      idleWarmWebContentsIds: alive.map(({ page }) => page.id),
+      warmingJails: inFlightWarmups.size,
+      runningJails: this.#activeJails.size,
+      runningIds: [...this.#activeJails].map(({ jailId }) => jailId),
+      queuedJails: this.#queuedJails.size,
+      queuedIds: [...this.#queuedJails].map(({ jailId }) => jailId),
+    };
+  }
+
+  async waitForScriptJailPoolIdle() {
+    const { inFlightWarmups } = this.#pool;
+    while (inFlightWarmups.size > 0) await Promise.all(inFlightWarmups);
+    return this.getScriptJailPoolSnapshot();
+  }
+
+  async #run(request: ScriptJailRequest, sender: WebContents): Promise<ScriptJailOutcome> {
+    const latch = new OutcomeLatch();
+    const admission = Promise.withResolvers<void>();
+    const run: JailRun = {
+      jailId: request.jailId,
+      senderId: sender.id,
+      admit: admission.resolve,
+      end: (outcome) => {
+        this.#queuedJails.delete(run);
+        latch.offer(outcome);
+      },
+    };
+    const unwatch = registerSenderAbortCallback(sender, run.end);
+    this.#queuedJails.add(run);
+    this.#pumpJailQueue();
+    try {
+      await Promise.race([admission.promise, latch.settled]);
+      return latch.outcome ?? (await runInJail(request, sender, latch, this.#pool));
+    } catch (error) {
+      const errorCode = error instanceof JailSpawnError ? 'JAIL_CRASHED' : 'INTERNAL_ERROR';
+      return latch.outcome ?? failResult(errorCode, (error as Error).message);
+    } finally {
+      unwatch();
+      this.#activeJails.delete(run);
+      this.#pumpJailQueue();
+      this.#pool.schedulePoolRefill();
+    }
+  }
+
+  /** A page with as many runs as it may have doesn't hold back the others. */
+  #pumpJailQueue(): void {
+    while (this.#activeJails.size < MAX_CONCURRENT_JAILS_GLOBAL) {
+      const next = this.#queuedJails.values().find(({ senderId }) => this.#mayStart(senderId));
+      if (!next) return;
+      this.#queuedJails.delete(next);
+      this.#activeJails.add(next);
+      next.admit();
+    }
+  }
+
+  #mayStart(senderId: number): boolean {
+    return countOf(this.#activeJails, senderId) < MAX_CONCURRENT_JAILS_PER_SENDER;
+  }
+
+  /** Why the sender's next run could neither start nor wait, if so. */
+  #whyFull(senderId: number): string | undefined {
+    const queued = countOf(this.#queuedJails, senderId);
+    const isFree = this.#activeJails.size < MAX_CONCURRENT_JAILS_GLOBAL;
+    if (isFree && this.#mayStart(senderId) && queued === 0) return undefined;
+    if (queued >= MAX_QUEUED_JAILS_PER_SENDER) {
+      return `Too many queued script jails for sender (max ${MAX_QUEUED_JAILS_PER_SENDER})`;
+    }
+    if (this.#queuedJails.size >= MAX_QUEUED_JAILS_GLOBAL) {
+      return `Too many queued script jails globally (max ${MAX_QUEUED_JAILS_GLOBAL})`;
+    }
+    return undefined;
+  }
+
+  #find(jailId: string): JailRun | undefined {
+    return [...this.#queuedJails, ...this.#activeJails].find((run) => run.jailId === jailId);
+  }
+}
+
+export const scriptJail = new ScriptJail();
+
+const countOf = (runs: Set<JailRun>, senderId: number) =>
+  [...runs].filter((run) => run.senderId === senderId).length;
+
+/** Without the system's own sandbox a page might break out of its process. */
+const isSandboxed = () => !app.commandLine.hasSwitch('no-sandbox');

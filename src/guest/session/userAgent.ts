@@ -1,6 +1,6 @@
 /** Lets guests pass for pages of an ordinary browser: the shell's own token leaves their user agent. */
 import { type Session, session as sessions, type WebContents } from 'electron';
-import { isScriptJailSession } from '../jail/scriptJail.ts';
+import { isScriptJailSession } from '../jail/jailSession.ts';
 import { addGuestRequestHeaderRewriter } from './requestHeaders.ts';
 
 const SHELL_TOKEN = /(^|\s)Electron\/\S+/gi;

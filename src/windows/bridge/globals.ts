@@ -7,6 +7,7 @@ import {
   WCV_THREE_LAYER_STACK_ARG,
 } from './pageArguments.ts';
 import { openSettingsResultOf } from './replies.ts';
+import { SCRIPT_JAIL_PROTOCOL_VERSION } from './scriptJailPort.ts';
 import { createLocalSshRemoteAPI, createRemoteSshRemoteAPI } from './sshRemote.ts';
 
 export interface PageElectron {
@@ -105,7 +106,7 @@ function ownElectronNative(
     getZoomLevel: () => webFrame.getZoomFactor(),
     getPathForFile: (file: File) => webUtils.getPathForFile(file),
     customWindowControls: pageArguments.includes(CUSTOM_WINDOW_CONTROLS_ARG) || undefined,
-    scriptJailProtocol: 2,
+    scriptJailProtocol: SCRIPT_JAIL_PROTOCOL_VERSION,
     subscribeWebviewSecurityState: (webContentsId: number, callback: Callback) =>
       subscribeSecurityState(ipcRenderer, webContentsId, callback),
     onWebviewOpenNewTab: (callback: Callback) =>

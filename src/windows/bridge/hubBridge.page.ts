@@ -3,6 +3,7 @@ import { installCustomFlagOverridesSync } from './flagOverridesSync.page.ts';
 import { createGlobals } from './globals.ts';
 import { installWcvThreeLayerHoleReporter } from './holeReporter.page.ts';
 import { isRemotePage, WCV_THREE_LAYER_STACK_ARG } from './pageArguments.ts';
+import { SCRIPT_JAIL_PORT_CHANNEL, SCRIPT_JAIL_PORT_MESSAGE_TYPE } from './scriptJailPort.ts';
 import { installHubSurfaceThemeAutoSync } from './surfaceThemeSync.page.ts';
 
 /** Runs before the scripts of every Hub page, in a world of its own. */
@@ -14,8 +15,8 @@ const pageArguments = process.argv;
 const remote = isRemotePage(pageArguments);
 
 if (!remote) {
-  ipcRenderer.on('vmr-script-jail:port', (event, payload) => {
-    const message = { type: 'vmr-script-jail-port', jailId: payload?.jailId };
+  ipcRenderer.on(SCRIPT_JAIL_PORT_CHANNEL, (event, payload) => {
+    const message = { type: SCRIPT_JAIL_PORT_MESSAGE_TYPE, jailId: payload?.jailId };
     window.postMessage(message, '*', [...event.ports]);
   });
 }

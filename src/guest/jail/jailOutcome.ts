@@ -1,0 +1,63 @@
+/** What the Hub page gets for a run. */
+import { isRecord } from '../../util/isRecord.ts';
+import { MAX_SCRIPT_JAIL_ERROR_MESSAGE_LENGTH } from './jailCode.ts';
+import type { WorkerErrorCode } from './jailMessages.ts';
+
+export type ScriptJailErrorCode =
+  | WorkerErrorCode
+  | 'SANDBOX_UNAVAILABLE'
+  | 'INVALID_REQUEST'
+  | 'RESOURCE_LIMIT'
+  | 'SCRIPT_ABORTED'
+  | 'TIMEOUT'
+  | 'JAIL_CRASHED'
+  | 'INTERNAL_ERROR';
+
+export type ScriptJailOutcome =
+  | { ok: true; value?: unknown }
+  | { ok: false; errorCode: ScriptJailErrorCode; errorMessage: string };
+
+/** All that a jail may blame. The other codes are the main process's own findings. */
+const WORKER_ERROR_CODES: ReadonlySet<unknown> = new Set<WorkerErrorCode>([
+  'FACADE_ERROR',
+  'SYNTAX_ERROR',
+  'RUNTIME_ERROR',
+  'SERIALIZATION_ERROR',
+]);
+
+export const failResult = (
+  errorCode: ScriptJailErrorCode,
+  errorMessage: string,
+): ScriptJailOutcome => ({
+  ok: false,
+  errorCode,
+  errorMessage: errorMessage.slice(0, MAX_SCRIPT_JAIL_ERROR_MESSAGE_LENGTH),
+});
+
+/** What a jail's answer is worth: a script may have written it. */
+export function outcomeOf(answer: unknown): ScriptJailOutcome {
+  if (!isRecord(answer)) {
+    return failResult('JAIL_CRASHED', 'Script jail returned an invalid bootstrap response');
+  }
+  const { ok, value, errorCode, errorMessage } = answer;
+  if (ok === true) return value === undefined ? { ok } : { ok, value };
+  return failResult(
+    WORKER_ERROR_CODES.has(errorCode) ? (errorCode as WorkerErrorCode) : 'RUNTIME_ERROR',
+    (typeof errorMessage === 'string' && errorMessage) || 'Script execution failed',
+  );
+}
+
+/** Takes the first outcome that is offered. Those that follow are mostly its consequences. */
+export class OutcomeLatch {
+  outcome: ScriptJailOutcome | undefined;
+  readonly #settled = Promise.withResolvers<ScriptJailOutcome>();
+
+  get settled(): Promise<ScriptJailOutcome> {
+    return this.#settled.promise;
+  }
+
+  offer = (outcome: ScriptJailOutcome): void => {
+    this.outcome ??= outcome;
+    this.#settled.resolve(this.outcome);
+  };
+}

@@ -1,0 +1,109 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { after, afterEach, before, test } from 'node:test';
+import { app, session, webContents } from 'electron';
+import { startShell } from '../../../test/shell.ts';
+import { getPageScriptPath } from '../../util/paths.ts';
+import { JailSpawnError } from './jailPage.ts';
+import { ScriptJailPool } from './jailPool.ts';
+import { isScriptJailSession, SCRIPT_JAIL_PARTITION } from './jailSession.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+afterEach(() => {
+  app.emit('quit');
+  assert.deepEqual(webContents.getAllWebContents(), []);
+});
+
+const FOREIGN = { type: 'frame', filePath: getPageScriptPath('humanPrompt') } as const;
+
+const idsOf = ({ idleWarmJails }: ScriptJailPool) => idleWarmJails.map(({ page }) => page.id);
+
+/** The pages that are ready once nothing is being made. There may be no others. */
+async function filled(pool: ScriptJailPool): Promise<number[]> {
+  while (pool.inFlightWarmups.size > 0) await Promise.all(pool.inFlightWarmups);
+  const all = webContents.getAllWebContents().map(({ id }) => id);
+  assert.deepEqual(all.sort(), idsOf(pool).sort());
+  return idsOf(pool);
+}
+
+test('pages wait for runs from the first wish on, free of the scripts of others', async () => {
+  const pool = new ScriptJailPool();
+  pool.schedulePoolRefill();
+  assert.deepEqual(await filled(pool), []);
+  // As the hooks for new sessions do, which can't know yet whose this one is.
+  app.once('session-created', (created) => {
+    assert.equal(isScriptJailSession(created), false);
+    created.registerPreloadScript(FOREIGN);
+  });
+  const cold = await pool.acquireJailForRun();
+  const jailSession = session.fromPartition(SCRIPT_JAIL_PARTITION);
+  assert.ok(isScriptJailSession(jailSession));
+  assert.deepEqual(jailSession.getPreloadScripts(), []);
+  pool.closeJailView(cold);
+  const warm = await filled(pool);
+  assert.equal(warm.length, 2);
+
+  const jails = [await pool.acquireJailForRun(), await pool.acquireJailForRun()];
+  assert.deepEqual(
+    jails.map(({ page }) => page.id),
+    warm,
+  );
+  for (const jail of jails) pool.closeJailView(jail);
+  const stale = await filled(pool);
+
+  jailSession.registerPreloadScript(FOREIGN);
+  const fresh = await pool.acquireJailForRun();
+  assert.deepEqual(jailSession.getPreloadScripts(), []);
+  const { id } = fresh.page;
+  pool.closeJailView(fresh);
+  const ids = [id, ...(await filled(pool))];
+  assert.deepEqual([ids.length, ids.filter((known) => stale.includes(known))], [3, []]);
+});
+
+test('pages that are being made while a script of others is there are made again', async () => {
+  const pool = new ScriptJailPool();
+  await pool.ensurePoolReady();
+  pool.schedulePoolRefill();
+  const stale = webContents.getAllWebContents().map(({ id }) => id);
+  session.fromPartition(SCRIPT_JAIL_PARTITION).registerPreloadScript(FOREIGN);
+  await pool.ensurePoolReady();
+  const ids = await filled(pool);
+  assert.deepEqual([stale.length, ids.length], [2, 2]);
+  assert.ok(!ids.some((id) => stale.includes(id)));
+});
+
+test('pages that die waiting are replaced, until the engine seems broken', async () => {
+  const pool = new ScriptJailPool();
+  const fill = async () => {
+    await pool.ensurePoolReady();
+    pool.schedulePoolRefill();
+    return filled(pool);
+  };
+  await fill();
+  for (const left of [2, 2, 2, 1]) {
+    const [oldest] = pool.idleWarmJails;
+    assert.ok(oldest);
+    const gone = once(oldest.page, 'destroyed');
+    oldest.page.forcefullyCrashRenderer();
+    await gone;
+    assert.equal((await filled(pool)).length, left);
+  }
+  assert.equal((await fill()).length, 2);
+});
+
+test('what keeps a page from coming fails the run', async (t) => {
+  const slow = new ScriptJailPool({ initializationTimeoutMs: 0 });
+  const late = new JailSpawnError('Script jail initialization timed out after 0ms');
+  await assert.rejects(slow.acquireJailForRun(), late);
+  assert.deepEqual(await filled(slow), []);
+
+  const jailSession = session.fromPartition(SCRIPT_JAIL_PARTITION);
+  t.mock.method(jailSession, 'getPreloadScripts', () => [{ ...FOREIGN, id: 'stays' }]);
+  await assert.rejects(new ScriptJailPool().acquireJailForRun(), {
+    message: 'Script jail session has unexpected preload scripts registered',
+  });
+});

@@ -1,0 +1,165 @@
+import { app, type Session, type WebContentsView } from 'electron';
+import { createJailPage, type JailPage, JailSpawnError, loadJailPage } from './jailPage.ts';
+import { closeOffSession, getScriptJailSession, removeFrameScripts } from './jailSession.ts';
+
+export const SCRIPT_JAIL_POOL_TARGET_IDLE = 2;
+/** One more than these, and the engine is not worth another try. */
+const MAX_CONSECUTIVE_IDLE_DEATHS = 3;
+export const SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS = 10_000;
+const MAX_WARM_UP_RETRIES = 2;
+
+interface WarmJail extends JailPage {
+  /** From now on its end is nobody's concern here. */
+  detach(): void;
+}
+
+/**
+ * Keeps pages ready for runs, from the first wish for one on. Each serves a single run, and none was
+ * made while a script of somebody else's was registered in the session.
+ */
+export class ScriptJailPool {
+  /** Oldest first. */
+  readonly idleWarmJails: WarmJail[] = [];
+  readonly inFlightWarmups = new Set<Promise<void>>();
+  poolActivated = false;
+  /** No window holds them: without this they would be collected, and their pages with them. */
+  readonly #liveJailViews = new Set<WebContentsView>();
+  #consecutiveIdleDeaths = 0;
+  #preloadEpoch = 0;
+  readonly #initializationTimeoutMs: number;
+
+  constructor({ initializationTimeoutMs = SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS } = {}) {
+    this.#initializationTimeoutMs = initializationTimeoutMs;
+  }
+
+  /** Closes the session off anew, before every run. */
+  async ensurePoolReady(): Promise<void> {
+    await this.hardenScriptJailSession(getScriptJailSession());
+    if (!this.poolActivated) app.once('quit', () => this.dispose());
+    this.poolActivated = true;
+    this.#consecutiveIdleDeaths = 0;
+  }
+
+  async hardenScriptJailSession(jailSession: Session): Promise<void> {
+    const removed = this.#scrub(jailSession);
+    await closeOffSession(jailSession);
+    if (removed > 0) this.schedulePoolRefill();
+  }
+
+  async acquireJailForRun(): Promise<JailPage> {
+    await this.ensurePoolReady();
+    for (let jail = this.#takeIdle(); jail; jail = this.#takeIdle()) {
+      if (!jail.page.isDestroyed()) {
+        this.schedulePoolRefill();
+        return jail;
+      }
+      this.#liveJailViews.delete(jail.view);
+    }
+    try {
+      return await this.#spawnJail();
+    } finally {
+      this.schedulePoolRefill();
+    }
+  }
+
+  schedulePoolRefill(): void {
+    if (!this.poolActivated || this.#consecutiveIdleDeaths > MAX_CONSECUTIVE_IDLE_DEATHS) return;
+    while (this.idleWarmJails.length + this.inFlightWarmups.size < SCRIPT_JAIL_POOL_TARGET_IDLE) {
+      const warmup = this.#warmUp().finally(() => this.inFlightWarmups.delete(warmup));
+      this.inFlightWarmups.add(warmup);
+    }
+  }
+
+  closeJailView({ view, page }: JailPage): void {
+    this.#liveJailViews.delete(view);
+    if (!page.isDestroyed()) page.close();
+  }
+
+  /** Takes no page back from a run: that ends by itself. */
+  dispose(): void {
+    this.poolActivated = false;
+    this.#closeAllIdleWarmJails();
+  }
+
+  /** Pages made before a script was removed may carry it. */
+  #scrub(jailSession: Session): number {
+    const removed = removeFrameScripts(jailSession);
+    if (removed > 0) {
+      this.#preloadEpoch += 1;
+      this.#closeAllIdleWarmJails();
+    }
+    return removed;
+  }
+
+  async #spawnJail(): Promise<JailPage & { epoch: number }> {
+    const jailSession = getScriptJailSession();
+    this.#scrub(jailSession);
+    const epoch = this.#preloadEpoch;
+    const jail = createJailPage(jailSession);
+    this.#liveJailViews.add(jail.view);
+    jail.page.once('destroyed', () => this.#liveJailViews.delete(jail.view));
+    try {
+      await loadJailPage(jail.page, this.#initializationTimeoutMs);
+    } catch (error) {
+      this.closeJailView(jail);
+      throw error instanceof JailSpawnError ? error : new JailSpawnError((error as Error).message);
+    }
+    return { ...jail, epoch };
+  }
+
+  async #warmUp(): Promise<void> {
+    const jail = await this.#createWarmJail();
+    if (!jail) return;
+    const { poolActivated, idleWarmJails } = this;
+    const isWanted = poolActivated && idleWarmJails.length < SCRIPT_JAIL_POOL_TARGET_IDLE;
+    if (isWanted && !jail.page.isDestroyed()) idleWarmJails.push(jail);
+    else this.#discard(jail);
+  }
+
+  async #createWarmJail(): Promise<WarmJail | undefined> {
+    for (let attempt = 0; attempt <= MAX_WARM_UP_RETRIES; attempt++) {
+      const jail = await this.#spawnJail().catch(() => undefined);
+      if (!jail) return undefined;
+      const isStale = jail.epoch !== this.#preloadEpoch;
+      if (this.poolActivated && !isStale && !jail.page.isDestroyed())
+        return this.#replaceAtEnd(jail);
+      this.closeJailView(jail);
+      if (!this.poolActivated || !isStale) return undefined;
+    }
+    return undefined;
+  }
+
+  #replaceAtEnd(jail: JailPage): WarmJail {
+    const { page } = jail;
+    const replace = () => {
+      const index = this.idleWarmJails.indexOf(warmJail);
+      if (index >= 0) this.idleWarmJails.splice(index, 1);
+      this.#discard(warmJail);
+      this.#consecutiveIdleDeaths += 1;
+      this.schedulePoolRefill();
+    };
+    page.once('render-process-gone', replace);
+    page.once('destroyed', replace);
+    const detach = () => {
+      page.off('render-process-gone', replace);
+      page.off('destroyed', replace);
+    };
+    const warmJail = { ...jail, detach };
+    return warmJail;
+  }
+
+  #takeIdle(): WarmJail | undefined {
+    const jail = this.idleWarmJails.shift();
+    jail?.detach();
+    return jail;
+  }
+
+  #discard(jail: WarmJail): void {
+    jail.detach();
+    this.closeJailView(jail);
+  }
+
+  #closeAllIdleWarmJails(): void {
+    for (const jail of this.idleWarmJails.splice(0)) this.#discard(jail);
+  }
+}

@@ -1,0 +1,95 @@
+import { app, MessageChannelMain, type WebContents } from 'electron';
+import { within } from '../../util/within.ts';
+import { SCRIPT_JAIL_PORT_CHANNEL } from '../../windows/bridge/scriptJailPort.ts';
+import { executeScriptWhenReady } from '../scripts/isolatedWorlds.ts';
+import { buildScriptJailBootstrapCode } from './jailCode.ts';
+import { failResult, type OutcomeLatch, outcomeOf, type ScriptJailOutcome } from './jailOutcome.ts';
+import { type JailPage, JailSpawnError } from './jailPage.ts';
+import { SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS, type ScriptJailPool } from './jailPool.ts';
+import { resolveScriptJailTimeoutMs, type ScriptJailRequest } from './jailRequest.ts';
+
+const MAX_SCRIPT_JAIL_RSS_KB = 512 * 1024;
+const SCRIPT_JAIL_RSS_POLL_INTERVAL_MS = 200;
+
+/** Runs the scripts in a page of their own, which is gone again when the outcome is there. */
+export async function runInJail(
+  request: ScriptJailRequest,
+  sender: WebContents,
+  latch: OutcomeLatch,
+  pool: ScriptJailPool,
+): Promise<ScriptJailOutcome> {
+  const jail = await acquireJail(pool, latch);
+  if (!jail) return latch.settled;
+  using teardown = new DisposableStack();
+  teardown.defer(() => pool.closeJailView(jail));
+  if (latch.outcome) return latch.outcome;
+
+  const { page } = jail;
+  teardown.defer(limitTime(resolveScriptJailTimeoutMs(request), latch));
+  watchJailPage(page, latch);
+  teardown.defer(limitMemory(page, latch));
+  const answer = executeScriptWhenReady(page, buildScriptJailBootstrapCode(request)).then(
+    outcomeOf,
+    (error) => failResult('JAIL_CRASHED', error.message),
+  );
+  const { port1: hubPort, port2: jailPort } = new MessageChannelMain();
+  teardown.defer(() => jailPort.close());
+  teardown.defer(() => hubPort.close());
+  // The Hub page's own account of the run begins with its port.
+  sender.postMessage(SCRIPT_JAIL_PORT_CHANNEL, { jailId: request.jailId }, [hubPort]);
+  page.postMessage(SCRIPT_JAIL_PORT_CHANNEL, null, [jailPort]);
+  // Awaited here, as the page ends with this function.
+  return await Promise.race([answer, latch.settled]);
+}
+
+/** Nothing if the run has ended meanwhile. A page that comes too late is closed. */
+async function acquireJail(
+  pool: ScriptJailPool,
+  latch: OutcomeLatch,
+): Promise<JailPage | undefined> {
+  const acquisition = pool.acquireJailForRun();
+  const ended = latch.settled.then(() => undefined);
+  const jail = await within(SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS, Promise.race([acquisition, ended]));
+  if (jail) return jail;
+  acquisition.then(
+    (late) => pool.closeJailView(late),
+    () => {},
+  );
+  if (latch.outcome) return undefined;
+  throw new JailSpawnError(
+    `Script jail acquisition timed out after ${SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS}ms`,
+  );
+}
+
+function limitTime(timeoutMs: number, latch: OutcomeLatch): () => void {
+  const timer = setTimeout(() => {
+    latch.offer(failResult('TIMEOUT', `Script execution timed out after ${timeoutMs}ms`));
+  }, timeoutMs);
+  return () => clearTimeout(timer);
+}
+
+function watchJailPage(page: WebContents, latch: OutcomeLatch): void {
+  const crash = (text: string) => latch.offer(failResult('JAIL_CRASHED', text));
+  page.once('render-process-gone', (_event, { reason = 'unknown' }) =>
+    crash(`Script jail renderer process exited (${reason})`),
+  );
+  page.once('destroyed', () => crash('Script jail WebContents was destroyed'));
+}
+
+function limitMemory(page: WebContents, latch: OutcomeLatch): () => void {
+  const timer = setInterval(() => {
+    const pid = page.isDestroyed() ? 0 : page.getOSProcessId();
+    if (pid <= 0 || workingSetKbOf(pid) <= MAX_SCRIPT_JAIL_RSS_KB) return;
+    // Before the kill, which looks like a crash.
+    latch.offer(failResult('RESOURCE_LIMIT', 'Script jail exceeded memory limit (512 MB)'));
+    try {
+      process.kill(pid, 'SIGKILL');
+    } catch {
+      // It has ended by itself.
+    }
+  }, SCRIPT_JAIL_RSS_POLL_INTERVAL_MS);
+  return () => clearInterval(timer);
+}
+
+const workingSetKbOf = (pid: number): number =>
+  app.getAppMetrics().find((metric) => metric.pid === pid)?.memory.workingSetSize ?? 0;

@@ -1,0 +1,176 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { after, before, test } from 'node:test';
+import { app, BrowserWindow, type WebContents, WebContentsView, webContents } from 'electron';
+import { switches } from '../../../shell/testing/index.ts';
+import { startShell } from '../../../test/shell.ts';
+import { getPageScriptPath } from '../../util/paths.ts';
+import type { ScriptJailOutcome } from './jailOutcome.ts';
+import { ScriptJail } from './scriptJail.ts';
+
+/** A Hub page that notes which runs have begun and what their scripts say. */
+const LISTEN = `ports = [], said = [];
+addEventListener('message', ({ data, ports: [port] }) => {
+  if (data.type !== 'vmr-script-jail-port') return;
+  ports.push(data.jailId);
+  port.onmessage = ({ data: { params } }) => said.push(params);
+});
+void 0`;
+const FACADE = `({ callRpc }) => ({ say: (text) => callRpc('say', text) })`;
+const HANGS = 'for (;;);';
+
+const jail = new ScriptJail();
+let stop: () => Promise<void>;
+let page: WebContents;
+let otherPage: WebContents;
+let lastId = 0;
+
+async function openHubPage(): Promise<WebContents> {
+  const preload = getPageScriptPath('hubBridge');
+  const { webContents: contents } = new BrowserWindow({ webPreferences: { preload } });
+  await contents.loadURL('data:text/html,<p id=a>Hub');
+  await contents.executeJavaScript(LISTEN);
+  return contents;
+}
+
+before(async () => {
+  ({ stop } = await startShell());
+  [page, otherPage] = await Promise.all([openHubPage(), openHubPage()]);
+});
+after(async () => {
+  app.emit('quit');
+  await stop();
+});
+
+const run = (modelScript: string, further: object = {}, sender = page) => {
+  const request = { jailId: `run-${++lastId}`, pageFacadeBundle: FACADE, modelScript, ...further };
+  return jail.runScriptInJail(sender, request, sender.mainFrame);
+};
+const abort = (jailId: string, sender = page) =>
+  jail.abortScriptInJail(sender, jailId, sender.mainFrame);
+
+const aborted = (errorMessage: string): ScriptJailOutcome => ({
+  ...{ ok: false, errorCode: 'SCRIPT_ABORTED', errorMessage },
+});
+
+/** Waits until a script has said something, and gives the page that it runs in. */
+async function pageThatSays(text: string): Promise<WebContents | undefined> {
+  while (!(await page.executeJavaScript(`said.includes('${text}')`)));
+  const { idleWarmWebContentsIds: idle } = await jail.waitForScriptJailPoolIdle();
+  const others = [page.id, otherPage.id, ...idle];
+  return webContents.getAllWebContents().find(({ id }) => !others.includes(id));
+}
+
+test('only the Hub page itself may run scripts', async () => {
+  const guest = new WebContentsView().webContents;
+  await page.executeJavaScript('void document.body.append(document.createElement("iframe"))');
+  const [frame] = page.mainFrame.frames;
+  assert.ok(frame);
+  const embedded = { isDestroyed: () => false, getType: () => 'webview' } as WebContents;
+  const callers: [sender: WebContents | undefined, frame: typeof frame | null, reason: string][] = [
+    [undefined, null, 'WebContents is missing or destroyed'],
+    [embedded, null, 'expected type "window", got "webview"'],
+    [page, frame, 'subframe cannot invoke script jail'],
+    [page, null, 'subframe cannot invoke script jail'],
+    [guest, guest.mainFrame, 'WebContents is not an active Hub BrowserWindow'],
+  ];
+  for (const [sender, senderFrame, reason] of callers) {
+    const message = `Unauthorized script-jail sender: ${reason}`;
+    const caller = [sender as WebContents, senderFrame] as const;
+    await assert.rejects(jail.runScriptInJail(caller[0], {}, caller[1]), { message });
+    await assert.rejects(jail.warmScriptJail(...caller), { message });
+    assert.throws(() => jail.abortScriptInJail(caller[0], 'a', caller[1]), { message });
+  }
+  guest.close();
+});
+
+test('without the sandbox of the system there is no jail', async () => {
+  switches.set('no-sandbox', '');
+  try {
+    assert.deepEqual(await jail.runScriptInJail(page, undefined, page.mainFrame), {
+      ...{ ok: false, errorCode: 'SANDBOX_UNAVAILABLE' },
+      errorMessage: 'Script jail requires Chromium OS sandboxing (--no-sandbox is active)',
+    });
+    assert.equal(await jail.warmScriptJail(page, page.mainFrame), false);
+    assert.equal(jail.getScriptJailPoolSnapshot().poolActivated, false);
+  } finally {
+    switches.delete('no-sandbox');
+  }
+  assert.equal(await jail.warmScriptJail(page, page.mainFrame), true);
+  assert.equal(jail.getScriptJailPoolSnapshot().idleWarmJails, 2);
+});
+
+test('a run ends when its time or memory is up, or its page is gone', async () => {
+  const timedOut = 'Script execution timed out after 50ms';
+  assert.deepEqual(await run(HANGS, { timeoutMs: 1 }), {
+    ...{ ok: false, errorCode: 'TIMEOUT', errorMessage: timedOut },
+  });
+  const grow = 'const all = []; for (;;) all.push(new Array(1e5).fill(Math.random()))';
+  assert.deepEqual(await run(grow), {
+    ...{ ok: false, errorCode: 'RESOURCE_LIMIT' },
+    errorMessage: 'Script jail exceeded memory limit (512 MB)',
+  });
+
+  const crashed = run(`page.say('crash me'); ${HANGS}`);
+  process.kill((await pageThatSays('crash me'))?.getOSProcessId() ?? 0, 'SIGKILL');
+  assert.deepEqual(await crashed, {
+    ...{ ok: false, errorCode: 'JAIL_CRASHED' },
+    errorMessage: 'Script jail renderer process exited (killed)',
+  });
+  const closed = run(`page.say('close me'); ${HANGS}`);
+  (await pageThatSays('close me'))?.close();
+  assert.deepEqual(await closed, {
+    ...{ ok: false, errorCode: 'JAIL_CRASHED' },
+    errorMessage: 'Script jail WebContents was destroyed',
+  });
+  assert.deepEqual(await run('return 1'), { ok: true, value: 1 });
+});
+
+test('a jail can only blame the script', async () => {
+  const fake = 'postMessage({ errorCode: "TIMEOUT", errorMessage: "Not so" })';
+  const errorMessage = 'Not so';
+  assert.deepEqual(await run(fake), { ok: false, errorCode: 'RUNTIME_ERROR', errorMessage });
+});
+
+test('each page has its share of runs and of places in the queue', async () => {
+  await page.executeJavaScript('ports = []; void 0');
+  const first = lastId + 1;
+  const idOf = (index: number) => `run-${first + index}`;
+  const runs = Array.from({ length: 12 }, () => run(HANGS));
+  assert.deepEqual(await run(HANGS), {
+    ...{ ok: false, errorCode: 'RESOURCE_LIMIT' },
+    errorMessage: 'Too many queued script jails for sender (max 8)',
+  });
+  const { runningIds, queuedJails } = jail.getScriptJailPoolSnapshot();
+  assert.deepEqual([runningIds, queuedJails], [[0, 1, 2, 3].map(idOf), 8]);
+  const taken = { jailId: idOf(5) };
+  assert.deepEqual(await run('', taken, otherPage), {
+    ...{ ok: false, errorCode: 'INVALID_REQUEST' },
+    errorMessage: `Duplicate active jailId: ${idOf(5)}`,
+  });
+  assert.deepEqual(await run('return 1', {}, otherPage), { ok: true, value: 1 });
+
+  assert.equal(abort(idOf(4), otherPage), false);
+  assert.equal(abort(idOf(4)), true);
+  assert.equal(abort(idOf(4)), false);
+  assert.deepEqual(await runs[4], aborted('Script aborted by host'));
+  assert.equal(abort(idOf(0)), true);
+  assert.deepEqual(await runs[0], aborted('Script aborted by host'));
+  const portOf = (id: string) => page.executeJavaScript(`ports.includes('${id}')`);
+  while (!(await portOf(idOf(5))));
+  assert.equal(await portOf(idOf(4)), false);
+
+  await page.executeJavaScript('void (location.hash = "a")');
+  assert.equal(jail.getScriptJailPoolSnapshot().runningJails, 4);
+  const reloaded = once(page, 'did-finish-load');
+  page.reload();
+  const outcomes = await Promise.all(runs);
+  for (const index of [1, 2, 3, 5, 6, 7, 8, 9, 10, 11]) {
+    assert.deepEqual(outcomes[index], aborted('Requesting sender WebContents navigated'));
+  }
+  await reloaded;
+  const { runningJails, queuedIds, idleWarmJails } = await jail.waitForScriptJailPoolIdle();
+  assert.deepEqual([runningJails, queuedIds, idleWarmJails], [0, [], 2]);
+  assert.equal(webContents.getAllWebContents().length, 4);
+  assert.equal(page.listenerCount('did-start-navigation'), 0);
+});

@@ -1,0 +1,26 @@
+/** Passes the run's port on to the bootstrap. Which of them is there first is anybody's guess. */
+import { ipcRenderer } from 'electron';
+import {
+  SCRIPT_JAIL_PORT_CHANNEL,
+  SCRIPT_JAIL_PORT_MESSAGE_TYPE,
+} from '../../windows/bridge/scriptJailPort.ts';
+import { READY_MESSAGE_TYPE } from './jailMessages.ts';
+
+let heldPorts: MessagePort[] = [];
+let isMainWorldReady = false;
+
+window.addEventListener('message', ({ data }) => {
+  if (data?.type !== READY_MESSAGE_TYPE) return;
+  isMainWorldReady = true;
+  deliver();
+});
+ipcRenderer.on(SCRIPT_JAIL_PORT_CHANNEL, ({ ports }) => {
+  heldPorts = [...ports];
+  deliver();
+});
+
+function deliver(): void {
+  if (!isMainWorldReady || heldPorts.length === 0) return;
+  window.postMessage({ type: SCRIPT_JAIL_PORT_MESSAGE_TYPE }, '*', heldPorts);
+  heldPorts = [];
+}
