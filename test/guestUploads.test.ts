@@ -87,4 +87,31 @@ test('a click on a file input asks the agent, which answers with files of its ow
   assert.match((refused as { error: string }).error, /sandbox-blocked/);
   assert.deepEqual(await decide(chooserId, { files: ['a.txt'] }), { ok: true });
   assert.deepEqual(await changes(1), [[['a.txt', 'text/plain', 'staged']]]);
+
+  const { chooserId: second } = await openChooser();
+  const base64 = Buffer.from('made up').toString('base64');
+  const virtualFiles = [
+    { name: 'b.md', mimeType: 'text/markdown', base64 },
+    { name: 'c', base64: '' },
+  ];
+  assert.deepEqual(await decide(second, { virtualFiles }), { ok: true });
+  const { chooserId: third } = await openChooser();
+  assert.deepEqual(await decide(third, { files: [] }), { ok: true });
+  assert.deepEqual((await changes(3)).slice(1), [
+    [
+      ['b.md', 'text/markdown', 'made up'],
+      ['c', 'application/octet-stream', ''],
+    ],
+    [],
+  ]);
+
+  const request = { ...conversation, files: ['a.txt'] };
+  assert.deepEqual(await native('setWebviewInputFiles', tab, { ...request, domPath }), {
+    ok: true,
+  });
+  assert.equal((await changes(4)).length, 4);
+  assert.deepEqual(await native('resolveWebviewUploadFiles', request), {
+    ...{ ok: true, realUploadsRoot: uploads, totalBytes: 6 },
+    files: [{ realPath: join(uploads, 'a.txt'), sizeBytes: 6 }],
+  });
 });

@@ -1,0 +1,193 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { join } from 'node:path';
+import { after, before, beforeEach, test } from 'node:test';
+import { type WebContents, WebContentsView, type WebFrameMain } from 'electron';
+import { openFileDialogs } from '../../../shell/testing/index.ts';
+import { playAllHosts } from '../../../test/allHosts.ts';
+import { startShell } from '../../../test/shell.ts';
+import { SIGN_IN_HOST } from '../../util/services.ts';
+import { configureSessionFrameScript } from '../scripts/frameScript.ts';
+import { GuestFileChooserController } from './guestFileChooserController.ts';
+import type { GuestFileChooserOpenedEvent } from './guestFileChoosers.ts';
+
+const INPUT = `<p></p><script>
+  const root = document.querySelector('p').attachShadow({ mode: 'open' });
+  root.innerHTML = '<input type="file">';
+  const [input] = root.children;
+  const names = () => [...input.files].map((file) => file.name);
+</script>`;
+/** Of the page's own site, of another one, and of nobody. */
+const FRAMES = `<iframe src="/input"></iframe><iframe src="http://b.test/input"></iframe>
+  <iframe sandbox="allow-scripts" src="/input?sandboxed"></iframe>`;
+
+const site = createServer(({ url }, response) => {
+  response.setHeader('content-type', 'text/html');
+  if (url?.startsWith('/input')) response.end(INPUT);
+  else if (url === '/frames') response.end(FRAMES);
+  else if (url === '/sign-in') response.end(`<iframe src="http://${SIGN_IN_HOST}/"></iframe>`);
+  else response.end();
+});
+let hosts: Awaited<ReturnType<typeof playAllHosts>>;
+let stop: () => Promise<void>;
+let uploads: string;
+let guest: WebContents;
+let controller: GuestFileChooserController;
+let enable: () => Promise<boolean>;
+let events: GuestFileChooserOpenedEvent[];
+const state = { tabKey: 'tab', suppressNativePopups: false };
+
+before(async () => {
+  const shell = await startShell();
+  stop = shell.stop;
+  uploads = join(shell.userData, 'brain/one/browser_sandbox/uploads');
+  mkdirSync(uploads, { recursive: true });
+  writeFileSync(join(uploads, 'a.txt'), 'staged');
+  hosts = await playAllHosts(site);
+});
+after(async () => {
+  hosts.close();
+  await stop();
+});
+beforeEach(async () => {
+  const webPreferences = { partition: 'files', nodeIntegrationInSubFrames: true };
+  guest = new WebContentsView({ webPreferences }).webContents;
+  configureSessionFrameScript(guest.session);
+  await hosts.lead(guest.session);
+  controller = new GuestFileChooserController();
+  events = [];
+  const owner = {
+    isDestroyed: () => false,
+    send: (_channel: string, event: GuestFileChooserOpenedEvent) => events.push(event),
+  } as unknown as WebContents;
+  controller.registerGuest(guest, owner, () => state);
+  enable = () => controller.setPolicy(guest, owner, { enabled: true, tabKey: undefined });
+});
+
+const click = (frame: Pick<WebFrameMain, 'executeJavaScript'> = guest) =>
+  frame.executeJavaScript('input.click()', true);
+
+async function nextEvent(): Promise<GuestFileChooserOpenedEvent> {
+  while (events.length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+  return events.shift() as GuestFileChooserOpenedEvent;
+}
+
+const decide = (chooserId: string, files: unknown = ['a.txt']) =>
+  controller.handleFileChooser(guest, { chooserId, files, allowedUploadsDir: uploads });
+
+test('the agent chooses for documents of the page alone, and no picker ever opens', async () => {
+  assert.equal(await enable(), true);
+  assert.equal(controller.isFileChooserAllowed(guest.id), false);
+  await guest.loadURL('http://a.test/frames');
+  assert.equal(await enable(), true);
+  assert.equal(controller.isFileChooserAllowed(guest.id), true);
+
+  const [ownSite, otherSite, sandboxed] = guest.mainFrame.frames as [
+    WebFrameMain,
+    WebFrameMain,
+    WebFrameMain,
+  ];
+  await click(otherSite);
+  await click(sandboxed);
+  await click(ownSite);
+  const { chooserId, frameUrl, domPath } = await nextEvent();
+  assert.equal(frameUrl, 'http://a.test/input');
+  assert.deepEqual(await decide(chooserId), { ok: true });
+  assert.deepEqual(await ownSite.executeJavaScript('names()'), ['a.txt']);
+  assert.deepEqual([events.length, openFileDialogs.length], [0, 0]);
+
+  // The path leads through the frame and a shadow root.
+  const request = { domPath, allowedUploadsDir: uploads };
+  assert.deepEqual(await controller.setInputFiles(guest, { ...request, files: [] }), { ok: true });
+  assert.deepEqual(await ownSite.executeJavaScript('names()'), []);
+  assert.deepEqual(await controller.setInputFiles(guest, { ...request, files: ['a.txt'] }), {
+    ok: true,
+  });
+  assert.deepEqual(await ownSite.executeJavaScript('names()'), ['a.txt']);
+
+  await click(ownSite);
+  const next = await nextEvent();
+  const moved = new Promise((resolve) => {
+    guest.debugger.on('message', (_event, method) => {
+      if (method === 'Page.frameDetached') resolve(method);
+    });
+  });
+  await ownSite.executeJavaScript('void (location = "http://b.test/input")');
+  await moved;
+  assert.deepEqual(await decide(next.chooserId), {
+    ...{ ok: false, errorCode: 'ACTION_FAILED' },
+    error: 'Page or frame origin changed since file chooser opened',
+  });
+  guest.close();
+});
+
+test('a later chooser, another page and silence end a chooser without files', async (t) => {
+  await guest.loadURL('http://a.test/input');
+  await enable();
+  await click();
+  const first = await nextEvent();
+  await click();
+  const second = await nextEvent();
+  const refusals = async (...chooserIds: string[]) =>
+    Promise.all(
+      chooserIds.map(async (id) => {
+        const answer = await decide(id);
+        return answer.ok ? '' : answer.error;
+      }),
+    );
+  assert.deepEqual(await refusals('', first.chooserId), [
+    'chooserId is required to handle a file chooser',
+    'File chooser fc_1 is no longer active',
+  ]);
+  await guest.executeJavaScript('location.hash = "#same"');
+  assert.deepEqual(await decide(second.chooserId, ['a.txt', 'a.txt']), {
+    ...{ ok: false, errorCode: 'ACTION_FAILED' },
+    error: 'non-multiple file chooser accepts at most one file',
+  });
+  assert.deepEqual(await refusals(second.chooserId), ['']);
+
+  const over = 'No open file chooser to handle (resolved or timed out)';
+  await click();
+  const third = await nextEvent();
+  await guest.loadURL('http://c.test/input');
+  assert.deepEqual(await refusals(third.chooserId), [over]);
+  await enable();
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  await click();
+  while (events.length === 0) await new Promise(setImmediate);
+  t.mock.timers.tick(10_000);
+  assert.deepEqual(await refusals('fc_4'), [over]);
+  t.mock.timers.reset();
+  guest.close();
+});
+
+test('on a page that embeds a sign-in nobody uploads', async () => {
+  await guest.loadURL('http://a.test/sign-in');
+  assert.equal(await enable(), false);
+  const refusal = { ok: false, errorCode: 'NAVIGATION_NEEDS_PERMISSION' };
+  const { error, ...answer } = (await decide('fc_1')) as { error: string };
+  assert.deepEqual(answer, refusal);
+  const request = { domPath: [{ kind: 'child', index: 0 }], files: [] };
+  assert.deepEqual(await controller.setInputFiles(guest, request), { ...refusal, error });
+  guest.close();
+});
+
+test('a tab that is not in front opens no picker', async () => {
+  state.suppressNativePopups = true;
+  await guest.loadURL('http://a.test/input');
+  guest.debugger.attach();
+  await guest.debugger.sendCommand('Page.enable');
+  assert.equal(await controller.syncInterception(guest), true);
+  const answered = once(guest.debugger, 'message');
+  await click();
+  assert.equal((await answered)[1], 'Page.fileChooserOpened');
+  assert.equal(openFileDialogs.length, 0);
+  state.suppressNativePopups = false;
+  assert.equal(await controller.syncInterception(guest), true);
+  await click();
+  while (openFileDialogs.length === 0) await new Promise(setImmediate);
+  openFileDialogs[0]?.choose([]);
+  guest.close();
+});
