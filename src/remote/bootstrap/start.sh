@@ -131,7 +131,8 @@ vmr_stop() {
   vmr_stat "$1" || return 0
   vmr_target=$1
   if [ -n "$vmr_setsid" ] && [ "${2-}" != alone ]; then vmr_target=-$1; fi
-  kill "$vmr_target" 2>/dev/null || kill "$1" 2>/dev/null || return 0
+  # Without its name, a group would be taken for the signal.
+  kill -TERM "$vmr_target" 2>/dev/null || kill "$1" 2>/dev/null || return 0
   vmr_left=$((vmr_stop_grace * vmr_naps))
   while vmr_stat "$1"; do
     if [ "$vmr_left" -eq 0 ]; then

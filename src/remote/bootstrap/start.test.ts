@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { describe, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ServerScript } from '../../../standins/languageServer/script.ts';
 import { remoteServerProgram } from '../../../standins/remoteServer/program.ts';
 import { BootstrapRun, TOKEN } from '../../../test/bootstrapRun.ts';
@@ -126,6 +127,15 @@ describe('the server', ON_LINUX, () => {
       });
       assert.equal(await run.ended, 1);
     }
+  });
+
+  test('that doesn’t come up is stopped with all that it has started', async () => {
+    using home = new RemoteHome({ noPortLine: true });
+    home.write('node', `#!/bin/sh\nsleep 1002 &\nexec '${process.execPath}' "$@"\n`, 0o755);
+    home.env.HUB_NODE = home.path('node');
+    const run = new BootstrapRun(home, { settings: { start_timeout: 1 } });
+    await run.next('error');
+    while (home.processes().some(({ args }) => args[1] === '1002')) await pause(10);
   });
 
   test('is replaced on demand, but only the one that was meant', async () => {
