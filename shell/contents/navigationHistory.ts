@@ -46,7 +46,7 @@ export class NavigationHistory extends Offered implements Offers {
     return this.#history.index;
   }
   getAllEntries(): Electron.NavigationEntry[] {
-    return this.#history.entries.map(({ url, title }) => ({ url, title }));
+    return this.#history.entries.map(({ id: _id, ...entry }) => entry);
   }
   getEntryAtIndex(index: number): Electron.NavigationEntry {
     return this.getAllEntries()[index] as Electron.NavigationEntry;
@@ -91,16 +91,18 @@ export class NavigationHistory extends Offered implements Offers {
     const shown = entries[index];
     if (!shown) throw new Error('Invalid index. Index must be within the range of entries.');
     const isLast = index === entries.length - 1;
-    const { url } = shown;
+    const { url, pageState } = shown;
     this.#history.entries = entries.map((entry) => ({ id: 0, ...entry }));
     this.#history.index = index;
-    return this.#loading.begin(url, async () => {
+    await this.#loading.begin(url, async () => {
       await this.#passThrough(isLast ? entries.slice(0, -1) : entries);
       if (isLast) return this.#page.navigate(addressInEngine(url));
       await this.#history.read(entries.at(-1)?.url);
       await this.#history.go(index);
       return undefined;
     });
+    if (pageState)
+      this.#page.post('Runtime.evaluate', { expression: `scrollTo(...${atob(pageState)})` });
   }
 
   async #passThrough(entries: Electron.NavigationEntry[]): Promise<void> {

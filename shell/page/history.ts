@@ -4,7 +4,10 @@ import type { Commands } from '../engine/devtools.ts';
 import { addressInApplication } from '../engine/schemeAddresses.ts';
 import type { PageSessions } from './sessions.ts';
 
-type Entry = Pick<Protocol.Page.NavigationEntry, 'id' | 'url' | 'title'>;
+interface Entry extends Pick<Protocol.Page.NavigationEntry, 'id' | 'url' | 'title'> {
+  /** Where the page was scrolled to: the engine's own text for it isn't to be had. */
+  pageState?: string;
+}
 
 /** How long the browser may take to enter a new document into its history. */
 const PATIENCE_MS = 1_000;
@@ -44,6 +47,11 @@ export class PageHistory {
     if (entry) entry.title = title;
   }
 
+  scrolled(position: number[]): void {
+    const entry = this.entries[this.index];
+    if (entry) entry.pageState = btoa(JSON.stringify(position));
+  }
+
   /** Loads the document of an entry again. */
   async go(index: number): Promise<void> {
     await this.#begun;
@@ -70,12 +78,14 @@ export class PageHistory {
   async read(url?: string): Promise<void> {
     const answer = await this.#ask(url);
     if (!answer) return;
+    const before = this.entries;
     this.index = answer.currentIndex;
-    this.entries = answer.entries.map(({ id, title, ...entry }) => ({
-      id,
-      title,
-      url: addressInApplication(entry.url),
-    }));
+    this.entries = answer.entries.map(({ id, title, ...entry }, index) => {
+      const known = before[index];
+      const url = addressInApplication(entry.url);
+      const isSame = known?.id === id || (known?.id === 0 && known.url === url);
+      return { id, title, url, ...(isSame && known.pageState && { pageState: known.pageState }) };
+    });
   }
 
   /** Right after a commit the browser may still name the old entry, or fail. */

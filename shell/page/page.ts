@@ -162,8 +162,9 @@ export class Page extends EventEmitter<PageEvents> {
     session.on('Security.certificateError', (event) => void this.#certificateError(event));
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== REPORT || this.navigations.pastDocument !== undefined) return;
-      const { title, icons, isFullscreen } = JSON.parse(payload);
+      const { title, icons, isFullscreen, scroll } = JSON.parse(payload);
       if (isFullscreen !== undefined) return this.#fullscreenChanged(isFullscreen);
+      if (scroll) return this.navigations.history.scrolled(scroll);
       if (icons) return void this.emit('icons', icons);
       this.title = title;
       this.emit('title', title);

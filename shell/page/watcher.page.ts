@@ -35,6 +35,10 @@ function watchPage(ask: (question: object) => unknown, binding: string): void {
       document.addEventListener(event, tellFullscreen);
     }
 
+    document.addEventListener('scrollend', ({ target }) => {
+      if (target === document) report(JSON.stringify({ scroll: [scrollX, scrollY] }));
+    });
+
     const changes = { subtree: true, childList: true, attributeFilter: ['href', 'rel'] };
     new MutationObserver(tellIcons).observe(document, changes);
     addEventListener('load', tellIcons);
