@@ -52,25 +52,25 @@ function createReports(token: string, binding: Report | undefined) {
   const { stringify } = JSON;
   let send = binding;
   let waiting: string[] = [];
-  const deliver = (text: string) => {
+  /** The page must not notice if it fails. */
+  const quietly = (action: () => void) => {
     try {
-      send?.(text);
-    } catch {
-      // The page must not notice.
-    }
+      action();
+    } catch {}
   };
   return {
-    add(report: Omit<MainWorldDialogReport, 'token'>): void {
-      const text = stringify({ token, ...report });
-      if (send) deliver(text);
-      else if (waiting.length < MAX_WAITING_REPORTS) waiting.push(text);
-    },
+    add: (report: Omit<MainWorldDialogReport, 'token'>) =>
+      quietly(() => {
+        const text = stringify({ token, ...report });
+        if (send) send(text);
+        else if (waiting.length < MAX_WAITING_REPORTS) waiting.push(text);
+      }),
     /** The page has moved to another process, whose binding is a new one. */
     sendBy(renewed: Report): void {
       send = renewed;
       const texts = waiting;
       waiting = [];
-      for (const text of texts) deliver(text);
+      for (const text of texts) quietly(() => renewed(text));
     },
   };
 }

@@ -46,7 +46,9 @@ export class DialogInterceptor {
 
   /** The page may have moved to another process, where nobody knows of the binding. */
   renewBinding(): Promise<void> {
-    this.#hasBinding = false;
+    this.#syncs = this.#syncs.then(() => {
+      this.#hasBinding = false;
+    });
     return this.sync();
   }
 

@@ -43,6 +43,7 @@ export class GuestDialogController {
 
   /** To be called when the agent's step in a tab has begun or ended. */
   async syncFallbackContext(guest: WebContents): Promise<boolean> {
+    if (guest.isDestroyed()) return false;
     return this.#guests.get(guest.id)?.syncContext() ?? false;
   }
 

@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron';
 import { within } from '../../util/within.ts';
+import { liveFramesOf } from '../liveFrames.ts';
 import {
   executeScriptInFrameIsolatedWorld,
   POPUP_GUARD_ISOLATED_WORLD_ID,
@@ -16,10 +17,8 @@ export async function syncPopupGuardIsolatedFlag(
 ): Promise<void> {
   if (guest.isDestroyed() || isGuestOnBlankOrEmptyUrl(guest)) return;
   const code = `void (window.__wcvAllowInterceptedFileChooser = ${allow})`;
-  const runs = guest.mainFrame.framesInSubtree
-    .filter((frame) => !frame.isDestroyed())
-    .map((frame) =>
-      executeScriptInFrameIsolatedWorld(frame, POPUP_GUARD_ISOLATED_WORLD_ID, [{ code }]),
-    );
+  const runs = liveFramesOf(guest).map((frame) =>
+    executeScriptInFrameIsolatedWorld(frame, POPUP_GUARD_ISOLATED_WORLD_ID, [{ code }]),
+  );
   await within(FLAG_TIMEOUT_MS, Promise.allSettled(runs));
 }

@@ -3,6 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
 import { isOpaqueOrigin } from '../frames/framePolicy.ts';
 import { sendToSession } from '../frames/sendToSession.ts';
+import { liveFramesOf } from '../liveFrames.ts';
 import { extractComparableOrigin, getGuestMainOrigin } from '../urls/comparableOrigins.ts';
 import { isGuestOnProtectedIdp, isProtectedIdentityProviderOriginUrl } from './protectedSignIns.ts';
 
@@ -64,9 +65,9 @@ function findFramePath(
 }
 
 /** The protocol reports sandboxed frames with the origin of their address, the shell does not. */
-function opaqueUrlsOf({ mainFrame }: WebContents): Set<string> {
-  const frames = mainFrame.framesInSubtree.filter((frame) => frame !== mainFrame);
-  const opaque = frames.filter((frame) => !frame.isDestroyed() && isOpaque(frame.origin));
+function opaqueUrlsOf(guest: WebContents): Set<string> {
+  const frames = liveFramesOf(guest).filter((frame) => frame !== guest.mainFrame);
+  const opaque = frames.filter((frame) => isOpaque(frame.origin));
   return new Set(opaque.map(({ url }) => comparableUrl(url)));
 }
 

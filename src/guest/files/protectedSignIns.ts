@@ -1,5 +1,6 @@
 /** Sign-in pages of identity providers, on which no agent may act. */
 import type { WebContents } from 'electron';
+import { liveFramesOf } from '../liveFrames.ts';
 import { PROTECTED_IDP_EXACT_HOSTS, PROTECTED_IDP_WILDCARD_SUFFIXES } from '../siteLists.ts';
 import { extractNormalizedHostname, isSignInHost } from '../urls/signInHosts.ts';
 
@@ -14,10 +15,8 @@ export const isProtectedIdentityProviderOriginUrl = (url: string): boolean =>
 export function isGuestOnProtectedIdp(guest: WebContents): boolean {
   if (guest.isDestroyed()) return false;
   if (isProtectedIdentityProviderOriginUrl(guest.getURL())) return true;
-  return guest.mainFrame.framesInSubtree.some(
-    (frame) =>
-      !frame.isDestroyed() &&
-      (isProtectedIdentityProviderOriginUrl(frame.url) ||
-        isProtectedIdentityProviderOriginUrl(frame.origin)),
+  return liveFramesOf(guest).some(
+    ({ url, origin }) =>
+      isProtectedIdentityProviderOriginUrl(url) || isProtectedIdentityProviderOriginUrl(origin),
   );
 }

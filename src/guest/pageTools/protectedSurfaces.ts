@@ -6,6 +6,7 @@ import {
   isProtectedIdentityProviderOriginUrl,
 } from '../files/protectedSignIns.ts';
 import { isProtectedIdpFrameUrl } from '../frames/framePolicy.ts';
+import { liveFramesOf } from '../liveFrames.ts';
 import { PROTECTED_PAYMENT_HOSTS } from '../siteLists.ts';
 import { isTrustworthyLoopbackHost, normalizeHostname } from '../urls/hostClasses.ts';
 
@@ -20,9 +21,7 @@ export function isSecureWebMcpUrl(url: string): boolean {
 export const isGuestOnProtectedSurface = (guest: WebContents): boolean =>
   isGuestOnProtectedIdp(guest) ||
   isProtectedUrl(guest.getURL()) ||
-  guest.mainFrame.framesInSubtree.some(
-    (frame) => !frame.isDestroyed() && (isProtectedUrl(frame.url) || isProtectedUrl(frame.origin)),
-  );
+  liveFramesOf(guest).some(({ url, origin }) => isProtectedUrl(url) || isProtectedUrl(origin));
 
 /** The same for the frames that the engine names. */
 export const hasProtectedCdpFrame = ({
