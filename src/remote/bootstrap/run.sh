@@ -70,7 +70,8 @@ vmr_attach_or_start() {
     vmr_check_other_host strict
     vmr_prepare_binary
     vmr_emit STATUS replacing
-    vmr_stop "$vmr_rep_pid" alone
+    # That took long enough for the number to have passed to another process.
+    ! vmr_is_ls_pid "$vmr_rep_pid" || vmr_stop "$vmr_rep_pid" alone
   else
     vmr_check_other_host unlocked
     vmr_prepare_binary
@@ -244,10 +245,13 @@ vmr_record_age() {
 }
 
 vmr_cleanup() {
+  vmr_ended=$?
   [ -z "$vmr_job" ] || kill "$vmr_job" 2>/dev/null
   [ -z "$vmr_session" ] || vmr_kill_session "$vmr_session"
   [ -z "$vmr_tmp" ] || rm -f "$vmr_tmp"
   [ -z "$vmr_break_held" ] || rmdir "$vmr_break_held" 2>/dev/null
   vmr_withdraw_stop
   vmr_release_lock
+  # After a signal, mksh would end as if all were well.
+  exit "$vmr_ended"
 }

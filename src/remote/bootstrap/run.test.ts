@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { describe, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -84,6 +84,18 @@ describe('the install lock', ON_LINUX, () => {
     const next = new BootstrapRun(home);
     await next.next('ready');
     assert.deepEqual(next.statuses, ['checking', 'starting']);
+  });
+
+  test('is free again after a connect that was told to end', async () => {
+    for (const shell of ['sh', 'mksh'].filter((name) => existsSync(`/bin/${name}`))) {
+      using home = new RemoteHome();
+      home.loginShell('/bin/bash', '.profile', 'exec sleep 1000');
+      const run = new BootstrapRun(home, { shell: [shell, '-s'] });
+      while (!run.statuses.includes('starting')) await pause(10);
+      run.child.kill('SIGTERM');
+      assert.equal(await run.ended, 143);
+      assert.ok(!existsSync(home.path(LOCK)));
+    }
   });
 
   test('is never taken from another host, nor from who can’t be told', async () => {
