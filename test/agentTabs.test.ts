@@ -7,28 +7,34 @@ import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { BrowserPage } from './browserPage.ts';
 import { Hub } from './hub.ts';
 
-const PAGE = `<title>Form</title>
-<style>body { margin: 0; background: #20a040; height: 5000px } input { display: block }</style>
+/** The path is the colour of the page. */
+const pageAt = (path: string) => `<title>Form</title>
+<style>body { margin: 0; background: #${path.slice(1)}; height: 5000px } input { display: block }</style>
 <button style="width:100px;height:40px" onclick="document.title = 'clicked'">Press</button>
 <input id="text" style="width:100px;height:40px">
-<label style="display:block;height:40px">Colour <input id="colour" type="color"></label>
 <video id="video" style="width:100px;height:40px"></video>`;
+
+/** Fills its frame, and tells the page around when it would open. */
+const PICKER = `<label style="position:fixed;inset:0">Colour
+  <input type="color" onclick="parent.postMessage('opened', '*')"></label>`;
 
 const SLOT = { x: 400, y: 100, width: 600, height: 400 };
 
-const site = createServer((_request, response) => {
+const site = createServer(({ url: path = '' }, response) => {
   response.setHeader('content-type', 'text/html');
-  response.end(PAGE);
+  response.end(path === '/picker' ? PICKER : pageAt(path));
 });
 let url: string;
 let hub: Hub;
 let page: BrowserPage;
+let window: number;
 
 before(async () => {
   await once(site.listen(0, '127.0.0.1'), 'listening');
   url = `http://site.test:${(site.address() as AddressInfo).port}/`;
   hub = await Hub.start();
   page = await BrowserPage.of(hub);
+  window = (await hub.ask('windows'))[0]!.id;
   await hub.evaluate(
     page.id,
     `void (window.orders = [], electronNative.wcvBrowser.onZOrderChanged((order) => orders.push(order)))`,
@@ -36,7 +42,7 @@ before(async () => {
 });
 after(async () => {
   await hub.quit();
-  site.close();
+  site.close().closeAllConnections();
 });
 beforeEach(() => page.forgetEvents());
 
@@ -53,7 +59,7 @@ async function click(key: string, x: number, y: number): Promise<void> {
 const orders = () =>
   hub.evaluate<{ tabKey: string; zOrder: number; reason: string }[]>(page.id, 'orders.splice(0)');
 
-test('an agent clicks, types, scrolls and looks in a tab that nobody sees', async () => {
+test('an agent clicks, types and scrolls in a tab that nobody sees', async () => {
   const { webContentsId: guest } = await page.acquire('hidden', url);
   await click('hidden', 50, 20);
   assert.equal(await hub.evaluate(guest, 'document.title'), 'clicked');
@@ -66,13 +72,21 @@ test('an agent clicks, types, scrolls and looks in a tab that nobody sees', asyn
   const wheel = mouse('mouseWheel', 50, 300, { button: 'none', deltaX: 0, deltaY: 500 });
   await page.call('sendMouse', 'hidden', wheel);
   await hub.until('the page to scroll', () => hub.evaluate(guest, 'scrollY === 500'));
+});
 
-  const picture = await page.call<string>('capturePage', 'hidden');
-  const image = await loadImage(picture);
-  assert.ok(Math.max(image.width, image.height) <= 1024);
-  const context = createCanvas(image.width, image.height).getContext('2d');
-  context.drawImage(image, 0, 0);
-  assert.deepEqual([...context.getImageData(300, 300, 1, 1).data], [0x20, 0xa0, 0x40, 255]);
+test('each of ten tabs has its own picture, whatever covers it', async () => {
+  const colours = Array.from({ length: 10 }, (_, tab) => `${tab}0a040`);
+  await Promise.all(colours.map((colour) => page.acquire(colour, url + colour)));
+  await page.call('show', '30a040', SLOT);
+  const seen = colours.map(async (tab) => {
+    const image = await loadImage(await page.call<string>('capturePage', tab));
+    assert.ok(Math.max(image.width, image.height) <= 1024);
+    const context = createCanvas(image.width, image.height).getContext('2d');
+    context.drawImage(image, 0, 0);
+    return Buffer.from(context.getImageData(300, 300, 1, 1).data).toString('hex', 0, 3);
+  });
+  assert.deepEqual(await Promise.all(seen), colours);
+  for (const colour of colours) await page.call('dispose', colour);
 });
 
 test("a step of an agent takes the tab from the user's hands, and gives it back", async () => {
@@ -106,18 +120,59 @@ test('a page gets the size that a step asks for, and its own one back', async ()
   await hub.until('the old size', async () => (await width()) === before);
 });
 
-test('no picker of the system opens for a tab below the Hub page', async () => {
+test('a page fills the window for its user only, and gives its place back', async () => {
+  const [own, driven] = await Promise.all([page.acquire('own', url), page.acquire('driven', url)]);
+  const fillScreen = ({ webContentsId }: { webContentsId: number }) => {
+    const code = `video.requestFullscreen().then(() => 'granted', () => 'refused')`;
+    return hub.ask('evaluate', webContentsId, code, true);
+  };
+  const width = () => hub.evaluate<number>(own.webContentsId, 'innerWidth');
+  await page.call('setAgentControlling', 'driven', true);
+  assert.equal(await fillScreen(driven), 'refused');
+  await page.call('setAgentControlling', 'driven', false);
+
+  await page.call('show', 'own', SLOT);
+  assert.equal(await fillScreen(own), 'granted');
+  await hub.until('the whole screen', async () => {
+    const { fullScreen, bounds } = (await hub.ask('windows'))[0]!;
+    return fullScreen && (await width()) === bounds.width;
+  });
+  await page.call('setOverlayActive', 'own', true);
+  await hub.until('the old place', async () => (await width()) === SLOT.width);
+  await hub.until('the page to leave', () =>
+    hub.evaluate(own.webContentsId, 'document.fullscreenElement === null'),
+  );
+  await page.call('setOverlayActive', 'own', false);
+  await page.call('hide', 'own');
+});
+
+test('no picker of the system opens for a tab below the Hub page, in no frame', async () => {
   const { webContentsId: guest } = await page.acquire('picker', url);
-  const isPrevented = (selector: string) =>
-    hub.evaluate<boolean>(
-      guest,
-      `!document.querySelector('${selector}').dispatchEvent(
-        new MouseEvent('click', { bubbles: true, cancelable: true }))`,
-    );
-  await hub.until('the guard', () => isPrevented('#colour'));
-  assert.equal(await isPrevented('label'), true);
+  const frame = url.replace('site', 'other');
+  await hub.evaluate(
+    guest,
+    `new Promise((done) => {
+      window.opened = 0;
+      onmessage = () => opened++;
+      const frame = document.createElement('iframe');
+      Object.assign(frame, { src: '${frame}picker', onload: () => done() });
+      frame.style = 'position:fixed;left:200px;top:0;width:200px;height:100px';
+      document.body.append(frame);
+    })`,
+  );
+  const opened = () => hub.evaluate<number>(guest, 'opened');
+  await click('picker', 300, 50);
   await page.call('show', 'picker', SLOT);
-  await hub.until('a free picker', async () => !(await isPrevented('#colour')));
+  await hub.until('a picker', async () => {
+    await hub.ask('click', window, SLOT.x + 300, SLOT.y + 50);
+    return (await opened()) > 0;
+  });
+  const before = await opened();
+  await page.call('setOverlayActive', 'picker', true);
+  await click('picker', 300, 50);
+  await click('picker', 50, 20);
+  assert.equal(await hub.evaluate(guest, 'document.title'), 'clicked');
+  assert.equal(await opened(), before);
   await page.call('hide', 'picker');
 });
 
@@ -126,8 +181,7 @@ test('after the end of its renderer the next click lands again', async () => {
   await click('ended', 50, 20);
   await hub.ask('crash', guest);
   await page.event('render-process-gone');
-  await page.call('control', 'ended', 'reload');
-  await page.event('did-stop-loading');
+  await page.call('navigate', 'ended', url);
   assert.equal(await hub.evaluate(guest, 'document.title'), 'Form');
   await click('ended', 50, 20);
   assert.equal(await hub.evaluate(guest, 'document.title'), 'clicked');
@@ -141,12 +195,21 @@ test("a shortcut of the Hub never reaches the tab that has the user's keys", asy
     `void (window.keys = [], electronNative.wcvBrowser.onShortcutForwarded((event) => keys.push(event)))`,
   );
   await hub.evaluate(guest, `void (window.keys = [], onkeydown = ({ key }) => keys.push(key))`);
-  const [window] = await hub.ask('windows');
-  assert.ok(window);
-  await hub.ask('click', window.id, SLOT.x + 300, SLOT.y + 300);
+  await hub.ask('click', window, SLOT.x + 300, SLOT.y + 300);
   await hub.ask('press', 'x');
   await hub.until('a key in the tab', () => hub.evaluate(guest, 'keys.length === 1'));
+
+  const ratio = (id: number) => hub.evaluate<number>(id, 'devicePixelRatio');
+  const before = await ratio(page.id);
+  await hub.ask('press', 'Control+=');
+  await hub.until('a larger Hub page', async () => (await ratio(page.id)) > before);
+  assert.equal(await ratio(guest), before);
+  await hub.ask('press', 'Control+0');
+
+  const held = { type: 'rawKeyDown', key: 'l', code: 'KeyL', modifiers: 2 };
   await hub.ask('press', 'Control+l');
+  await page.call('sendKey', 'keys', { ...held, autoRepeat: true });
+  await hub.ask('press', 'y');
   const forwarded = await hub.until('the shortcut', () =>
     hub.evaluate<{ key: string; control: boolean }[]>(page.id, 'keys.length > 0 && keys'),
   );
@@ -156,6 +219,29 @@ test("a shortcut of the Hub never reaches the tab that has the user's keys", asy
   );
   assert.deepEqual(await hub.evaluate(guest, 'keys.filter((key) => key !== "Control")'), ['x']);
   await page.call('hide', 'keys');
+});
+
+test('a tab that was closed to save memory comes back as it was when an agent needs it', async () => {
+  const { webContentsId: guest } = await page.acquire('old', url);
+  for (const path of ['a0a040', 'b0a040']) await page.call('navigate', 'old', url + path);
+  await page.call('control', 'old', 'back');
+  await page.event('did-stop-loading', (event) => event.url === `${url}a0a040`);
+  await hub.evaluate(
+    guest,
+    `new Promise((done) => { onscrollend = () => done(); scrollTo(0, 700) })`,
+  );
+  // So many hidden tabs are kept.
+  await Promise.all(Array.from({ length: 20 }, (_, tab) => page.acquire(`new ${tab}`)));
+  await hub.until('the oldest tab to go', async () =>
+    (await hub.ask('pages')).every(({ id }) => id !== guest),
+  );
+  await page.call('sendMouse', 'old', mouse('mouseWheel', 50, 300, { deltaX: 0, deltaY: 100 }));
+  const tab = await page.acquire('old');
+  assert.notEqual(tab.webContentsId, guest);
+  assert.deepEqual([tab.url, tab.canGoBack, tab.canGoForward], [`${url}a0a040`, true, true]);
+  await hub.until('the page to scroll on', () =>
+    hub.evaluate(tab.webContentsId, 'scrollY === 800'),
+  );
 });
 
 test('a reload of the Hub page hides its tabs and ends all steps', async () => {

@@ -101,8 +101,8 @@ class RemoteControlBridge {
 
   dispatch(tabKey: string, command: string, deadlineMs: number): Promise<RemoteControlResult> {
     const entry = this.#registry.getEntry(tabKey);
-    const isSound =
-      this.isActive && command === 'STOP' && Number.isFinite(deadlineMs) && deadlineMs > 0;
+    const isInTime = Number.isFinite(deadlineMs) && deadlineMs > 0;
+    const isSound = this.isActive && command === 'STOP' && isTabKey(tabKey) && isInTime;
     if (!isSound || !entry || this.#isGone(entry)) {
       return Promise.resolve(failed('Cannot dispatch command'));
     }
@@ -160,7 +160,9 @@ class RemoteControlBridge {
       }
       this.#watchPage(entry.hubSender);
       this.#watchWindow(entry.parentWindow);
-      this.#watchGuest(entry.guest);
+      this.#watch(entry.guest, () => {
+        this.#sweep((key) => this.#states.get(key)?.webContentsId === webContentsId);
+      });
     }
   }
 
@@ -187,11 +189,6 @@ class RemoteControlBridge {
       this.#sweep((tabKey) => this.#registry.getEntry(tabKey)?.hubSender === page);
       this.#settleCommands((command) => command.page === page, 'Renderer closed');
     });
-  }
-
-  #watchGuest(guest: WebContents): void {
-    // What belongs to a page that has crashed or gone isn't live any more.
-    this.#watch(guest, () => setImmediate(() => this.sweep()));
   }
 
   #watch(page: WebContents, react: () => void): void {

@@ -81,7 +81,9 @@ export function setAgentControlling(
     controller.resetViewportOverride(entry);
     dismissAgentsPopups(entry, rec);
   }
-  void controller.dialogController.syncFallbackContext(entry.guest);
+  if (!entry.guest.isDestroyed()) {
+    void controller.dialogController.syncFallbackContext(entry.guest);
+  }
   return controller.getState(tabKey);
 }
 

@@ -18,6 +18,14 @@ const CATCHER_RESET_DRAG_CHANNEL = 'wcv:catcher-reset-drag';
 /** A page that was given the focus back tells of it within this time. */
 const FOCUS_HAND_BACK_GRACE_MS = 250;
 
+/** Makes reactions that end with the controller, or once the tab's key has another page. */
+const whileCurrent =
+  (controller: WcvZOrderController, { webContentsId }: WcvTabEntry, rec: WcvZOrderTabRecord) =>
+  <Args extends unknown[]>(react: (...args: Args) => void) =>
+  (...args: Args) => {
+    if (!controller.disposed && rec.webContentsId === webContentsId) react(...args);
+  };
+
 /** Adds what is missing for the tab's page and its window's layers. */
 export function attachGuestHooks(
   controller: WcvZOrderController,
@@ -33,9 +41,13 @@ export function attachGuestHooks(
   }
   if ((hasClip || getHubCatcherView(parentWindow)) && !rec.dragInterceptListenerAttached) {
     rec.dragInterceptListenerAttached = true;
-    guest.debugger.on('message', (_event, method, params) => {
-      if (!controller.disposed) controller.handleDragIntercepted(entry, rec, method, params);
-    });
+    const whenCurrent = whileCurrent(controller, entry, rec);
+    guest.debugger.on(
+      'message',
+      whenCurrent((_event: Event, method: string, params: unknown) =>
+        controller.handleDragIntercepted(entry, rec, method, params),
+      ),
+    );
   }
   if (rec.listenersAttached) return;
   rec.listenersAttached = true;
@@ -65,25 +77,16 @@ function followGuest(
   entry: WcvTabEntry,
   rec: WcvZOrderTabRecord,
 ): void {
-  const { guest, webContentsId } = entry;
-  const unlessDisposed =
-    <Args extends unknown[]>(react: (...args: Args) => void) =>
-    (...args: Args) => {
-      if (!controller.disposed) react(...args);
-    };
-  /** The key may have another page by now, whose record this one's events must leave alone. */
-  const whileCurrent = <Args extends unknown[]>(react: (...args: Args) => void) =>
-    unlessDisposed((...args: Args) => {
-      if (rec.webContentsId === webContentsId) react(...args);
-    });
+  const { guest } = entry;
+  const whenCurrent = whileCurrent(controller, entry, rec);
 
   guest.on(
     'render-process-gone',
-    whileCurrent(() => forgetRenderer(controller, entry, rec)),
+    whenCurrent(() => forgetRenderer(controller, entry, rec)),
   );
   guest.on(
     'before-mouse-event',
-    unlessDisposed((_event: Event, { type }: MouseInputEvent) => {
+    whenCurrent((_event: Event, { type }: MouseInputEvent) => {
       if (entry.visible && type === 'mouseDown' && rec.cdpMouseInFlight === 0) {
         grantByGesture(controller, entry, rec);
       }
@@ -91,35 +94,40 @@ function followGuest(
   );
   guest.on(
     'focus',
-    unlessDisposed(() => takeFocus(controller, entry, rec)),
+    whenCurrent(() => takeFocus(controller, entry, rec)),
   );
   guest.on(
     'cursor-changed',
-    unlessDisposed((_event: Event, type: string) => tellCursor(controller, entry, rec, type)),
+    whenCurrent((_event: Event, type: string) => tellCursor(controller, entry, rec, type)),
   );
   guest.on(
     'before-input-event',
-    unlessDisposed((event: Event, input: Input) => {
+    whenCurrent((event: Event, input: Input) => {
       if (isForHub(controller, entry, rec, input)) event.preventDefault();
     }),
   );
   guest.on(
     'dom-ready',
-    unlessDisposed(() => resetDocument(controller, entry, rec)),
+    whenCurrent(() => {
+      // Since the commit the document may have styles already, which nobody else would remove.
+      const { popupSuppressionCssKey: key } = rec;
+      resetDocument(controller, entry, rec);
+      if (key) guest.removeInsertedCSS(key).catch(() => {});
+    }),
   );
   guest.on(
     'did-navigate',
-    unlessDisposed((_event: Event, url: string) => commitNavigation(controller, entry, rec, url)),
+    whenCurrent((_event: Event, url: string) => commitNavigation(controller, entry, rec, url)),
   );
   guest.on(
     'did-start-navigation',
-    unlessDisposed((details: NavigationDetails) =>
+    whenCurrent((details: NavigationDetails) =>
       controller.handlePreCommitNavigation(entry, rec, details),
     ),
   );
   guest.on(
     'did-frame-finish-load',
-    unlessDisposed((_event: Event, isMainFrame: boolean) => {
+    whenCurrent((_event: Event, isMainFrame: boolean) => {
       if (isMainFrame || guest.isDestroyed()) return;
       const suppress = controller.shouldSuppressNativePopups(entry, rec);
       controller.syncSubframePopupSuppression(guest, suppress);
@@ -127,22 +135,21 @@ function followGuest(
   );
   guest.on(
     'devtools-closed',
-    whileCurrent(() => {
+    whenCurrent(() => {
       if (!guest.debugger.isAttached()) rec.cdpAttached = false;
       if (isDriven(controller, entry) && !rec.cdpAttached) void controller.ensureCdpAttached(entry);
     }),
   );
   guest.debugger.on(
     'detach',
-    whileCurrent(() => {
+    whenCurrent(() => {
       forgetSession(controller, entry, rec);
       controller.clearTabDragState(entry);
     }),
   );
-  guest.once(
-    'destroyed',
-    unlessDisposed(() => forgetGuest(controller, entry)),
-  );
+  guest.once('destroyed', () => {
+    if (!controller.disposed) forgetGuest(controller, entry);
+  });
 }
 
 /** Somebody other than the user needs the page's protocol session. */
@@ -277,8 +284,7 @@ function tellCursor(
 ): void {
   const { hubSender, tabKey, webContentsId, parentWindow } = entry;
   send(hubSender, CURSOR_CHANGED_CHANNEL, { tabKey, webContentsId, cursor: type || 'default' });
-  if (rec.webContentsId !== webContentsId || !getHubCatcherView(parentWindow)) return;
-  if (!controller.registry.isClipEntryRevealed(entry)) return;
+  if (!getHubCatcherView(parentWindow) || !controller.registry.isClipEntryRevealed(entry)) return;
   rec.guestCssCursor = mapGuestCursorToCss(type);
   controller.syncWindowCatcherCursor(parentWindow);
 }
@@ -352,7 +358,7 @@ export function handlePreCommitNavigation(
     return;
   }
   if (defaultPrevented) return;
-  if (rec.webContentsId === entry.webContentsId) resetGuestCursor(controller, entry, rec);
+  resetGuestCursor(controller, entry, rec);
   if (!url || isErrorPage(url)) return;
   rec.pendingMainFrameUrl = url;
   if (!isProtectedViewportOverrideUrl(url)) return;
@@ -373,14 +379,16 @@ function followClipNavigations(
   rec.committedMainFrameUrl =
     (cameFromElsewhere && isUsable ? liveUrl : lastUrl || liveUrl) || undefined;
 
-  const beforeCommit = (details: NavigationDetails) => {
-    if (!controller.disposed) controller.handlePreCommitNavigation(entry, rec, details);
-  };
+  const whenCurrent = whileCurrent(controller, entry, rec);
+  const beforeCommit = whenCurrent((details: NavigationDetails) =>
+    controller.handlePreCommitNavigation(entry, rec, details),
+  );
   guest.on('will-redirect', beforeCommit);
   guest.on('did-redirect-navigation', beforeCommit);
-  guest.on('did-stop-loading', () => {
-    if (!controller.disposed) settleClipNavigation(controller, entry, rec);
-  });
+  guest.on(
+    'did-stop-loading',
+    whenCurrent(() => settleClipNavigation(controller, entry, rec)),
+  );
 }
 
 function settleClipNavigation(
@@ -415,13 +423,10 @@ function commitNavigation(
   rec: WcvZOrderTabRecord,
   committedUrl: string,
 ): void {
-  const isCurrent = rec.webContentsId === entry.webContentsId;
-  if (isCurrent) controller.resetTabPinchState(rec);
+  controller.resetTabPinchState(rec);
   if (getHubClipView(entry.parentWindow)) {
-    if (isCurrent) {
-      controller.bumpClipCommitSeq(entry, rec);
-      resetGuestCursor(controller, entry, rec);
-    }
+    controller.bumpClipCommitSeq(entry, rec);
+    resetGuestCursor(controller, entry, rec);
     const url = (committedUrl || entry.guest.getURL()).trim();
     const shown = isErrorPage(url) ? entry.lastLoadError?.validatedURL || entry.lastUrl : url;
     rec.committedMainFrameUrl = shown || rec.committedMainFrameUrl;

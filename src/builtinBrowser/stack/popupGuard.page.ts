@@ -45,8 +45,8 @@ export function run(suppress: boolean, allowFileChooser: boolean): void {
   window.addEventListener('keydown', onKeyDown, true);
 }
 
-/** Also within open shadow roots. */
+/** Also within open shadow roots. Nothing for events of the document or the window. */
 function targetOf(event: Event): Element | null {
   const node = (event.composedPath()[0] ?? event.target) as Node | null;
-  return node?.nodeType === Node.TEXT_NODE ? node.parentElement : (node as Element | null);
+  return node?.nodeType === Node.ELEMENT_NODE ? (node as Element) : (node?.parentElement ?? null);
 }

@@ -31,10 +31,9 @@ export async function setViewportSize(
     await controller.applyViewportOverride(entry, { caller: null });
     return true;
   }
-  const width = Math.round(size.width);
-  const height = Math.round(size.height);
-  if (!(width >= MIN_VIEWPORT_DIMENSION && height >= MIN_VIEWPORT_DIMENSION)) return false;
-  if (!Number.isFinite(width) || !Number.isFinite(height)) return false;
+  const [width, height] = [Math.round(size.width), Math.round(size.height)];
+  const isSide = (length: number) => Number.isFinite(length) && length >= MIN_VIEWPORT_DIMENSION;
+  if (!isSide(width) || !isSide(height)) return false;
   if (controller.isProtectedTabUrl(entry, entry.guest.getURL() || entry.lastUrl)) {
     await controller.applyViewportOverride(entry, { caller: null });
     return false;
@@ -134,10 +133,7 @@ async function settleSize(
   await controller.ensureCdpAttached(entry);
   if (entry.crashed) return;
   readFallback();
-  if (!isCurrent() || !guest.debugger.isAttached()) {
-    dropIfDone(controller, tabKey, override);
-    return;
-  }
+  if (!isCurrent()) return;
   const liveUrl = guest.getURL() || entry.lastUrl;
   if (override.callerDesired && controller.isProtectedTabUrl(entry, liveUrl)) {
     override.callerDesired = null;

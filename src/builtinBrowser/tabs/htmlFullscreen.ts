@@ -1,5 +1,5 @@
 /** A page's element may take the whole window. Here too: what tabs need to know of their window. */
-import type { Rectangle, WebContents } from 'electron';
+import type { BrowserWindow, Rectangle, WebContents } from 'electron';
 import {
   executeScriptInIsolatedWorldWhenReady,
   POPUP_GUARD_ISOLATED_WORLD_ID,
@@ -115,13 +115,19 @@ export function ensureWindowMonitored(registry: WcvBrowserRegistry, window: HubW
   const leave = () => {
     for (const { tabKey } of tabs()) registry.exitHtmlFullscreen(tabKey);
   };
-  window.on('resize', fit);
-  window.on('enter-full-screen', fit);
-  window.on('leave-full-screen', leave);
-  window.once('closed', () => {
-    window.off('resize', fit);
-    window.off('enter-full-screen', fit);
-    window.off('leave-full-screen', leave);
+  // Plain windows have all events of browser windows, also those that aren't declared for them.
+  const events = window as BrowserWindow;
+  events.on('resize', fit);
+  events.on('enter-full-screen', fit);
+  events.on('enter-html-full-screen', fit);
+  events.on('leave-full-screen', leave);
+  events.on('leave-html-full-screen', leave);
+  events.once('closed', () => {
+    events.off('resize', fit);
+    events.off('enter-full-screen', fit);
+    events.off('enter-html-full-screen', fit);
+    events.off('leave-full-screen', leave);
+    events.off('leave-html-full-screen', leave);
     registry.disposeForWindow(window);
   });
 }
