@@ -47,6 +47,7 @@ const TEST_TOOLS = {
   dash: ['dash'],
   mksh: ['mksh'],
   busybox: ['busybox'],
+  pkill: ['procps'],
   zsh: ['zsh'],
   tcsh: ['tcsh'],
   shellcheck: ['shellcheck'],
