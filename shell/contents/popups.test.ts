@@ -37,6 +37,7 @@ before(async () => {
   writeFileSync(
     preload,
     `require('electron').contextBridge.exposeInMainWorld('api', {});
+     require('electron').webFrame.executeJavaScript('early = true');
      require('electron').ipcRenderer.send('preloaded', location.pathname)`,
   );
   await once(server.listen(0, '127.0.0.1'), 'listening');

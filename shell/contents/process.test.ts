@@ -1,17 +1,23 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { app, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
 
+let userData: string;
 let stop: () => Promise<void>;
 before(async () => {
-  ({ stop } = await startShell());
+  ({ userData, stop } = await startShell());
 });
 after(() => stop());
 
 test('a page’s process can be found, measured and ended, and the next load brings another', async () => {
-  const page = new WebContentsView({ webPreferences: { partition: 'measured' } }).webContents;
+  const preload = join(userData, 'preload.js');
+  writeFileSync(preload, `require('electron').webFrame.executeJavaScript('early = true')`);
+  const webPreferences = { partition: 'measured', preload };
+  const page = new WebContentsView({ webPreferences }).webContents;
   const load = async () => {
     await page.loadURL('data:text/html,<p>text');
     while (page.getOSProcessId() === 0) await new Promise((resolve) => setTimeout(resolve, 5));
@@ -36,5 +42,8 @@ test('a page’s process can be found, measured and ended, and the next load bri
   const crashed = gone();
   page.forcefullyCrashRenderer();
   assert.equal(await crashed, 'crashed');
+  page.reload();
+  await once(page, 'did-finish-load');
+  assert.equal(await page.executeJavaScript('early'), true);
   page.close();
 });

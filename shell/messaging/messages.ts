@@ -17,6 +17,7 @@ type Paused = Protocol.Debugger.PausedEvent;
 interface Call {
   document: DocumentMessages;
   id: number;
+  runsCode: boolean;
   answer(findPath?: () => Promise<string>): Promise<string>;
   finish(): void;
 }
@@ -77,7 +78,7 @@ export class PageMessages {
         call.finish();
     });
     questions.answer('call', ({ call }: { call: number }, frame) => this.#repeat(frame, call));
-    sessions.prepare((session) => this.#prepare(session));
+    sessions.prepare((session, isPage) => this.#prepare(session, isPage));
   }
 
   #meet(world: World): void {
@@ -96,7 +97,7 @@ export class PageMessages {
     return created;
   }
 
-  #prepare(session: Session): void {
+  #prepare(session: Session, isPage: boolean): void {
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== BINDING) return;
       const world = this.#page.worlds.at(session, executionContextId);
@@ -104,7 +105,9 @@ export class PageMessages {
       if (document) this.#receive(session, document, codec.decode(payload) as PageMessage);
     });
     session.on('Debugger.paused', (event) => void this.#paused(session, event));
-    session.post('Debugger.enable', {});
+    const allowStops = () => session.post('Debugger.enable', {});
+    if (isPage && this.#page.holdsOpener) this.#page.once('resumed', allowStops);
+    else allowStops();
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD });
     // In this order: the page's own world must listen before the preload calls.
     void session.addScript(pageHalf(this.#preloads));
@@ -143,6 +146,7 @@ export class PageMessages {
     const call: Call = {
       document,
       id: question.call,
+      runsCode: question.kind === 'run',
       // Asked for twice if the page has to repeat the question.
       answer: (findPath = async () => '') => (answer ??= document.answer(question, findPath)),
       finish: () => {
@@ -192,6 +196,10 @@ export class PageMessages {
     const world = this.#page.worlds.find(frame, PRELOAD_WORLD);
     const document = world && this.#documents.get(world);
     const calls = world ? this.#processOf(world.session).calls : [];
-    return calls.find((call) => call.document === document && call.id === id)?.answer();
+    const call = calls.find((one) => one.document === document && one.id === id);
+    // The page may go meanwhile.
+    const answer = call?.answer().catch(() => '');
+    // Its code runs only once the page goes on.
+    return call?.runsCode ? undefined : answer;
   }
 }

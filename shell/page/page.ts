@@ -15,6 +15,7 @@ import { PageSurface } from './surface.ts';
 import { Worlds } from './worlds.ts';
 
 interface PageEvents {
+  resumed: [];
   title: [string];
   icons: [string[]];
   crashed: ['crashed' | 'killed'];
@@ -60,6 +61,8 @@ export class Page extends EventEmitter<PageEvents> {
   crashed = false;
   /** Whether an element of the page fills the screen. */
   isFullscreen = false;
+  /** The script that has opened this page stands still, and its process can't stop once more. */
+  holdsOpener = false;
   /** Known as soon as the page's target is. */
   context: BrowserContext | undefined;
   #engine: Engine;
@@ -83,6 +86,7 @@ export class Page extends EventEmitter<PageEvents> {
     this.sessions.prepare((session, isPage) => this.#prepare(session, isPage));
     this.#follow();
     if ('target' in from) {
+      this.holdsOpener = true;
       this.context = from.context;
       this.#take(from.target);
       return;
@@ -128,6 +132,8 @@ export class Page extends EventEmitter<PageEvents> {
 
   async #resume(session: Session): Promise<void> {
     session.post('Runtime.runIfWaitingForDebugger');
+    this.holdsOpener = false;
+    this.emit('resumed');
     // Answered only when the page has taken in all of the above.
     await session.send('Runtime.evaluate', { expression: '0' });
     this.#opened.resolve();
