@@ -26,7 +26,8 @@ export async function syncPopupSuppression(
   entry: WcvTabEntry,
   rec: WcvZOrderTabRecord,
 ): Promise<void> {
-  if (entry.guest.isDestroyed() || controller.isCrashedClipEntry(entry)) return;
+  // A page that has crashed never answers. Its next document asks again.
+  if (entry.guest.isDestroyed() || entry.crashed) return;
   const suppress = controller.shouldSuppressNativePopups(entry, rec);
   if (suppress) insertStyles(controller, entry, rec);
   else removeStyles(entry.guest, rec);

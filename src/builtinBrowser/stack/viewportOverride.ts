@@ -59,13 +59,6 @@ export async function applyViewportOverride(
   const { viewportOverrides } = controller;
   if (guest.isDestroyed()) return;
   const known = overrideOf(controller, entry);
-  if (entry.crashed) {
-    if (!known || !update) return;
-    known.callerDesired = update.caller;
-    dropIfDone(controller, tabKey, known);
-    return;
-  }
-
   const callerDesired = update ? update.caller : (known?.callerDesired ?? null);
   const fallbackDesired = controller.resolveClipFallbackSize(entry);
   if (!known && !callerDesired && !fallbackDesired) {
@@ -83,6 +76,8 @@ export async function applyViewportOverride(
     const wanted = wantedSize(override);
     if (wanted && keyOf(wanted) === override.appliedKey) return;
   }
+  // A page that has crashed gets its size when it is back.
+  if (entry.crashed) return;
 
   const earlier = override.inFlight ?? Promise.resolve();
   const step = earlier.catch(() => {}).then(() => settleSize(controller, entry, override));

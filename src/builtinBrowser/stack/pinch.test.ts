@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { startShell } from '../../../test/shell.ts';
+import { openTabWindow } from '../../../test/tabWindow.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+const at = (x: number, scaleFactor: number) => ({ x, y: 10, scaleFactor });
+
+test('a page that nobody sees can be pinched, and pinched back', async (t) => {
+  const { controller, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a');
+  const scaleAfter = async (factor: number) => {
+    await controller.synthesizePinchGesture('a', at(100, factor));
+    return Math.round(await guest.executeJavaScript('visualViewport.scale * 100'));
+  };
+  assert.deepEqual(
+    [await scaleAfter(2), await scaleAfter(1.5), await scaleAfter(0.1)],
+    [200, 300, 100],
+  );
+});
+
+test('pinches that come during another become one, unless that one hangs', async (t) => {
+  const { controller, acquire } = openTabWindow(t);
+  await acquire('a');
+  let answer = Promise.withResolvers<void>();
+  const sent = t.mock.method(controller, 'sendCdp', () => answer.promise);
+  const gestures = () =>
+    sent.mock.calls.flatMap(({ arguments: [, method, params] }) =>
+      method === 'Input.synthesizePinchGesture' ? [params] : [],
+    );
+  const pinch = (x: number, factor: number) =>
+    controller.synthesizePinchGesture('a', at(x, factor));
+
+  for (const nothing of [1, 0, -2, Number.NaN]) await pinch(5, nothing);
+  const done = [pinch(10, 10), pinch(20, 2), pinch(30, 1.5), pinch(40, 2)];
+  answer.resolve();
+  await Promise.all(done);
+  const speed = { relativeSpeed: 5000 };
+  assert.deepEqual(gestures(), [
+    { ...at(10, 4), ...speed },
+    { ...at(40, 4), ...speed },
+  ]);
+
+  sent.mock.resetCalls();
+  answer = Promise.withResolvers();
+  await Promise.all([pinch(10, 2), pinch(20, 2)]);
+  assert.equal(sent.mock.callCount(), 1);
+});

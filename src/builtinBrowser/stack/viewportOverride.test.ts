@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict';
+import { createServer } from 'node:http';
+import { after, before, test } from 'node:test';
+import { session } from 'electron';
+import { playAllHosts } from '../../../test/allHosts.ts';
+import { startShell } from '../../../test/shell.ts';
+import { openTabWindow } from '../../../test/tabWindow.ts';
+import { SIGN_IN_HOST } from '../../util/services.ts';
+
+const SIGN_IN = `http://${SIGN_IN_HOST}/`;
+
+const server = createServer(({ url }, response) => {
+  if (url === '/away') response.writeHead(302, { location: SIGN_IN }).end();
+  else response.setHeader('content-type', 'text/html').end('<title>Site</title>');
+});
+let stop: () => Promise<void>;
+let hosts: Awaited<ReturnType<typeof playAllHosts>>;
+before(async () => {
+  ({ stop } = await startShell());
+  hosts = await playAllHosts(server);
+  await hosts.lead(session.fromPartition('persist:hub-browser-test'));
+});
+after(async () => {
+  hosts.close();
+  await stop();
+});
+
+const size = (width: number, height = width) => ({ width, height });
+
+test('a page gets whole sizes within bounds, and only the last of those asked for', async (t) => {
+  const { controller, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a', { initialUrl: 'http://site.test/' });
+  const seen = () => guest.executeJavaScript('[innerWidth, innerHeight]');
+  const before = await seen();
+  for (const bad of [size(0.4, 100), size(-5), size(Number.NaN)]) {
+    assert.equal(await controller.setViewportSize('a', bad), false);
+  }
+  assert.deepEqual(await seen(), before);
+  const sent = t.mock.method(guest.debugger, 'sendCommand');
+  const asked = [300, 500, 700].map((side) => controller.setViewportSize('a', size(side)));
+  assert.deepEqual(await Promise.all(asked), [true, true, true]);
+  const applied = sent.mock.calls.flatMap(({ arguments: [method, params] }) =>
+    method === 'Emulation.setDeviceMetricsOverride' ? [params.width] : [],
+  );
+  assert.deepEqual(applied, [700]);
+  assert.deepEqual(await seen(), [700, 700]);
+  await controller.setViewportSize('a', size(10_000, 50.6));
+  assert.deepEqual(await seen(), [8192, 51]);
+  await controller.setViewportSize('a', null);
+  assert.deepEqual(await seen(), before);
+  assert.equal(controller.viewportOverrides.size, 0);
+});
+
+test('a sign-in page has its true size, however the tab got there', async (t) => {
+  const { controller, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a', { initialUrl: 'http://site.test/' });
+  const width = () => guest.executeJavaScript('innerWidth');
+  const before = await width();
+  for (const way of [SIGN_IN, 'http://site.test/away']) {
+    await controller.navigate('a', 'http://site.test/');
+    assert.equal(await controller.setViewportSize('a', size(400)), true);
+    await controller.navigate('a', way);
+    assert.equal(guest.getURL(), SIGN_IN);
+    while ((await width()) !== before);
+    assert.equal(await controller.setViewportSize('a', size(400)), false);
+  }
+});
+
+test('a size that a page can’t get is no success', async (t) => {
+  const { controller, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a', { initialUrl: 'http://site.test/' });
+  const send = guest.debugger.sendCommand.bind(guest.debugger);
+  t.mock.method(guest.debugger, 'sendCommand', (method: string, params?: object) =>
+    method.startsWith('Emulation.setDevice')
+      ? Promise.reject(new Error('No'))
+      : send(method, params),
+  );
+  await assert.rejects(controller.setViewportSize('a', size(400)), { message: 'No' });
+  await assert.rejects(controller.insertText('a', 'text'), { message: 'No' });
+});

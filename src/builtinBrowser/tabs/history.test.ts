@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { WebContents } from 'electron';
+import { filterRestorableHistory, restoreHistory } from './history.ts';
+
+const entriesOf = (...urls: string[]) => urls.map((url) => ({ url, title: '' }));
+
+test('a history comes back without what a tab may not load, unless that is the current page', () => {
+  const [blank, file, site, local] = [
+    ...['about:blank', 'file:///etc/passwd', 'https://site.test/', 'http://localhost:1/'],
+  ] as const;
+  const entries = entriesOf(blank, site, file, site, local);
+  const kept = { entries: entriesOf(site, site, local), index: 1 };
+  assert.deepEqual(filterRestorableHistory({ entries, index: 3 }), kept);
+  assert.equal(filterRestorableHistory({ entries, index: 2 }), undefined);
+  assert.equal(filterRestorableHistory(undefined), undefined);
+});
+
+test('a restoration that failed counts by what is there afterwards', async () => {
+  const history = { entries: entriesOf('https://site.test/'), index: 0 };
+  const attempt = (error: object | undefined, index: number) => {
+    const navigationHistory = {
+      restore: async () => {
+        if (error) throw error;
+      },
+      getAllEntries: () => history.entries.slice(0, index + 1),
+      getActiveIndex: () => index,
+    };
+    return restoreHistory({ navigationHistory } as unknown as WebContents, history);
+  };
+  const aborted = { code: 'ERR_ABORTED', errno: -3 };
+  assert.equal(await attempt(undefined, 0), 'restored');
+  assert.equal(await attempt(aborted, 0), 'restored', 'a newer navigation has taken its place');
+  assert.equal(await attempt({ code: 'ERR_CACHE_MISS' }, 0), 'cache-miss');
+  assert.equal(await attempt({ errno: -10 }, 0), 'cache-miss');
+  assert.equal(await attempt({ errno: -10 }, -1), 'not-restored');
+});

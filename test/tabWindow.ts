@@ -1,0 +1,33 @@
+import { once } from 'node:events';
+import type { TestContext } from 'node:test';
+import {
+  WcvBrowserRegistry,
+  type WcvBrowserRegistryOptions,
+} from '../src/builtinBrowser/browserRegistry.ts';
+import type { WcvAcquireRequest } from '../src/builtinBrowser/tabs/tab.ts';
+import { WcvZOrderController } from '../src/builtinBrowser/zOrderController.ts';
+import { createWindow } from '../src/windows/hubWindow.ts';
+import { getHubWebContents } from '../src/windows/registry.ts';
+
+/** A Hub window with real tabs, for tests that act on the built-in browser itself. */
+export function openTabWindow(t: TestContext, options?: Partial<WcvBrowserRegistryOptions>) {
+  const registry = new WcvBrowserRegistry(options);
+  const controller = new WcvZOrderController(registry);
+  const window = createWindow('data:text/html,Hub');
+  const page = getHubWebContents(window)!;
+  t.after(async () => {
+    controller.dispose();
+    window.destroy();
+    await once(window, 'closed');
+  });
+  const acquire = async (tabKey: string, request: Partial<WcvAcquireRequest> = {}) => {
+    const partition = 'persist:hub-browser-test';
+    await registry.acquire(window, page, { tabKey, partition, ...request });
+    return registry.getEntry(tabKey)!;
+  };
+  const show = (tabKey: string) => {
+    registry.show(tabKey, { x: 300, y: 50, width: 600, height: 500 }, window);
+    controller.reconcileWindow(window, 'tab-shown');
+  };
+  return { registry, controller, window, page, acquire, show };
+}
