@@ -164,6 +164,8 @@ export class Loading {
 
   #emitNavigation(event: string, navigation: Navigation): boolean {
     const { url, isMainFrame, isSameDocument, frame, byPage } = navigation;
+    // Gone since it asked: nobody hears of it any more.
+    if (frame.isDestroyed()) return false;
     const details = Object.assign(preventable(), {
       url,
       isMainFrame,
