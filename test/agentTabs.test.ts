@@ -235,8 +235,14 @@ test('a tab that was closed to save memory comes back as it was when an agent ne
   await hub.until('the oldest tab to go', async () =>
     (await hub.ask('pages')).every(({ id }) => id !== guest),
   );
+  const others = (await hub.ask('pages')).map(({ id }) => id);
   await page.call('sendMouse', 'old', mouse('mouseWheel', 50, 300, { deltaX: 0, deltaY: 100 }));
   const tab = await page.acquire('old');
+  assert.deepEqual(
+    (await hub.ask('pages')).map(({ id }) => id),
+    [...others, tab.webContentsId],
+    'no other tab goes for it',
+  );
   assert.notEqual(tab.webContentsId, guest);
   assert.deepEqual([tab.url, tab.canGoBack, tab.canGoForward], [`${url}a0a040`, true, true]);
   await hub.until('the page to scroll on', () =>

@@ -17,6 +17,7 @@ export function openTabWindow(t: TestContext, options?: Partial<WcvBrowserRegist
   const page = getHubWebContents(window)!;
   t.after(async () => {
     controller.dispose();
+    if (window.isDestroyed()) return;
     window.destroy();
     await once(window, 'closed');
   });

@@ -1,0 +1,71 @@
+import assert from 'node:assert/strict';
+import { after, before, type TestContext, test } from 'node:test';
+import type { WebContents } from 'electron';
+import { startShell } from '../../../test/shell.ts';
+import { openTabWindow } from '../../../test/tabWindow.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+/** Takes the commands of one domain, and fails those that are to fail. */
+function commandsTo(t: TestContext, guest: WebContents, domain: string, failing = 'none') {
+  const sent: [string, Record<string, unknown>][] = [];
+  t.mock.method(guest.debugger, 'sendCommand', async (method: string, params = {}) => {
+    if (method === failing) throw new Error('No');
+    if (method.startsWith(domain)) sent.push([method, params]);
+    return {};
+  });
+  return sent;
+}
+
+test('input lands within the page, but for a held press that leaves it', async (t) => {
+  const { controller, acquire, show } = openTabWindow(t);
+  const { guest } = await acquire('a');
+  show('a');
+  const sent = commandsTo(t, guest, 'Input.dispatchMouseEvent');
+  const pointOf = async (
+    type: 'mousePressed' | 'mouseMoved',
+    x: unknown,
+    y: unknown,
+    free = false,
+  ) => {
+    const params = { type, x: x as number, y: y as number };
+    await controller.dispatchMouseEvent('a', params, { allowOutOfBounds: free });
+    return [sent.at(-1)?.[1].x, sent.at(-1)?.[1].y];
+  };
+  assert.deepEqual(await pointOf('mouseMoved', -5, 3000), [0, 499]);
+  assert.deepEqual(await pointOf('mouseMoved', -5.4, 3000, true), [-5, 3000]);
+  assert.deepEqual(await pointOf('mousePressed', -5, 3000, true), [0, 499]);
+  assert.deepEqual(await pointOf('mousePressed', '7', Number.NaN), [0, 0]);
+  await controller.setViewportSize('a', { width: 400, height: 300 });
+  assert.deepEqual(await pointOf('mousePressed', 500, 500), [399, 299]);
+});
+
+test('a page whose session won’t begin gets its input all the same', async (t) => {
+  const { controller, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a');
+  const sent = commandsTo(t, guest, 'Input.', 'Page.enable');
+  const key = { type: 'keyUp', key: 'a', modifiers: 8 } as const;
+  await controller.dispatchKeyEvent('a', { ...key, nativeVirtualKeyCode: 65 });
+  assert.deepEqual(sent, [['Input.dispatchKeyEvent', key]]);
+  assert.equal(controller.tabStates.get('a')?.cdpAttached, false);
+});
+
+test('a page believes to have the focus while an agent drives it, and hears of it no sooner', async (t) => {
+  const { controller, acquire, show } = openTabWindow(t);
+  const entry = await acquire('a');
+  const sent = commandsTo(t, entry.guest, 'Emulation.setFocus');
+  const states = () => sent.splice(0).map(([, { enabled }]) => enabled);
+  show('a');
+  await controller.ensureCdpAttached(entry);
+  assert.deepEqual(states(), []);
+  controller.setAgentControlling('a', true);
+  await controller.ensureCdpAttached(entry);
+  assert.deepEqual(states(), [true]);
+  controller.setAgentControlling('a', false);
+  await controller.ensureCdpAttached(entry);
+  assert.deepEqual(states(), [false]);
+});

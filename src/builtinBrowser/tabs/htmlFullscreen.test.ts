@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { after, before, test } from 'node:test';
+import { startShell } from '../../../test/shell.ts';
+import { openTabWindow } from '../../../test/tabWindow.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+test('a tab fills its window as long as the user has it, and leaves quietly with its page', async (t) => {
+  const { registry, controller, window, acquire, show } = openTabWindow(t);
+  const entry = await acquire('a');
+  const { guest, view } = entry;
+  const news: boolean[] = [];
+  registry.onHtmlFullscreenChanged((_entry, entered) => news.push(entered));
+  const asked = t.mock.method(registry, 'requestGuestExitDomFullscreen', () => {});
+  /** What listeners heard, and how often the page was asked to leave. */
+  const outcome = () => {
+    const times = asked.mock.callCount();
+    asked.mock.resetCalls();
+    return [news.splice(0), times];
+  };
+  const enter = () => guest.emit('enter-html-full-screen');
+
+  enter();
+  assert.deepEqual(outcome(), [[], 1], 'nobody sees it');
+  show('a');
+  const slot = view.getBounds();
+  enter();
+  const resized = once(window, 'resize');
+  window.setBounds({ width: 900, height: 700 });
+  await resized;
+  assert.deepEqual(outcome(), [[true], 0]);
+  assert.deepEqual(view.getBounds(), { x: 0, y: 0, width: 900, height: 700 });
+  window.emit('leave-html-full-screen');
+  assert.deepEqual(outcome(), [[false], 1]);
+  assert.deepEqual(view.getBounds(), slot);
+
+  enter();
+  await guest.loadURL('data:text/html,next');
+  assert.deepEqual(outcome(), [[true, false], 0]);
+
+  controller.setPortalOverlayOpen(window, true);
+  enter();
+  assert.deepEqual([outcome()[1], entry.htmlFullscreen], [1, false], 'something covers it');
+  assert.deepEqual(view.getBounds(), slot);
+});
