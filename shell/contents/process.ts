@@ -1,14 +1,15 @@
-import { readFileSync } from 'node:fs';
-import { setTimeout } from 'node:timers/promises';
+import { globSync, readFileSync } from 'node:fs';
 import type { Session } from '../engine/devtools.ts';
 import type { Page } from '../page/page.ts';
-
-const RETRY_MS = 10;
+import { runningEngine } from '../state.ts';
 
 /** The processes found so far, by their script engine, which a page can name at once. */
 const pids = new Map<string, number>();
-/** Chromium traces one page at a time. */
-let tracing: Promise<unknown> = Promise.resolve();
+/** One page at a time, or their marks would be taken for each other's. */
+let finding: Promise<unknown> = Promise.resolve();
+
+/** The thread that slows a page down, by the part of its name that the system keeps. */
+const MARK = 'CPUThrottlingTh';
 
 /** Knows which process of the system shows a page, from the end of its first load on. */
 export class PageProcess {
@@ -29,41 +30,34 @@ export class PageProcess {
 
 async function pidOf(session: Session): Promise<number> {
   const { id } = await session.send('Runtime.getIsolateId');
-  const traced = tracing.then(() => pids.get(id) ?? tracePid(session));
-  tracing = traced.catch(() => {});
-  const pid = await traced;
-  pids.set(id, pid);
+  const found = finding.then(() => pids.get(id) ?? findPid(session));
+  finding = found.catch(() => {});
+  const pid = await found;
+  if (pid) pids.set(id, pid);
   return pid;
 }
 
-/** Only the first line of a trace tells it. */
-async function tracePid(session: Session): Promise<number> {
-  let pid = 0;
-  const stop = session.on('Tracing.dataCollected', ({ value }) => {
-    const started = value.find(({ name }) => name === 'TracingStartedInBrowser');
-    pid ||= started?.args.data.frames[0]?.processId ?? 0;
-  });
-  const completed = new Promise<void>((resolve) => {
-    session.on('Tracing.tracingComplete', () => resolve());
-    session.onEnd(resolve);
-  });
-  await startTracing(session);
-  await session.send('Tracing.end');
-  await completed;
-  stop();
-  return pid;
+/** Nobody tells it, so the page is slowed down for a moment, which shows in its process. */
+async function findPid(session: Session): Promise<number> {
+  const { processInfo } = await runningEngine().browser.send('SystemInfo.getProcessInfo');
+  const renderers = processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id);
+  // Of a page that was closed in such a moment.
+  const others = renderers.filter(isMarked);
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 2 });
+  const pid = renderers.find((id) => isMarked(id) && !others.includes(id));
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  return pid ?? 0;
 }
 
-async function startTracing(session: Session): Promise<void> {
-  const includedCategories = ['disabled-by-default-devtools.timeline'];
-  const traceConfig = { includedCategories, excludedCategories: ['*'] };
+const isMarked = (pid: number) =>
+  globSync(`/proc/${pid}/task/*/comm`).some((file) => read(file)?.startsWith(MARK));
+
+/** Nothing if the process, or that thread of it, has ended. */
+function read(file: string): string | undefined {
   try {
-    await session.send('Tracing.start', { transferMode: 'ReportEvents', traceConfig });
-  } catch (error) {
-    // A page that closed during its trace leaves it running for a moment.
-    if (!(error as Error).message.includes('already been started')) throw error;
-    await setTimeout(RETRY_MS);
-    await startTracing(session);
+    return readFileSync(file, 'utf8');
+  } catch {
+    return undefined;
   }
 }
 
@@ -79,15 +73,11 @@ export function processMetrics(): Electron.ProcessMetric[] {
 }
 
 function metricOf(pid: number, type: 'Browser' | 'Tab'): Electron.ProcessMetric | undefined {
-  try {
-    const status = readFileSync(`/proc/${pid}/status`, 'utf8');
-    const kilobytes = (name: string) =>
-      Number(RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1]);
-    const memory = { workingSetSize: kilobytes('VmRSS'), peakWorkingSetSize: kilobytes('VmHWM') };
-    const cpu = { percentCPUUsage: 0, idleWakeupsPerSecond: 0 };
-    return { pid, type, memory, cpu, creationTime: 0 };
-  } catch {
-    // It has ended.
-    return undefined;
-  }
+  const status = read(`/proc/${pid}/status`) ?? '';
+  const kilobytes = (name: string) => Number(RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1]);
+  const memory = { workingSetSize: kilobytes('VmRSS'), peakWorkingSetSize: kilobytes('VmHWM') };
+  // A process that has ended is listed until its parent takes notice, but has no memory.
+  if (!memory.workingSetSize) return undefined;
+  const cpu = { percentCPUUsage: 0, idleWakeupsPerSecond: 0 };
+  return { pid, type, memory, cpu, creationTime: 0 };
 }
