@@ -3,7 +3,7 @@ import { createJailPage, type JailPage, JailSpawnError, loadJailPage } from './j
 import { closeOffSession, getScriptJailSession, removeFrameScripts } from './jailSession.ts';
 
 export const SCRIPT_JAIL_POOL_TARGET_IDLE = 2;
-/** One more than these, and the engine is not worth another try. */
+/** Once more pages in a row have died waiting, the engine counts as broken until the next run. */
 const MAX_CONSECUTIVE_IDLE_DEATHS = 3;
 export const SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS = 10_000;
 const MAX_WARM_UP_RETRIES = 2;
@@ -40,10 +40,12 @@ export class ScriptJailPool {
     this.#consecutiveIdleDeaths = 0;
   }
 
-  async hardenScriptJailSession(jailSession: Session): Promise<void> {
-    const removed = this.#scrub(jailSession);
+  /** Gives the number of scripts of others that had to go. */
+  async hardenScriptJailSession(jailSession: Session): Promise<number> {
+    const removed = this.#scrubAndAssertZeroSessionPreloads(jailSession);
     await closeOffSession(jailSession);
     if (removed > 0) this.schedulePoolRefill();
+    return removed;
   }
 
   async acquireJailForRun(): Promise<JailPage> {
@@ -75,14 +77,14 @@ export class ScriptJailPool {
     if (!page.isDestroyed()) page.close();
   }
 
-  /** Takes no page back from a run: that ends by itself. */
+  /** A run that still goes on closes its own page. */
   dispose(): void {
     this.poolActivated = false;
     this.#closeAllIdleWarmJails();
   }
 
   /** Pages made before a script was removed may carry it. */
-  #scrub(jailSession: Session): number {
+  #scrubAndAssertZeroSessionPreloads(jailSession: Session): number {
     const removed = removeFrameScripts(jailSession);
     if (removed > 0) {
       this.#preloadEpoch += 1;
@@ -93,7 +95,7 @@ export class ScriptJailPool {
 
   async #spawnJail(): Promise<JailPage & { epoch: number }> {
     const jailSession = getScriptJailSession();
-    this.#scrub(jailSession);
+    this.#scrubAndAssertZeroSessionPreloads(jailSession);
     const epoch = this.#preloadEpoch;
     const jail = createJailPage(jailSession);
     this.#liveJailViews.add(jail.view);
@@ -108,7 +110,7 @@ export class ScriptJailPool {
   }
 
   async #warmUp(): Promise<void> {
-    const jail = await this.#createWarmJail();
+    const jail = await this.#createWarmJailEntry();
     if (!jail) return;
     const { poolActivated, idleWarmJails } = this;
     const isWanted = poolActivated && idleWarmJails.length < SCRIPT_JAIL_POOL_TARGET_IDLE;
@@ -116,20 +118,20 @@ export class ScriptJailPool {
     else this.#discard(jail);
   }
 
-  async #createWarmJail(): Promise<WarmJail | undefined> {
+  async #createWarmJailEntry(): Promise<WarmJail | undefined> {
     for (let attempt = 0; attempt <= MAX_WARM_UP_RETRIES; attempt++) {
       const jail = await this.#spawnJail().catch(() => undefined);
       if (!jail) return undefined;
-      const isStale = jail.epoch !== this.#preloadEpoch;
-      if (this.poolActivated && !isStale && !jail.page.isDestroyed())
-        return this.#replaceAtEnd(jail);
+      const isCurrent = jail.epoch === this.#preloadEpoch;
+      const isAlive = !jail.page.isDestroyed();
+      if (this.poolActivated && isCurrent && isAlive) return this.#replaceOnceDead(jail);
       this.closeJailView(jail);
-      if (!this.poolActivated || !isStale) return undefined;
+      if (!this.poolActivated || isCurrent) return undefined;
     }
     return undefined;
   }
 
-  #replaceAtEnd(jail: JailPage): WarmJail {
+  #replaceOnceDead(jail: JailPage): WarmJail {
     const { page } = jail;
     const replace = () => {
       const index = this.idleWarmJails.indexOf(warmJail);
