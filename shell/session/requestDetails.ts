@@ -22,12 +22,14 @@ export function describe({ event, page }: HeldRequest): RequestDetails {
   const frame = page?.frames.get(frameId);
   const isDocument = resourceType === 'Document';
   const documentType = frame === page?.frames.main ? 'mainFrame' : 'subFrame';
+  // Its last requests may outlive a page.
+  const contents = page?.contents.isDestroyed() ? undefined : page?.contents;
   return {
     id: Number(/\d+/.exec(requestId)?.[0]),
     url: addressInApplication(url + urlFragment),
     method,
-    webContentsId: page?.contents.id,
-    webContents: page?.contents,
+    webContentsId: contents?.id,
+    webContents: contents,
     frame: (frame as unknown as Electron.WebFrameMain) ?? null,
     resourceType: isDocument ? documentType : (TYPES[resourceType] ?? 'other'),
     referrer: addressInApplication(headers.Referer ?? ''),
