@@ -124,6 +124,9 @@ export class Loading {
       contents.emit('did-navigate-in-page', {}, url, isMainFrame, 0, 0);
     });
     navigations.on('dom-ready', () => contents.emit('dom-ready', {}));
+    navigations.on('frame-loaded', () => {
+      contents.emit('did-frame-finish-load', {}, false, 0, 0);
+    });
     navigations.on('loaded', ({ loaderId }) => {
       contents.emit('did-frame-finish-load', {}, true, 0, 0);
       contents.emit('did-finish-load');

@@ -32,6 +32,7 @@ interface NavigationEvents {
   failed: [Navigation, Failure];
   'dom-ready': [];
   loaded: [Navigation];
+  'frame-loaded': [];
   loading: [boolean];
 }
 
@@ -102,7 +103,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     });
     session.on('Page.frameStartedNavigating', (event) => this.#started(event));
     session.on('Page.frameStartedLoading', ({ frameId }) => this.#entered(frameId));
-    session.on('Page.frameStoppedLoading', ({ frameId }) => this.left(frameId));
+    session.on('Page.frameStoppedLoading', ({ frameId }) => this.#stopped(frameId));
     session.on('Network.responseReceived', ({ requestId, response }) => {
       const navigation = this.#current.get(requestId);
       if (navigation) navigation.status = response.status;
@@ -159,7 +160,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       addEventListener('load', resolve);
     }).then(() => 0)\n//# sourceURL=shell-internal:ready`;
     await session.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
-    this.#sessions.order.run(() => this.left(frameId));
+    this.#sessions.order.run(() => this.#stopped(frameId));
   }
 
   #entered(frameId: string): void {
@@ -167,6 +168,12 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     const wasLoading = this.isLoading;
     this.#loadingFrames.add(frameId);
     if (!wasLoading) this.emit('loading', true);
+  }
+
+  #stopped(frameId: string): void {
+    // The page itself has an event of its own for that.
+    if (!this.#frames.isMain(frameId)) this.emit('frame-loaded');
+    this.left(frameId);
   }
 
   /** The frame loads no more, or is gone. */
