@@ -74,6 +74,15 @@ const changes = (count: number) =>
     return all.length >= count ? all : undefined;
   });
 
+test('a person chooses by the picker of the system', async () => {
+  await hub.ask('click', window, 200, 150);
+  const path = join(hub.userData, 'own.txt');
+  writeFileSync(path, 'own');
+  await hub.until('the picker', () => hub.ask('chooseFiles', [path]));
+  assert.deepEqual(await changes(1), [[['own.txt', 'text/plain', 'own']]]);
+  await hub.evaluate(tab, 'void changes.splice(0)');
+});
+
 test('a click on a file input asks the agent, which answers with files of its own', async () => {
   const policy = { enabled: true, tabKey: 'tab' };
   assert.equal(await native('setWebviewFileChooserPolicy', tab, policy), true);

@@ -3,7 +3,7 @@ import { WebContents, webContents } from '../contents/contents.ts';
 import { testAuthorities } from '../session/certificates.ts';
 import { type DeviceKind, devices } from '../session/devices.ts';
 import { startupPhases } from '../startup.ts';
-import { errorBoxes, nativeTheme, openBoxes } from '../system/dialog.ts';
+import { errorBoxes, nativeTheme, openBoxes, openFileDialogs } from '../system/dialog.ts';
 import { shownNotifications } from '../system/notification.ts';
 import { opened } from '../system/systemShell.ts';
 import { menuCommands } from '../windows/menuCommands.ts';
@@ -99,6 +99,12 @@ export const commands = {
     throw new Error(`No open box has a button "${button}"`);
   },
   errorBoxes: () => errorBoxes,
+  /** Answers the oldest open picker. False if there is none. */
+  chooseFiles: (paths: string[]) => {
+    const [picker] = openFileDialogs;
+    picker?.choose(paths);
+    return picker !== undefined;
+  },
   opened: () => opened,
   notifications: () => shownNotifications.map(({ title, body }) => ({ title, body })),
   setDark: (dark: boolean) => {
