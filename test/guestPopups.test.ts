@@ -141,16 +141,30 @@ test('a popup tells what is wrong with its certificate', async (t) => {
   await hub.ask('answerBox', 'OK');
 });
 
+/** The first that the Hub page was asked for: its address and the tab that wants it. */
+const newTab = () => hub.evaluate<[string, number] | null>(page.id, 'heard[0] ?? null');
+
 test('a link to a new tab asks the Hub page for one', async () => {
   const tab = await openTab(`const link = document.createElement('a');
     Object.assign(link, { href: '${at('b.test')}', target: '_blank' }).click()`);
   await click();
-  const [asked] = await hub.until('the new tab', async () => {
-    const heard = await hub.evaluate<unknown[]>(page.id, 'heard');
-    return heard.length > 0 ? heard : undefined;
-  });
-  assert.deepEqual(asked, [at('b.test'), tab]);
+  assert.deepEqual(await hub.until('a new tab', newTab), [at('b.test'), tab]);
   assert.deepEqual(await popups(), []);
+});
+
+test('a popup opens tabs beside its opener, never windows', async () => {
+  const run = encodeURIComponent(openPopup(at('c.test')));
+  const tab = await openTab(openPopup(at('b.test', `/?run=${run}`)));
+  await click();
+  const [popup] = await popupsAre(1);
+  await pageAt(at('b.test'));
+  const asked = await hub.until('a new tab', async () => {
+    // A page that hasn't been painted yet takes no clicks. The new tab will hide the popup's.
+    await hub.ask('click', popup?.id ?? 0, 100, 100).catch(() => {});
+    return newTab();
+  });
+  assert.deepEqual(asked, [at('c.test'), tab]);
+  assert.ok((await popups()).every(({ id }) => id === popup?.id));
 });
 
 test('a popup goes when its tab or the Hub page leads elsewhere', async () => {
