@@ -161,18 +161,22 @@ test('no picker of the system opens for a tab below the Hub page, in no frame', 
     })`,
   );
   const opened = () => hub.evaluate<number>(guest, 'opened');
-  await click('picker', 300, 50);
+  const clicksInVain = async () => {
+    const before = await opened();
+    await click('picker', 300, 50);
+    await click('picker', 50, 20);
+    assert.equal(await hub.evaluate(guest, 'document.title'), 'clicked');
+    return (await opened()) === before;
+  };
+  // The frame gets its guard when it has loaded.
+  await hub.until('the guard', clicksInVain);
   await page.call('show', 'picker', SLOT);
   await hub.until('a picker', async () => {
     await hub.ask('click', window, SLOT.x + 300, SLOT.y + 50);
     return (await opened()) > 0;
   });
-  const before = await opened();
   await page.call('setOverlayActive', 'picker', true);
-  await click('picker', 300, 50);
-  await click('picker', 50, 20);
-  assert.equal(await hub.evaluate(guest, 'document.title'), 'clicked');
-  assert.equal(await opened(), before);
+  assert.ok(await clicksInVain());
   await page.call('hide', 'picker');
 });
 
@@ -181,6 +185,7 @@ test('after the end of its renderer the next click lands again', async () => {
   await click('ended', 50, 20);
   await hub.ask('crash', guest);
   await page.event('render-process-gone');
+  await assert.rejects(click('ended', 50, 20), /No target available/);
   await page.call('navigate', 'ended', url);
   assert.equal(await hub.evaluate(guest, 'document.title'), 'Form');
   await click('ended', 50, 20);

@@ -6,14 +6,30 @@ import {
 } from '../src/builtinBrowser/browserRegistry.ts';
 import type { WcvAcquireRequest } from '../src/builtinBrowser/tabs/tab.ts';
 import { WcvZOrderController } from '../src/builtinBrowser/zOrderController.ts';
+import type { StorageManager } from '../src/store/storageManager.ts';
+import {
+  CUSTOM_FLAG_OVERRIDES_STORAGE_KEY,
+  WCV_THREE_LAYER_STACK_FLAG,
+} from '../src/util/product.ts';
 import { createWindow } from '../src/windows/hubWindow.ts';
 import { getHubWebContents } from '../src/windows/registry.ts';
 
+interface TabWindowOptions extends Partial<WcvBrowserRegistryOptions> {
+  hasThreeLayers?: boolean;
+}
+
 /** A Hub window with real tabs, for tests that act on the built-in browser itself. */
-export function openTabWindow(t: TestContext, options?: Partial<WcvBrowserRegistryOptions>) {
+export function openTabWindow(
+  t: TestContext,
+  { hasThreeLayers = false, ...options }: TabWindowOptions = {},
+) {
   const registry = new WcvBrowserRegistry(options);
   const controller = new WcvZOrderController(registry);
-  const window = createWindow('data:text/html,Hub');
+  const flags = JSON.stringify({ [WCV_THREE_LAYER_STACK_FLAG]: hasThreeLayers });
+  const store = {
+    getItemsSync: () => ({ [CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]: flags }),
+  } as unknown as StorageManager;
+  const window = createWindow('data:text/html,Hub', store);
   const page = getHubWebContents(window)!;
   t.after(async () => {
     controller.dispose();

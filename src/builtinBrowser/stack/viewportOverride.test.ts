@@ -51,20 +51,24 @@ test('a page gets whole sizes within bounds, and only the last of those asked fo
   assert.equal(controller.viewportOverrides.size, 0);
 });
 
-test('a sign-in page has its true size, however the tab got there', async (t) => {
-  const { controller, acquire } = openTabWindow(t);
-  const { guest } = await acquire('a', { initialUrl: 'http://site.test/' });
-  const width = () => guest.executeJavaScript('innerWidth');
-  const before = await width();
-  for (const way of [SIGN_IN, 'http://site.test/away']) {
-    await controller.navigate('a', 'http://site.test/');
-    assert.equal(await controller.setViewportSize('a', size(400)), true);
-    await controller.navigate('a', way);
-    assert.equal(guest.getURL(), SIGN_IN);
-    while ((await width()) !== before);
-    assert.equal(await controller.setViewportSize('a', size(400)), false);
-  }
-});
+for (const hasThreeLayers of [false, true]) {
+  const where = `${hasThreeLayers ? 'three' : 'two'}-layer window`;
+  test(`a sign-in page has its true size, however a tab of a ${where} got there`, async (t) => {
+    const { controller, acquire, show } = openTabWindow(t, { hasThreeLayers });
+    const { guest } = await acquire('a', { initialUrl: 'http://site.test/' });
+    show('a');
+    const width = () => guest.executeJavaScript('innerWidth');
+    for (const way of [SIGN_IN, 'http://site.test/away']) {
+      await controller.navigate('a', 'http://site.test/');
+      assert.equal(await controller.setViewportSize('a', size(400)), true);
+      assert.equal(await width(), 400);
+      await controller.navigate('a', way);
+      assert.equal(guest.getURL(), SIGN_IN);
+      while ((await width()) !== 600);
+      assert.equal(await controller.setViewportSize('a', size(400)), false);
+    }
+  });
+}
 
 test('a size that a page can’t get is no success', async (t) => {
   const { controller, acquire } = openTabWindow(t);
