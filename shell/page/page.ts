@@ -72,6 +72,8 @@ export class Page extends EventEmitter<PageEvents> {
   #prepared: Promise<unknown> = this.#opened.promise;
   #waiting: ((session: Session) => void)[] | undefined = [];
   #closed = false;
+  /** Those that the page's session knows of, and those that the application does. */
+  #crashes = { seen: 0, told: 0 };
   #openings = new Openings(this.sessions, this.frames, this.questions, (request) =>
     this.#rules.mayOpen(request),
   );
@@ -176,6 +178,7 @@ export class Page extends EventEmitter<PageEvents> {
       this.emit('title', title);
     });
     session.on('Inspector.targetCrashed', () => {
+      this.#crashes.seen += 1;
       this.crashed = true;
     });
     session.on('Inspector.targetReloadedAfterCrash', () => {
@@ -296,12 +299,15 @@ export class Page extends EventEmitter<PageEvents> {
   /** Whoever waits for an answer of the page may know of its end before the application does. */
   async untilEndIsTold(): Promise<void> {
     if (this.#closed) await new Promise<void>(later);
-    else if (this.crashed) await once(this, 'crashed');
+    else if (this.#crashes.seen > this.#crashes.told) await once(this, 'crashed');
   }
 
   /** The renderer is gone. The browser knows why, and tells it last. */
   lostRenderer(reason: 'crashed' | 'killed'): void {
-    this.sessions.order.run(() => this.emit('crashed', reason));
+    this.sessions.order.run(() => {
+      this.#crashes.told += 1;
+      this.emit('crashed', reason);
+    });
   }
 
   /** A window has come that the page has asked for. False if it is to be closed again. */
