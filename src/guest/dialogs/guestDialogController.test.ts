@@ -71,7 +71,7 @@ test('dialogs get the answers of the policy, in every frame and on every site', 
   assert.equal(await setPolicy({ action: 'accept', tabKey: 'tab' }), true);
   assert.equal(controller.isAgentDialogArmed(guest.id), true);
   const common = { tabKey: 'tab', defaultPrompt: '', handled: true, accepted: true };
-  for (const host of ['a', 'b', 'a']) {
+  for (const host of ['b', 'a', 'b']) {
     await load(host);
     if (host === 'b') {
       await heard('early');

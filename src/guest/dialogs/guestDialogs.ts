@@ -131,9 +131,14 @@ export class GuestDialogs {
   }
 
   async #arm(): Promise<boolean> {
-    if (this.guest.isDestroyed() || !ensureGuestDebuggerAttached(this.guest.debugger)) return false;
-    // The first real page enables the domain.
-    if (!this.#domain.isEnabled && isGuestOnBlankOrEmptyUrl(this.guest)) return true;
+    const { guest } = this;
+    if (guest.isDestroyed() || !ensureGuestDebuggerAttached(guest.debugger)) return false;
+    // That begins with the first real page.
+    const isIdle = !this.#domain.isEnabled && isGuestOnBlankOrEmptyUrl(guest);
+    return isIdle || this.#intercept();
+  }
+
+  async #intercept(): Promise<boolean> {
     if (!(await this.#domain.enable())) return false;
     await this.#interceptor.sync();
     return true;
@@ -157,14 +162,13 @@ export class GuestDialogs {
   #followNavigations(): void {
     const { guest } = this;
     guest.on('did-start-navigation', ({ url, isMainFrame }) => {
-      if (isMainFrame && !isBlankPopupUrl(url.trim()) && this.isArmed && !this.#domain.isEnabled) {
-        void this.#arm();
-      }
+      const isReal = isMainFrame && !isBlankPopupUrl(url.trim());
+      if (isReal && this.isArmed && !this.#domain.isEnabled) void this.#intercept();
     });
     guest.on('did-navigate', (_event, url) => {
       if (isBlankPopupUrl(url.trim()) || !this.isArmed) return;
       if (this.#domain.isEnabled) void this.#interceptor.renewBinding();
-      else void this.#arm();
+      else void this.#intercept();
     });
     guest.on('devtools-closed', () => {
       if (this.isArmed && !this.#domain.isEnabled) void this.#arm();
