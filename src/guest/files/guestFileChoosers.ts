@@ -1,9 +1,9 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
+import { within } from '../../util/within.ts';
 import type { FileChooserPolicy } from '../../windows/guestChannels/records.ts';
 import { frameSessionsOf } from '../frameSessions.ts';
 import type { DomPath } from '../frames/ownerGeometry.ts';
-import { sendToSession } from '../frames/sendToSession.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';
 import { PageDomain } from '../pageDomain.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
@@ -188,16 +188,16 @@ export class GuestFileChoosers {
     return isDone === true;
   }
 
+  /** A process that stands still doesn't answer, and may hold up nobody's input. */
   async #interceptIn(sessionId: string, enabled: boolean): Promise<boolean> {
-    const { debugger: connection } = this.guest;
-    try {
-      if (sessionId && enabled) await sendToSession(connection, sessionId, 'Page.enable');
-      const method = 'Page.setInterceptFileChooserDialog';
-      await sendToSession(connection, sessionId, method, { enabled });
+    const frames = frameSessionsOf(this.guest);
+    const tell = async () => {
+      if (sessionId) await frames.send(sessionId, 'Page.enable');
+      await frames.send(sessionId, 'Page.setInterceptFileChooserDialog', { enabled });
       return true;
-    } catch {
-      return false;
-    }
+    };
+    const answer = tell().catch(() => false);
+    return (await within(this.#options.pageEnableTimeoutMs, answer)) ?? false;
   }
 
   #followSession(): void {
