@@ -212,7 +212,7 @@ export class GuestFileChoosers {
       if (method === 'Page.fileChooserOpened') this.#opened(params, sessionId);
     });
     frameSessionsOf(this.guest).on('attached', ({ sessionId }) => {
-      if (this.#isIntercepting) void this.#interceptIn(sessionId, true);
+      if (this.#wantsInterception) void this.#interceptIn(sessionId, true);
     });
   }
 
