@@ -124,3 +124,29 @@ test('a click on a file input asks the agent, which answers with files of its ow
     files: [{ realPath: join(uploads, 'a.txt'), sizeBytes: 6 }],
   });
 });
+
+test('an agent uploads in a tab that nobody sees, and only once it may', async () => {
+  const { webContentsId: hidden } = await page.acquire('hidden', `${origin}/`);
+  await page.call('setAgentControlling', 'hidden', true);
+  const click = async () => {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      const at = { x: 50, y: 50, button: 'left', clickCount: 1, modifiers: 0 };
+      await page.call('sendMouse', 'hidden', { type, ...at });
+    }
+  };
+  await click();
+  assert.equal(await hub.evaluate(hidden, 'input.files.length'), 0);
+  assert.equal(await native('setWebviewFileChooserPolicy', hidden, { enabled: true }), true);
+  await click();
+  const opened = await hub.until('the chooser', () =>
+    hub.evaluate<GuestFileChooserOpenedEvent[]>(page.id, 'heard.length > 0 && heard.splice(0)'),
+  );
+  assert.deepEqual(
+    opened.map(({ webContentsId, tabKey }) => [webContentsId, tabKey]),
+    [[hidden, 'hidden']],
+  );
+  const decision = { chooserId: opened[0]?.chooserId, ...conversation, files: ['a.txt'] };
+  assert.deepEqual(await native('handleWebviewFileChooser', hidden, decision), { ok: true });
+  assert.equal(await hub.evaluate(hidden, 'input.files[0].name'), 'a.txt');
+  assert.equal(await hub.ask('chooseFiles', []), false);
+});
