@@ -47,7 +47,8 @@ function watchPage(ask: (question: object) => unknown, binding: string): void {
   // Addresses without a request (mailto:, data:, unknown schemes) can be held back nowhere else.
   navigation.addEventListener('navigate', (event) => {
     const { url, sameDocument } = event.destination;
-    if (sameDocument || !event.cancelable || /^(https?|about):/.test(url)) return;
+    const isDownload = event.downloadRequest !== null;
+    if (sameDocument || isDownload || !event.cancelable || /^(https?|about):/.test(url)) return;
     if (ask({ ask: 'navigate', url }) === false) event.preventDefault();
   });
 }
