@@ -105,6 +105,18 @@ test('a policy answers for the person, and gives the prompt back', async () => {
   const [card] = (await heard<GuestPromptRequest>(3)).slice(2);
   await native('respondWebviewPrompt', card?.promptId, null);
   assert.equal(await answer, null);
+
+  // A page that comes meanwhile has its own prompt below the answers.
+  await native('setWebviewDialogPolicy', tab, { enabled: true });
+  await page.call('navigate', 'tab', `${origin}/armed`);
+  await hub.until('the page', () => hub.evaluate(tab, 'location.pathname === "/armed"'));
+  assert.equal(await hub.evaluate(tab, 'prompt("driven")'), null);
+  await heard(4);
+  await native('setWebviewDialogPolicy', tab, { enabled: false });
+  const other = hub.evaluate(tab, 'prompt("by a person again")');
+  const [otherCard] = (await heard<GuestPromptRequest>(5)).slice(4);
+  await native('respondWebviewPrompt', otherCard?.promptId, 'abc');
+  assert.equal(await other, 'abc');
 });
 
 test('a person chooses the device that a page asks for, in the pane or in a box', async () => {
