@@ -171,6 +171,21 @@ test('a PDF that an agent opens is saved too, once and unasked', async () => {
   assert.equal(asked.filter((path) => path === '/shown.pdf').length, 2);
 });
 
+test('what a page has made itself can be approved too', async () => {
+  const folder = agentFolder('made');
+  const tab = await openTab('made', folder);
+  await hub.evaluate(
+    tab,
+    `void Object.assign(document.createElement('a'), {
+      href: URL.createObjectURL(new Blob(['made here'])), download: 'made.txt' }).click()`,
+  );
+  const { id, savePath } = await downloadIn('awaiting_approval');
+  assert.deepEqual(filesIn(folder), []);
+  await native('resolveWebviewDownload', id, true);
+  assert.equal((await downloadIn('completed')).id, id);
+  assert.equal(readFileSync(savePath, 'utf8'), 'made here');
+});
+
 test('an agent without a sound folder downloads nothing', async () => {
   const before = filesIn(userFolder());
   const chat = join(hub.userData, 'brain', 'swapped');

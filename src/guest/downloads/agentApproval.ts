@@ -1,5 +1,10 @@
 /** An agent's download reaches the disk only after the user has agreed to it in the Hub page. */
 import type { DownloadItem, WebContents } from 'electron';
+import { pageCall } from '../../util/pageCall.ts';
+import {
+  executeScriptInIsolatedWorldWhenReady,
+  POPUP_GUARD_ISOLATED_WORLD_ID,
+} from '../scripts/isolatedWorlds.ts';
 import {
   type ArrivedDownload,
   type AwaitedDownload,
@@ -114,7 +119,7 @@ class AgentDownload {
       return true;
     }
     this.#leaveStage();
-    const { guest, arrived, owner } = this.#request;
+    const { arrived, owner } = this.#request;
     const { url } = this.#firstAttempt;
     this.#download.state = 'progressing';
     const token: ApprovedRedownloadToken = {
@@ -130,8 +135,22 @@ class AgentDownload {
       clearTimeout(timer);
       if (approvedRedownloadTokens.delete(token)) dropAwaitedDownload(token);
     };
-    guest.downloadURL(url, this.#referrer ? { headers: { Referer: this.#referrer } } : {});
+    this.#fetchAgain();
     return true;
+  }
+
+  #fetchAgain(): void {
+    const { guest } = this.#request;
+    const { url, filename } = this.#firstAttempt;
+    if (/^https?:/i.test(url)) {
+      guest.downloadURL(url, this.#referrer ? { headers: { Referer: this.#referrer } } : {});
+      return;
+    }
+    // The engine gives addresses that a page has made to nobody else.
+    const scripts = [{ code: pageCall('downloadAgain', url, filename) }];
+    executeScriptInIsolatedWorldWhenReady(guest, POPUP_GUARD_ISOLATED_WORLD_ID, scripts).catch(() =>
+      this.#finish('interrupted'),
+    );
   }
 
   #receive(redownload: ArrivedDownload): void {
