@@ -53,13 +53,13 @@ export function askForApproval(request: AgentDownloadRequest): void {
   new AgentDownload(request).ask();
 }
 
-/** Lets an approved download go on if this is its second attempt. */
-export function resumeApprovedDownload(arrived: ArrivedDownload): boolean {
+/** What lets an approved download go on, if this is its second attempt. Good for one. */
+export function takeApprovedRedownloadToken(
+  arrived: ArrivedDownload,
+): ApprovedRedownloadToken | undefined {
   const token = [...approvedRedownloadTokens].find((token) => isAwaited(token, arrived));
-  if (!token) return false;
-  approvedRedownloadTokens.delete(token);
-  token.start(arrived);
-  return true;
+  if (token) approvedRedownloadTokens.delete(token);
+  return token;
 }
 
 /**

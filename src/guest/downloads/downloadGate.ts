@@ -6,15 +6,15 @@ import {
   prepareChildPopupDownloadCleanup,
   resolveOpenerWebContents,
 } from '../popups/popupDownloads.ts';
-import { askForApproval, resumeApprovedDownload } from './agentApproval.ts';
+import { askForApproval, takeApprovedRedownloadToken } from './agentApproval.ts';
 import { getAgentControlReleasedAtMs, getArmedGuestDownloadDirectory } from './agentMarks.ts';
 import { type ArrivedDownload, refuseDownload, takeDroppedDownload } from './awaitedDownloads.ts';
 import { collectItemCandidateUrls } from './downloadUrls.ts';
 import { isBlockedAgentDownloadFormat } from './formats.ts';
 import {
-  consumeInlinePdf,
-  forgetInlinePdf,
-  type InlinePdfDownload,
+  clearInlinePdfDedupeForItem,
+  consumeInFlightInlinePdfArmedDir,
+  type InFlightInlinePdfDownload,
   refetchInlinePdfs,
 } from './inlinePdf.ts';
 import { type DownloadSaveTarget, resolveSynchronousDownloadTarget } from './savePaths.ts';
@@ -71,14 +71,15 @@ function onDownload(
   const pageIds = [page, opener].flatMap((each) => each?.id ?? []);
   const urls = collectItemCandidateUrls(item);
   const arrived: ArrivedDownload = { event, item, session, pageIds, urls };
-  if (resumeApprovedDownload(arrived)) return;
+  const approved = takeApprovedRedownloadToken(arrived);
+  if (approved) return approved.start(arrived);
 
-  const pdf = consumeInlinePdf(arrived);
+  const pdf = consumeInFlightInlinePdfArmedDir(arrived);
   const closePopup = page && prepareChildPopupDownloadCleanup(page);
   const verdict = judge(arrived, pdf);
   const onEnd = () => {
     if ('release' in verdict) verdict.release();
-    if (pdf) forgetInlinePdf(pdf);
+    if (pdf) clearInlinePdfDedupeForItem(pdf);
     closePopup?.();
   };
   // What a popup downloads counts for the guest that opened it.
@@ -113,7 +114,7 @@ interface Refusal {
 /** The download's place, or why it gets none. */
 function judge(
   arrived: ArrivedDownload,
-  pdf: InlinePdfDownload | undefined,
+  pdf: InFlightInlinePdfDownload | undefined,
 ): DownloadSaveTarget | Refusal {
   const { item, pageIds } = arrived;
   const armedDir =

@@ -20,7 +20,7 @@ import {
 const INLINE_PDF_DEDUPE_TTL_MS = 60_000;
 
 /** One PDF on its way into an agent's folder. */
-export interface InlinePdfDownload extends AwaitedDownload {
+export interface InFlightInlinePdfDownload extends AwaitedDownload {
   /** The folder when the PDF came; the guest may have lost it since. */
   capturedArmedDir: string;
   /** The guest whose folder it is: the one that shows the PDF, or its opener. */
@@ -31,7 +31,7 @@ export interface InlinePdfDownload extends AwaitedDownload {
 }
 
 /** One for each guest and address at a time. */
-const inFlightInlinePdfDownloads = new Set<InlinePdfDownload>();
+const inFlightInlinePdfDownloads = new Set<InFlightInlinePdfDownload>();
 
 export function refetchInlinePdfs(session: Session): void {
   addGuestResponseHeaderStep(session, {
@@ -43,7 +43,9 @@ export function refetchInlinePdfs(session: Session): void {
 }
 
 /** The PDF that the download brings, if it is one. Each serves one download. */
-export function consumeInlinePdf(arrived: ArrivedDownload): InlinePdfDownload | undefined {
+export function consumeInFlightInlinePdfArmedDir(
+  arrived: ArrivedDownload,
+): InFlightInlinePdfDownload | undefined {
   for (const pdf of inFlightInlinePdfDownloads) {
     if (pdf.isConsumed || !isAwaited(pdf, arrived)) continue;
     pdf.isConsumed = true;
@@ -53,7 +55,7 @@ export function consumeInlinePdf(arrived: ArrivedDownload): InlinePdfDownload | 
 }
 
 /** From now on the same PDF may be fetched again. */
-export function forgetInlinePdf(pdf: InlinePdfDownload): void {
+export function clearInlinePdfDedupeForItem(pdf: InFlightInlinePdfDownload): void {
   clearTimeout(pdf.timer);
   inFlightInlinePdfDownloads.delete(pdf);
 }
@@ -95,7 +97,7 @@ function refetch(
   const guestWcId = guest.id;
   const known = [...inFlightInlinePdfDownloads];
   if (known.some((pdf) => pdf.guestWcId === guestWcId && pdf.url === url)) return;
-  const pdf: InlinePdfDownload = {
+  const pdf: InFlightInlinePdfDownload = {
     ...{ guestSession, guestWcId, url, ...armed, isConsumed: false },
     timer: setTimeout(() => drop(pdf), INLINE_PDF_DEDUPE_TTL_MS).unref(),
   };
@@ -134,8 +136,8 @@ function originToJudgeBy(
   return [asking, showing].find(isRemote) ?? asking ?? showing;
 }
 
-function drop(pdf: InlinePdfDownload): void {
-  forgetInlinePdf(pdf);
+function drop(pdf: InFlightInlinePdfDownload): void {
+  clearInlinePdfDedupeForItem(pdf);
   // Late, it would be taken for the user's own. What the guest itself downloads is another matter.
   if (!pdf.isConsumed) dropAwaitedDownload({ ...pdf, guestWcId: 0 });
 }

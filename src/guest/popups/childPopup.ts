@@ -61,7 +61,7 @@ export class ChildPopup {
       now,
       allowInitialNavigation: true,
     });
-    this.#setTitle(this.#url);
+    this.#updatePopupTitle(this.#url);
     this.#followSecurity();
     this.#attachRules();
     trackChildPopupDownloadLifecycle(window, origin.opener.guest, () => this.#hasCommitted);
@@ -82,7 +82,7 @@ export class ChildPopup {
       event.preventDefault();
       this.#pageTitle = title;
       const isBlank = isBlankPopupUrl(this.#url);
-      this.#setTitle((isBlank && popup.getURL()) || this.#url);
+      this.#updatePopupTitle((isBlank && popup.getURL()) || this.#url);
     });
     popup.on('did-start-navigation', ({ isMainFrame, isSameDocument, initiator }) => {
       if (!isMainFrame || isSameDocument) return;
@@ -105,14 +105,14 @@ export class ChildPopup {
     popup.on('did-navigate-in-page', (_event, url, isMainFrame) => {
       if (!isMainFrame) return;
       this.#url = url;
-      this.#setTitle(url);
+      this.#updatePopupTitle(url);
     });
     // A page can't keep its window open against the user or the rules.
     popup.on('will-prevent-unload', (event) => event.preventDefault());
     popup.setWindowOpenHandler((request) => this.#onWindowOpen(request));
   }
 
-  #setTitle(url: string, pageTitle = this.#pageTitle): void {
+  #updatePopupTitle(url: string, pageTitle = this.#pageTitle): void {
     if (this.#window.isDestroyed()) return;
     this.#titleUrl = url;
     const label = formatPopupSecurityLabel(this.#securityState, url);
@@ -123,9 +123,9 @@ export class ChildPopup {
   #onSecurityChange(state: WebviewSecurityState): void {
     this.#securityState = state;
     const origin = extractHttpOrigin(state.url);
-    if (!origin) return this.#setTitle(this.#titleUrl);
+    if (!origin) return this.#updatePopupTitle(this.#titleUrl);
     const isSameSite = origin === extractHttpOrigin(this.#titleUrl);
-    this.#setTitle(state.url, isSameSite ? this.#pageTitle : '');
+    this.#updatePopupTitle(state.url, isSameSite ? this.#pageTitle : '');
   }
 
   #onDocumentCommit(url: string): void {
@@ -137,7 +137,7 @@ export class ChildPopup {
     this.#url = url;
     this.#pageTitle = '';
     this.#hasCommitted = true;
-    this.#setTitle(url);
+    this.#updatePopupTitle(url);
   }
 
   /** What is refused is cancelled without a word, and a popup that never showed a page goes. */
@@ -149,18 +149,20 @@ export class ChildPopup {
       if (!isMainFrame) return;
       this.#inFlightOrigin = undefined;
       const isLaunched = gate.handleExternalOnlyAuthNavigation(url, { isRedirect });
-      if (isLaunched || !this.#hasCommitted) this.#close();
+      if (isLaunched || !this.#hasCommitted) this.#closePopupIfOpen();
       return;
     }
     if (!isMainFrame && PAGE_MADE_URL.test(url)) return;
     const previousHop = isRedirect ? this.#inFlightOrigin : undefined;
     const origin =
-      previousHop && !isLoopbackOrigin(previousHop) ? previousHop : this.#originToJudgeBy();
+      previousHop && !isLoopbackOrigin(previousHop)
+        ? previousHop
+        : this.#getPopupBaseValidationOrigin();
     if (!validateWebviewNavigationUrl(url, origin).allowed) {
       event.preventDefault();
       if (!isMainFrame) return;
       this.#endInFlight();
-      if (!this.#hasCommitted) this.#close();
+      if (!this.#hasCommitted) this.#closePopupIfOpen();
       return;
     }
     if (!isMainFrame) return;
@@ -169,7 +171,7 @@ export class ChildPopup {
   }
 
   /** Whose wish the popup's navigations count as. */
-  #originToJudgeBy(): string | undefined {
+  #getPopupBaseValidationOrigin(): string | undefined {
     if (this.#hasCommitted) return extractHttpOrigin(this.#url) ?? 'null';
     const { requestedUrl, openerOrigin } = this.#origin;
     const requested = extractHttpOrigin(requestedUrl);
@@ -188,7 +190,7 @@ export class ChildPopup {
         maybeOpenExternal(url, time);
       } else if (
         !isBlankPopupUrl(url) &&
-        validateWebviewNavigationUrl(url, this.#originToJudgeBy()).allowed
+        validateWebviewNavigationUrl(url, this.#getPopupBaseValidationOrigin()).allowed
       ) {
         this.#userActivation.clear();
         forwardNewTabToHost(url);
@@ -202,7 +204,7 @@ export class ChildPopup {
     this.#externalAuthGate.onInFlightReset();
   }
 
-  #close(): void {
+  #closePopupIfOpen(): void {
     if (!this.#window.isDestroyed()) this.#window.close();
   }
 }
