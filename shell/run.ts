@@ -10,7 +10,7 @@ import { pathToFileURL } from 'node:url';
 import { app, quitOnSignals, type Run } from './app/app.ts';
 import { readSwitches, switches } from './app/commandLine.ts';
 import { webContents } from './contents/contents.ts';
-import { Engine } from './engine/engine.ts';
+import { EarlyEngine } from './engine/earlyEngine.ts';
 import { startupMark } from './startup.ts';
 import { later, state } from './state.ts';
 import { errorBoxes, openBoxes } from './system/dialog.ts';
@@ -58,6 +58,13 @@ Object.defineProperty(process.versions, 'electron', { value: '45.8.3', enumerabl
 const isTest = process.connected === true;
 quitOnSignals();
 listenToDriver();
+
+const engineOptions = () => ({
+  userData: app.getPath('userData'),
+  screen: app.run.screen,
+  switches,
+});
+const early = await EarlyEngine.begin(`${appPath} ${main}`, engineOptions());
 await import(pathToFileURL(join(appPath, main)).href);
 
 startupMark('process');
@@ -66,9 +73,7 @@ let isEnding = false;
 
 // The application's first turn is over: switches and schemes are as it wants them.
 later(async () => {
-  const userData = app.getPath('userData');
-  state.engine = await Engine.start({ userData, screen: app.run.screen, switches });
-  startupMark('engine');
+  state.engine = await early.finish(engineOptions());
   void state.engine.ended.then(() => {
     if (isEnding) return;
     console.error('Chromium has ended, and with it all pages.');

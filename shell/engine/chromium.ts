@@ -1,8 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { Connection } from './devtools.ts';
+import { keepText, keptText } from '../keptTexts.ts';
+import { startupMark } from '../startup.ts';
+import { type Commands, Connection } from './devtools.ts';
+
+type Version = Commands['Browser.getVersion']['returnType'];
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
@@ -90,6 +94,7 @@ export function chromiumArguments(options: ChromiumOptions, root = process.getui
 }
 
 export class Chromium {
+  readonly path: string;
   readonly connection: Connection;
   readonly process: ChildProcess;
   /** Resolves when the browser has ended, whoever wanted it. */
@@ -98,6 +103,7 @@ export class Chromium {
   constructor(options: ChromiumOptions) {
     const path = findChromium();
     if (!path) throw new Error('No Chromium was found. Install it, or name it in HUB_CHROMIUM.');
+    this.path = path;
     const profile = join(options.userData, 'Chromium', 'Default');
     if (!existsSync(profile)) {
       mkdirSync(profile, { recursive: true });
@@ -110,6 +116,25 @@ export class Chromium {
     this.ended = new Promise((resolve) => this.process.once('exit', () => resolve()));
     const [, , , input, output] = this.process.stdio;
     this.connection = new Connection(input as Writable, output as Readable);
+  }
+
+  /**
+   * What the browser says of itself. An earlier run may have heard it already, so that nobody has to
+   * wait for the start.
+   */
+  async about(): Promise<Version> {
+    const { mtimeMs, size } = statSync(this.path);
+    const key = `${this.path} ${mtimeMs} ${size}`;
+    const asked = this.connection.browser.send('Browser.getVersion').then((version) => {
+      startupMark('engine');
+      keepText(key, JSON.stringify(version));
+      return version;
+    });
+    const kept = keptText(key);
+    if (!kept) return asked;
+    // A browser that doesn't start ends the run elsewhere.
+    asked.catch(() => {});
+    return JSON.parse(kept);
   }
 
   /** Ends the browser, which saves the default session's data first. */

@@ -21,6 +21,8 @@ export interface BrowserContext {
   judge?: Step;
 }
 
+export type EngineOptions = Omit<ChromiumOptions, 'proxyPort'>;
+
 /** Pages that stand ready while the application still starts: its first window has three. */
 const SPARE_PAGES = 3;
 
@@ -74,11 +76,11 @@ export class Engine {
     });
   }
 
-  static async start(options: Omit<ChromiumOptions, 'proxyPort'>): Promise<Engine> {
+  static async start(options: EngineOptions): Promise<Engine> {
     const forwarder = new Forwarder();
     const chromium = new Chromium({ ...options, proxyPort: await forwarder.listen() });
     const engine = new Engine(chromium, forwarder, options.userData);
-    const { userAgent, product } = await engine.browser.send('Browser.getVersion');
+    const { userAgent, product } = await chromium.about();
     Object.assign(engine, { userAgent, version: product.split('/')[1] });
     engine.#spares = Array.from({ length: SPARE_PAGES }, () => engine.#createTarget());
     return engine;

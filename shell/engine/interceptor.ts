@@ -89,14 +89,18 @@ export class Interceptor {
         { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
       ],
     ],
-    ['schemes', schemePatterns()],
   ]);
 
   constructor(browser: Session, contextFor: (id: string | undefined) => BrowserContext) {
     this.#browser = browser;
     this.#contextFor = contextFor;
     browser.on('Fetch.requestPaused', (event) => void this.#judge(event));
-    this.#enable();
+    this.holdSchemes();
+  }
+
+  /** Called again once the application has declared its schemes. */
+  holdSchemes(): void {
+    this.hold('schemes', schemePatterns());
   }
 
   /** Holds requests like these from now on, until the same asker wants others or none. */

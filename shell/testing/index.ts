@@ -2,6 +2,7 @@
 export { switches } from '../app/commandLine.ts';
 export { takeInstanceLock } from '../app/instanceLock.ts';
 export { WebContents } from '../contents/contents.ts';
+export { Chromium } from '../engine/chromium.ts';
 export { Engine } from '../engine/engine.ts';
 export { Forwarder } from '../engine/forwarder.ts';
 export { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../launch.ts';
