@@ -80,6 +80,10 @@ export class Connection {
 const ENDED = Symbol('ended');
 const EVERY = Symbol('every event');
 
+const CRASHED = 'The page crashed';
+/** What a crashed page would answer neither now nor when it is back. */
+const IN_PAGE = new Set<string>(['Runtime.evaluate', 'Runtime.callFunctionOn']);
+
 /** One protocol session: the browser's, a page's, or a frame's. */
 export class Session {
   readonly id: string | undefined;
@@ -87,6 +91,7 @@ export class Session {
   #calls = new Map<number, Call>();
   #events = new EventEmitter().setMaxListeners(0);
   #gone: string | undefined;
+  #isCrashed = false;
   /** The frame whose document was there first: one that is made of its own markup. */
   readyFrame: string | undefined;
   /** Hands on each event: a page keeps those of all its sessions in one order. */
@@ -101,7 +106,8 @@ export class Session {
     method: M,
     ...params: Commands[M]['paramsType']
   ): Promise<Commands[M]['returnType']> {
-    if (this.#gone) return Promise.reject(new Error(`${method}: ${this.#gone}`));
+    const reason = this.#gone ?? (this.#isCrashed && IN_PAGE.has(method) && CRASHED);
+    if (reason) return Promise.reject(new Error(`${method}: ${reason}`));
     return new Promise((resolve, reject) => {
       const id = this.#connection.write(method, params[0], this.id);
       this.#calls.set(id, { method, resolve, reject });
@@ -158,8 +164,12 @@ export class Session {
 
   receive({ id, method, params, result, error }: Message): void {
     if (id === undefined) {
-      // At once, since an event that waits for an answer would hold this one back.
-      if (method === 'Inspector.targetCrashed') this.fail('The page crashed', false);
+      if (method === 'Inspector.targetReloadedAfterCrash') this.#isCrashed = false;
+      if (method === 'Inspector.targetCrashed') {
+        this.#isCrashed = true;
+        // At once, since an event that waits for an answer would hold this one back.
+        this.fail(CRASHED, false);
+      }
       this.deliver(() => {
         this.#events.emit(method as string, params);
         this.#events.emit(EVERY, method, params);
