@@ -54,7 +54,8 @@ test('only a pinned certificate gets anything after the handshake', async () => 
   }
 });
 
-test('transports for one port share a session, which another port or a close ends', async () => {
+test('transports for one port share a session, which another port or a close ends', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const [first, second] = [await serve(), await serve()];
   let { port } = first;
   let csrf = 'wrong';
@@ -87,6 +88,8 @@ test('transports for one port share a session, which another port or a close end
   const closed = assert.rejects(moved.next(), /actuator transport closed/);
   transports.close();
   await closed;
+  // Nothing pings what has ended: that would throw where nobody can catch it.
+  t.mock.timers.tick(20_000);
   await (await subscribe()).next();
   transports.close();
 });

@@ -7,7 +7,8 @@ import type { TransportFactory } from './contract.ts';
 export const LS_HOST = '127.0.0.1';
 export const CSRF_HEADER = 'x-parlune-csrf-token';
 
-const PINGS = { pingIntervalMs: 15_000, pingTimeoutMs: 10_000, pingIdleConnection: true };
+/** Only while a call is open: the session manager would go on pinging a connection that it ended. */
+const PINGS = { pingIntervalMs: 15_000, pingTimeoutMs: 10_000 };
 
 export interface NodeTransportOptions {
   /** The language server's port now; throws while there is none. */
