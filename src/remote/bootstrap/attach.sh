@@ -97,6 +97,8 @@ vmr_follow_log() {
   tail -c "+$((vmr_log_from + 1))" -F "$vmr_log" 2>/dev/null 3>&- &
   vmr_follower=$!
   trap '' PIPE
+  # mksh hangs up on its jobs as it ends: this one has to end the follower first.
+  trap : HUP
   vmr_waited=0
   while sleep "$vmr_tick" 3>&- && kill -0 "$vmr_follower" 2>/dev/null; do
     vmr_waited=$((vmr_waited + vmr_tick))
