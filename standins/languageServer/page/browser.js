@@ -41,8 +41,12 @@ function learn(state) {
 
 async function show(tabKey) {
   current = tabKey;
+  found.value = '';
   draw();
-  if (tabKey) await native.wcvBrowser.show(tabKey, slot());
+  if (!tabKey || (await native.wcvBrowser.show(tabKey, slot())) || tabKey !== current) return;
+  // Its page has closed itself.
+  acquire(tabKey, tabs.get(tabKey)?.url);
+  await native.wcvBrowser.show(tabKey, slot());
 }
 
 async function close(tabKey) {
@@ -73,7 +77,11 @@ function draw() {
   if (document.activeElement !== address) address.value = tab?.url ?? '';
 }
 
-const withScheme = (text) => (/^[a-z][a-z\d+.-]*:/i.test(text) ? text : `https://${text}`);
+/** In "localhost:3000" there is a port, and no scheme. */
+function withScheme(text) {
+  if (/^[a-z][a-z\d+.-]*:(?!\d)/i.test(text)) return text;
+  return /^(localhost|127\.|\[::1\])/i.test(text) ? `http://${text}` : `https://${text}`;
+}
 
 const control = (action) => native.wcvBrowser.control(current, action);
 const actions = {
@@ -93,8 +101,10 @@ address.form.onsubmit = (event) => {
 
 search.form.onsubmit = (event) => {
   event.preventDefault();
-  const options = { forward: true, findNext: lastSearch === search.value, matchCase: false };
-  lastSearch = search.value;
+  const wanted = `${current} ${search.value}`;
+  // The engine's name for the first request of a search, and not for those that go on.
+  const options = { forward: true, findNext: lastSearch !== wanted, matchCase: false };
+  lastSearch = wanted;
   if (search.value) native.wcvBrowser.find(current, search.value, options, performance.now());
   else native.wcvBrowser.stopFind(current, 'clearSelection');
 };
