@@ -27,4 +27,5 @@ test('only what says something more of a place is passed on', () => {
 test('the pointer is scaled, but a place outside the page is left as it is', () => {
   const params = { type: 'mouseWheel', x: -5, y: 2.5, deltaX: 0.5, deltaY: -3 } as const;
   assert.deepEqual(hubCssMouseToDip(params, 2), { ...params, y: 5, deltaX: 1, deltaY: -6 });
+  assert.equal(hubCssMouseToDip(params, 1), params, 'a slow wheel still turns');
 });

@@ -47,6 +47,7 @@ export function hubCssBoundsOptionsToDip(
 
 /** The pointer's place and the wheel's way. A place outside the page is left to be clamped. */
 export function hubCssMouseToDip(params: WcvCdpMouseParams, factor: number): WcvCdpMouseParams {
+  if (factor === 1) return params;
   const converted = { ...params };
   for (const axis of ['x', 'y', 'deltaX', 'deltaY'] as const) {
     const value = params[axis];
