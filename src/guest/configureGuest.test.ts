@@ -28,6 +28,7 @@ before(async () => {
   startGuestPolicy();
   server = createServer(({ url = '' }, response) => {
     asked.push(url);
+    if (url === '/broken') return response.destroy();
     const target = /^\/to\/(.*)/.exec(url)?.[1];
     if (target) response.writeHead(302, { location: decodeURIComponent(target) }).end();
     else response.setHeader('content-type', 'text/html').end(`<title>${url}</title>`);
@@ -120,6 +121,14 @@ test('a first load may be redirected within this machine, but not into it', asyn
   const guest = openGuest(t);
   await assert.rejects(guest.loadURL(redirect('a.test', local)));
   await guest.loadURL(redirect('127.0.0.1', local));
+  assert.equal(guest.getURL(), local);
+});
+
+test('a server of this machine may lead on again after it has failed', async (t) => {
+  const guest = openGuest(t);
+  await assert.rejects(guest.loadURL(site('localhost', '/broken')));
+  const local = site('localhost', '/local');
+  await guest.loadURL(redirect('localhost', local));
   assert.equal(guest.getURL(), local);
 });
 

@@ -29,6 +29,8 @@ export class GuestNavigationChecks {
   #hasCommitted = false;
   /** Origin of the last address on the main frame's way that passed the checks. */
   #inFlightOrigin: string | undefined;
+  /** Origin of the load that the engine's own error page stands for. */
+  #failedOrigin: string | undefined;
   #initialUncommittedOrigin: string | undefined;
   #inFlightArmedDir: { folder: string; capturedMs: number } | undefined;
 
@@ -83,13 +85,16 @@ export class GuestNavigationChecks {
     guestExternalAuthGate.onCommittedRealNavigation();
     this.#popups.closeActivePopupsIfCrossOrigin(url);
     this.#inFlightOrigin = undefined;
+    this.#failedOrigin = undefined;
     if (isBlankPopupUrl(url)) return;
     this.#hasCommitted = true;
     this.#initialUncommittedOrigin = undefined;
   }
 
   onLoadFailure(errorCode: number, isMainFrame: boolean): void {
-    if (errorCode !== ERR_ABORTED && isMainFrame) this.#endInFlight();
+    if (errorCode === ERR_ABORTED || !isMainFrame) return;
+    this.#failedOrigin = this.#inFlightOrigin;
+    this.#endInFlight();
   }
 
   onLoadingStopped(): void {
@@ -122,7 +127,9 @@ export class GuestNavigationChecks {
 
   /** Whose wish the navigation counts as. */
   #validationOrigin(url: string, isRedirect: boolean): string | undefined {
-    const base = getOpenerOrigin(this.#context.guest);
+    const opener = getOpenerOrigin(this.#context.guest);
+    // An error page is opaque, but nobody's: a server that is back may lead on as before.
+    const base = opener === 'null' ? (this.#failedOrigin ?? opener) : opener;
     const previousHop = isRedirect ? this.#inFlightOrigin : undefined;
     // A server on this machine never lends its rights to a page from elsewhere.
     if (base !== undefined)
