@@ -81,6 +81,17 @@ test('a refused window is null to its page, and asks for nothing', async () => {
   assert.deepEqual(requests, ['/opener ']);
 });
 
+test('without a handler every window opens, and closes with its opener', async () => {
+  const { webContents: contents } = new BrowserWindow();
+  await contents.loadURL(at('/opener'));
+  const created = once(contents, 'did-create-window');
+  assert.equal(await run(`typeof open('/popup')`, contents), 'object');
+  const [window] = await created;
+  const closed = once(window, 'closed');
+  contents.close();
+  await closed;
+});
+
 test('an allowed window and its opener know each other', async () => {
   opener.setWindowOpenHandler(() => ({
     action: 'allow',

@@ -44,6 +44,11 @@ export class Connection {
     return session;
   }
 
+  /** How many sessions are open. */
+  get size(): number {
+    return this.#sessions.size;
+  }
+
   write(method: string, params: unknown, sessionId: string | undefined): number {
     const id = ++this.#lastId;
     this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
@@ -141,6 +146,11 @@ export class Session {
   /** Runs once the session answers no more, for whatever reason. */
   onEnd(listener: () => void): void {
     this.#events.once(ENDED, listener);
+  }
+
+  /** How many sessions share the pipe. */
+  get siblings(): number {
+    return this.#connection.size;
   }
 
   /** A session that hangs below this one. */
