@@ -223,7 +223,7 @@ export class ScriptRun {
 
   #onDone({ ok, value = null, error }: Record<string, unknown>): void {
     if (this.#openCall !== undefined) return this.#breach('done sent while an rpc is in flight');
-    if (ok === true) return this.#settle({ ok, valueJson: JSON.stringify(value) });
+    if (ok === true) return this.#succeed(value);
     if (ok !== false) return this.#breach('done.ok must be a boolean');
     if (!isRecord(error)) return this.#breach('done.error must be an object');
     const { allowedScriptErrorCodes: allowed = DEFAULT_SCRIPT_ERROR_CODES } = this.#options;
@@ -238,6 +238,18 @@ export class ScriptRun {
       killed: false,
       ...(typeof error.stack === 'string' && { stack: text(error.stack) }),
     });
+  }
+
+  #succeed(value: unknown): void {
+    let valueJson: string;
+    try {
+      valueJson = JSON.stringify(value);
+    } catch {
+      // What can be read from a line may still be nested too deeply to be written.
+      const message = 'the return value is nested too deeply';
+      return this.#fail({ code: 'SCRIPT_ERROR', message }, false);
+    }
+    this.#settle({ ok: true, valueJson });
   }
 
   #send(message: object): void {

@@ -98,6 +98,11 @@ test('a script is ended by its limits, and no child is left', async () => {
     ],
     [`process.stderr.write('x'.repeat(65537)); ${forever}`, /^PROTOCOL_.* stderr exceeds 64 KiB$/],
     ["process.stderr.write('x'.repeat(65536))", /^null$/],
+    [
+      `const nested = '['.repeat(1e5) + ']'.repeat(1e5);
+      process.stdout.write('{"type":"done","ok":true,"value":' + nested + '}\\n'); ${forever}`,
+      /^SCRIPT_ERROR false: the return value is nested too deeply$/,
+    ],
     ['process.exit(1)', /^SCRIPT_CRASHED false: script exited without done \(exit code 1\)$/],
     [`process.kill(process.pid, 'SIGKILL'); ${forever}`, /^SCRIPT_CRASHED .*\(signal SIGKILL\)$/],
   ];
