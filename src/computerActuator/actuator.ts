@@ -258,8 +258,8 @@ export class ComputerActuator {
 
   activity(run: ComputerRun, event: ActivityEvent): void {
     const { actor, rootConversationId } = run;
-    // The pause that cut the run off has removed the agent's row.
-    if (run.pause && !this.agents.rows.has(actor.id)) return;
+    // What cut the run off has removed the agent's row for good.
+    if ((run.pause || this.isAbandoned(run)) && !this.agents.rows.has(actor.id)) return;
     const activity = { ...event, actor: { ...actor }, rootConversationId };
     this.agents.noteActivity({ ...activity, actor }, this.now());
     this.pushState();

@@ -144,6 +144,17 @@ test('a script that ends while it acts leaves nothing running', async () => {
   assert.equal((await run('a 2', bind)).ok, true);
 });
 
+test('a script that is cut off with its lease leaves no agent listed', async () => {
+  const { surface, registration, request, answer, lease } = await desktop({ script });
+  lease('a', true);
+  const source = "await desktop.bindApp({ app: 'Notes' }); await desktop.sleep({ ms: 5000 })";
+  request('a 1', { ...notes, script: source });
+  await until(() => surface.names.includes('bindApp'));
+  lease('a', false);
+  assert.equal((await answer('a 1')).failed, 'ABANDONED');
+  assert.deepEqual(registration.state().agents, []);
+});
+
 test('scripts are refused where there are none, and announced once there are', async () => {
   let available = false;
   const { ls, registration, run } = await desktop({

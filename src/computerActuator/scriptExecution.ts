@@ -148,7 +148,7 @@ export class ScriptExecution {
     const fence = actuator.fenceOf(run);
     if (!fence || fence === ERR_TEXT.ABANDONED) {
       const mode = request.foreground ? 'foreground' : 'background';
-      actuator.activity(run, { kind: 'done', mode, ok: result.ok });
+      actuator.activity(run, { kind: 'done', mode, ok: !fence && result.ok });
     }
     // It goes before whatever the script said, and hides what was seen since.
     return fence
