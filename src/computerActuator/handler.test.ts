@@ -114,6 +114,18 @@ test('the kill switch says goodbye, and can be thrown back and forth', async () 
   assert.equal(journal().filter((entry) => entry === 'subscribe').length, 2);
 });
 
+test('turned off while it connects, it stays off', async () => {
+  const { ls, registration, reconnect, journal } = await desktop();
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  ls.onCall = ({ call }) => (call === 'subscribe' ? held : undefined);
+  await reconnect();
+  const off = registration.setEnabled(false);
+  letGo();
+  await off;
+  assert.equal(journal().at(-1), 'GOING_AWAY');
+  assert.equal(registration.state().connected, false);
+});
+
 test('after dispose every run has answered, and nothing is called any more', async () => {
   let states = 0;
   const { surface, registration, request, journal } = await desktop({ onState: () => states++ });

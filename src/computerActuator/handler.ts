@@ -100,6 +100,8 @@ export class ComputerActuatorHandler
 
   onSubscribed(ack: SubscribeAck): void {
     const actuator = this.#actuator;
+    // Turned off while it was connecting, the client only says goodbye on this stream.
+    if (this.#unsubscribed || !actuator.registration) return;
     actuator.stream = ack;
     actuator.maxFulfillBytes = ack.limits?.maxFulfillBytes ?? 0;
     actuator.log(`subscribed${holdsFence(ack) ? ' (LS fence active)' : ''}`);
