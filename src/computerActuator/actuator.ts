@@ -89,10 +89,11 @@ export class ComputerActuator {
   pause: Pause | undefined;
   /** How much an answer may hold, at the latest word of the server; 0: it hasn't said. */
   maxFulfillBytes = 0;
+  /** The latest one: the language server gets reports in order. */
+  lastReport: Promise<unknown> = Promise.resolve();
   readonly #options: ComputerActuatorOptions;
   /** The run that the user's pointer and keyboard belong to. */
   #pointerHolder: ComputerRun | undefined;
-  #lastReport: Promise<unknown> = Promise.resolve();
 
   constructor(options: ComputerActuatorOptions) {
     this.#options = options;
@@ -172,16 +173,8 @@ export class ComputerActuator {
     if (!this.registration) return false;
     const detail = truncateUtf8(init.detail ?? '', ENVELOPE_LIMITS.maxDetailBytes);
     const report = this.registration.reportStatus({ ...init, detail });
-    this.#lastReport = report;
+    this.lastReport = report;
     return report;
-  }
-
-  /** Once the language server knows of all that the user did. */
-  async reportsSettled(): Promise<void> {
-    for (let last: unknown; last !== this.#lastReport; ) {
-      last = this.#lastReport;
-      await last;
-    }
   }
 
   active(): boolean {

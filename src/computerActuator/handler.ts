@@ -248,7 +248,7 @@ export class ComputerActuatorHandler
     }
     // The language server must know what the user did before it reads of it here.
     if (run.pause || errorCode === 'USER_TAKEOVER' || errorCode === 'AGENT_PAUSED') {
-      await actuator.reportsSettled();
+      await actuator.lastReport;
     }
     const isAbandoned = actuator.fenceOf(run) === ERR_TEXT.ABANDONED;
     if (isAbandoned) actuator.log(`${requestId} abandoned (${result.error})`);

@@ -129,10 +129,10 @@ export class StopCycle {
 
   async #lift(): Promise<void> {
     const actuator = this.#actuator;
-    const { driver, pause, agents } = actuator;
     await this.#fencedSettled();
     if (this.#queue.length > 0 || !actuator.stream) return;
 
+    const { driver, pause, agents } = actuator;
     const lifted: AbortScope[] = [];
     await driver.clearAbort();
     for (const { id: actorId } of actuator.multi ? this.#released : []) {
