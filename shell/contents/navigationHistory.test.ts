@@ -57,6 +57,27 @@ test('the history is right inside every event that tells of a new address', asyn
   assert.equal(history.canGoBack(), false);
 });
 
+test('a page that moves on at once holds nothing up', async () => {
+  const { webContents: contents } = new BrowserWindow();
+  await contents.loadURL(at('/a'));
+  const begun = Date.now();
+  for (let count = 0; count < 5; count++) {
+    const moved = new Promise<void>((resolve) => {
+      contents.on('did-navigate-in-page', (_event, url) => {
+        if (url === at(`/to${count}`)) resolve();
+      });
+    });
+    await contents.executeJavaScript(
+      `void (history.pushState(0, '', '/over${count}'), history.replaceState(0, '', '/to${count}'))`,
+    );
+    await moved;
+  }
+  assert.equal(contents.getURL(), at('/to4'));
+  assert.equal(contents.navigationHistory.getActiveIndex(), 5);
+  // Each wait for an address that is gone already would take a second.
+  assert.ok(Date.now() - begun < 5_000);
+});
+
 const entriesOf = (...paths: string[]): NavigationEntry[] =>
   paths.map((path) => ({ url: at(path, `host${path.slice(1)}`), title: `Saved <${path}>` }));
 

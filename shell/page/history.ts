@@ -74,9 +74,9 @@ export class PageHistory {
     if (await this.#ask(url)) this.#sessions.page?.post('Page.resetNavigationHistory');
   }
 
-  /** Takes over the browser's list, once the address is its current entry. */
+  /** Takes over the browser's list, once it has the address or an even newer one. */
   async read(url?: string): Promise<void> {
-    const answer = await this.#ask(url);
+    const answer = await this.#ask(url, this.entries[this.index]);
     if (!answer) return;
     const before = this.entries;
     this.index = answer.currentIndex;
@@ -91,6 +91,7 @@ export class PageHistory {
   /** Right after a commit the browser may still name the old entry, or fail. */
   async #ask(
     url?: string,
+    shown?: Entry,
   ): Promise<Commands['Page.getNavigationHistory']['returnType'] | undefined> {
     const deadline = Date.now() + PATIENCE_MS;
     do {
@@ -98,7 +99,11 @@ export class PageHistory {
         ?.send('Page.getNavigationHistory')
         .catch(() => undefined);
       const current = answer?.entries[answer.currentIndex];
-      if (current && (!url || addressInApplication(current.url) === url)) return answer;
+      const address = addressInApplication(current?.url ?? '');
+      // The page may have moved on since.
+      const isNewer =
+        shown && (address !== shown.url || (shown.id > 0 && current?.id !== shown.id));
+      if (current && (!url || address === url || isNewer)) return answer;
       await setTimeout(1, undefined, { ref: false });
     } while (this.#sessions.page && Date.now() < deadline);
     return undefined;
