@@ -129,6 +129,7 @@ export class ActionCalls {
         this.lastApp = appId;
         const { policy, actor } = this.confined;
         driver.notePreviewTarget?.(appId, { policy, actor });
+        this.#actuator.agents.noteAppName(appId, appName || appId);
       }
       this.#actuator.setAppName(appName || appId);
       return { appId };

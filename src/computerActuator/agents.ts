@@ -116,17 +116,17 @@ export class Agents {
     for (const [id, takeover] of this.takeovers) if (ended(id)) takeover.leaseEnded = true;
   }
 
+  noteAppName(appId: string, name: string): void {
+    this.#appNames.delete(appId);
+    this.#appNames.set(appId, name);
+    dropOldest(this.#appNames, MAX_KNOWN_APPS);
+  }
+
   /** Notes what an agent did, for its row. */
   noteActivity({ kind, mode, ok, appId, actor, rootConversationId }: AgentActivity, now: number) {
     const row = this.rows.get(actor.id);
     let appName = row?.appName ?? '';
     if (ok && appId) {
-      if (kind === 'bind_app') {
-        this.#appNames.delete(appId);
-        // The bind has just set it to this app's own name.
-        this.#appNames.set(appId, this.appName);
-        dropOldest(this.#appNames, MAX_KNOWN_APPS);
-      }
       appName = truncateUtf8(this.#appNames.get(appId) ?? appId, MAX_APP_NAME_BYTES);
     }
     const neutral = kind === 'done' || kind === 'wait';

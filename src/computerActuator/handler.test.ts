@@ -30,6 +30,19 @@ test('agents work side by side, but only one has the pointer', async () => {
   assert.deepEqual(journal().slice(1), ['b 1: POINTER_BUSY', 'b 2: ok', 'a 1: ok', 'b 3: ok']);
 });
 
+test('agents that bind their apps at the same moment are listed with their own', async () => {
+  const { surface, registration, request, answer } = await desktop();
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  surface.onCall = () => held;
+  request('a 1', bind);
+  request('b 1', { ...seen, actions: [action('BIND_APP', { app: 'Browser' })] });
+  await until(() => surface.names.length === 2);
+  letGo();
+  await Promise.all([answer('a 1'), answer('b 1')]);
+  const apps = registration.state().agents.map(({ actor, appName }) => `${actor.id} ${appName}`);
+  assert.deepEqual(apps.sort(), ['a Notes', 'b Browser']);
+});
+
 test('a newer request of an agent replaces the older ones, also those that still wait', async () => {
   for (const prepare of [undefined, singleAgent]) {
     const { surface, request, answer, log } = await desktop({}, prepare);
