@@ -59,6 +59,26 @@ test('frames of other sites are reached at any depth, and again after a detach',
   guest.close();
 });
 
+test('a crashed frame holds nobody up, and is back with its next load', async (t) => {
+  const guest = new WebContentsView({ webPreferences: { partition: 'frames' } }).webContents;
+  t.after(() => guest.close());
+  await guest.loadURL(`http://a.test:${(site.address() as AddressInfo).port}/a`);
+  const sessions = frameSessionsOf(guest);
+  await sessions.attach();
+  const [outer = ''] = sessions.all.keys();
+  await assert.rejects(sessions.send(outer, 'Page.crash'));
+  await assert.rejects(sessions.send(outer, 'Page.getFrameTree'));
+  assert.deepEqual([await sessions.attach(), sessions.all.size], [true, 0]);
+  // Whoever comes later finds it so.
+  guest.debugger.detach();
+  assert.equal(await sessions.attach(), true);
+  while (sessions.all.size > 0) await once(sessions, 'detached');
+  const back = once(sessions, 'attached');
+  await guest.executeJavaScript('void (document.querySelector("iframe").src += "?again")');
+  const [{ sessionId }] = await back;
+  await sessions.send(sessionId, 'Page.getFrameTree');
+});
+
 test('nobody waits for a frame that has gone, though the engine never answers for it', async () => {
   const connection = Object.assign(new EventEmitter(), {
     sendCommand: () => new Promise(() => {}),

@@ -22,6 +22,8 @@ export interface FrameSession {
 
 type Commands = ProtocolMapping.Commands;
 
+const goneError = () => new Error('Inspected target navigated or closed');
+
 interface TargetEvent {
   sessionId: string;
   targetInfo: { type: string; targetId: string };
@@ -31,6 +33,8 @@ interface TargetEvent {
 export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', [FrameSession]>> {
   readonly #guest: WebContents;
   readonly #sessions = new Map<string, FrameSession>();
+  /** Without a process, and so without an answer to anything. The next load brings them back. */
+  readonly #crashed = new Map<string, FrameSession>();
   /** Fails each command that is under way, by the ids of their sessions. */
   readonly #underWay = new Map<string, Set<(error: Error) => void>>();
   #following: Promise<boolean> | undefined;
@@ -39,13 +43,16 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     super();
     this.#guest = guest;
     const { debugger: connection } = guest;
-    connection.on('message', (_event, method, params, parentSessionId = '') => {
-      if (method === 'Target.attachedToTarget') this.#attached(params, parentSessionId);
+    connection.on('message', (_event, method, params, sessionId = '') => {
+      if (method === 'Target.attachedToTarget') this.#attached(params, sessionId);
       else if (method === 'Target.detachedFromTarget') this.#detached(params.sessionId);
+      else if (method === 'Inspector.targetCrashed') this.#onCrash(sessionId);
+      else if (method === 'Inspector.targetReloadedAfterCrash') this.#onReload(sessionId);
     });
     connection.on('detach', () => {
       this.#following = undefined;
       for (const sessionId of [...this.#sessions.keys()]) this.#detached(sessionId);
+      this.#crashed.clear();
     });
   }
 
@@ -78,6 +85,7 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     method: Method,
     ...params: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']> {
+    if (this.#crashed.has(sessionId)) return Promise.reject(goneError());
     const answer = sendToSession(this.#guest.debugger, sessionId, method, ...params);
     return new Promise((resolve, reject) => {
       const underWay = this.#underWay.get(sessionId) ?? new Set();
@@ -87,23 +95,39 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
   }
 
   #attached({ sessionId, targetInfo, waitingForDebugger }: TargetEvent, parentSessionId: string) {
-    if (targetInfo.type === 'iframe') {
-      const { targetId } = targetInfo;
-      const ready = this.#follow(sessionId);
-      const session: FrameSession = { sessionId, targetId, parentSessionId, ready };
-      this.#sessions.set(sessionId, session);
-      this.emit('attached', session);
-    }
+    const { type, targetId } = targetInfo;
+    if (type === 'iframe') this.#add({ sessionId, targetId, parentSessionId });
     if (waitingForDebugger) {
       this.send(sessionId, 'Runtime.runIfWaitingForDebugger').catch(() => {});
     }
   }
 
+  #add({ sessionId, targetId, parentSessionId }: Omit<FrameSession, 'ready'>): void {
+    const ready = this.#follow(sessionId);
+    const session: FrameSession = { sessionId, targetId, parentSessionId, ready };
+    this.#sessions.set(sessionId, session);
+    this.emit('attached', session);
+  }
+
+  #onCrash(sessionId: string): void {
+    // The engine may tell of it twice.
+    const session = this.#sessions.get(sessionId) ?? this.#crashed.get(sessionId);
+    this.#detached(sessionId);
+    if (session) this.#crashed.set(sessionId, session);
+  }
+
+  #onReload(sessionId: string): void {
+    const session = this.#crashed.get(sessionId);
+    this.#crashed.delete(sessionId);
+    if (session) this.#add(session);
+  }
+
   /** Nobody tells of the frames within a frame that is gone. */
   #detached(sessionId: string): void {
+    this.#crashed.delete(sessionId);
     const underWay = this.#underWay.get(sessionId) ?? [];
     this.#underWay.delete(sessionId);
-    for (const fail of underWay) fail(new Error('Inspected target navigated or closed'));
+    for (const fail of underWay) fail(goneError());
     const session = this.#sessions.get(sessionId);
     if (!session) return;
     this.#sessions.delete(sessionId);
@@ -115,6 +139,8 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
 
   /** Whether frames will be told of. */
   async #follow(sessionId: string): Promise<boolean> {
+    // Asks to be told of a crash that happened before.
+    this.send(sessionId, 'Inspector.enable').catch(() => {});
     const isDone = await this.send(sessionId, 'Target.setAutoAttach', AUTO_ATTACH).then(
       () => true,
       () => false,

@@ -58,7 +58,7 @@ export async function collectTree(
 function correctOrigins(node: StitchedFrameNode, known: WebFrameMain[]): void {
   const [origin, ...others] = new Set(known.map((frame) => frame.origin));
   if (origin !== undefined && others.length === 0) node.securityOrigin = origin;
-  const inside = known.flatMap(({ frames }) => frames);
+  const inside = known.flatMap(({ frames }) => frames).filter((frame) => !frame.isDestroyed());
   for (const child of node.children) {
     const alike = inside.filter(({ url }) => documentOf(url) === documentOf(child.url));
     correctOrigins(child, alike);

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
@@ -235,6 +236,10 @@ test('code runs in the frame that it is meant for, and nowhere else', async (t) 
   await guest.loadURL(`${SIGN_IN}/`);
   const blocked = { message: 'IDP_BLOCKED: Guest unavailable or on protected IdP' };
   await assert.rejects(run(inner, '1'), blocked);
+  assert.equal((await bridge.listFrames(guest)).mainFrameId, '');
+  await guest.loadURL('http://a.test/run');
+  guest.forcefullyCrashRenderer();
+  await once(guest, 'render-process-gone');
   assert.equal((await bridge.listFrames(guest)).mainFrameId, '');
 });
 

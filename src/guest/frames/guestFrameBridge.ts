@@ -119,7 +119,7 @@ const fenceFor = (options: unknown): FrameFence =>
 /** Why nothing of the guest may be seen or entered now. */
 function whyClosed(guest: WebContents, fence: FrameFence): string | undefined {
   const unavailable = 'IDP_BLOCKED: Guest unavailable or on protected IdP';
-  if (guest.isDestroyed()) return unavailable;
+  if (guest.isDestroyed() || guest.isCrashed()) return unavailable;
   const { url, origin } = guest.mainFrame;
   const addresses = [guest.getURL(), url, origin];
   if (addresses.some(isProtectedIdpFrameUrl)) return unavailable;

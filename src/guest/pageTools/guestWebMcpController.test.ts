@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
@@ -117,4 +118,9 @@ test('only safe pages without sign-ins and payments offer their tools', async (t
   pageTools.noteGuestDisposed(guest.id);
   await guest.loadURL('http://localhost/');
   assert.deepEqual(await pageTools.listTools(guest, 'http://localhost/'), none);
+
+  pageTools.noteGuestCreated(guest.id, true);
+  guest.forcefullyCrashRenderer();
+  await once(guest, 'render-process-gone');
+  assert.equal(await names(), 'GUEST_UNAVAILABLE');
 });

@@ -83,7 +83,9 @@ export class GuestWebMcpController {
   /** Nothing stands for a page without tools, which is no failure. */
   #gate(guest: WebContents, origin: unknown): 'open' | WebMcpFailure | undefined {
     if (!this.#isEnabled) return DISABLED;
-    if (guest.isDestroyed()) return failure('GUEST_UNAVAILABLE', 'Guest is unavailable');
+    if (guest.isDestroyed() || guest.isCrashed()) {
+      return failure('GUEST_UNAVAILABLE', 'Guest is unavailable');
+    }
     if (isGuestOnBlankOrEmptyUrl(guest)) return undefined;
     const ownOrigin = getGuestMainOrigin(guest);
     const callerOrigin = typeof origin === 'string' ? extractComparableOrigin(origin) : '';
