@@ -127,6 +127,18 @@ test('the kill switch says goodbye, and can be thrown back and forth', async () 
   assert.equal(journal().filter((entry) => entry === 'subscribe').length, 2);
 });
 
+test('turned off, it does nothing that arrives while it says goodbye', async () => {
+  const { ls, surface, registration, request, answer } = await desktop();
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  ls.onCall = ({ call }) => (call === 'reportStatus' ? held : undefined);
+  const off = registration.setEnabled(false);
+  request('a 1', click);
+  assert.equal((await answer('a 1')).failed, 'ABANDONED');
+  letGo();
+  await off;
+  assert.deepEqual(surface.names, []);
+});
+
 test('turned off while it connects, it stays off', async () => {
   const { ls, registration, reconnect, journal } = await desktop();
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();

@@ -99,9 +99,8 @@ export class ComputerActuatorHandler
   }
 
   onSubscribed(ack: SubscribeAck): void {
+    if (this.#isLeaving) return;
     const actuator = this.#actuator;
-    // Turned off while it was connecting, the client only says goodbye on this stream.
-    if (this.#unsubscribed || !actuator.registration) return;
     actuator.stream = ack;
     actuator.maxFulfillBytes = ack.limits?.maxFulfillBytes ?? 0;
     actuator.log(`subscribed${holdsFence(ack) ? ' (LS fence active)' : ''}`);
@@ -125,7 +124,7 @@ export class ComputerActuatorHandler
 
   /** The language server leases the desktop to an agent, or takes the lease back. */
   onNotice(notice: ActuatorNotice): void {
-    if (!('leaseStatus' in notice)) return;
+    if (!('leaseStatus' in notice) || this.#isLeaving) return;
     const { agentActive, pausedByUser, ownerConversationId: owner } = notice.leaseStatus;
     const actuator = this.#actuator;
     const { owners, takeovers } = actuator.agents;
@@ -174,6 +173,7 @@ export class ComputerActuatorHandler
     };
     runs.add(run);
     context.signal.addEventListener('abort', () => actuator.abandon(run, 'abandoned by the SDK'));
+    if (this.#isLeaving) actuator.abandon(run, 'disabled');
     actuator.syncArm();
     actuator.pushState();
     this.#enqueue(request, run);
@@ -215,6 +215,11 @@ export class ComputerActuatorHandler
     actuator.registration = undefined;
     await registration?.unsubscribe();
     await Promise.all([...this.#queues.values(), this.stopCycle.drive(), this.control.settled()]);
+  }
+
+  /** The client only says goodbye, for which it may still have to connect. */
+  get #isLeaving(): boolean {
+    return this.#unsubscribed !== undefined || !this.#actuator.registration;
   }
 
   #enqueue(request: Request, run: ComputerRun): void {
