@@ -100,9 +100,7 @@ export class GuestNetworkLog {
     const url = request.url.trim();
     const documentUrl = event.documentURL || this.#options.getDocumentUrl();
     const documentOrigin = extractHttpOrigin(documentUrl);
-    const shownUrl = sanitizeNetworkUrl(url);
     if (
-      !shownUrl ||
       isProtectedNetworkUrl(url) ||
       isProtectedDocument(documentUrl) ||
       isProtectedDocument(initiator?.url) ||
@@ -115,7 +113,8 @@ export class GuestNetworkLog {
       sanitizeUntrustedNetworkText(request.method.toUpperCase(), MAX_METHOD_CHARS) || 'GET';
     const mayCapture = canCaptureCrossOriginDetails(url, documentOrigin, undefined);
     const hop = {
-      url: shownUrl,
+      // Not before: pictures in addresses have megabytes.
+      url: sanitizeNetworkUrl(url),
       method,
       resourceType: normalizeResourceType(type, method),
       status: 0,
