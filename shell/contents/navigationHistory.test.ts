@@ -35,6 +35,9 @@ test('the history is right inside every event that tells of a new address', asyn
     const paths = history.getAllEntries().map(({ url }) => url.slice(url.lastIndexOf('/')));
     seen.push([event, history.getActiveIndex(), paths.join(' ')]);
   };
+  contents.on('did-start-navigation', ({ isSameDocument }) => {
+    if (isSameDocument) seen.push('moves within');
+  });
   contents.on('did-navigate', look('navigate'));
   contents.on('did-navigate-in-page', look('in page'));
   await contents.loadURL(at('/a'));
@@ -48,6 +51,7 @@ test('the history is right inside every event that tells of a new address', asyn
   assert.deepEqual(seen, [
     ['navigate', 0, '/a'],
     ['navigate', 1, '/a /b'],
+    'moves within',
     ['in page', 2, '/a /b /b#part'],
     ['navigate', 0, '/a /b /b#part'],
     ['navigate', 1, '/a /c'],

@@ -51,6 +51,8 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   #loadingFrames = new Set<string>();
   /** Where frames were sent by the page itself, until that has begun. */
   #asked = new Map<string, string>();
+  /** Frames of whose next move within their document the engine has told already. */
+  #movingWithin = new Set<string>();
   #certificateErrors = new Map<string, string>();
 
   constructor(frames: FrameTree, sessions: PageSessions) {
@@ -142,7 +144,9 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       byPage: this.#asked.get(frameId) === event.url,
     };
     this.#asked.delete(frameId);
-    if (!navigation.isSameDocument) {
+    if (navigation.isSameDocument) {
+      this.#movingWithin.add(frameId);
+    } else {
       this.#current.set(loaderId, navigation);
       this.#entered(frameId);
     }
@@ -231,6 +235,8 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     if (isMainFrame) this.url = url;
     const loaderId = this.#committed?.loaderId ?? '';
     const move = { url, frame, isMainFrame, isSameDocument: true, byPage: true, loaderId };
+    // The engine tells only of the moves that it makes itself.
+    if (!this.#movingWithin.delete(frameId)) this.emit('started', move);
     const tell = () => this.emit('moved-within', move);
     if (isMainFrame) this.#tellWithHistory(url, tell);
     else tell();
