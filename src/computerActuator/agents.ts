@@ -1,13 +1,9 @@
 import type { IncomingRequest } from '../actuator/contract.ts';
 import type { ComputerRequestSchema } from '../actuator/proto/gen/computer_payload_pb.js';
+import { dropOldest } from '../util/dropOldest.ts';
 import { truncateUtf8 } from '../util/utf8.ts';
 import type { ComputerActor, SurfaceRect } from './driver/contract.ts';
-import {
-  AGENT_COLOR_COUNT,
-  dropOldest,
-  MAX_ACTOR_LABEL_BYTES,
-  MAX_APP_NAME_BYTES,
-} from './limits.ts';
+import { AGENT_COLOR_COUNT, MAX_ACTOR_LABEL_BYTES, MAX_APP_NAME_BYTES } from './limits.ts';
 
 const MAX_KNOWN_APPS = 256;
 /** Most agents that are remembered as conversations of their own. */

@@ -34,14 +34,6 @@ export const AGENT_COLOR_COUNT = 8;
 export const MAX_ACTOR_LABEL_BYTES = 64;
 export const MAX_APP_NAME_BYTES = 128;
 
-/** A collection in the order of its entries' age forgets the oldest. */
-export function dropOldest(collection: Map<unknown, unknown> | Set<unknown>, max: number): void {
-  for (const oldest of collection.keys()) {
-    if (collection.size <= max) return;
-    collection.delete(oldest);
-  }
-}
-
 /** A whole number within the bounds; what is no number counts as 0. */
 export function clamp(value: number, low: number, high: number): number {
   return Math.min(Math.max(Math.trunc(value) || 0, low), high);
