@@ -1,6 +1,8 @@
 import type { WcvGuestEvent, WcvTabSnapshot } from '../src/builtinBrowser/tabs/messages.ts';
 import type { Hub } from './hub.ts';
 
+export type Slot = Record<'x' | 'y' | 'width' | 'height', number>;
+
 /** The built-in browser as a Hub page has it: the page's calls, and what it hears of its tabs. */
 export class BrowserPage {
   readonly hub: Hub;
@@ -30,6 +32,25 @@ export class BrowserPage {
 
   acquire(tabKey: string, initialUrl?: string): Promise<WcvTabSnapshot> {
     return this.call('acquire', { tabKey, partition: 'persist:hub-browser-test', initialUrl });
+  }
+
+  /** Shows the tab where the page leaves a hole for it. */
+  async show(tabKey: string, slot: Slot, options?: object): Promise<WcvTabSnapshot | null> {
+    const { x, y, width, height } = slot;
+    const place = `left:${x}px;top:${y}px;width:${width}px;height:${height}px`;
+    const hole = `<div data-browser-hole="true" style="position:fixed;${place}"></div>`;
+    await this.hub.evaluate(this.id, `void (document.body.innerHTML = ${JSON.stringify(hole)})`);
+    return this.call('show', tabKey, slot, options);
+  }
+
+  /** Moves the pointer as a hand does: slowly enough for the tab to get it. */
+  async pointAtTab(window: number, x: number, y: number): Promise<void> {
+    const move = () => this.hub.ask('pointerMove', window, x, y);
+    await this.hub.until('the tab below the pointer', async () => {
+      await move();
+      return (await this.hub.ask('pageAt', window, x, y)) !== this.id;
+    });
+    await move();
   }
 
   /** Waits for an event and gives it, after all that came before. They are forgotten then. */

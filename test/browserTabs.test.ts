@@ -128,7 +128,7 @@ test('a tab fills its place in the window at any zoom, and one at a time is seen
       return `#${Buffer.from([r, g, b]).toString('hex').toUpperCase()}`;
     });
   };
-  await page.call('show', 'red', slot);
+  await page.show('red', slot);
   // The first and last pixel: 400.3 and 700.7 page pixels, times 1.25.
   const corners: [x: number, y: number][] = [
     [500, 125],
@@ -141,7 +141,7 @@ test('a tab fills its place in the window at any zoom, and one at a time is seen
   assert.ok(!around.includes(RED), `${around}`);
   assert.equal(await hub.evaluate(red.webContentsId, 'innerWidth'), 376);
 
-  await page.call('show', 'green', slot);
+  await page.show('green', slot);
   await hub.until('the green tab', async () => (await colorsAt([600, 200]))[0] === GREEN);
   await page.call('hide', 'green');
   const [hidden] = await colorsAt([600, 200]);
@@ -150,9 +150,10 @@ test('a tab fills its place in the window at any zoom, and one at a time is seen
 
 test("the user's clicks reach the tab, and its menu the page", async () => {
   await page.acquire('clicked', `${origin}/one`);
-  await page.call('show', 'clicked', { x: 300, y: 100, width: 400, height: 400 });
+  await page.show('clicked', { x: 300, y: 100, width: 400, height: 400 });
   const [window] = await hub.ask('windows');
   assert.ok(window);
+  await page.pointAtTab(window.id, 600, 400);
   await hub.ask('click', window.id, 600, 400);
   assert.equal((await page.event('did-navigate-in-page')).url, `${origin}/one#part`);
   await hub.ask('click', window.id, 600, 400, 'right');
@@ -192,7 +193,7 @@ test('a tab belongs to the page that made it, and ends with its window', async (
   const { webContentsId } = await page.acquire('own', `${origin}/one`);
   await hub.ask('press', 'Control+Shift+N');
   const other = await BrowserPage.of(hub, 1);
-  await assert.rejects(other.call('show', 'own', { x: 0, y: 0, width: 10, height: 10 }), {
+  await assert.rejects(other.show('own', { x: 0, y: 0, width: 10, height: 10 }), {
     message: /: WCV tab own is not owned by calling renderer$/m,
   });
   const theirs = await other.acquire('theirs', `${origin}/one`);

@@ -7,6 +7,10 @@ import { buildPages } from '../scripts/build.ts';
 import { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../shell/launch.ts';
 import type { Ending, RunSettings } from '../shell/run.ts';
 import type { Commands } from '../shell/testing/driver.ts';
+import {
+  CUSTOM_FLAG_OVERRIDES_STORAGE_KEY,
+  WCV_THREE_LAYER_STACK_FLAG,
+} from '../src/util/product.ts';
 import { standinEnvironment } from '../standins/languageServer/environment.ts';
 import {
   SCRIPT_ENV,
@@ -20,6 +24,11 @@ if (!process.env.HUB_PAGES_BUILT) await buildPages();
 const root = join(import.meta.dirname, '..');
 const WAIT_MS = 60_000;
 
+/** A developer's own choice of a flag. */
+const THREE_LAYERS = {
+  [CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]: JSON.stringify({ [WCV_THREE_LAYER_STACK_FLAG]: true }),
+};
+
 export interface HubOptions {
   /** Switches of the application. */
   args?: string[];
@@ -30,7 +39,12 @@ export interface HubOptions {
   userData?: string;
   /** What the main store holds from the beginning. */
   store?: Record<string, string>;
+  /** Whether windows show their tabs below a catcher, as a flag of the server's makes them do. */
+  threeLayers?: boolean;
 }
+
+/** A test file runs in both kinds of window if another one sets this and imports it. */
+const allInThreeLayers = process.env.HUB_THREE_LAYERS === '1';
 
 interface Reply {
   id?: number;
@@ -56,10 +70,14 @@ export class Hub {
   #ending: Ending = { leftovers: [], errorBoxes: [] };
 
   constructor(options: HubOptions = {}) {
-    const { args = [], env = {}, settings = {}, server = {}, userData, store } = options;
+    const { args = [], env = {}, settings = {}, server = {}, userData } = options;
+    const { threeLayers = allInThreeLayers } = options;
+    const store = { ...options.store, ...(threeLayers && THREE_LAYERS) };
     this.#keepsData = userData !== undefined;
     this.userData = userData ?? mkdtempSync(join(tmpdir(), 'hub-test-'));
-    if (store) writeFileSync(join(this.userData, 'app_storage.json'), JSON.stringify(store));
+    if (Object.keys(store).length > 0) {
+      writeFileSync(join(this.userData, 'app_storage.json'), JSON.stringify(store));
+    }
     this.#journal = join(this.userData, 'server-journal.jsonl');
     const script: ServerScript = { journal: this.#journal, ...server };
     this.process = fork(SHELL_ENTRY, ['.', `--user-data-dir=${this.userData}`, ...args], {

@@ -1,40 +1,48 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
-import {
-  CUSTOM_FLAG_OVERRIDES_STORAGE_KEY,
-  WCV_THREE_LAYER_STACK_FLAG,
-} from '../src/util/product.ts';
 import { BrowserPage } from './browserPage.ts';
 import { Hub } from './hub.ts';
 
-/** Notes what the pointer does on it, beside the size that it was laid out at. */
-const PAGE = `<title>Guest</title><body style="margin:0;height:5000px"><script>
-  window.log = []; window.sizes = [];
-  for (const type of ['mousedown', 'mouseup', 'mousemove', 'mouseout', 'wheel'])
-    addEventListener(type, ({ clientX, clientY, detail }) => log.push([type, clientX, clientY, detail]));
-  addEventListener('resize', () => sizes.push(innerWidth));
-</script>`;
-
-/** What the Hub page has in its pane: a hole for the tab, and a button that covers part of it. */
-const PANE = `<div data-browser-hole="true"
-  style="position:fixed;left:400px;top:100px;width:600px;height:400px;z-index:9"></div>
-<button id="over" onclick="document.title = 'Hub button'"
-  style="position:fixed;left:800px;top:400px;width:100px;height:50px;z-index:10"></button>`;
-
 const SLOT = { x: 400, y: 100, width: 600, height: 400 };
+
+/** Notes what happens on it, as "type x y" and what else matters, beside the widths it had. */
+const PAGE = `<title>Guest</title>
+<style>
+  body { margin: 0; height: 5000px }
+  div { position: absolute; top: 50px; width: 100px; height: 50px }
+</style>
+<div id="source" style="left: 50px" draggable="true">Drag</div>
+<div id="target" style="left: 300px">Drop</div>
+<script>
+  window.log = [];
+  window.widths = [];
+  const note = (...words) => log.push(words.join(' '));
+  const types = ['mousedown', 'mouseup', 'mousemove', 'mouseout', 'dragend'];
+  for (const type of types) {
+    addEventListener(type, ({ clientX, clientY, detail }) => note(type, clientX, clientY, detail));
+  }
+  addEventListener('keydown', ({ key }) => note('key', key));
+  addEventListener('resize', () => widths.push(innerWidth));
+  addEventListener('dragstart', ({ dataTransfer }) => dataTransfer.setData('text/plain', 'word'));
+  target.ondragover = (event) => event.preventDefault();
+  target.ondrop = async (event) => {
+    event.preventDefault();
+    const { files: [file], items: [item] } = event.dataTransfer;
+    if (file) note('file', file.name, await file.text());
+    else item.getAsString((text) => note('drop', text));
+  };
+</script>`;
 
 const site = createServer((request, response) => {
   response.setHeader('content-type', 'text/html');
   response.write(PAGE);
   if (request.url !== '/endless') response.end();
 });
-const userData = mkdtempSync(join(tmpdir(), 'hub-layers-'));
 let url: string;
 let hub: Hub;
 let page: BrowserPage;
@@ -43,72 +51,203 @@ let window: number;
 before(async () => {
   await once(site.listen(0, '127.0.0.1'), 'listening');
   url = `http://site.test:${(site.address() as AddressInfo).port}/`;
-  const overrides = JSON.stringify({ [WCV_THREE_LAYER_STACK_FLAG]: true });
-  const items = { [CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]: overrides };
-  writeFileSync(join(userData, 'app_storage.json'), JSON.stringify(items));
-  hub = await Hub.start({ userData });
+  hub = await Hub.start({ threeLayers: true });
   page = await BrowserPage.of(hub);
   window = (await hub.ask('windows'))[0]!.id;
   await hub.evaluate(
     page.id,
-    `void document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(PANE)})`,
+    `void (window.orders = [], electronNative.wcvBrowser.onZOrderChanged((order) => orders.push(order)))`,
   );
 });
 after(async () => {
   await hub.quit();
   site.closeAllConnections();
   site.close();
-  rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
 });
 beforeEach(() => page.forgetEvents());
 
-type Entry = [type: string, x: number, y: number, detail: number];
-
-async function showTab(key: string, path = ''): Promise<number> {
-  const { webContentsId } = await page.acquire(key, url + path);
-  await page.call('show', key, SLOT);
+async function showTab(tabKey: string, path = ''): Promise<number> {
+  const { webContentsId } = await page.acquire(tabKey, url + path);
+  await page.show(tabKey, SLOT);
   return webContentsId;
 }
-const logOf = (guest: number) => hub.evaluate<Entry[]>(guest, 'log.splice(0)');
-const heard = (guest: number, type: string) =>
-  hub.until(`${type} in the tab`, () =>
-    hub.evaluate<Entry | undefined>(guest, `log.find(([name]) => name === '${type}')`),
+
+/** What was noted since the last time, of the wanted types. */
+const logOf = async (guest: number, types = /./) =>
+  (await hub.evaluate<string[]>(guest, 'log.splice(0)')).filter((line) => types.test(line));
+
+const heard = (guest: number, line: string) =>
+  hub.until(`"${line}" in the tab`, () =>
+    hub.evaluate(guest, `log.some((line) => line.startsWith(${JSON.stringify(line)}))`),
   );
 
-test('the pointer reaches the tab below a hole, and the Hub page where something covers it', async () => {
-  const guest = await showTab('pointer');
-  await hub.ask('pointerMove', window, 500, 200);
-  await heard(guest, 'mousemove');
-  await logOf(guest);
+const CLICKS = /mouse(down|up)/;
+
+test('a click on the hole lands in the tab and gives it the keyboard', async () => {
+  const guest = await showTab('clicked');
+  await page.pointAtTab(window, 500, 200);
+  await hub.ask('pointerMove', window, 510, 210);
+  await heard(guest, 'mousemove 110 110');
   await hub.ask('click', window, 510, 210);
   await heard(guest, 'mouseup');
-  const clicks = (await logOf(guest)).filter(([type]) => /down|up/.test(type));
-  assert.deepEqual(clicks, [
-    ['mousedown', 110, 110, 1],
-    ['mouseup', 110, 110, 1],
-  ]);
+  assert.deepEqual(await logOf(guest, CLICKS), ['mousedown 110 110 1', 'mouseup 110 110 1']);
   await hub.ask('press', 'x');
+  await heard(guest, 'key x');
+});
 
-  await hub.ask('wheel', window, 510, 210, 0, 200);
-  await hub.until('the tab to scroll', () => hub.evaluate(guest, 'scrollY > 0'));
-
-  // As a hand does it: there first, and pressed only then.
-  await hub.until('the pointer over the Hub page', async () => {
-    await hub.ask('pointerMove', window, 850, 425);
-    return hub.evaluate(page.id, `document.querySelector('#over').matches(':hover')`);
-  });
-  await hub.ask('click', window, 850, 425);
-  await hub.until('a click on the Hub page', () =>
-    hub.evaluate(page.id, 'document.title === "Hub button"'),
+/** Puts a button of the Hub page over a part of the hole. */
+const cover = () =>
+  hub.evaluate(
+    page.id,
+    `void (document.body.insertAdjacentHTML('beforeend', '<button id="over" style="position:fixed;' +
+        'left:800px;top:400px;width:100px;height:50px"></button>'),
+      window.heard = [],
+      ['mousedown', 'mousemove', 'mouseup', 'click'].forEach((type) => over.addEventListener(type,
+        ({ clientX, clientY, buttons }) => heard.push([type, clientX, clientY, buttons].join(' ')))))`,
   );
-  const pressed = (await logOf(guest)).filter(([type]) => /down|up/.test(type));
-  assert.deepEqual(pressed, [], 'what covers the tab keeps the press');
+const heardByHub = () => hub.evaluate<string[]>(page.id, 'heard.splice(0)');
+
+test('what covers the tab has the pointer to itself', async () => {
+  const guest = await showTab('covered');
+  await cover();
+  await page.pointAtTab(window, 500, 200);
+  await hub.until('the Hub page below the pointer', async () => {
+    await hub.ask('pointerMove', window, 850, 425);
+    return (await hub.ask('pageAt', window, 850, 425)) === page.id;
+  });
+  await heard(guest, 'mouseout');
+  await logOf(guest);
+  await heardByHub();
+  await hub.ask('click', window, 850, 425);
+  assert.deepEqual((await heardByHub()).slice(-3), [
+    'mousedown 850 425 1',
+    'mouseup 850 425 0',
+    'click 850 425 0',
+  ]);
+  assert.deepEqual(await logOf(guest, CLICKS), []);
+});
+
+test('a press on what came up unnoticed is repeated in the Hub page', async () => {
+  const guest = await showTab('replayed');
+  await cover();
+  // An animation changes nothing in the document: the page only notices when it is asked.
+  await hub.evaluate(
+    page.id,
+    `void (window.hiding = over.animate({ visibility: ['hidden', 'hidden'] }, 1e9))`,
+  );
+  const hide = (isHidden: boolean) =>
+    hub.evaluate(page.id, `void hiding.${isHidden ? 'play' : 'cancel'}()`);
+  // On a busy machine the page can be asked in vain: then the tab has the press.
+  await hub.until('a press in the Hub page', async () => {
+    await hide(true);
+    await logOf(guest);
+    await page.pointAtTab(window, 840, 425);
+    await hub.ask('pointerMove', window, 850, 425);
+    await heard(guest, 'mousemove 450 325');
+    await heardByHub();
+    await hide(false);
+    await hub.ask('pointerDown', window, 850, 425);
+    await hub.ask('pointerMove', window, 860, 430);
+    await hub.ask('pointerUp', 860, 430);
+    const isIn = (id: number, log: string, type: string) =>
+      hub.evaluate<boolean>(id, `${log}.some((line) => line.startsWith('${type}'))`);
+    const isInHub = () => isIn(page.id, 'heard', 'click');
+    await hub.until('a click', async () => (await isInHub()) || isIn(guest, 'log', 'mouseup'));
+    return isInHub();
+  });
+  assert.deepEqual((await heardByHub()).slice(-4), [
+    'mousedown 850 425 1',
+    'mousemove 860 430 1',
+    'mouseup 860 430 0',
+    'click 860 430 0',
+  ]);
+  assert.deepEqual(await logOf(guest, CLICKS), []);
+  assert.equal(await hub.ask('pageAt', window, 860, 430), page.id);
+});
+
+test('the wheel scrolls, with Control it zooms, and the back button goes back', async () => {
+  const guest = await showTab('wheel');
+  await page.call('navigate', 'wheel', `${url}two`);
+  await page.pointAtTab(window, 500, 200);
+  await hub.ask('wheel', window, 500, 200, 0, 200);
+  await hub.until('the tab to scroll', () => hub.evaluate(guest, 'scrollY === 200'));
+  await hub.ask('wheel', window, 500, 200, 0, -50, 'Control');
+  await hub.until('a larger page', () => hub.evaluate(guest, 'visualViewport.scale > 1.1'));
+  assert.equal(await hub.evaluate(guest, 'scrollY'), 200);
+  await hub.ask('click', window, 500, 200, 'back');
+  await hub.until('the first page', () => hub.evaluate(guest, 'location.pathname === "/"'));
+});
+
+/** Takes hold of what can be dragged, and moves it to the place for it. */
+async function beginDrag(): Promise<void> {
+  await page.pointAtTab(window, 480, 170);
+  await hub.ask('pointerDown', window, 480, 170);
+  for (const x of [490, 500, 600, 740]) await hub.ask('pointerMove', window, x, 170);
+}
+
+test('a drag within the tab ends in a drop, or with Escape, and then the page is free', async () => {
+  const guest = await showTab('dragged');
+  await beginDrag();
+  await hub.ask('pointerUp', 740, 170);
+  await heard(guest, 'drop word');
+  await heard(guest, 'dragend');
+  await logOf(guest);
+
+  await beginDrag();
+  await hub.ask('press', 'Escape');
+  await heard(guest, 'dragend');
+  await hub.ask('pointerUp', 740, 170);
+  await hub.ask('click', window, 510, 210);
+  await heard(guest, 'mouseup 110 110');
+  assert.deepEqual(await logOf(guest, /drop|key|up|down/), [
+    'mousedown 80 70 1',
+    'mousedown 110 110 1',
+    'mouseup 110 110 1',
+  ]);
+});
+
+test('a file that is dropped on the tab arrives there', async () => {
+  const guest = await showTab('file');
+  const file = join(hub.userData, 'note.txt');
+  writeFileSync(file, 'written');
+  await hub.until('the tab below the file', async () => {
+    await hub.ask('dragOver', window, 740, 170, { files: [file] });
+    return (await hub.ask('pageAt', window, 740, 170)) !== page.id;
+  });
+  await hub.ask('dragOver', window, 745, 170);
+  await hub.ask('drop');
+  await heard(guest, 'file note.txt written');
+});
+
+test('a press is over when the page has another document', async () => {
+  const guest = await showTab('left');
+  await page.pointAtTab(window, 500, 200);
+  await hub.ask('pointerDown', window, 500, 200);
+  await heard(guest, 'mousedown');
+  await page.call('navigate', 'left', `${url}two`);
+  await hub.ask('pointerUp', 500, 200);
+  await hub.ask('click', window, 510, 210);
+  await heard(guest, 'mouseup');
+  assert.deepEqual(await logOf(guest, CLICKS), ['mousedown 110 110 1', 'mouseup 110 110 1']);
+});
+
+test('a Hub page that is busy holds up no press', async () => {
+  const guest = await showTab('impatient');
+  await page.pointAtTab(window, 500, 200);
+  let isBusy = true;
+  const busy = hub
+    .evaluate(page.id, 'for (const end = Date.now() + 2000; Date.now() < end; );')
+    .then(() => (isBusy = false));
+  await hub.ask('click', window, 500, 200);
+  await heard(guest, 'mousedown');
+  assert.ok(isBusy);
+  await busy;
 });
 
 test('a pane that slides open lays its page out once', async () => {
   const guest = await showTab('slide');
   await hub.until('the tab to settle', () => hub.evaluate(guest, 'innerWidth === 600'));
-  await hub.evaluate(guest, 'void sizes.splice(0)');
+  await hub.evaluate(guest, 'void widths.splice(0)');
   const steps = Array.from({ length: 30 }, (_, step) => ({ ...SLOT, width: 600 + 10 * step }));
   const options = { contentWidth: 900, contentHeight: 400 };
   for (const slot of steps) {
@@ -116,21 +255,17 @@ test('a pane that slides open lays its page out once', async () => {
   }
   await page.call('setBounds', 'slide', { ...SLOT, width: 900 }, options);
   await hub.until('the last size', () => hub.evaluate(guest, 'innerWidth === 900'));
-  assert.deepEqual(await hub.evaluate(guest, 'sizes'), [900]);
+  assert.deepEqual(await hub.evaluate(guest, 'widths'), [900]);
 });
 
 test('a page that never finishes is shown all the same', async () => {
-  await hub.evaluate(
-    page.id,
-    `void (window.orders = [], electronNative.wcvBrowser.onZOrderChanged((order) => orders.push(order)))`,
-  );
   await hub.evaluate(
     page.id,
     `void electronNative.wcvBrowser.acquire({
     tabKey: 'endless', partition: 'persist:hub-browser-test', initialUrl: '${url}endless' })`,
   );
   await page.event('did-navigate', ({ tabKey }) => tabKey === 'endless');
-  await page.call('show', 'endless', SLOT);
+  await page.show('endless', SLOT);
   const order = await hub.until('the tab to be shown', () =>
     hub.evaluate<{ reason: string } | undefined>(
       page.id,

@@ -85,6 +85,8 @@ export class PageSurface {
       return Buffer.from(data, 'base64');
     } finally {
       clearTimeout(timer);
+      // A zoomed page would take the next pointer events for others than they are.
+      this.restore();
     }
   }
 

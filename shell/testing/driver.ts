@@ -11,7 +11,11 @@ import { BaseWindow } from '../windows/windows.ts';
 import {
   type Button,
   clickWindow,
+  type Dragged,
+  dragOver,
+  drop,
   movePointer,
+  pageAt,
   pressKeys,
   pressPointer,
   releasePointer,
@@ -69,8 +73,14 @@ export const commands = {
     pressPointer(windowOf(window), x, y, button),
   pointerMove: (window: number, x: number, y: number) => movePointer(windowOf(window), x, y),
   pointerUp: (x: number, y: number) => releasePointer(x, y),
-  wheel: (window: number, x: number, y: number, deltaX: number, deltaY: number) =>
-    turnWheel(windowOf(window), x, y, deltaX, deltaY),
+  wheel: (window: number, x: number, y: number, deltaX: number, deltaY: number, held?: 'Control') =>
+    turnWheel(windowOf(window), x, y, deltaX, deltaY, held),
+  /** The page that has the pointer there. */
+  pageAt: (window: number, x: number, y: number) => pageAt(windowOf(window), x, y),
+  /** From another program, until it is dropped. */
+  dragOver: (window: number, x: number, y: number, dragged?: Dragged) =>
+    dragOver(windowOf(window), x, y, dragged),
+  drop,
   /** Ctrl and the mouse wheel. */
   zoomWheel: (page: number, direction: 'in' | 'out') =>
     void contentsOf(page).emit('zoom-changed', {}, direction),

@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import { WebContents } from '../contents/contents.ts';
 import { keyDescription } from '../contents/keys.ts';
 import { state } from '../state.ts';
@@ -8,7 +9,10 @@ import type { BaseWindow } from '../windows/windows.ts';
 /** Bits of the protocol's `modifiers`. */
 const MODIFIERS = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
 
-export type Button = 'left' | 'right' | 'middle';
+/** Far enough to be outside of a zoomed page too. */
+const OUTSIDE = { x: -99, y: -99 };
+
+export type Button = 'left' | 'right' | 'middle' | 'back' | 'forward';
 
 interface Hit {
   contents: WebContents;
@@ -34,16 +38,22 @@ function hitsAt(view: View, x: number, y: number): Hit[] {
 const hitTest = (window: BaseWindow, x: number, y: number) =>
   hitsAt(window.contentView as unknown as View, x, y)[0];
 
+/** The topmost page at a point of the window. */
+export const pageAt = (window: BaseWindow, x: number, y: number): number | undefined =>
+  hitTest(window, x, y)?.contents.id;
+
 /** The page under the pointer, which a pressed button keeps wherever the pointer goes. */
 let hovered: { contents: WebContents; left: number; top: number } | undefined;
 let pressed: Button | undefined;
+let pointer: { window: BaseWindow; x: number; y: number } | undefined;
 
 export async function movePointer(window: BaseWindow, x: number, y: number): Promise<void> {
+  pointer = { window, x, y };
   const hit = pressed ? undefined : hitTest(window, x, y);
   if (!pressed) {
     const left = hovered?.contents;
     if (left && left !== hit?.contents && !left.isDestroyed()) {
-      await WebContents.inputOf(left).mouse({ type: 'mouseMoved', x: -1, y: -1 });
+      await WebContents.inputOf(left).mouse({ type: 'mouseMoved', ...OUTSIDE });
     }
     hovered = hit && { contents: hit.contents, left: x - hit.x, top: y - hit.y };
   }
@@ -58,7 +68,8 @@ export async function pressPointer(
   clickCount = 1,
 ): Promise<void> {
   window.focus();
-  await movePointer(window, x, y);
+  const isThere = pointer?.window === window && pointer.x === x && pointer.y === y;
+  if (!isThere) await movePointer(window, x, y);
   // The application may have put another page there by now.
   if (hitTest(window, x, y)?.contents !== hovered?.contents) await movePointer(window, x, y);
   hovered?.contents.focus();
@@ -82,6 +93,52 @@ export async function clickWindow(
   await releasePointer(x, y);
 }
 
+/** What is dragged from outside: files by their paths, or a text. */
+export interface Dragged {
+  files?: string[];
+  text?: string;
+}
+
+/** Something that is dragged over windows, and the page below it. */
+let drag: { data: Protocol.Input.DragData; over?: Hit } | undefined;
+
+/** Begins a drag from another program, or goes on with it. */
+export async function dragOver(
+  window: BaseWindow,
+  x: number,
+  y: number,
+  { files = [], text }: Dragged = {},
+): Promise<void> {
+  const items = text === undefined ? [] : [{ mimeType: 'text/plain', data: text }];
+  drag ??= { data: { items, files, dragOperationsMask: 0xffff } };
+  const left = drag.over;
+  const over = hitTest(window, x, y);
+  drag.over = over;
+  if (left?.contents !== over?.contents) {
+    if (left) await sendDrag('dragCancel', left, drag.data);
+    if (over) await sendDrag('dragEnter', over, drag.data);
+  }
+  if (over) await sendDrag('dragOver', over, drag.data);
+}
+
+/** Lets go of it where it is. */
+export async function drop(): Promise<void> {
+  const dropped = drag;
+  drag = undefined;
+  if (dropped?.over) await sendDrag('drop', dropped.over, dropped.data);
+}
+
+async function sendDrag(
+  type: Protocol.Input.DispatchDragEventRequest['type'],
+  { contents, x, y }: Hit,
+  data: Protocol.Input.DragData,
+): Promise<void> {
+  if (contents.isDestroyed()) return;
+  const page = WebContents.pageOf(contents);
+  const { zoom } = page.surface;
+  await page.send('Input.dispatchDragEvent', { type, x: x / zoom, y: y / zoom, data });
+}
+
 /** Positive distances scroll down and to the right. */
 export async function turnWheel(
   window: BaseWindow,
@@ -89,16 +146,17 @@ export async function turnWheel(
   y: number,
   deltaX: number,
   deltaY: number,
+  held?: keyof typeof MODIFIERS,
 ): Promise<void> {
   await movePointer(window, x, y);
-  await sendMouse('mouseWheel', x, y, { deltaX, deltaY });
+  await sendMouse('mouseWheel', x, y, { deltaX, deltaY, modifiers: held && MODIFIERS[held] });
 }
 
 async function sendMouse(
   type: 'mouseMoved' | 'mousePressed' | 'mouseReleased' | 'mouseWheel',
   x: number,
   y: number,
-  more: { button?: Button | 'none'; clickCount?: number; deltaX?: number; deltaY?: number },
+  more: Partial<Protocol.Input.DispatchMouseEventRequest>,
 ): Promise<void> {
   if (!hovered || hovered.contents.isDestroyed()) return;
   const { contents, left, top } = hovered;
