@@ -1,4 +1,5 @@
 /** Tells by its name where a host lies. No name is resolved. */
+import { webUrl } from './webOrigins.ts';
 
 /** An IPv6 address that carries an IPv4 address counts as that one. */
 type Address = { octets: number[] } | { groups: number[] } | { name: string };
@@ -45,8 +46,8 @@ export function isPrivateNetworkHost(host: string): boolean {
 
 /** Whether the origin or address is that of a web page from this machine. */
 export function isLoopbackOrigin(originOrUrl: string | undefined): boolean {
-  const url = originOrUrl ? URL.parse(originOrUrl) : null;
-  return url !== null && /^https?:$/.test(url.protocol) && isLoopbackHost(url.hostname);
+  const url = webUrl(originOrUrl);
+  return url !== undefined && isLoopbackHost(url.hostname);
 }
 
 /**

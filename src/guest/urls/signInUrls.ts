@@ -11,6 +11,7 @@ import {
   VOICE_CHAT_HOSTS,
 } from '../siteLists.ts';
 import { isLoopbackHost, normalizeHostname } from './hostClasses.ts';
+import { webUrl } from './webOrigins.ts';
 
 const BRACKWELL_OAUTH_PATH_RE = /^(\/u\/\d+)?\/(o\/oauth2|signin\/oauth)(\/|$)/;
 
@@ -109,9 +110,4 @@ export function isOAuthPopupUrl(url: string): boolean {
   const asksForAccess =
     query.has('client_id') && (query.has('redirect_uri') || query.has('response_type'));
   return asksForAccess && AUTHORIZE_SEGMENT_RE.test(path);
-}
-
-function webUrl(url: string, base?: string): URL | undefined {
-  const parsed = URL.parse(url, base);
-  return parsed && /^https?:$/.test(parsed.protocol) ? parsed : undefined;
 }

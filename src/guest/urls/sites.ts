@@ -3,6 +3,7 @@
  * of other sites from the agent.
  */
 import { SHARED_HOSTING_SUFFIXES } from '../siteLists.ts';
+import { webUrl } from './webOrigins.ts';
 
 /** Below a country's label these are part of the public suffix, as in "co.uk". */
 const CC_GENERIC_SECOND_LEVELS: ReadonlySet<string> = new Set([
@@ -12,8 +13,8 @@ const CC_GENERIC_SECOND_LEVELS: ReadonlySet<string> = new Set([
 
 /** Empty for what isn't a page of the web. */
 export function getSchemefulSite(url: string): string {
-  const parsed = URL.parse(url);
-  if (!parsed || !/^https?:$/.test(parsed.protocol)) return '';
+  const parsed = webUrl(url);
+  if (!parsed) return '';
   const host = parsed.hostname.replace(/(?<!\.)\.+$/, '');
   return host && `${parsed.protocol}//${siteHostOf(host)}`;
 }

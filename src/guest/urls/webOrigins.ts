@@ -13,7 +13,8 @@ export function extractOriginAndPathname(url: string | undefined): string | unde
   return parsed && parsed.origin + (parsed.pathname.replace(/(?<!\/)\/+$/, '') || '/');
 }
 
-function webUrl(url: string | undefined): URL | undefined {
-  const parsed = url ? URL.parse(url) : null;
+/** Nothing for what isn't an address of the web. */
+export function webUrl(url: string | undefined, base?: string): URL | undefined {
+  const parsed = url === undefined ? null : URL.parse(url, base);
   return parsed && /^https?:$/.test(parsed.protocol) ? parsed : undefined;
 }
