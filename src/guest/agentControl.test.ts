@@ -35,6 +35,9 @@ test('any one who knows is enough, whatever the others do', (t) => {
   ]);
   unregister();
   assert.deepEqual(degrees(1), [false, false]);
+  register(t, controls);
+  unregister();
+  assert.deepEqual(degrees(1), [true, true]);
 });
 
 test('what is no id is nobody', (t) => {

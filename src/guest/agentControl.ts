@@ -43,7 +43,12 @@ export const isValidWebContentsId = (id: unknown): id is number =>
 
 function join<T>(members: Set<T>, member: T): () => void {
   members.add(member);
-  return () => void members.delete(member);
+  let isIn = true;
+  return () => {
+    // It may have joined again since.
+    if (isIn) members.delete(member);
+    isIn = false;
+  };
 }
 
 function anyAgrees(predicates: Set<GuestPredicate>, guestId: number): boolean {
