@@ -6,6 +6,7 @@ import type {
   ComputerRequest,
   ComputerResultSchema,
 } from '../actuator/proto/gen/computer_payload_pb.js';
+import { backoffDelayMs } from '../actuator/reconnect.ts';
 import { truncateUtf8 } from '../util/utf8.ts';
 import {
   type ActivityEvent,
@@ -21,6 +22,9 @@ import { hasBackgroundAction, isForegroundBatch } from './operations.ts';
 
 /** How often a wait inside a batch looks whether it is still wanted. */
 const WAIT_STEP_MS = 100;
+/** What the user did is given up then, if the language server doesn't take it. */
+const MAX_REPORT_TRIES = 3;
+const REPORT_BACKOFF = { initialMs: 250, maxMs: 2000, jitter: 0 };
 
 /** Named by the status that it is reported with. */
 export type PauseStatus = ActuatorStatus.USER_STOP | ActuatorStatus.USER_TAKEOVER;
@@ -175,6 +179,21 @@ export class ComputerActuator {
     const report = this.registration.reportStatus({ ...init, detail });
     this.lastReport = report;
     return report;
+  }
+
+  /** Tells what the user did, again where it gets lost: the server could hold agents back for good. */
+  async reportControl(init: StatusReportInit): Promise<void> {
+    const { stream } = this;
+    for (let tries = 1; this.isDue(init) && !(await this.report(init)); tries++) {
+      // The next stream is told anyway.
+      if (!stream || this.stream !== stream || tries === MAX_REPORT_TRIES) return;
+      await this.sleep(backoffDelayMs(tries - 1, REPORT_BACKOFF));
+    }
+  }
+
+  /** What the user did to an agent since has been reported already. */
+  isDue({ status, rootConversationId: id }: StatusReportInit): boolean {
+    return !id || this.agents.takeovers.has(id) === (status === ActuatorStatus.USER_TAKEOVER);
   }
 
   active(): boolean {

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import { Code } from '@connectrpc/connect';
+import { refusal } from '../../standins/languageServer/actuatorService.ts';
 import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
 
@@ -101,6 +103,20 @@ test('a hand back that is taken back and given again lifts the fence twice and r
   assert.equal(registration.state().agents[0]?.paused, true);
   assert.equal((await run('a 2', bind)).errorCode, 'AGENT_PAUSED');
   assert.deepEqual(journal().slice(4), ['USER_TAKEOVER a Notes', 'a 2: AGENT_PAUSED']);
+});
+
+test('a hand back that the server does not take is told again', async () => {
+  const { ls, registration, run, journal } = await desktop();
+  await run('a 1', bind);
+  registration.pauseAgent('a');
+  await until(() => journal().length === 3);
+  ls.onCall = () => {
+    ls.onCall = undefined;
+    throw refusal(Code.Unavailable, '');
+  };
+  await registration.resumeAgent('a');
+  const resumed = 'USER_RESUME a user hand back';
+  assert.deepEqual(journal().slice(3), [resumed, resumed]);
 });
 
 test('a Stop ends every takeover with the turn', async () => {

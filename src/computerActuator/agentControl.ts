@@ -159,7 +159,7 @@ export class AgentControl {
     actuator.pushState();
   }
 
-  #report(status: ActuatorStatus, rootConversationId: string, detail: string): Promise<boolean> {
-    return this.#actuator.report({ status, rootConversationId, detail });
+  #report(status: ActuatorStatus, rootConversationId: string, detail: string): Promise<void> {
+    return this.#actuator.reportControl({ status, rootConversationId, detail });
   }
 }

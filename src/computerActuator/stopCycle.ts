@@ -1,6 +1,5 @@
 import type { StatusReportInit } from '../actuator/contract.ts';
 import { ActuatorStatus, type SubscribeAck } from '../actuator/proto/gen/actuator_pb.js';
-import { backoffDelayMs } from '../actuator/reconnect.ts';
 import { waitAtMost } from '../actuator/timers.ts';
 import type { ComputerActuator, PauseStatus } from './actuator.ts';
 import type { AgentControl } from './agentControl.ts';
@@ -8,16 +7,12 @@ import type { AbortScope } from './driver/contract.ts';
 
 /** How long the fence waits for the runs that it cut off to answer. */
 const FENCED_SETTLE_MS = 2000;
-/** A report that the language server doesn't take is given up then. */
-const MAX_REPORT_TRIES = 3;
-const REPORT_BACKOFF = { initialMs: 250, maxMs: 2000, jitter: 0 };
 
 const { USER_STOP, USER_TAKEOVER, USER_RESUME } = ActuatorStatus;
 
 interface QueuedReport extends StatusReportInit {
   /** The agent that it is about; empty: all. */
   rootConversationId: string;
-  tries?: number;
   /** The client has it, for the time without a stream. */
   handed?: true;
 }
@@ -115,16 +110,9 @@ export class StopCycle {
     const { stream } = actuator;
     const [report] = this.#queue;
     if (!report) return;
-    const isDone = !this.#isDue(report) || (await actuator.report(report));
+    await actuator.reportControl(report);
     // The next stream gets it again.
-    if (actuator.stream !== stream) return;
-    const { tries = 1 } = report;
-    if (isDone || tries === MAX_REPORT_TRIES) {
-      this.#queue.shift();
-      return;
-    }
-    report.tries = tries + 1;
-    await actuator.sleep(backoffDelayMs(tries - 1, REPORT_BACKOFF));
+    if (actuator.stream === stream) this.#queue.shift();
   }
 
   async #lift(): Promise<void> {
@@ -175,15 +163,10 @@ export class StopCycle {
     }
   }
 
-  /** What the user did to an agent since has been reported already. */
-  #isDue({ status, rootConversationId: id }: QueuedReport): boolean {
-    return !id || this.#actuator.agents.takeovers.has(id) === (status === USER_TAKEOVER);
-  }
-
   /** Without a stream the client keeps the reports, so that the next one opens with them. */
   #handOffline(): void {
     for (const report of this.#queue) {
-      if (report.handed || !this.#isDue(report)) continue;
+      if (report.handed || !this.#actuator.isDue(report)) continue;
       report.handed = true;
       void this.#actuator.report(report);
     }
