@@ -161,7 +161,7 @@ for (const { name, options, title, text } of FAILURES) {
     const hub = new Hub(options);
     assert.equal(await hub.ended(), 1);
     const [box, ...more] = hub.errorBoxes;
-    assert.equal(box?.title, title);
+    assert.equal(box?.title, title, hub.output);
     assert.match(box?.content ?? '', text);
     assert.ok(hub.output.includes(box?.content ?? ''), 'whoever started it in a terminal sees it');
     assert.deepEqual(more, []);

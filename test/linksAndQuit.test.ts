@@ -68,8 +68,9 @@ test('whoever comes while the application quits finds it started again', async (
   await hub.ask('activate');
   assert.deepEqual(await hub.ask('windows'), []);
   assert.equal(await hub.ended(), 0);
+  // The launch and the link come by different ways, either of them first.
   const further = ['.', 'quorvane://open/a', '--other', 'quorvane://open/b'];
-  assert.deepEqual(hub.relaunchArgs?.slice(2), further);
+  assert.deepEqual(hub.relaunchArgs?.slice(2).toSorted(), further.toSorted());
 });
 
 test('closing the last window quits, unless the user wants it otherwise', async () => {
