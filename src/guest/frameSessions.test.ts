@@ -83,7 +83,8 @@ test('nobody waits for a frame that has gone, though the engine never answers fo
   const connection = Object.assign(new EventEmitter(), {
     sendCommand: () => new Promise(() => {}),
   });
-  const sessions = new FrameSessions({ debugger: connection } as unknown as WebContents);
+  const guest = Object.assign(new EventEmitter(), { debugger: connection });
+  const sessions = new FrameSessions(guest as unknown as WebContents);
   const tell = (event: string, params: object) => connection.emit('message', {}, event, params);
   tell('Target.attachedToTarget', {
     sessionId: '1',

@@ -4,7 +4,7 @@
  */
 import { EventEmitter } from 'node:events';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
-import type { WebContents } from 'electron';
+import type { Debugger, WebContents } from 'electron';
 import { sendToSession } from './frames/sendToSession.ts';
 import { ensureGuestDebuggerAttached } from './sharedDebugger.ts';
 
@@ -32,6 +32,7 @@ interface TargetEvent {
 
 export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', [FrameSession]>> {
   readonly #guest: WebContents;
+  readonly #connection: Debugger;
   readonly #sessions = new Map<string, FrameSession>();
   /** Without a process, and so without an answer to anything. The next load brings them back. */
   readonly #crashed = new Map<string, FrameSession>();
@@ -42,18 +43,19 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
   constructor(guest: WebContents) {
     super();
     this.#guest = guest;
-    const { debugger: connection } = guest;
-    connection.on('message', (_event, method, params, sessionId = '') => {
+    this.#connection = guest.debugger;
+    this.#connection.on('message', (_event, method, params, sessionId = '') => {
       if (method === 'Target.attachedToTarget') this.#attached(params, sessionId);
       else if (method === 'Target.detachedFromTarget') this.#detached(params.sessionId);
       else if (method === 'Inspector.targetCrashed') this.#onCrash(sessionId);
       else if (method === 'Inspector.targetReloadedAfterCrash') this.#onReload(sessionId);
     });
-    connection.on('detach', () => {
+    this.#connection.on('detach', () => {
       this.#following = undefined;
       for (const sessionId of [...this.#sessions.keys()]) this.#detached(sessionId);
       this.#crashed.clear();
     });
+    guest.on('render-process-gone', () => this.#onCrash(''));
   }
 
   /** By their ids, the outer ones first. */
@@ -63,7 +65,7 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
 
   /** Follows the frames of now and all that come. False if the guest can't be reached. */
   async attach(): Promise<boolean> {
-    if (this.#guest.isDestroyed() || !ensureGuestDebuggerAttached(this.#guest.debugger)) {
+    if (this.#guest.isDestroyed() || !ensureGuestDebuggerAttached(this.#connection)) {
       return false;
     }
     this.#following ??= this.#follow('');
@@ -78,15 +80,15 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
 
   /**
    * Sends a command to a frame's session, or to the guest's own, which is "". The engine never answers for
-   * a frame that has gone meanwhile, so that fails here.
+   * a frame or page that has gone or crashed, so that fails here.
    */
   send<Method extends keyof Commands>(
     sessionId: string,
     method: Method,
     ...params: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']> {
-    if (this.#crashed.has(sessionId)) return Promise.reject(goneError());
-    const answer = sendToSession(this.#guest.debugger, sessionId, method, ...params);
+    if (this.#isGone(sessionId)) return Promise.reject(goneError());
+    const answer = sendToSession(this.#connection, sessionId, method, ...params);
     return new Promise((resolve, reject) => {
       const underWay = this.#underWay.get(sessionId) ?? new Set();
       this.#underWay.set(sessionId, underWay.add(reject));
@@ -107,6 +109,11 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     const session: FrameSession = { sessionId, targetId, parentSessionId, ready };
     this.#sessions.set(sessionId, session);
     this.emit('attached', session);
+  }
+
+  #isGone(sessionId: string): boolean {
+    if (sessionId) return this.#crashed.has(sessionId);
+    return this.#guest.isDestroyed() || this.#guest.isCrashed();
   }
 
   #onCrash(sessionId: string): void {

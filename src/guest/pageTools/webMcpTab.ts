@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
-import type { WebContents } from 'electron';
+import type { Debugger, WebContents } from 'electron';
+import { type FrameSessions, frameSessionsOf } from '../frameSessions.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
 import { DISABLED, failure, PROTECTED_SURFACE, type WebMcpFailure } from './failures.ts';
 import { hasProtectedCdpFrame } from './protectedSurfaces.ts';
@@ -10,7 +11,8 @@ import { ToolList } from './toolList.ts';
 export class WebMcpTab {
   readonly tools = new ToolList();
   readonly calls: ToolCalls;
-  readonly #guest: WebContents;
+  readonly #connection: Debugger;
+  readonly #sessions: FrameSessions;
   readonly #isEnabled: () => boolean;
   /** Rises whenever all that is known or under way has become void. */
   #epoch = 0;
@@ -22,7 +24,8 @@ export class WebMcpTab {
   #isListening = false;
 
   constructor(guest: WebContents, isEnabled: () => boolean) {
-    this.#guest = guest;
+    this.#connection = guest.debugger;
+    this.#sessions = frameSessionsOf(guest);
     this.#isEnabled = isEnabled;
     this.calls = new ToolCalls(guest.debugger);
     guest.debugger.on('message', (_event, method, params, sessionId) => {
@@ -62,20 +65,19 @@ export class WebMcpTab {
   async #learnTools(retries = 1): Promise<WebMcpFailure | undefined> {
     const epoch = this.#epoch;
     const isStale = () => epoch !== this.#epoch;
-    const { debugger: connection } = this.#guest;
-    if (!this.#isEnabled() || !ensureGuestDebuggerAttached(connection)) return this.#unavailable();
+    if (!this.#isEnabled() || !ensureGuestDebuggerAttached(this.#connection)) {
+      return this.#unavailable();
+    }
     try {
       // Once enabled again, the engine names all tools of the document anew.
       if (this.#isListening) await this.#stopListening();
-      const tree: Protocol.Page.GetFrameTreeResponse | undefined = isStale()
-        ? undefined
-        : await connection.sendCommand('Page.getFrameTree');
+      const tree = isStale() ? undefined : await this.#sessions.send('', 'Page.getFrameTree');
       if (tree && !isStale()) {
         if (hasProtectedCdpFrame(tree.frameTree)) return PROTECTED_SURFACE;
         this.#mainFrameId = tree.frameTree.frame.id;
         this.tools.clear();
         this.#isListening = true;
-        await connection.sendCommand('WebMCP.enable');
+        await this.#sessions.send('', 'WebMCP.enable');
         this.#isSynced = !isStale();
       }
     } catch {
@@ -92,7 +94,7 @@ export class WebMcpTab {
 
   async #stopListening(): Promise<void> {
     this.#isListening = false;
-    await this.#guest.debugger.sendCommand('WebMCP.disable').catch(() => {});
+    await this.#sessions.send('', 'WebMCP.disable').catch(() => {});
   }
 
   #onMessage(method: string, params: unknown): void {
