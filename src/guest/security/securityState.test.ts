@@ -115,6 +115,8 @@ test('nothing is known of what loads while somebody else has the connection', as
   detach();
   commit(PAGE);
   assert.deepEqual(published(), [`${PAGE} secure`, `${PAGE} neutral`, `${PAGE} neutral`]);
+  // By somebody who doesn't care for responses.
+  guest.debugger.attach();
   guest.emit('did-start-navigation', {});
   assert.deepEqual(sent, ['Network.enable', 'Page.getFrameTree']);
 });

@@ -76,6 +76,8 @@ export class GuestSecurity {
   readonly #responses = new NewestEntries<WebviewSecurityDetails>(MAX_PENDING_DOCUMENT_RESPONSES);
   #refused: { url: string; details: WebviewSecurityDetails } | undefined;
   #mixedContent: WebviewSecurityDetails['mixedContent'];
+  /** Whether the engine tells of this connection's responses. Others may attach it again first. */
+  #isTracking = false;
 
   constructor(guest: WebContents, options: SecurityTrackingOptions) {
     this.#guest = guest;
@@ -122,9 +124,7 @@ export class GuestSecurity {
       event.preventDefault();
       answer(true);
     });
-    guest.on('did-start-navigation', () => {
-      if (!guest.debugger.isAttached()) this.#enableNetworkTracking();
-    });
+    guest.on('did-start-navigation', () => this.#enableNetworkTracking());
     guest.on('did-navigate', (_event, url) => this.#onDocumentCommit(url));
     guest.on('did-navigate-in-page', (_event, url, isMainFrame) => {
       if (!isMainFrame) return;
@@ -139,7 +139,8 @@ export class GuestSecurity {
 
   #enableNetworkTracking(): void {
     const { debugger: connection } = this.#guest;
-    if (!ensureGuestDebuggerAttached(connection)) return;
+    if (this.#isTracking || !ensureGuestDebuggerAttached(connection)) return;
+    this.#isTracking = true;
     // Whatever fails here fails with the guest or its connection.
     connection.sendCommand('Network.enable', CDP_NETWORK_ENABLE_PARAMS).catch(() => {});
     this.#exceptions.holdRequests();
@@ -152,6 +153,7 @@ export class GuestSecurity {
   }
 
   #onDetached(): void {
+    this.#isTracking = false;
     this.#exceptions.onDetached();
     this.#responses.clear();
     this.#mixedContent = undefined;
