@@ -166,7 +166,8 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     try {
       const session = await Promise.race([
         this.#attemptWithForwardRetry(),
-        this.#passDeadline(decided.signal),
+        // A step that hangs, such as reading a file of a lost server, doesn't hold up a cancel.
+        this.#passDeadline(AbortSignal.any([decided.signal, this.closedSignal])),
       ]);
       if (this.#disposing) throw cancelled();
       return session;

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { restoreEnvironment } from '../../../test/environment.ts';
@@ -91,6 +93,26 @@ for (const { name, reached, setting, options, bashrc, passphrase } of steps) {
     assert.deepEqual(await client.leftovers(), []);
   });
 }
+
+test('a connect can be ended while the disk of its configuration hangs', ON_LINUX, async (t) => {
+  await using host = await SshHost.start();
+  await using client = new SshClient(host);
+  const opened = Promise.withResolvers<void>();
+  t.mock.method(fs, 'open', () => {
+    opened.resolve();
+    return neverAnswers();
+  });
+  syncBuiltinESMExports();
+  try {
+    const connecting = assert.rejects(client.connection.connect(), { code: 'CANCELLED' });
+    await opened.promise;
+    await client.connection.dispose();
+    await connecting;
+  } finally {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  }
+});
 
 test('an ssh that ignores its end is killed', ON_LINUX, async () => {
   await using host = await SshHost.start();
