@@ -38,8 +38,10 @@ export class ConfigCopy {
 
   /** ssh names the file that it got; users know their own. */
   withUserPaths(text: string): string {
-    if (!this.#path || !this.#configFile) return text;
-    return text.replaceAll(this.#path, this.#configFile);
+    const file = this.#configFile;
+    if (!this.#path || !file) return text;
+    // By a function: in a text "$" has a meaning of its own.
+    return text.replaceAll(this.#path, () => file);
   }
 
   /** Waits for a copy that is being written. */
