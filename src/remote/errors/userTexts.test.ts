@@ -37,6 +37,7 @@ const cases: [code: RemoteErrorCode, message: string, options: RemoteErrorOption
       { reportedByRemote: true },
       `${describeRemoteError('UNSUPPORTED_HOST', 'yes')}\nbox reported: Darwin`,
     ],
+    ['LS_STOPPED', '', { reportedByRemote: true }, describeRemoteError('LS_STOPPED', 'yes')],
     ['AUTH_FAILED', '', { couldPrompt: true }, describeRemoteError('AUTH_FAILED', 'yes')],
     ['AUTH_FAILED', '', {}, describeRemoteError('AUTH_FAILED', 'onReconnect')],
   ];

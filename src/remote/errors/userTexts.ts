@@ -58,7 +58,7 @@ export function describeRemoteError(code: string, support: PromptSupport): strin
 export function userMessage(error: RemoteError, label: string): string {
   const what = explanationOf(error, label);
   if (error.code === 'CANCELLED') return what;
-  const detail = detailOf(error, label);
+  const detail = error.message && detailOf(error, label);
   const text = detail && detail !== what ? `${what}\n${detail}` : what;
   // Of ssh's complaints about a configuration only one is shown.
   const logSaysMore =
