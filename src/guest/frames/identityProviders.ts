@@ -1,5 +1,5 @@
 /** Shared with the check that runs inside frames, so it takes its lists from outside. */
-import { normalizeHostname } from '../urls/hostClasses.ts';
+import { isAtOrBelow, normalizeHostname } from '../urls/hostClasses.ts';
 
 export interface IdentityProviderHosts {
   /** Protected with all below them. */
@@ -12,7 +12,6 @@ export interface IdentityProviderHosts {
 
 export function isIdentityProviderHost(rawHost: string, hosts: IdentityProviderHosts): boolean {
   const host = normalizeHostname(rawHost).replace(/^www\./, '');
-  const isAtOrBelow = (known: string) => host === known || host.endsWith(`.${known}`);
-  if (hosts.public.some(isAtOrBelow)) return false;
-  return hosts.exact.some(isAtOrBelow) || hosts.suffixes.some((suffix) => host.endsWith(suffix));
+  if (isAtOrBelow(host, hosts.public)) return false;
+  return isAtOrBelow(host, hosts.exact) || hosts.suffixes.some((suffix) => host.endsWith(suffix));
 }

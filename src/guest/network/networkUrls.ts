@@ -6,7 +6,7 @@ import {
   PROTECTED_IDP_PUBLIC_HOSTS,
   PROTECTED_OAUTH_TOKEN_ENDPOINTS,
 } from '../siteLists.ts';
-import { isLinkLocalHost, normalizeHostname } from '../urls/hostClasses.ts';
+import { isAtOrBelow, isLinkLocalHost, normalizeHostname } from '../urls/hostClasses.ts';
 import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
 
 export const MAX_URL_CHARS = 1_024;
@@ -92,5 +92,3 @@ function isSensitiveParamName(rawName: string): boolean {
 }
 
 const normalizeHost = (host: string) => normalizeHostname(host).replace(/^www\./, '');
-const isAtOrBelow = (host: string, known: readonly string[]) =>
-  known.some((each) => host === each || host.endsWith(`.${each}`));

@@ -8,7 +8,9 @@ import {
 import { isProtectedIdpFrameUrl } from '../frames/framePolicy.ts';
 import { liveFramesOf } from '../liveFrames.ts';
 import { PROTECTED_PAYMENT_HOSTS } from '../siteLists.ts';
-import { isTrustworthyLoopbackHost, normalizeHostname } from '../urls/hostClasses.ts';
+import { isAtOrBelow, isTrustworthyLoopbackHost } from '../urls/hostClasses.ts';
+import { extractNormalizedHostname } from '../urls/signInHosts.ts';
+import { innerUrlOf } from '../urls/webOrigins.ts';
 
 /** Whether nobody on the way could have changed the page. Takes addresses and origins. */
 export function isSecureWebMcpUrl(url: string): boolean {
@@ -35,12 +37,5 @@ export const hasProtectedCdpFrame = ({
 const isProtectedUrl = (url: string): boolean =>
   isProtectedIdentityProviderOriginUrl(url) || isProtectedIdpFrameUrl(url) || isPaymentUrl(url);
 
-function isPaymentUrl(url: string): boolean {
-  const host = normalizeHostname(innerUrlOf(url)?.hostname ?? '').replace(/^www\./, '');
-  return PROTECTED_PAYMENT_HOSTS.some((known) => host === known || host.endsWith(`.${known}`));
-}
-
-function innerUrlOf(url: string): URL | null {
-  const parsed = URL.parse(url.trim());
-  return parsed?.protocol === 'blob:' ? URL.parse(parsed.pathname) : parsed;
-}
+const isPaymentUrl = (url: string): boolean =>
+  isAtOrBelow(extractNormalizedHostname(url), PROTECTED_PAYMENT_HOSTS);

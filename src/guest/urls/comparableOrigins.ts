@@ -1,11 +1,10 @@
 /** Origins of guests' documents in one form, so that they can be compared as texts. */
 import type { WebContents } from 'electron';
-import { isBlankPopupUrl } from './webOrigins.ts';
+import { innerUrlOf, isBlankPopupUrl } from './webOrigins.ts';
 
 /** Empty for whatever has no origin of its own: sandboxed, blank and unreadable addresses. */
 export function extractComparableOrigin(securityOrigin: string, url = ''): string {
-  const parsed = URL.parse(securityOrigin.trim() || url);
-  const inner = parsed?.protocol === 'blob:' ? URL.parse(parsed.pathname) : parsed;
+  const inner = innerUrlOf(securityOrigin.trim() || url);
   if (inner?.protocol === 'file:') return 'file://';
   return inner && inner.origin !== 'null' ? inner.origin.toLowerCase() : '';
 }

@@ -62,6 +62,10 @@ export const normalizeHostname = (host: string): string =>
     .replace(/(?<!\.)\.+$/, '')
     .toLowerCase();
 
+/** Whether the host is one of the known ones, or has a name below one. */
+export const isAtOrBelow = (host: string, known: readonly string[]): boolean =>
+  known.some((each) => host === each || host.endsWith(`.${each}`));
+
 function addressOf(host: string): Address {
   const name = normalizeHostname(host);
   const octets = parseIpv4Octets(name);

@@ -1,6 +1,7 @@
 /** Decides which addresses a guest may load, by the address as it is written. */
 import { BLOCKED_METADATA_HOSTS } from '../siteLists.ts';
 import {
+  isAtOrBelow,
   isCloudMetadataIp,
   isLinkLocalHost,
   isLoopbackHost,
@@ -26,7 +27,8 @@ export function validateWebviewNavigationUrl(
   }
   const host = normalizeHostname(target.hostname);
   if (!host) return refuse('Empty hostname');
-  if (isMetadataHost(host) || isLinkLocalHost(host) || isCloudMetadataIp(host)) {
+  const isMetadataHost = isAtOrBelow(host, BLOCKED_METADATA_HOSTS) || isCloudMetadataIp(host);
+  if (isMetadataHost || isLinkLocalHost(host)) {
     return refuse(`Blocked cloud metadata or link-local host: ${host}`);
   }
   const isLocal = isLoopbackHost(host) || isPrivateNetworkHost(host);
@@ -39,6 +41,3 @@ export function validateWebviewNavigationUrl(
 }
 
 const refuse = (reason: string) => ({ allowed: false, reason }) as const;
-
-const isMetadataHost = (host: string) =>
-  BLOCKED_METADATA_HOSTS.some((blocked) => host === blocked || host.endsWith(`.${blocked}`));

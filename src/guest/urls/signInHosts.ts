@@ -1,13 +1,11 @@
 /** Tells hosts on which people sign in. Each rule that asks has its own list of them. */
 import { PROTECTED_IDP_PUBLIC_HOSTS } from '../siteLists.ts';
-import { normalizeHostname } from './hostClasses.ts';
+import { isAtOrBelow, normalizeHostname } from './hostClasses.ts';
+import { innerUrlOf } from './webOrigins.ts';
 
 /** Empty for what has no host. */
-export function extractNormalizedHostname(text: string): string {
-  const parsed = URL.parse(text.trim());
-  const inner = parsed?.protocol === 'blob:' ? URL.parse(parsed.pathname) : parsed;
-  return normalizeHostname(inner?.hostname ?? '').replace(/^www\./, '');
-}
+export const extractNormalizedHostname = (url: string): string =>
+  normalizeHostname(innerUrlOf(url)?.hostname ?? '').replace(/^www\./, '');
 
 /** Whether the host is one of these or lies below one, and isn't a provider's public page. */
 export function isSignInHost(
@@ -15,7 +13,7 @@ export function isSignInHost(
   hosts: readonly string[],
   tenantSuffixes: readonly string[],
 ): boolean {
-  const isAtOrBelow = (known: string) => host === known || host.endsWith(`.${known}`);
-  if (!host || PROTECTED_IDP_PUBLIC_HOSTS.some(isAtOrBelow)) return false;
-  return hosts.some(isAtOrBelow) || tenantSuffixes.some((suffix) => isAtOrBelow(suffix.slice(1)));
+  if (!host || isAtOrBelow(host, PROTECTED_IDP_PUBLIC_HOSTS)) return false;
+  const tenantDomains = tenantSuffixes.map((suffix) => suffix.slice(1));
+  return isAtOrBelow(host, [...hosts, ...tenantDomains]);
 }

@@ -13,6 +13,12 @@ export function extractOriginAndPathname(url: string | undefined): string | unde
   return parsed && parsed.origin + (parsed.pathname.replace(/(?<!\/)\/+$/, '') || '/');
 }
 
+/** The address itself or, for a blob, the one that it was made at. */
+export function innerUrlOf(url: string): URL | null {
+  const parsed = URL.parse(url.trim());
+  return parsed?.protocol === 'blob:' ? URL.parse(parsed.pathname) : parsed;
+}
+
 /** Nothing for what isn't an address of the web. */
 export function webUrl(url: string | undefined, base?: string): URL | undefined {
   const parsed = url === undefined ? null : URL.parse(url, base);
