@@ -51,7 +51,10 @@ export class PageInput {
   /** `takeShortcut` tells whether a menu of the window has used the key. */
   async key(event: KeyEvent, takeShortcut = () => false): Promise<void> {
     if (!this.#offerKey(event, takeShortcut)) return;
-    await this.#page.send('Input.dispatchKeyEvent', event);
+    // No page can keep its user in fullscreen.
+    const leaves = event.key === 'Escape' && event.type !== 'keyUp' && this.#page.isFullscreen;
+    if (leaves) this.#page.post('Runtime.evaluate', { expression: 'document.exitFullscreen()' });
+    else await this.#page.send('Input.dispatchKeyEvent', event);
   }
 
   /** Shows the application a command of the protocol. False keeps it from the page. */

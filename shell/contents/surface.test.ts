@@ -36,10 +36,10 @@ test('an element that fills the screen gives its page the size that the applicat
   assert.deepEqual(events, ['enter-html-full-screen', 'enter-full-screen']);
   assert.ok(window.isFullScreen());
   const size = () => page.executeJavaScript('[innerWidth, innerHeight]');
-  while ((await size())[0] !== 640);
+  while ((await page.executeJavaScript('sizes.length')) === 0);
   assert.deepEqual(await page.executeJavaScript('sizes'), [[640, 480]]);
   const left = once(page, 'leave-html-full-screen');
-  await page.executeJavaScript('document.exitFullscreen()');
+  page.sendInputEvent({ type: 'keyDown', keyCode: 'Escape' });
   await left;
   assert.ok(!window.isFullScreen());
   view.setBounds({ x: 10, y: 20, width: 400, height: 300 });
