@@ -42,6 +42,7 @@ function learn(state) {
 async function show(tabKey) {
   current = tabKey;
   found.value = '';
+  address.blur();
   draw();
   if (!tabKey || (await native.wcvBrowser.show(tabKey, slot())) || tabKey !== current) return;
   // Its page has closed itself.
@@ -74,7 +75,7 @@ function draw() {
   buttons.back.disabled = !tab?.canGoBack;
   buttons.forward.disabled = !tab?.canGoForward;
   buttons.reload.textContent = tab?.isLoading ? '✕' : '⟳';
-  if (document.activeElement !== address) address.value = tab?.url ?? '';
+  if (!address.matches(':focus')) address.value = tab?.url ?? '';
 }
 
 /** In "localhost:3000" there is a port, and no scheme. */
