@@ -8,6 +8,7 @@ import { SshClient } from '../../../test/sshClient.ts';
 import { SshHost } from '../../../test/sshHost.ts';
 import type { RemoteError } from '../errors/remoteError.ts';
 import type { SshConnectionOptions } from './sshConnection.ts';
+import type { Transport } from './transport.ts';
 
 restoreEnvironment();
 
@@ -22,7 +23,7 @@ while read -r line; do
 done
 say() { printf '%s %s\\n' "$marker" "$*"; }
 ready() {
-  say READY '{"pid":7,"httpsPort":8,"httpPort":0,"lspPort":0,"lsVersion":"1","csrfToken":"hidden"}'
+  say READY '{"pid":7,"httpsPort":8,"httpPort":'\${1:-0}',"lspPort":0,"lsVersion":"1","csrfToken":"hidden"}'
 }
 `;
 
@@ -30,6 +31,11 @@ function clientOf(host: SshHost, says: string, options: Partial<SshConnectionOpt
   host.home.command('ssh', SCRIPTED_SSH + says);
   return new SshClient(host, { sshBin: host.home.path('bin/ssh'), ...options });
 }
+
+/** The host's server, as far as the tunnel shows it. */
+const served = (fetch: Transport['fetch']): Partial<SshConnectionOptions> => ({
+  createTransport: async () => ({ fetch, sidecars: { fetch }, close: async () => {} }),
+});
 
 const artifacts = { version: '2.0', x64: { url: 'https://downloads.example/x64' }, arm64: {} };
 const server = { artifacts };
@@ -174,3 +180,38 @@ test('what a host says is shown only where it may be', ON_LINUX, async () => {
   assert.equal((await disconnected)[0].code, 'LS_STOPPED');
   await assert.rejects(connection.connect(), /can only be called once/);
 });
+
+test('a server that stays unwell is given up', ON_LINUX, async (t) => {
+  await using host = await SshHost.start();
+  let passed = 0;
+  t.mock.method(performance, 'now', () => passed);
+  const unwell = served(async () => {
+    passed += 10_000;
+    return new Response('', { status: 503 });
+  });
+  await using client = clientOf(host, 'ready 9; sleep 60', unwell);
+  await assert.rejects(client.connection.connect(), {
+    code: 'LS_START_FAILED',
+    message: 'The Quorvane server on box did not respond through the SSH tunnel (HTTP 503).',
+  });
+});
+
+test(
+  'a server that ends before it answers has stopped, unless its connection was lost',
+  ON_LINUX,
+  async () => {
+    await using host = await SshHost.start();
+    for (const [says, code] of [['say SERVER_GONE; sleep 60'], ['exit 255', 'CONNECTION_CLOSED']]) {
+      const unanswered = served(async (url) => {
+        if (url.endsWith('/healthz')) return new Response();
+        client.home.write('asked', '');
+        throw new Error('no answer');
+      });
+      const script = `ready 9; until [ -e ~/asked ]; do sleep 0.1; done; ${says}`;
+      await using client: SshClient = clientOf(host, script, unanswered);
+      await client.connection.connect();
+      const failure = await client.connection.stopRemoteServer().catch((error) => error);
+      assert.equal(failure?.code, code);
+    }
+  },
+);
