@@ -82,7 +82,10 @@ export class Debugger extends Offered implements Offers {
     if (command === 'Page.captureScreenshot' && !sessionId && isZoomed) {
       return this.#page.send(command, params as never);
     }
-    const result = await target.send(command, params as never);
+    const send = () => target.send(command, params as never);
+    const { url } = params as { url?: string };
+    const leads = command === 'Page.navigate' && url !== undefined;
+    const result = await (leads ? this.#page.navigations.lead(url, send) : send());
     this.#follow(command, params, sessionId);
     return result;
   }

@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
 import { BrowserWindow, ipcMain, type WebContents } from 'electron';
 import { startShell } from '../../test/shell.ts';
 import { openBoxes } from '../testing/index.ts';
@@ -111,17 +112,20 @@ test("a page's questions are the debugger's while it takes part, else the user's
 test("what the debugger has overridden is the application's again without it", async () => {
   page.setZoomFactor(1.5);
   const seen = () => page.executeJavaScript('[innerWidth, devicePixelRatio]');
-  const before = await seen();
-  assert.equal(before[1], 1.5);
+  /** A new size takes effect a moment later. */
+  const becomes = async (wanted: unknown) => {
+    while (!isDeepStrictEqual(await seen(), wanted));
+  };
+  const width = Math.round(800 / 1.5);
+  await becomes([width, 1.5]);
   page.debugger.attach();
   const metrics = { width: 333, height: 222, deviceScaleFactor: 3, mobile: false };
   await send('Emulation.setDeviceMetricsOverride', metrics);
-  assert.deepEqual(await seen(), [333, 3]);
+  await becomes([333, 3]);
   await send('Emulation.clearDeviceMetricsOverride');
-  while ((await seen())[1] !== 1.5);
-  assert.deepEqual(await seen(), before);
+  await becomes([width, 1.5]);
   await send('Emulation.setDeviceMetricsOverride', metrics);
+  await becomes([333, 3]);
   page.debugger.detach();
-  while ((await seen())[1] !== 1.5);
-  assert.deepEqual(await seen(), before);
+  await becomes([width, 1.5]);
 });

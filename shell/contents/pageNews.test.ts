@@ -58,9 +58,8 @@ test('a right click tells what lies under the pointer', async () => {
   await click(120);
   await click(10);
   await page.executeJavaScript('void document.querySelector("input").select()');
-  const second = once(page, 'context-menu');
   await click(70);
-  await second;
+  while (menus.length < 2) await once(page, 'context-menu');
   const [link, field] = menus;
   assert.equal(menus.length, 2, 'a page may have its own menu');
   assert.deepEqual(

@@ -42,6 +42,8 @@ const SWITCHES: Record<string, string> = {
   'disable-popup-blocking': '',
   'disable-print-preview': '',
   'disable-infobars': '',
+  // Else a click is lost that comes before a new document has been painted.
+  'allow-pre-commit-input': '',
   'password-store': 'basic',
   'blink-settings':
     'primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',

@@ -142,6 +142,26 @@ test('a frame stays itself over all its moves between sites', async () => {
   assert.deepEqual([contents.mainFrame.frames, frame.isDestroyed()], [[], true]);
 });
 
+test('the application may keep a frame of another site from leading its page away', async () => {
+  await contents.loadURL(`http://top.test:${port}/`);
+  const asked: [string, boolean][] = [];
+  const keep = (event: Electron.Event<Electron.WebContentsWillNavigateEventParams>) => {
+    asked.push([new URL(event.url).pathname, event.isMainFrame]);
+    event.preventDefault();
+  };
+  contents.on('will-navigate', keep);
+  const [frame] = contents.mainFrame.frames;
+  if (contents.isLoading()) await once(contents, 'did-stop-loading');
+  for (let round = 1; round <= 10; round += 1) {
+    const stopped = once(contents, 'did-stop-loading');
+    await frame?.executeJavaScript(`void (top.location = 'http://top.test:${port}/deep')`, true);
+    await stopped;
+    assert.deepEqual(asked, Array(round).fill(['/deep', true]));
+  }
+  contents.off('will-navigate', keep);
+  assert.equal(contents.getURL(), `http://top.test:${port}/`);
+});
+
 test('frames of one process may all stand in a call at once', async () => {
   const wrong: string[] = [];
   ipcMain.on('wrong answer', (_event, url) => wrong.push(url));

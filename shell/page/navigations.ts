@@ -53,6 +53,8 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   #asked = new Map<string, string>();
   /** Frames of whose next move within their document the engine has told already. */
   #movingWithin = new Set<string>();
+  /** Addresses that the application loads just now. */
+  #own: string[] = [];
   #certificateErrors = new Map<string, string>();
 
   constructor(frames: FrameTree, sessions: PageSessions) {
@@ -141,7 +143,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       loaderId,
       isMainFrame: this.#frames.isMain(frameId),
       isSameDocument: navigationType === 'sameDocument' || navigationType === 'historySameDocument',
-      byPage: this.#asked.get(frameId) === event.url,
+      byPage: this.#isByPage(event),
     };
     this.#asked.delete(frameId);
     if (navigation.isSameDocument) {
@@ -151,6 +153,28 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       this.#entered(frameId);
     }
     this.emit('started', navigation);
+  }
+
+  /** Loads an address for the application, which needn't be asked about it. */
+  async lead<T>(url: string, load: () => Promise<T>): Promise<T> {
+    const address = URL.parse(url)?.href ?? url;
+    this.#own.push(address);
+    try {
+      return await load();
+    } finally {
+      // In its turn, since the start may not have been told yet.
+      this.#sessions.order.run(() => this.#own.splice(this.#own.indexOf(address), 1));
+    }
+  }
+
+  /**
+   * A frame in another process says that it wants to lead the page away, but at times too late. So
+   * what the application hasn't asked for counts as the page's doing.
+   */
+  #isByPage({ frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): boolean {
+    const isAnnounced = this.#asked.get(frameId) === url;
+    if (navigationType !== 'differentDocument') return isAnnounced;
+    return !this.#own.includes(url) && (isAnnounced || this.#own.length === 0);
   }
 
   /** Nobody is to hear any more. */

@@ -254,7 +254,7 @@ export class Page extends EventEmitter<PageEvents> {
 
   async navigate(url: string, referrer?: string): Promise<Commands['Page.navigate']['returnType']> {
     await this.#prepared;
-    return this.send('Page.navigate', { url, referrer });
+    return this.navigations.lead(url, () => this.send('Page.navigate', { url, referrer }));
   }
 
   /** Waits for the main frame's next document, also for one that nobody else hears of. */
