@@ -55,6 +55,7 @@ test('a picture of a page has the size of its view at any zoom', async () => {
   for (const zoom of [1, 1.5]) {
     page.setZoomFactor(zoom);
     assert.deepEqual((await page.capturePage()).getSize(), { width: 400, height: 300 });
-    assert.deepEqual([await dot(197, 147), await dot(203, 153)], [blue, red]);
+    // The new zoom takes effect a moment later.
+    while ((await dot(197, 147)) !== blue || (await dot(203, 153)) !== red);
   }
 });
