@@ -15,6 +15,7 @@ const RED = '#E03060';
 const site = createServer(({ url = '' }, response) => {
   const color = url.startsWith('/green') ? GREEN : RED;
   response.setHeader('content-type', 'text/html');
+  if (url === '/empty') return void response.writeHead(500).end();
   response.end(`<title>Page ${url}</title>
     <style>body{margin:0;background:${color}} a{display:block;height:80vh}</style>
     word word word <a href="#part">A part</a>`);
@@ -187,6 +188,16 @@ test('a tab recovers from a site that was gone and from the end of its renderer'
   const recovered = await page.event('did-stop-loading');
   assert.deepEqual([recovered.crashed, recovered.title], [false, 'Page /one']);
   flaky.close();
+});
+
+test('neither a blank first page is worth going back to, nor an empty answer a failure', async () => {
+  await page.acquire('new');
+  await page.call('navigate', 'new', `${origin}/one`);
+  const first = await page.event('did-stop-loading', ({ title }) => title === 'Page /one');
+  assert.equal(first.canGoBack, false);
+  await page.call('navigate', 'new', `${origin}/empty`);
+  const { errorCode, lastLoadError, url } = await page.event('did-fail-load');
+  assert.deepEqual([errorCode, lastLoadError, url], [-379, null, `${origin}/empty`]);
 });
 
 test('a tab belongs to the page that made it, and ends with its window', async () => {
