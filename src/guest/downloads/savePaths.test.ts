@@ -70,7 +70,10 @@ test('the user’s downloads go to the first of their folders that can be used',
   const home = freshHome(t);
   const chosen = join(home, 'chosen');
   mkdirSync(join(getAppStoragePath(), '..'), { recursive: true });
-  writeFileSync(getAppStoragePath(), JSON.stringify({ [HUMAN_DOWNLOAD_DIR_STORAGE_KEY]: chosen }));
+  writeFileSync(
+    getAppStoragePath(),
+    JSON.stringify({ [HUMAN_DOWNLOAD_DIR_STORAGE_KEY]: `${chosen}/` }),
+  );
   const folderOf = () => {
     const target = resolveSynchronousDownloadTarget(undefined, '书: a.txt');
     target?.release();

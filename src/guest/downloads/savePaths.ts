@@ -61,8 +61,10 @@ function resolveArmedDownloadTarget(
 function resolveDefaultDownloadTarget(rawFilename: string): DownloadSaveTarget | null {
   for (const find of [configuredFolder, systemFolder, privateTemporaryFolder]) {
     try {
-      const folder = find();
-      if (!folder || !statSync(folder).isDirectory()) continue;
+      const found = find();
+      if (!found || !statSync(found).isDirectory()) continue;
+      // Without a separator at its end, which the user may have written.
+      const folder = resolve(found);
       return allocateCollisionFreeSavePath(folder, realpathSync(folder), rawFilename, false);
     } catch {
       // The next one may do.
@@ -77,14 +79,14 @@ const configuredFolder = () => readConfiguredHumanDownloadsDir();
 function systemFolder(): string {
   const folder = app.getPath('downloads');
   mkdirSync(folder, { recursive: true });
-  return resolve(folder);
+  return folder;
 }
 
 /** Everybody can write beside it, so it must really be this user's own folder. */
 function privateTemporaryFolder(): string | undefined {
   const userId = process.getuid?.();
   const suffix = userId === undefined ? '' : `-${userId}`;
-  const folder = resolve(tmpdir(), `quorvane-browser-downloads${suffix}`);
+  const folder = join(tmpdir(), `quorvane-browser-downloads${suffix}`);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const entry = lstatSync(folder);
   const isOwn = userId === undefined || entry.uid === userId;
