@@ -14,6 +14,7 @@ import {
 } from './awaitedDownloads.ts';
 import { downloadUrlSiteKey } from './downloadUrls.ts';
 import { isBlockedAgentDownloadFormat } from './formats.ts';
+import { isStillFree } from './savePaths.ts';
 import {
   type DownloadFacts,
   type DownloadOwner,
@@ -157,13 +158,15 @@ class AgentDownload {
     this.#leaveStage();
     this.#leaveStage = () => {};
     const { item, urls } = redownload;
+    const { savePath } = this.#request;
     const isBlocked = isBlockedAgentDownloadFormat(item.getFilename(), item.getMimeType());
     const isElsewhere = [...urls].some((url) => !this.#approvedSites.has(downloadUrlSiteKey(url)));
-    if (isBlocked || isElsewhere) {
+    // While the user was asked, the agent may have put a file or a link in the way.
+    if (isBlocked || isElsewhere || !isStillFree(savePath)) {
       refuseDownload(redownload);
       return this.#finish('cancelled', isBlocked ? 'blocked_format' : undefined);
     }
-    item.setSavePath(this.#request.savePath);
+    item.setSavePath(savePath);
     this.#secondAttempt = item;
     this.#download.cancel = () => item.cancel();
     item.on('updated', (_event, state) => this.#report(state));

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
@@ -233,6 +233,24 @@ test('an approved file that comes too late, or from elsewhere, is not kept', (t)
     const { download, last } = approved();
     assert.ok(download(facts, undefined).isCancelled);
     assert.deepEqual([last().state, last().blockedReason], ['cancelled', reason]);
+  }
+});
+
+test('an approved file neither replaces another one nor follows a link', (t) => {
+  const changes: ((folder: string) => void)[] = [
+    (folder) => writeFileSync(join(folder, 'report.pdf'), 'the agent’s own'),
+    (folder) => {
+      renameSync(folder, `${folder}-moved`);
+      symlinkSync(`${folder}-moved`, folder);
+    },
+  ];
+  for (const change of changes) {
+    const { host, folder, download, last } = openGuest(t, { isArmed: true });
+    download();
+    change(folder);
+    resolveTrackedWebviewDownload(host.id, last().id, true);
+    assert.ok(download({}, undefined).isCancelled);
+    assert.equal(last().state, 'cancelled');
   }
 });
 

@@ -58,6 +58,16 @@ function resolveArmedDownloadTarget(
   }
 }
 
+/** Whether an agent's path can still be used a while after it was given out. */
+export function isStillFree(savePath: string): boolean {
+  try {
+    validateBrainDownloadsDir(dirname(savePath));
+    return !exists(savePath);
+  } catch {
+    return false;
+  }
+}
+
 function resolveDefaultDownloadTarget(rawFilename: string): DownloadSaveTarget | null {
   for (const find of [configuredFolder, systemFolder, privateTemporaryFolder]) {
     try {
