@@ -222,6 +222,9 @@ test('an approved file that comes too late, or from elsewhere, is not kept', (t)
   const slow = approved();
   t.mock.timers.tick(30_000);
   assert.equal(slow.last().state, 'interrupted');
+  // The agent tries once more.
+  slow.download();
+  assert.equal(slow.last().state, 'awaiting_approval');
   assert.ok(slow.download({}, undefined).isCancelled);
 
   const url = `${SITE}/report.pdf`;

@@ -121,9 +121,10 @@ function judge(
     pageIds.map(getArmedGuestDownloadDirectory).find((folder) => folder !== undefined) ??
     pdf?.capturedArmedDir;
   const isArmed = armedDir !== undefined;
-  if (!pdf && takeDroppedDownload(arrived)) return { isAgentDownload: true };
   // An agent without a folder gets nothing, least of all in the user's.
-  if (!isArmed && pageIds.some(isAgentAssociatedGuest)) return { isAgentDownload: true };
+  if (!isArmed && (pageIds.some(isAgentAssociatedGuest) || takeDroppedDownload(arrived))) {
+    return { isAgentDownload: true };
+  }
 
   const filename = item.getFilename();
   const blocked: Refusal = { isAgentDownload: true, blockedReason: 'blocked_format' };
