@@ -115,12 +115,13 @@ class AgentDownload {
   }
 
   #resolve(approve: boolean): boolean {
-    if (!approve) {
+    const { arrived, owner, guest } = this.#request;
+    // A guest that is gone says so a little later.
+    if (!approve || guest.isDestroyed()) {
       this.#finish('cancelled');
-      return true;
+      return !approve;
     }
     this.#leaveStage();
-    const { arrived, owner } = this.#request;
     const { url } = this.#firstAttempt;
     this.#download.state = 'progressing';
     const token: ApprovedRedownloadToken = {

@@ -187,6 +187,11 @@ test('nobody’s answer, or a refusal, ends an agent’s download', (t) => {
     assert.equal(resolveTrackedWebviewDownload(page.host.id, page.last().id, true), false);
     assert.deepEqual(page.guest.asked, []);
   }
+  const { guest, host, download, last } = openGuest(t, { isArmed: true });
+  download();
+  guest.isGone = true;
+  assert.equal(resolveTrackedWebviewDownload(host.id, last().id, true), false);
+  assert.equal(last().state, 'cancelled');
 });
 
 test('eight downloads of a guest may wait at once', (t) => {

@@ -132,7 +132,9 @@ export class GuestPopups {
   #watch(): () => void {
     const { guest, getHost } = this.#context;
     const timer = setInterval(() => {
-      if (this.#openedWhileUnmuted && guest.isAudioMuted()) this.closeActivePopups();
+      if (guest.isDestroyed() || (this.#openedWhileUnmuted && guest.isAudioMuted())) {
+        this.closeActivePopups();
+      }
     }, VISIBILITY_POLL_MS).unref();
     const unsubscribe = subscribeHostNavigation(getHost(), (url, isMainFrame) => {
       const place = extractOriginAndPathname(url);
