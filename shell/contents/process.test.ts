@@ -47,3 +47,16 @@ test('a page’s process can be found, measured and ended, and the next load bri
   assert.equal(await page.executeJavaScript('early'), true);
   page.close();
 });
+
+test('whoever asks something of a page that ends before it has opened hears of its end', async () => {
+  const page = new WebContentsView().webContents;
+  page.debugger.attach();
+  const asked = [
+    page.capturePage(),
+    page.loadURL('data:text/html,text'),
+    page.debugger.sendCommand('Page.enable'),
+  ];
+  page.close();
+  const answers = await Promise.allSettled(asked);
+  assert.ok(answers.every(({ status }) => status === 'rejected'));
+});

@@ -136,8 +136,8 @@ export class Page extends EventEmitter<PageEvents> {
     session.post('Runtime.runIfWaitingForDebugger');
     this.holdsOpener = false;
     this.emit('resumed');
-    // Answered only when the page has taken in all of the above.
-    await session.send('Runtime.evaluate', { expression: '0' });
+    // Answered only when the page has taken in all of the above, or has ended already.
+    await session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     this.#opened.resolve();
   }
 
@@ -223,7 +223,10 @@ export class Page extends EventEmitter<PageEvents> {
     ...params: Commands[M]['paramsType']
   ): Promise<Commands[M]['returnType']> {
     return new Promise((resolve, reject) => {
-      if (this.#closed) return reject(new Error(`${method}: The page is gone`));
+      const fail = () => reject(new Error(`${method}: The page is gone`));
+      if (this.#closed) return fail();
+      // It may end before it has opened.
+      if (this.#waiting) void this.#opened.promise.then(() => this.#closed && fail());
       this.use((session) => session.send(method, ...params).then(resolve, reject));
     });
   }
@@ -289,6 +292,7 @@ export class Page extends EventEmitter<PageEvents> {
     this.#closed = true;
     this.#engine.pages.delete(this);
     this.sessions.close('The page is gone');
+    this.#opened.resolve();
     this.navigations.end();
     this.emit('closed');
     // A load that ends with the page is no news any more.
