@@ -33,7 +33,7 @@ import * as windowHooks from './stack/windowHooks.ts';
 import type { WcvViewportOverride, WcvZOrderTabRecord } from './stack/zOrderState.ts';
 
 export interface WcvZOrderControllerOptions {
-  /** How long the page may take to answer when its protocol session begins. */
+  /** How long a page may take to answer before its input comes. */
   pageEnableTimeoutMs: number;
   fileChooserController: GuestFileChooserController;
 }

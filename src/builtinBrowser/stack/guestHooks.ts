@@ -62,11 +62,13 @@ function registerWithControllers(
   rec: WcvZOrderTabRecord,
 ): void {
   const { guest, hubSender, tabKey } = entry;
-  controller.dialogController.registerGuest(guest, hubSender, () => ({
+  controller.dialogController.registerGuest(guest, () => ({
+    hostSender: hubSender,
     tabKey,
     isAgentStepActive: entry.isAgentStepActive,
   }));
-  controller.fileChooserController.registerGuest(guest, hubSender, () => ({
+  controller.fileChooserController.registerGuest(guest, () => ({
+    hostSender: hubSender,
     tabKey,
     suppressNativePopups: controller.shouldSuppressNativePopups(entry, rec),
   }));

@@ -7,6 +7,7 @@ import {
   waitForWebContentsCanExecuteJs,
 } from '../../guest/scripts/isolatedWorlds.ts';
 import { pageCall } from '../../util/pageCall.ts';
+import { within } from '../../util/within.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import { NON_ELEVATED_POPUP_SUPPRESSION_CSS } from './popupSuppressionCss.ts';
@@ -153,7 +154,8 @@ export async function ensurePopupSuppressionBeforeInput(
   if (!entry || entry.guest.isDestroyed()) return;
   const rec = controller.ensureRecord(entry);
   if (!controller.shouldSuppressNativePopups(entry, rec)) return;
-  await controller.syncPopupSuppression(entry, rec);
+  // A page that ends or moves on never answers. A busy one takes the press after all this.
+  await within(controller.pageEnableTimeoutMs, controller.syncPopupSuppression(entry, rec));
 }
 
 export async function syncFileChooserInterception(
@@ -163,5 +165,6 @@ export async function syncFileChooserInterception(
 ): Promise<void> {
   const { guest } = entry;
   if (!rec.cdpAttached || guest.isDestroyed()) return;
-  await controller.fileChooserController.syncInterception(guest);
+  // The page may end at any moment.
+  await controller.fileChooserController.syncInterception(guest).catch(() => {});
 }
