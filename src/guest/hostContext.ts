@@ -8,10 +8,8 @@ export interface GuestHostContext {
   isAgentStepActive?: boolean;
 }
 
-/** What a controller asks of a tab at each decision. */
-export interface GuestFallbackContext {
-  tabKey: string;
-  isAgentStepActive?: boolean;
+/** What a controller asks of a tab at each decision: it may have passed to another Hub page since. */
+export interface GuestFallbackContext extends Omit<GuestHostContext, 'visible'> {
   /** The tab isn't in front, so the system's own pickers must not open for it. */
   suppressNativePopups?: boolean;
 }

@@ -61,14 +61,14 @@ function registerWithControllers(
   entry: WcvTabEntry,
   rec: WcvZOrderTabRecord,
 ): void {
-  const { guest, hubSender, tabKey } = entry;
+  const { guest, tabKey } = entry;
   controller.dialogController.registerGuest(guest, () => ({
-    hostSender: hubSender,
+    hostSender: entry.hubSender,
     tabKey,
     isAgentStepActive: entry.isAgentStepActive,
   }));
   controller.fileChooserController.registerGuest(guest, () => ({
-    hostSender: hubSender,
+    hostSender: entry.hubSender,
     tabKey,
     suppressNativePopups: controller.shouldSuppressNativePopups(entry, rec),
   }));

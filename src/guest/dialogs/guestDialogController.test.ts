@@ -103,8 +103,8 @@ test('dialogs get the answers of the policy, in every frame and on every site', 
 test('an agent that steps in a tab has its dialogs dismissed, also after a lost session', async () => {
   const controller = new GuestDialogController();
   const { guest, owner, load, ask, heard } = openGuest(controller);
-  const state = { tabKey: 'tab', isAgentStepActive: false };
-  controller.registerGuest(guest, owner, () => state);
+  const state = { hostSender: owner, tabKey: 'tab', isAgentStepActive: false };
+  controller.registerGuest(guest, () => state);
   state.isAgentStepActive = true;
   assert.equal(await controller.syncFallbackContext(guest), true);
   await load('a');

@@ -26,19 +26,17 @@ export class GuestDialogController {
   }
 
   /** Makes a tab known, whose state decides as well. */
-  registerGuest(
-    guest: WebContents,
-    owner: WebContents,
-    context?: () => GuestFallbackContext,
-  ): void {
-    const dialogs = this.#of(guest, owner);
-    dialogs.context = context ?? dialogs.context;
+  registerGuest(guest: WebContents, context: () => GuestFallbackContext): void {
+    const dialogs = this.#of(guest);
+    dialogs.context = context;
     if (dialogs.isArmed) notifyGuestAgentControlArmed(guest.id);
   }
 
   /** Whether the guest is as the policy wants it. */
   setPolicy(guest: WebContents, owner: WebContents, policy: DialogPolicy): Promise<boolean> {
-    return this.#of(guest, owner).setPolicy(policy);
+    const dialogs = this.#of(guest);
+    dialogs.owner = owner;
+    return dialogs.setPolicy(policy);
   }
 
   /** To be called when the agent's step in a tab has begun or ended. */
@@ -65,14 +63,11 @@ export class GuestDialogController {
     return this.#guests.get(guestId)?.isArmed ?? false;
   }
 
-  #of(guest: WebContents, owner: WebContents): GuestDialogs {
-    const known = this.#guests.get(guest.id);
-    if (known) {
-      known.owner = owner;
-      return known;
-    }
+  #of(guest: WebContents): GuestDialogs {
     const { id } = guest;
-    const dialogs = new GuestDialogs(guest, owner, this.#options);
+    const known = this.#guests.get(id);
+    if (known) return known;
+    const dialogs = new GuestDialogs(guest, this.#options);
     this.#guests.set(id, dialogs);
     guest.once('destroyed', () => {
       dialogs.end();

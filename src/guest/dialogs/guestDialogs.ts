@@ -59,8 +59,8 @@ interface PendingDialog {
 /** The dialogs of one guest. They are the page's own affair as long as no agent is at work on it. */
 export class GuestDialogs {
   readonly guest: WebContents;
-  /** The Hub page that hears of dialogs. */
-  owner: WebContents;
+  /** The Hub page that has set the policy, and hears of dialogs unless the guest is a tab. */
+  owner: WebContents | undefined;
   /** Tells the state of a tab. Other guests have none. */
   context: (() => GuestFallbackContext) | undefined;
   readonly #options: GuestDialogsOptions;
@@ -69,9 +69,8 @@ export class GuestDialogs {
   #policy: DialogPolicy | undefined;
   #pending: PendingDialog | undefined;
 
-  constructor(guest: WebContents, owner: WebContents, options: GuestDialogsOptions) {
+  constructor(guest: WebContents, options: GuestDialogsOptions) {
     this.guest = guest;
-    this.owner = owner;
     this.#options = options;
     this.#domain = new PageDomain(guest, options.pageEnableTimeoutMs);
     this.#interceptor = new DialogInterceptor(guest, this.#domain, () =>
@@ -237,9 +236,11 @@ export class GuestDialogs {
     { type, message, defaultPrompt, url }: DialogOpening,
     outcome: Pick<GuestDialogEvent, 'handled' | 'accepted' | 'userInput'>,
   ): void {
-    if (this.owner.isDestroyed()) return;
+    const tab = this.context?.();
+    const host = tab?.hostSender ?? this.owner;
+    if (!host || host.isDestroyed()) return;
     const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-    const tabKey = this.#policy?.tabKey || this.context?.().tabKey;
+    const tabKey = this.#policy?.tabKey || tab?.tabKey;
     const event: GuestDialogEvent = {
       dialogId,
       webContentsId: this.guest.id,
@@ -250,6 +251,6 @@ export class GuestDialogs {
       url: textOf(url) || this.guest.getURL(),
       ...outcome,
     };
-    this.owner.send(WEBVIEW_DIALOG_OPENING_CHANNEL, event);
+    host.send(WEBVIEW_DIALOG_OPENING_CHANNEL, event);
   }
 }

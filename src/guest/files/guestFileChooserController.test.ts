@@ -62,7 +62,7 @@ beforeEach(async () => {
     isDestroyed: () => false,
     send: (_channel: string, event: GuestFileChooserOpenedEvent) => events.push(event),
   } as unknown as WebContents;
-  controller.registerGuest(guest, owner, () => state);
+  controller.registerGuest(guest, () => ({ hostSender: owner, ...state }));
   enable = () => controller.setPolicy(guest, owner, { enabled: true, tabKey: undefined });
 });
 

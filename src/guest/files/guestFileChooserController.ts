@@ -34,8 +34,8 @@ export class GuestFileChooserController {
   }
 
   /** Makes a tab known, whose state decides as well. */
-  registerGuest(guest: WebContents, owner: WebContents, context: () => GuestFallbackContext): void {
-    Object.assign(this.#of(guest), { owner, context });
+  registerGuest(guest: WebContents, context: () => GuestFallbackContext): void {
+    this.#of(guest).context = context;
   }
 
   /** To be called when the tab's state or its protocol session has changed. */

@@ -55,7 +55,7 @@ interface PendingFileChooser extends OpenChooser {
  */
 export class GuestFileChoosers {
   readonly guest: WebContents;
-  /** The Hub page that hears of choosers. */
+  /** The Hub page that has set the policy, and hears of choosers unless the guest is a tab. */
   owner: WebContents | undefined;
   /** Tells the state of a tab. Other guests have none. */
   context: (() => GuestFallbackContext) | undefined;
@@ -248,15 +248,17 @@ export class GuestFileChoosers {
     if (!opened || !this.#policy.enabled || this.#isOnProtectedIdp) return this.#cancelPending();
     const domPath = await resolveConnectedDomPathForBackendNode(this.guest, chooser);
     if (this.#pending !== chooser || this.guest.isDestroyed()) return;
-    if (!this.owner || this.owner.isDestroyed()) return this.#cancelPending();
+    const tab = this.context?.();
+    const host = tab?.hostSender ?? this.owner;
+    if (!host || host.isDestroyed()) return this.#cancelPending();
     const { chooserId, multiple } = chooser;
-    const tabKey = this.#policy.tabKey || this.context?.().tabKey;
+    const tabKey = this.#policy.tabKey || tab?.tabKey;
     const { origin: frameOrigin, frameUrl } = opened;
     const event: GuestFileChooserOpenedEvent = {
       ...{ chooserId, webContentsId: this.guest.id, ...(tabKey && { tabKey }), multiple, url },
       ...{ frameOrigin, ...(frameUrl && { frameUrl }), ...(domPath && { domPath }) },
     };
-    this.owner.send(WEBVIEW_FILE_CHOOSER_OPENED_CHANNEL, event);
+    host.send(WEBVIEW_FILE_CHOOSER_OPENED_CHANNEL, event);
   }
 
   /** The page gets no files. */

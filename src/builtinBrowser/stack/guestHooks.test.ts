@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { EventEmitter, once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import type { WebContents } from 'electron';
+import { startShell } from '../../../test/shell.ts';
+import { openTabWindow } from '../../../test/tabWindow.ts';
+
+const site = createServer((_request, response) => {
+  response.setHeader('content-type', 'text/html');
+  response.end('<input type=file>');
+});
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+});
+after(async () => {
+  site.close().closeAllConnections();
+  await stop();
+});
+
+test('a tab tells of its dialogs and choosers to the Hub page that has it now', async (t) => {
+  const { registry, controller, window, page, acquire } = openTabWindow(t);
+  const { guest, partition } = await acquire('a');
+  controller.setAgentControlling('a', true);
+  await guest.loadURL(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`);
+  const policy = { enabled: true, tabKey: undefined };
+  assert.ok(await controller.fileChooserController.setPolicy(guest, page, policy));
+
+  const heir = Object.assign(new EventEmitter(), {
+    isDestroyed: () => false,
+    send: (channel: string) => heir.emit(channel),
+  });
+  await registry.acquire(window, heir as unknown as WebContents, { tabKey: 'a', partition });
+  const heard = ['javascript-dialog-opening', 'file-chooser-opened'].map((name) =>
+    once(heir, `webview:${name}`),
+  );
+  await guest.executeJavaScript('alert(), document.querySelector("input").click()', true);
+  await Promise.all(heard);
+});
