@@ -12,6 +12,7 @@ const GIB = 1024 ** 3;
 function evictionsOf(
   tabs: (Partial<WcvTabEntry> & { gib?: number })[],
   options: Partial<WcvBrowserRegistryOptions> = {},
+  workedOn: string[] = [],
 ): string {
   const memoryOf = ({ gib = 0 }, index: number) =>
     ({ pid: index + 1, memory: { workingSetSize: (gib * GIB) / 1024 } }) as ProcessMetric;
@@ -30,6 +31,7 @@ function evictionsOf(
     const entry = { tabKey: `${index}`, webContentsId: index + 1, lastShownAt: 0, guest, ...tab };
     registry.entries.set(`${index}`, entry as unknown as WcvTabEntry);
   }
+  for (const tabKey of workedOn) registry.operationPins.set(tabKey, 1);
   registry.evictHiddenIfNeeded();
   assert.deepEqual([...registry.evicted.keys()], evicted);
   return evicted.join(' ');
@@ -39,6 +41,11 @@ test('idle hidden tabs are closed by number and memory, those shown longest ago 
   const tabs = (count: number, gib = 0) => Array.from({ length: count }, () => ({ gib }));
   assert.equal(evictionsOf(tabs(20)), '');
   assert.equal(evictionsOf(tabs(21)), '0');
+  assert.equal(
+    evictionsOf(tabs(21), {}, ['20']),
+    '',
+    'one that comes back for somebody costs none',
+  );
   assert.equal(evictionsOf(tabs(3, 1)), '', 'so many stay whatever they take');
   assert.equal(evictionsOf(tabs(4, 0.8)), '0');
   assert.equal(evictionsOf(tabs(5, 0.8)), '0 1');
