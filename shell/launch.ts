@@ -2,6 +2,8 @@
 export const SHELL_ENTRY = 'shell/run.ts';
 export const SHELL_NODE_OPTIONS = [
   '--disable-warning=ExperimentalWarning',
+  // In MiB: loading many modules would fill a small nursery again and again.
+  '--max-semi-space-size=64',
   '--import',
   './shell/register.ts',
 ];
