@@ -6,7 +6,7 @@ import type { OnHeadersReceivedListenerDetails, Session, WebContents } from 'ele
 import { configuredWebviewOf } from '../configuredGuests.ts';
 import { resolveOpenerWebContents } from '../popups/popupDownloads.ts';
 import { addGuestResponseHeaderStep } from '../session/responseHeaders.ts';
-import { isLoopbackOrigin } from '../urls/hostClasses.ts';
+import { findAskingOrigin } from '../urls/hostClasses.ts';
 import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
 import { extractHttpOrigin } from '../urls/webOrigins.ts';
 import { getArmedGuestDownloadDirectory } from './agentMarks.ts';
@@ -120,20 +120,18 @@ function findArmedDir(...pages: (WebContents | undefined)[]) {
   return undefined;
 }
 
-/** Whose wish the PDF counts as. A server on this machine lends its rights to nobody else's page. */
+/** Whose wish the PDF counts as. */
 function originToJudgeBy(
   referrer: string,
   guest: WebContents,
   opener: WebContents | undefined,
 ): string | undefined {
-  const asking = extractHttpOrigin(referrer);
   const showing =
     extractHttpOrigin(guest.getURL()) ??
     (opener
       ? extractHttpOrigin(opener.getURL())
       : configuredWebviewOf(guest)?.navigation.initialUncommittedOrigin);
-  const isRemote = (origin: string | undefined) => origin && !isLoopbackOrigin(origin);
-  return [asking, showing].find(isRemote) ?? asking ?? showing;
+  return findAskingOrigin(extractHttpOrigin(referrer), showing);
 }
 
 function drop(pdf: InFlightInlinePdfDownload): void {

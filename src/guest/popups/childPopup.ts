@@ -13,7 +13,7 @@ import {
   type GuestUserActivationTracker,
 } from '../navigation/userActivation.ts';
 import { trackGuestSecurityState, type WebviewSecurityState } from '../security/securityState.ts';
-import { isLoopbackOrigin } from '../urls/hostClasses.ts';
+import { findAskingOrigin, isLoopbackOrigin } from '../urls/hostClasses.ts';
 import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
 import { isExternalOnlyAuthUrl } from '../urls/signInUrls.ts';
 import { extractHttpOrigin, isBlankPopupUrl } from '../urls/webOrigins.ts';
@@ -174,10 +174,7 @@ export class ChildPopup {
   #getPopupBaseValidationOrigin(): string | undefined {
     if (this.#hasCommitted) return extractHttpOrigin(this.#url) ?? 'null';
     const { requestedUrl, openerOrigin } = this.#origin;
-    const requested = extractHttpOrigin(requestedUrl);
-    // A server on this machine lends its rights only when nobody else is involved.
-    const isRemote = (origin: string | undefined) => origin && !isLoopbackOrigin(origin);
-    return [requested, openerOrigin].find(isRemote) ?? requested ?? openerOrigin;
+    return findAskingOrigin(extractHttpOrigin(requestedUrl), openerOrigin);
   }
 
   /** After a click the page gets a new tab in place of a window. */

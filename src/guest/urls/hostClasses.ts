@@ -51,6 +51,13 @@ export function isLoopbackOrigin(originOrUrl: string | undefined): boolean {
 }
 
 /**
+ * Whose wish something counts as that several pages had a hand in: the first one's, but a server on
+ * this machine lends its rights to nobody else's page.
+ */
+export const findAskingOrigin = (...origins: (string | undefined)[]): string | undefined =>
+  origins.find((origin) => origin && !isLoopbackOrigin(origin)) ?? origins.find(Boolean);
+
+/**
  * Without the brackets of an IPv6 address and the dots that end a full name. Pages can ask for names of
  * a million dots, so each row of them is tried only once.
  */
