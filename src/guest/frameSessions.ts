@@ -5,7 +5,6 @@
 import { EventEmitter } from 'node:events';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import type { Debugger, WebContents } from 'electron';
-import { sendToSession } from './frames/sendToSession.ts';
 import { ensureGuestDebuggerAttached } from './sharedDebugger.ts';
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
@@ -85,10 +84,10 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
   send<Method extends keyof Commands>(
     sessionId: string,
     method: Method,
-    ...params: Commands[Method]['paramsType']
+    ...[params]: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']> {
     if (this.#isGone(sessionId)) return Promise.reject(goneError());
-    const answer = sendToSession(this.#connection, sessionId, method, ...params);
+    const answer = this.#connection.sendCommand(method, params, sessionId || undefined);
     return new Promise((resolve, reject) => {
       const underWay = this.#underWay.get(sessionId) ?? new Set();
       this.#underWay.set(sessionId, underWay.add(reject));

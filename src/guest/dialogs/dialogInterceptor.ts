@@ -1,6 +1,8 @@
 import { randomBytes } from 'node:crypto';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import type { WebContents } from 'electron';
 import { pageCall } from '../../util/pageCall.ts';
+import { frameSessionsOf } from '../frameSessions.ts';
 import type { PageDomain } from '../pageDomain.ts';
 import { executeScriptWhenReady } from '../scripts/isolatedWorlds.ts';
 import { isGuestOnBlankOrEmptyUrl } from '../urls/comparableOrigins.ts';
@@ -9,6 +11,8 @@ import type {
   MainWorldDialogConfig,
   MainWorldDialogReport,
 } from './mainWorldDialogs.ts';
+
+type Commands = ProtocolMapping.Commands;
 
 const randomHex = (bytes: number) => randomBytes(bytes).toString('hex');
 
@@ -85,8 +89,8 @@ export class DialogInterceptor {
     const isCurrent = this.#domain.watch();
     const { bindingName: name } = this.#secrets;
     if (!this.#hasBinding) {
-      const isAdded = await this.#send('Runtime.addBinding', { name });
-      if (!isAdded || !isCurrent()) return;
+      const added = await this.#send('Runtime.addBinding', { name });
+      if (added === undefined || !isCurrent()) return;
       this.#hasBinding = true;
     }
     await this.#removeScript();
@@ -132,11 +136,8 @@ export class DialogInterceptor {
   }
 
   /** The answer, or nothing if the page can't give one. */
-  async #send(method: string, params: object): Promise<{ identifier?: string } | undefined> {
-    try {
-      return await this.#guest.debugger.sendCommand(method, params);
-    } catch {
-      return undefined;
-    }
+  #send<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']) {
+    const answer = frameSessionsOf(this.#guest).send('', method, ...params);
+    return answer.catch(() => undefined);
   }
 }

@@ -119,6 +119,21 @@ test('an agent that steps in a tab has its dialogs dismissed, also after a lost 
   guest.close();
 });
 
+test('nobody waits for the dialogs of a crashed page', async () => {
+  const controller = new GuestDialogController({ pageEnableTimeoutMs: 50 });
+  const { guest, load, ask, setPolicy } = openGuest(controller);
+  await load('a');
+  const gone = once(guest, 'render-process-gone');
+  guest.forcefullyCrashRenderer();
+  await gone;
+  assert.equal(await setPolicy({}), false);
+  assert.equal(await setPolicy({ enabled: false }), true);
+  assert.equal(await setPolicy({ action: 'accept' }), false);
+  await load('b');
+  assert.equal(await ask('confirm("back")'), true);
+  guest.close();
+});
+
 test('a dialog waits for the Hub page, a page that wants to be left does not', async () => {
   const controller = new GuestDialogController({ manualTimeoutMs: 300 });
   const { guest, load, ask, heard, setPolicy } = openGuest(controller);

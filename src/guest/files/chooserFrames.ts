@@ -1,8 +1,8 @@
 /** Decides whether the agent may choose files for a frame: only for documents of the page's own site. */
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
+import { frameSessionsOf } from '../frameSessions.ts';
 import { isOpaqueOrigin } from '../frames/framePolicy.ts';
-import { sendToSession } from '../frames/sendToSession.ts';
 import { liveFramesOf } from '../liveFrames.ts';
 import { extractComparableOrigin, getGuestMainOrigin } from '../urls/comparableOrigins.ts';
 import { isGuestOnProtectedIdp, isProtectedIdentityProviderOriginUrl } from './protectedSignIns.ts';
@@ -31,7 +31,7 @@ async function verify(
   frameId: string,
 ): Promise<AllowedChooserFrame | undefined> {
   if (isOpaque(guest.mainFrame.origin) || isGuestOnProtectedIdp(guest)) return undefined;
-  const { frameTree } = await sendToSession(guest.debugger, '', 'Page.getFrameTree');
+  const { frameTree } = await frameSessionsOf(guest).send('', 'Page.getFrameTree');
   const { securityOrigin, url } = frameTree.frame;
   if (isOpaqueOrigin(securityOrigin)) return undefined;
   const origin = extractComparableOrigin(securityOrigin, url) || getGuestMainOrigin(guest);

@@ -3,8 +3,8 @@ import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
 import { isRecord } from '../../util/isRecord.ts';
 import { pageCall, pageFunction } from '../../util/pageCall.ts';
+import { type FrameSessions, frameSessionsOf } from '../frameSessions.ts';
 import type { DomPath } from '../frames/ownerGeometry.ts';
-import { sendToSession } from '../frames/sendToSession.ts';
 import { isValidDomPath } from './uploadPaths.ts';
 import { actionErr, type UploadResult } from './uploadResults.ts';
 import type { VirtualUploadFile } from './virtualFiles.ts';
@@ -43,14 +43,14 @@ export async function setFilesAtDomPath(
   path: DomPath,
   files: string[],
 ): Promise<UploadResult> {
-  const { debugger: connection } = guest;
-  const { frameTree } = await sendToSession(connection, '', 'Page.getFrameTree');
+  const sessions = frameSessionsOf(guest);
+  const { frameTree } = await sessions.send('', 'Page.getFrameTree');
   if (!frameTree?.frame.id) {
     return actionErr('Unable to resolve guest main frame for setInputFiles');
   }
-  const contextId = await createWorld(guest, frameTree.frame.id);
+  const contextId = await createWorld(sessions, frameTree.frame.id);
   if (!contextId) return actionErr('Unable to create isolated world for setInputFiles');
-  const { result, exceptionDetails } = await sendToSession(connection, '', 'Runtime.evaluate', {
+  const { result, exceptionDetails } = await sessions.send('', 'Runtime.evaluate', {
     expression: pageCall('fileInputAt', path, files.length),
     contextId,
   });
@@ -61,16 +61,16 @@ export async function setFilesAtDomPath(
   if (typeof value === 'string') return actionErr(value);
   if (!objectId) return actionErr('Target <input type="file"> could not be resolved');
   try {
-    if (files.length === 0) return await emptyInput(guest, objectId);
-    await sendToSession(connection, '', 'DOM.setFileInputFiles', { objectId, files });
+    if (files.length === 0) return await emptyInput(sessions, objectId);
+    await sessions.send('', 'DOM.setFileInputFiles', { objectId, files });
     return { ok: true };
   } finally {
-    release(guest, objectId);
+    release(sessions, objectId);
   }
 }
 
-async function emptyInput(guest: WebContents, objectId: string): Promise<UploadResult> {
-  const { result, exceptionDetails } = await callOn(guest, objectId, 'attachFiles', [[]]);
+async function emptyInput(sessions: FrameSessions, objectId: string): Promise<UploadResult> {
+  const { result, exceptionDetails } = await callOn(sessions, objectId, 'attachFiles', [[]]);
   const fallback = 'Failed to clear file input';
   if (exceptionDetails) return actionErr(textOf(exceptionDetails) || fallback);
   return resultOf(result.value, fallback);
@@ -84,38 +84,38 @@ async function callOnInput(
   ...args: unknown[]
 ): Promise<unknown> {
   if (!backendNodeId) return undefined;
+  const sessions = frameSessionsOf(guest);
   let objectId: string | undefined;
   try {
-    const executionContextId = await createWorld(guest, frameId);
+    const executionContextId = await createWorld(sessions, frameId);
     const node = { backendNodeId, ...(executionContextId && { executionContextId }) };
-    const { object } = await sendToSession(guest.debugger, '', 'DOM.resolveNode', node);
+    const { object } = await sessions.send('', 'DOM.resolveNode', node);
     objectId = object.objectId;
     if (!objectId) return undefined;
-    const { result, exceptionDetails } = await callOn(guest, objectId, script, args);
+    const { result, exceptionDetails } = await callOn(sessions, objectId, script, args);
     return exceptionDetails ? undefined : result.value;
   } catch {
     return undefined;
   } finally {
-    if (objectId) release(guest, objectId);
+    if (objectId) release(sessions, objectId);
   }
 }
 
-const callOn = (guest: WebContents, objectId: string, script: string, args: unknown[]) =>
-  sendToSession(guest.debugger, '', 'Runtime.callFunctionOn', {
+const callOn = (sessions: FrameSessions, objectId: string, script: string, args: unknown[]) =>
+  sessions.send('', 'Runtime.callFunctionOn', {
     objectId,
     functionDeclaration: pageFunction(script),
     arguments: args.map((value) => ({ value })),
     returnByValue: true,
   });
 
-async function createWorld(guest: WebContents, frameId: string): Promise<number | undefined> {
+async function createWorld(sessions: FrameSessions, frameId: string): Promise<number | undefined> {
   const world = { frameId, worldName: WORLD_NAME };
-  const answer = await sendToSession(guest.debugger, '', 'Page.createIsolatedWorld', world);
-  return answer.executionContextId;
+  return (await sessions.send('', 'Page.createIsolatedWorld', world)).executionContextId;
 }
 
-function release({ debugger: connection }: WebContents, objectId: string): void {
-  sendToSession(connection, '', 'Runtime.releaseObject', { objectId }).catch(() => {});
+function release(sessions: FrameSessions, objectId: string): void {
+  sessions.send('', 'Runtime.releaseObject', { objectId }).catch(() => {});
 }
 
 function resultOf(answer: unknown, fallback: string): UploadResult {

@@ -174,6 +174,16 @@ test('on a page that embeds a sign-in nobody uploads', async () => {
   guest.close();
 });
 
+test('nobody waits for a crashed page to take files', async () => {
+  await guest.loadURL('http://a.test/input');
+  const gone = once(guest, 'render-process-gone');
+  guest.forcefullyCrashRenderer();
+  await gone;
+  const request = { domPath: [{ kind: 'child', index: 0 }], files: [] };
+  assert.equal((await controller.setInputFiles(guest, request)).ok, false);
+  guest.close();
+});
+
 test('a tab that is not in front opens no picker', async () => {
   state.suppressNativePopups = true;
   await guest.loadURL('http://a.test/input');

@@ -1,6 +1,6 @@
 /** Brings files of the agent to the inputs of a page. */
 import type { WebContents } from 'electron';
-import { sendToSession } from '../frames/sendToSession.ts';
+import { frameSessionsOf } from '../frameSessions.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
 import {
   attachVirtualFilesToBackendNode,
@@ -106,7 +106,7 @@ async function answerWithStagedFiles(
     return attachVirtualFilesToBackendNode(guest, chooser, []);
   }
   try {
-    await sendToSession(guest.debugger, '', 'DOM.setFileInputFiles', { files, backendNodeId });
+    await frameSessionsOf(guest).send('', 'DOM.setFileInputFiles', { files, backendNodeId });
     return { ok: true };
   } catch (error) {
     return actionErr((error as Error).message);
@@ -121,7 +121,8 @@ export async function answerWithNothing(
 ): Promise<void> {
   if (!backendNodeId || guest.isDestroyed()) return;
   const nothing = { files: [], backendNodeId };
-  await sendToSession(guest.debugger, sessionId, 'DOM.setFileInputFiles', nothing).catch(() => {});
+  const sessions = frameSessionsOf(guest);
+  await sessions.send(sessionId, 'DOM.setFileInputFiles', nothing).catch(() => {});
 }
 
 /** Gives staged files to the input that the request names, without any chooser. */
