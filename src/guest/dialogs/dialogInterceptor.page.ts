@@ -34,7 +34,10 @@ export function run(secrets: InterceptorSecrets, config: MainWorldDialogConfig |
     } catch {
       // The window belongs to another site: its dialogs reach the main process by themselves.
     }
-    for (let index = 0; index < page.length; index++) visit(page[index] as PageWindow, depth + 1);
+    // A page may have given the length another value.
+    for (let index = 0; index < page.length && page[index]; index++) {
+      visit(page[index] as PageWindow, depth + 1);
+    }
   };
   visit(window as PageWindow, 0);
 }
@@ -98,7 +101,7 @@ function intercept(
   const callOriginal = (name: DialogName, args: unknown[]) =>
     apply(originals[name].value as (...args: unknown[]) => unknown, page, args);
   const report = (dialog: Omit<MainWorldDialogReport, 'token' | 'url'>) =>
-    reports.add({ ...dialog, url: page.location.href });
+    reports.add({ ...dialog, url: addressOf(page) });
 
   const wrappers: Record<DialogName, (...args: unknown[]) => unknown> = {
     alert(...args) {
@@ -152,4 +155,13 @@ function intercept(
   };
   defineProperty(page, control, { value: command, configurable: true });
   for (const name of DIALOGS) defineProperty(page, name, { value: wrappers[name], ...plain });
+}
+
+/** Empty if the frame shows another site by now, and somebody has kept its old functions. */
+function addressOf(page: Window): string {
+  try {
+    return page.location.href;
+  } catch {
+    return '';
+  }
 }

@@ -9,11 +9,15 @@ import type { DialogPolicy } from '../../windows/guestChannels/records.ts';
 import { GuestDialogController } from './guestDialogController.ts';
 import type { GuestDialogEvent } from './guestDialogs.ts';
 
-/** A page with a frame of its own site and one of another. On b.test it asks while it loads. */
+/**
+ * A page with a frame of its own site and one of another, which lies about their number and counts its
+ * errors. On b.test it asks while it loads.
+ */
 const site = createServer(({ url, headers }, response) => {
   const early = headers.host?.startsWith('b.') ? `<script>early = confirm('early')</script>` : '';
   const foreign = `http://c.test:${headers.host?.split(':')[1]}/frame`;
-  const frames = `<iframe src="/frame"></iframe><iframe src="${foreign}"></iframe>`;
+  const liar = '<script>var length = 9, errors = 0; onerror = () => void errors++</script>';
+  const frames = `${liar}<iframe src="/frame"></iframe><iframe src="${foreign}"></iframe>`;
   response.setHeader('content-type', 'text/html');
   response.end(url === '/frame' ? '' : early + frames);
 });
@@ -96,6 +100,7 @@ test('dialogs get the answers of the policy, in every frame and on every site', 
   assert.equal(controller.isAgentDialogArmed(guest.id), false);
   const isNative = `[alert, confirm, prompt].every((dialog) => /native code/.test(dialog))`;
   assert.deepEqual(await Promise.all([ask(isNative), ask(isNative, 0)]), [true, true]);
+  assert.equal(await ask('errors'), 0);
   assert.equal(events.length, 2);
   guest.close();
 });
