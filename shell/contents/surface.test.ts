@@ -59,3 +59,11 @@ test('a picture of a page has the size of its view at any zoom', async () => {
     while ((await dot(197, 147)) !== blue || (await dot(203, 153)) !== red);
   }
 });
+
+test('a page that crashes gives the screen back', async () => {
+  await page.executeJavaScript('document.body.requestFullscreen()', true);
+  const left = once(page, 'leave-html-full-screen');
+  page.forcefullyCrashRenderer();
+  await left;
+  assert.ok(!window.isFullScreen());
+});

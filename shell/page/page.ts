@@ -310,6 +310,7 @@ export class Page extends EventEmitter<PageEvents> {
   lostRenderer(reason: 'crashed' | 'killed'): void {
     this.sessions.order.run(() => {
       this.#crashes.told += 1;
+      if (this.isFullscreen) this.#fullscreenChanged(false);
       this.emit('crashed', reason);
     });
   }
