@@ -1,6 +1,7 @@
 import type { Session, WebContents } from 'electron';
 import { HEADLESS } from '../../util/runMode.ts';
 import type { DeviceChoice } from '../../windows/guestChannels/records.ts';
+import { onDocumentGone } from '../documentEnd.ts';
 import type { GuestHostContext } from '../hostContext.ts';
 import {
   type DeviceChooserItem,
@@ -61,15 +62,8 @@ export class DeviceChooserController {
   setHostSubscribed(page: WebContents, subscribed: boolean): void {
     if (!subscribed) return this.#dropHost(page, true);
     if (page.isDestroyed() || this.#hosts.has(page)) return;
-    const drop = () => this.#dropHost(page, false);
-    page.on('destroyed', drop);
-    page.on('render-process-gone', drop);
-    page.on('did-navigate', drop);
-    this.#hosts.set(page, () => {
-      page.off('destroyed', drop);
-      page.off('render-process-gone', drop);
-      page.off('did-navigate', drop);
-    });
+    const unwatch = onDocumentGone(page, () => this.#dropHost(page, false));
+    this.#hosts.set(page, unwatch);
   }
 
   /** The answer of a Hub page to a chooser that it shows. */

@@ -5,6 +5,7 @@ import {
   getHubWindows,
   resolveHubWindowFromWebContents,
 } from '../../windows/registry.ts';
+import { onDocumentGone } from '../documentEnd.ts';
 import {
   DEVICE_KINDS,
   type DeviceChooserItem,
@@ -126,14 +127,8 @@ export class DeviceRequest {
 
   #watch(): void {
     const { owner, kind } = this.#options;
-    const settle = () => this.settle();
-    owner.on('destroyed', settle);
-    owner.on('did-navigate', settle);
-    owner.on('render-process-gone', settle);
     this.#stopWatching.push(
-      () => owner.off('destroyed', settle),
-      () => owner.off('did-navigate', settle),
-      () => owner.off('render-process-gone', settle),
+      onDocumentGone(owner, () => this.settle()),
       watchDevices(owner.session, kind, owner, (device, isThere) => this.#changed(device, isThere)),
     );
   }

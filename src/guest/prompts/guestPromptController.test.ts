@@ -1,6 +1,29 @@
 import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
-import { deriveVerifiedOrigin } from './guestPromptController.ts';
+import type { IpcMainEvent, WebContents } from 'electron';
+import { deriveVerifiedOrigin, GuestPromptController } from './guestPromptController.ts';
+
+test('a Hub page that shows another document has no cards until it says so again', () => {
+  const controller = new GuestPromptController();
+  const contents = { isDestroyed: () => false, getURL: () => '', send() {} };
+  const page = Object.assign(new EventEmitter(), contents) as unknown as WebContents;
+  const guest = Object.assign(new EventEmitter(), contents, { id: 1 });
+  controller.setHostResolver(() => ({ hostSender: page, tabKey: 'tab', visible: true }));
+  const ask = () => {
+    const event = { sender: guest, senderFrame: null } as unknown as IpcMainEvent;
+    controller.handleSyncPrompt(event, '{}');
+    return event;
+  };
+  controller.setHostSubscribed(page, true);
+  const asked = ask();
+  assert.equal(asked.returnValue, undefined);
+  page.emit('did-navigate');
+  assert.equal(asked.returnValue, null);
+  assert.equal(ask().returnValue, null);
+  controller.setHostSubscribed(page, true);
+  assert.equal(ask().returnValue, undefined);
+});
 
 test('a card names the origin that asks, or at least its kind', () => {
   const cases: [frameOrigin: string, url: string, shown: string][] = [

@@ -8,6 +8,7 @@ import {
 } from 'electron';
 import { getPageScriptPath } from '../../util/paths.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
+import { onDocumentGone } from '../documentEnd.ts';
 import type { GuestHostContext } from '../hostContext.ts';
 import type { HumanPrompt } from './humanPrompts.ts';
 
@@ -44,7 +45,8 @@ interface PendingHumanPrompt {
  */
 export class GuestPromptController {
   readonly #timeoutMs: number;
-  readonly #subscribedHosts = new WeakSet<WebContents>();
+  /** Hub pages that can show cards, with what ends their subscription. */
+  readonly #hosts = new Map<WebContents, () => void>();
   readonly #pending = new Map<string, PendingHumanPrompt>();
   #resolveHost: (guestId: number) => GuestHostContext | null = () => null;
   #onVisibilityChange: (tabKey: string, open: boolean) => void = () => {};
@@ -63,23 +65,19 @@ export class GuestPromptController {
     this.#onVisibilityChange = listener;
   }
 
-  /** A Hub page can show cards, or no longer can. */
+  /** A Hub page can show cards until it says otherwise, goes or shows another document. */
   setHostSubscribed(page: WebContents, subscribed: boolean): void {
-    if (subscribed) {
-      this.#subscribedHosts.add(page);
-      return;
-    }
-    this.#subscribedHosts.delete(page);
-    for (const prompt of [...this.#pending.values()]) {
-      if (prompt.hostSender === page) prompt.settle(null, false);
-    }
+    if (!subscribed) return this.#dropHost(page);
+    if (page.isDestroyed() || this.#hosts.has(page)) return;
+    const unwatch = onDocumentGone(page, () => this.#dropHost(page));
+    this.#hosts.set(page, unwatch);
   }
 
   /** The page gets its answer when `returnValue` is set. */
   handleSyncPrompt(event: IpcMainEvent, request: unknown): void {
     const host = this.#hostOf(event.sender);
     const canAsk =
-      host?.visible && !host.hostSender.isDestroyed() && this.#subscribedHosts.has(host.hostSender);
+      host?.visible && !host.hostSender.isDestroyed() && this.#hosts.has(host.hostSender);
     if (canAsk) this.#ask(event, host, readPrompt(request));
     else event.returnValue = null;
   }
@@ -100,6 +98,14 @@ export class GuestPromptController {
     const prompt = [...this.#pending.values()].find((pending) => pending.guestId === guestId);
     prompt?.settle(null, true);
     return prompt !== undefined;
+  }
+
+  #dropHost(page: WebContents): void {
+    this.#hosts.get(page)?.();
+    this.#hosts.delete(page);
+    for (const prompt of [...this.#pending.values()]) {
+      if (prompt.hostSender === page) prompt.settle(null, false);
+    }
   }
 
   #hostOf(guest: WebContents): PromptHost | undefined {
@@ -126,10 +132,7 @@ export class GuestPromptController {
       if (!this.#pending.delete(promptId)) return;
       clearTimeout(timer);
       guest.off('did-start-navigation', onNavigationStart);
-      guest.off('did-navigate', withdrawCard);
-      guest.off('render-process-gone', withdrawCard);
-      guest.off('destroyed', withdrawCard);
-      hostSender.off('destroyed', forgetHost);
+      unwatch();
       if (tabKey) this.#onVisibilityChange(tabKey, false);
       if (withdraw && !hostSender.isDestroyed()) {
         hostSender.send(WEBVIEW_PROMPT_REQUEST_CHANNEL, { ...request, dismissed: true });
@@ -137,17 +140,13 @@ export class GuestPromptController {
       event.returnValue = value;
     };
     const withdrawCard = () => settle(null, true);
-    const forgetHost = () => settle(null, false);
     const onNavigationStart = (start: Event<NavigationStart>) => {
       const isOurs = start.isMainFrame || start.frame === frame;
       if (isOurs && !start.isSameDocument) withdrawCard();
     };
     const timer = setTimeout(withdrawCard, this.#timeoutMs).unref();
     guest.on('did-start-navigation', onNavigationStart);
-    guest.on('did-navigate', withdrawCard);
-    guest.on('render-process-gone', withdrawCard);
-    guest.on('destroyed', withdrawCard);
-    hostSender.on('destroyed', forgetHost);
+    const unwatch = onDocumentGone(guest, withdrawCard);
 
     this.#pending.set(promptId, { promptId, guestId: webContentsId, hostSender, settle });
     if (tabKey) this.#onVisibilityChange(tabKey, true);
