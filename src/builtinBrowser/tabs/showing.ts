@@ -155,7 +155,7 @@ function parkBelowCurtain(registry: WcvBrowserRegistry, entry: WcvTabEntry): voi
   const { view, parentWindow } = entry;
   const curtain = getHubCurtainView(parentWindow);
   entry.appliedBoundsDip = undefined;
-  if (!curtain) return removeFromWindow(entry);
+  if (!curtain || parentWindow.isDestroyed()) return removeFromWindow(entry);
   const { contentView } = parentWindow;
   const others = contentView.children.filter((child) => child !== view);
   const hidden = others.slice(0, Math.max(0, others.indexOf(curtain)));

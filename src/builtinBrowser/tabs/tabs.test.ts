@@ -177,3 +177,14 @@ test('a page that ends by itself leaves nothing in its window', async () => {
   assert.equal(registry.getEntry('a'), undefined);
   assert.equal(stackOf(registry, window), 'curtain hub');
 });
+
+test('a remote viewer may leave while the window closes', async () => {
+  const { registry, window, acquire } = openHub();
+  await acquire('a');
+  registry.setRemoteStreamActive('a', true);
+  const closed = once(window, 'closed');
+  window.prependListener('closed', () => registry.setRemoteStreamActive('a', false));
+  window.destroy();
+  await closed;
+  assert.equal(registry.entries.size, 0);
+});
