@@ -1,4 +1,3 @@
-import type { Session as ProtocolSession } from '../engine/devtools.ts';
 import type { IpcReceiver } from '../messaging/ipc.ts';
 import { PageMessages } from '../messaging/messages.ts';
 import type { MessagePortMain } from '../messaging/ports.ts';
@@ -6,7 +5,6 @@ import { markDestroyed, Offered, offer, preventable } from '../offered.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import { type OpenedWindow, Page, type PageRules } from '../page/page.ts';
 import { Session, sessionFor } from '../session/session.ts';
-import { userAgentOverride } from '../session/userAgent.ts';
 import { later, runningEngine } from '../state.ts';
 import { nativeImage } from '../system/nativeImage.ts';
 import { followConsole } from './consoleLines.ts';
@@ -25,6 +23,7 @@ import { PageProcess } from './process.ts';
 import { followScriptDialogs } from './scriptDialogs.ts';
 import { PageStyles } from './styles.ts';
 import { followTheme } from './theme.ts';
+import { PageUserAgent } from './userAgent.ts';
 import { PageZoom } from './zoom.ts';
 
 type Offers = Pick<
@@ -122,7 +121,7 @@ export class WebContents extends Offered implements Offers {
   #zoom: PageZoom;
   #styles: PageStyles;
   #ignoresMenu = false;
-  #userAgent: string;
+  #userAgent: PageUserAgent;
   #debugger: Debugger;
   #isMuted = false;
   #ipPolicy: IpPolicy = 'default';
@@ -155,23 +154,12 @@ export class WebContents extends Offered implements Offers {
       return { webContents: popup as unknown as Electron.WebContents, load };
     });
     Session.serve(this.#session, this.#page);
-    this.#userAgent = this.#session.getUserAgent();
-    this.#page.sessions.prepare((session) => this.#tellUserAgent(session));
-    this.#page.on('overrides-lost', () => this.setUserAgent(this.#userAgent));
+    this.#userAgent = new PageUserAgent(this.#page, this.#session.getUserAgent());
     this.#input = new PageInput(this, this.#page);
     this.#focus = new PageFocus(this, this.#page);
     this.#debugger = new Debugger(this.#page, this.#input);
     const sessionScripts = Session.preloadScriptsOf(this.#session);
-    const own = preferences.preload ? [preferences.preload] : [];
-    const scripts = () => [...sessionScripts.framePaths, ...own];
-    this.#messages = new PageMessages(this, this.#page, {
-      scripts: scripts(),
-      argv: preferences.additionalArguments ?? [],
-      inSubFrames: preferences.nodeIntegrationInSubFrames ?? false,
-    });
-    const refresh = () => void this.#messages.setScripts(scripts());
-    sessionScripts.on('changed', refresh);
-    this.#page.once('closed', () => sessionScripts.off('changed', refresh));
+    this.#messages = new PageMessages(this, this.#page, sessionScripts, preferences);
     this.#page.frames.actions = {
       run: (frame, code, userGesture) => this.#page.worlds.run(frame, [code], { userGesture }),
       send: (...message) => this.#messages.send(...message),
@@ -180,9 +168,7 @@ export class WebContents extends Offered implements Offers {
     // Finding it out costs time, and nobody asks for the processes of the application's own pages.
     if (this.#session.partition) this.#process = new PageProcess(this.#page);
     this.#find = new PageFind(this, this.#page);
-    this.#history = new NavigationHistory(this.#page, this.#loading, (allowed) =>
-      this.#messages.setScripts(allowed ? scripts() : []),
-    );
+    this.#history = new NavigationHistory(this.#page, this.#loading, this.#messages);
     this.#zoom = new PageZoom(this.#page, this.#session);
     this.#styles = new PageStyles(this.#page);
     followTheme(this.#page);
@@ -419,14 +405,10 @@ export class WebContents extends Offered implements Offers {
   }
 
   getUserAgent(): string {
-    return this.#userAgent;
+    return this.#userAgent.value;
   }
   setUserAgent(userAgent: string): void {
-    this.#userAgent = userAgent;
-    for (const session of this.#page.sessions.all) this.#tellUserAgent(session);
-  }
-  #tellUserAgent(session: ProtocolSession): void {
-    session.post('Emulation.setUserAgentOverride', userAgentOverride(this.#userAgent));
+    this.#userAgent.value = userAgent;
   }
 
   setIgnoreMenuShortcuts(ignore: boolean): void {

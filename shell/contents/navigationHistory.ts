@@ -1,4 +1,5 @@
 import { addressInEngine } from '../engine/schemeAddresses.ts';
+import type { PageMessages } from '../messaging/messages.ts';
 import { Offered } from '../offered.ts';
 import type { Page } from '../page/page.ts';
 import type { Loading } from './loading.ts';
@@ -26,11 +27,11 @@ const asText = (text: string) => text.replace(/[&<]/g, (sign) => `&#${sign.charC
 export class NavigationHistory extends Offered implements Offers {
   #page: Page;
   #loading: Loading;
-  #allowPreloads: (allowed: boolean) => Promise<void>;
+  #messages: PageMessages;
 
-  constructor(page: Page, loading: Loading, allowPreloads: (allowed: boolean) => Promise<void>) {
+  constructor(page: Page, loading: Loading, messages: PageMessages) {
     super();
-    this.#allowPreloads = allowPreloads;
+    this.#messages = messages;
     this.#page = page;
     this.#loading = loading;
   }
@@ -107,7 +108,7 @@ export class NavigationHistory extends Offered implements Offers {
 
   async #passThrough(entries: Electron.NavigationEntry[]): Promise<void> {
     const page = this.#page;
-    await this.#allowPreloads(false);
+    await this.#messages.runScripts(false);
     for (const { url, title } of entries) {
       page.navigations.pastDocument = `<title>${asText(title)}</title><link rel="icon" href="data:,">`;
       const loaded = page.untilLoaded();
@@ -116,6 +117,6 @@ export class NavigationHistory extends Offered implements Offers {
       await this.#history.begin(url);
     }
     page.navigations.pastDocument = undefined;
-    await this.#allowPreloads(true);
+    await this.#messages.runScripts(true);
   }
 }

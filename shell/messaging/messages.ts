@@ -9,9 +9,15 @@ import { codec } from './codec.ts';
 import { DocumentMessages, type PageMessage, type Question } from './document.ts';
 import { IpcReceiver } from './ipc.ts';
 import type { MessagePortMain } from './ports.ts';
+import type { PreloadScripts } from './preloadScripts.ts';
 import { BINDING, type Preloads, pageHalf, preloadHalf, STOP } from './preloadSource.ts';
 
 type Paused = Protocol.Debugger.PausedEvent;
+
+type Preferences = Pick<
+  Electron.WebPreferences,
+  'preload' | 'additionalArguments' | 'nodeIntegrationInSubFrames'
+>;
 
 /** A process of the page stands still until this is answered. */
 interface Call {
@@ -34,17 +40,32 @@ export class PageMessages {
   #contents: object;
   #page: Page;
   #preloads: Preloads;
+  /** The paths of its scripts as they are now. */
+  #scripts: () => string[];
   #documents = new Map<World, DocumentMessages>();
   #processes = new WeakMap<Session, Process>();
   /** The script that each session runs in new documents. */
   #registered = new Map<Session, Promise<string | undefined>>();
 
-  constructor(contents: object, page: Page, preloads: Preloads) {
+  constructor(
+    contents: object,
+    page: Page,
+    sessionScripts: PreloadScripts,
+    { preload, additionalArguments = [], nodeIntegrationInSubFrames = false }: Preferences,
+  ) {
     this.#contents = contents;
     this.#page = page;
-    this.#preloads = preloads;
+    this.#scripts = () => [...sessionScripts.framePaths, ...(preload ? [preload] : [])];
+    this.#preloads = {
+      scripts: this.#scripts(),
+      argv: additionalArguments,
+      inSubFrames: nodeIntegrationInSubFrames,
+    };
     // Only a preload script can hear or say anything.
-    if (preloads.scripts.length > 0) this.#begin();
+    if (this.#preloads.scripts.length > 0) this.#begin();
+    const refresh = () => void this.runScripts(true);
+    sessionScripts.on('changed', refresh);
+    page.once('closed', () => sessionScripts.off('changed', refresh));
   }
 
   /** Lost if the frame's document has no preload script. */
@@ -53,8 +74,9 @@ export class PageMessages {
     if (world) this.#documents.get(world)?.send(channel, args, ports);
   }
 
-  /** Counts from each frame's next document on, once this has settled. */
-  async setScripts(scripts: string[]): Promise<void> {
+  /** Whether preload scripts run in documents. Counts for the next ones, once this has settled. */
+  async runScripts(run: boolean): Promise<void> {
+    const scripts = run ? this.#scripts() : [];
     const begins = this.#preloads.scripts.length === 0 && this.#registered.size === 0;
     this.#preloads = { ...this.#preloads, scripts };
     if (begins) {
