@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
+import { loadImage } from '@napi-rs/canvas';
 import { BrowserPage } from './browserPage.ts';
 import { Hub } from './hub.ts';
 
@@ -27,8 +28,11 @@ const PAGE = `<title>Guest</title>
     addEventListener(type, ({ clientX, clientY, detail }) => note(type, clientX, clientY, detail));
   }
   addEventListener('keydown', ({ key }) => note('key', key));
+  addEventListener('message', ({ data }) => note(data));
   addEventListener('resize', () => widths.push(innerWidth));
   addEventListener('dragstart', ({ dataTransfer }) => dataTransfer.setData('text/plain', 'word'));
+  target.ondragenter = () => note('drag enters');
+  target.ondragleave = () => note('drag leaves');
   target.ondragover = (event) => event.preventDefault();
   target.ondrop = async (event) => {
     event.preventDefault();
@@ -38,9 +42,14 @@ const PAGE = `<title>Guest</title>
   };
 </script>`;
 
+/** Fills its frame with what can be dragged out of it. */
+const SOURCE = `<div style="position:fixed;inset:0" draggable="true"
+  ondragstart="event.dataTransfer.setData('text/plain', 'from outside')"
+  ondragend="parent.postMessage('the frame is free', '*')"></div>`;
+
 const site = createServer((request, response) => {
   response.setHeader('content-type', 'text/html');
-  response.write(PAGE);
+  response.write(request.url === '/source' ? SOURCE : PAGE);
   if (request.url !== '/endless') response.end();
 });
 let url: string;
@@ -194,7 +203,9 @@ test('a drag within the tab ends in a drop, or with Escape, and then the page is
   await logOf(guest);
 
   await beginDrag();
+  await heard(guest, 'drag enters');
   await hub.ask('press', 'Escape');
+  await heard(guest, 'drag leaves');
   await heard(guest, 'dragend');
   await hub.ask('pointerUp', 740, 170);
   await hub.ask('click', window, 510, 210);
@@ -204,6 +215,23 @@ test('a drag within the tab ends in a drop, or with Escape, and then the page is
     'mousedown 110 110 1',
     'mouseup 110 110 1',
   ]);
+});
+
+test('a drag out of a frame of another site ends there too', async () => {
+  const guest = await showTab('framed');
+  await hub.evaluate(
+    guest,
+    `new Promise((done) => {
+      const frame = document.createElement('iframe');
+      Object.assign(frame, { src: '${url.replace('site', 'other')}source', onload: () => done() });
+      frame.style = 'position:absolute;left:50px;top:50px;width:100px;height:50px;border:0';
+      document.body.append(frame);
+    })`,
+  );
+  await beginDrag();
+  await hub.ask('pointerUp', 740, 170);
+  await heard(guest, 'drop from outside');
+  await heard(guest, 'the frame is free');
 });
 
 test('a file that is dropped on the tab arrives there', async () => {
@@ -217,6 +245,25 @@ test('a file that is dropped on the tab arrives there', async () => {
   await hub.ask('dragOver', window, 745, 170);
   await hub.ask('drop');
   await heard(guest, 'file note.txt written');
+});
+
+test('a drag from outside goes to what lies on top, there and back', async () => {
+  const guest = await showTab('passed');
+  await cover();
+  const dragTo = (what: string, x: number, y: number, isThere: (id?: number) => boolean) =>
+    hub.until(what, async () => {
+      await hub.ask('dragOver', window, x, y, { text: 'word' });
+      return isThere(await hub.ask('pageAt', window, x, y));
+    });
+  for (const _way of ['there', 'back']) {
+    await dragTo('the tab below the drag', 740, 170, (id) => id !== page.id);
+    await hub.ask('dragOver', window, 741, 170);
+    await heard(guest, 'drag enters');
+    await dragTo('the Hub page below the drag', 850, 425, (id) => id === page.id);
+    await heard(guest, 'drag leaves');
+    await logOf(guest);
+  }
+  await hub.ask('drop');
 });
 
 test('a press is over when the page has another document', async () => {
@@ -258,6 +305,49 @@ test('a pane that slides open lays its page out once', async () => {
   assert.deepEqual(await hub.evaluate(guest, 'widths'), [900]);
 });
 
+test("a step of an agent keeps the page's size until it ends", async () => {
+  const guest = await showTab('frozen');
+  const width = () => hub.evaluate<number>(guest, 'innerWidth');
+  await hub.until('the size of the pane', async () => (await width()) === 600);
+  await page.call('setAgentControlling', 'frozen', true);
+  await page.call('setBounds', 'frozen', { ...SLOT, width: 450 });
+  const picture = await loadImage(await page.call<string>('capturePage', 'frozen'));
+  assert.deepEqual([picture.width, await width()], [600, 600]);
+  await page.call('setAgentControlling', 'frozen', false);
+  await hub.until('the size of the pane', async () => (await width()) === 450);
+});
+
+test('a tab that was never shown has a picture of the size of the pane', async () => {
+  await showTab('shown');
+  await page.acquire('unseen', url);
+  const { width, height } = await loadImage(await page.call<string>('capturePage', 'unseen'));
+  assert.deepEqual([width, height], [SLOT.width, SLOT.height]);
+});
+
+/** The latest word about the tab's layer: 1 if the user can reach it. */
+const layerOf = async (key: string, zOrder: number) => {
+  const order = await hub.until(`${key} at ${zOrder}`, () =>
+    hub.evaluate<{ zOrder: number; reason: string } | undefined>(
+      page.id,
+      `[orders.findLast(({ tabKey }) => tabKey === '${key}')].find((order) => order?.zOrder === ${zOrder})`,
+    ),
+  );
+  return order.reason;
+};
+
+test('a tab without a good page is hidden until it has one', async () => {
+  const guest = await showTab('faulty');
+  assert.equal(await layerOf('faulty', 1), 'tab-shown');
+  await page.call('navigate', 'faulty', 'http://127.0.0.1:1/');
+  assert.equal(await layerOf('faulty', 0), 'guest-load-failed');
+  await page.call('navigate', 'faulty', url);
+  await layerOf('faulty', 1);
+  await hub.ask('crash', guest);
+  assert.equal(await layerOf('faulty', 0), 'guest-render-process-gone');
+  await page.call('control', 'faulty', 'reload');
+  await layerOf('faulty', 1);
+});
+
 test('a page that never finishes is shown all the same', async () => {
   await hub.evaluate(
     page.id,
@@ -266,12 +356,26 @@ test('a page that never finishes is shown all the same', async () => {
   );
   await page.event('did-navigate', ({ tabKey }) => tabKey === 'endless');
   await page.show('endless', SLOT);
-  const order = await hub.until('the tab to be shown', () =>
-    hub.evaluate<{ reason: string } | undefined>(
-      page.id,
-      `orders.find(({ tabKey, zOrder }) => tabKey === 'endless' && zOrder === 1)`,
-    ),
-  );
-  assert.equal(order.reason, 'load-settled-timeout');
+  assert.equal(await layerOf('endless', 1), 'load-settled-timeout');
   await page.call('dispose', 'endless');
+});
+
+test('a window whose catcher keeps crashing lays its tab on top', async () => {
+  await hub.ask('press', 'Control+Shift+N');
+  const other = await BrowserPage.of(hub, 1);
+  const { id } = (await hub.ask('windows')).reduce((a, b) => (a.id > b.id ? a : b));
+  const { webContentsId: guest } = await other.acquire('alone', url);
+  await other.show('alone', SLOT);
+  const onTop = () => hub.ask('pageAt', id, 500, 200);
+  for (let crash = 0; crash < 4; crash++) {
+    await other.pointAtTab(id, 500, 200);
+    const catcher = await onTop();
+    assert.ok(catcher && catcher !== guest);
+    await hub.ask('crash', catcher);
+    await hub.until('the catcher to go', async () => (await onTop()) !== catcher);
+  }
+  await hub.until('the tab on top', async () => (await onTop()) === guest);
+  await hub.ask('click', id, 510, 210);
+  await heard(guest, 'mouseup 110 110');
+  await hub.ask('act', id, 'close');
 });

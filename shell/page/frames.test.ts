@@ -97,6 +97,8 @@ test('frames of other sites load, and each can be talked to', async () => {
       ['srcdoc', 'null', ''],
     ],
   );
+  const [top, middle] = frames;
+  assert.notEqual(top?.processId, middle?.processId);
   assert.deepEqual(greetings.sort(), [
     ['/', true],
     ['/boxed', false],

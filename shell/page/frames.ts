@@ -30,6 +30,7 @@ type Offers = Pick<
   | 'top'
   | 'frames'
   | 'framesInSubtree'
+  | 'processId'
   | 'isDestroyed'
   | 'executeJavaScript'
   | 'send'
@@ -74,6 +75,9 @@ export class WebFrameMain extends Offered implements Offers {
   get framesInSubtree(): Electron.WebFrameMain[] {
     return [real<WebFrameMain>(this), ...this.frames.flatMap((frame) => frame.framesInSubtree)];
   }
+  get processId(): number {
+    return this.#state.tree.processOf(this);
+  }
   isDestroyed(): boolean {
     return false;
   }
@@ -110,9 +114,11 @@ export class FrameTree {
   readonly main = this.#create('', null);
   actions: FrameActions | undefined;
   #frames = new Map<string, WebFrameMain>();
+  #sessions: PageSessions;
   #table: FrameTable;
 
   constructor(sessions: PageSessions, table: FrameTable) {
+    this.#sessions = sessions;
     this.#table = table;
     sessions.prepare((session) => {
       session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
@@ -149,6 +155,12 @@ export class FrameTree {
       ids.push(WebFrameMain.stateOf(at).id);
     }
     return ids;
+  }
+
+  /** Chromium tells no ids, but each process of a page has a session of its own. */
+  processOf(frame: WebFrameMain): number {
+    const session = this.#sessions.of(FrameTree.upFrom(frame));
+    return session ? this.#sessions.all.indexOf(session) + 1 : 0;
   }
 
   get(id: string | undefined): WebFrameMain | undefined {

@@ -52,9 +52,7 @@ export async function movePointer(window: BaseWindow, x: number, y: number): Pro
   const hit = pressed ? undefined : hitTest(window, x, y);
   if (!pressed) {
     const left = hovered?.contents;
-    if (left && left !== hit?.contents && !left.isDestroyed()) {
-      await WebContents.inputOf(left).mouse({ type: 'mouseMoved', ...OUTSIDE });
-    }
+    if (left && left !== hit?.contents) await deliver(left, { type: 'mouseMoved', ...OUTSIDE });
     hovered = hit && { contents: hit.contents, left: x - hit.x, top: y - hit.y };
   }
   await sendMouse('mouseMoved', x, y, { button: pressed ?? 'none' });
@@ -158,11 +156,24 @@ async function sendMouse(
   y: number,
   more: Partial<Protocol.Input.DispatchMouseEventRequest>,
 ): Promise<void> {
-  if (!hovered || hovered.contents.isDestroyed()) return;
+  if (!hovered) return;
   const { contents, left, top } = hovered;
   const { zoom } = WebContents.pageOf(contents).surface;
   const at = { x: (x - left) / zoom, y: (y - top) / zoom };
-  await WebContents.inputOf(contents).mouse({ type, ...at, ...more });
+  await deliver(contents, { type, ...at, ...more });
+}
+
+/** What is meant for a page that is gone gets lost. */
+async function deliver(
+  contents: WebContents,
+  event: Protocol.Input.DispatchMouseEventRequest,
+): Promise<void> {
+  if (contents.isDestroyed() || contents.isCrashed()) return;
+  await WebContents.inputOf(contents)
+    .mouse(event)
+    .catch((error) => {
+      if (!contents.isDestroyed() && !contents.isCrashed()) throw error;
+    });
 }
 
 /** The page that was focused last in the window in front, else the topmost one in its middle. */

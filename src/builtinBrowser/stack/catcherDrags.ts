@@ -15,6 +15,7 @@ import {
   type WcvCatcherPress,
   type WcvCatcherState,
 } from './catcherState.ts';
+import { cancellationOf } from './dragCancellation.ts';
 import { maskModifiers } from './inputModifiers.ts';
 import type { WcvZOrderTabRecord } from './zOrderState.ts';
 
@@ -266,6 +267,8 @@ export function emitBestEffortDragCancel(
   if (controller.disposed || crashed || !record.cdpAttached) return;
   if (guest.isDestroyed() || guest.isCrashed() || !guest.debugger.isAttached()) return;
   const { x, y } = controller.clampMousePointToViewport(entry, point.x, point.y);
-  const event = { type: 'dragCancel', x, y, data, modifiers: maskModifiers(modifiers) };
-  guest.debugger.sendCommand('Input.dispatchDragEvent', event).catch(() => {});
+  const cancel = { type: 'dragCancel', x, y, data, modifiers: maskModifiers(modifiers) } as const;
+  for (const event of cancellationOf(cancel)) {
+    guest.debugger.sendCommand('Input.dispatchDragEvent', event).catch(() => {});
+  }
 }

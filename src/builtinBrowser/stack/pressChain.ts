@@ -17,7 +17,7 @@ export function enqueuePressOp(
   const { chainGen, pointerChain } = state;
   const isCurrent = () => state.chainGen === chainGen;
   const runInTurn = async () => {
-    await pointerChain;
+    await pointerChain.catch(() => {});
     if (!isCurrent()) return;
     await operation().catch(() => {});
     if (!isCurrent()) return;

@@ -4,6 +4,7 @@ import type { Point, Size } from 'electron';
 import { getHubClipView } from '../../windows/registry.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
+import { cancellationOf } from './dragCancellation.ts';
 import { maskModifiers } from './inputModifiers.ts';
 import { resolveMacEditingCommands } from './macEditingCommands.ts';
 
@@ -72,7 +73,10 @@ export async function dispatchDragEvent(
   const { type, data } = params;
   const point = controller.clampMousePointToViewport(entry, params.x, params.y);
   const event = { type, ...point, data, modifiers: maskModifiers(params.modifiers) };
-  await sendPointerEvent(controller, entry, 'Input.dispatchDragEvent', event);
+  const steps = type === 'dragCancel' ? cancellationOf(event) : [event];
+  for (const step of steps) {
+    await sendPointerEvent(controller, entry, 'Input.dispatchDragEvent', step);
+  }
 }
 
 /** Counted while it is under way, so that nobody takes what the page feels for the user's own. */

@@ -151,5 +151,5 @@ export function notifyClipVisibilityChanged(
   window: HubWindow,
   reason: string,
 ): void {
-  for (const listener of registry.clipVisibilityListeners) listener(window, reason);
+  for (const listener of [...registry.clipVisibilityListeners]) listener(window, reason);
 }
