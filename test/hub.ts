@@ -40,7 +40,7 @@ export interface HubOptions {
   /** What the main store holds from the beginning. */
   store?: Record<string, string>;
   /** Whether windows show their tabs below a catcher, as a flag of the server's makes them do. */
-  threeLayers?: boolean;
+  hasThreeLayers?: boolean;
 }
 
 /** A test file runs in both kinds of window if another one sets this and imports it. */
@@ -71,8 +71,8 @@ export class Hub {
 
   constructor(options: HubOptions = {}) {
     const { args = [], env = {}, settings = {}, server = {}, userData } = options;
-    const { threeLayers = allInThreeLayers } = options;
-    const store = { ...options.store, ...(threeLayers && THREE_LAYERS) };
+    const { hasThreeLayers = allInThreeLayers } = options;
+    const store = { ...options.store, ...(hasThreeLayers && THREE_LAYERS) };
     this.#keepsData = userData !== undefined;
     this.userData = userData ?? mkdtempSync(join(tmpdir(), 'hub-test-'));
     if (Object.keys(store).length > 0) {

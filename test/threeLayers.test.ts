@@ -60,7 +60,7 @@ let window: number;
 before(async () => {
   await once(site.listen(0, '127.0.0.1'), 'listening');
   url = `http://site.test:${(site.address() as AddressInfo).port}/`;
-  hub = await Hub.start({ threeLayers: true });
+  hub = await Hub.start({ hasThreeLayers: true });
   page = await BrowserPage.of(hub);
   window = (await hub.ask('windows'))[0]!.id;
   await hub.evaluate(

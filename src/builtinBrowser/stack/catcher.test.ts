@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict';
+import { after, before, type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import type { Point } from 'electron';
+import { startShell } from '../../../test/shell.ts';
+import { openTabWindow } from '../../../test/tabWindow.ts';
+import type { CatcherPointerDown } from './catcherPresses.ts';
+import type { WcvCdpMouseParams } from './protocolInput.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+/** Where the tab is, and the pointer over it. */
+const ORIGIN = { x: 300, y: 50 };
+const AT = { x: 10, y: 20, modifiers: 0 };
+const HOLE = { dipX: ORIGIN.x + AT.x, dipY: ORIGIN.y + AT.y, isHole: true };
+
+/** A shown tab with the pointer over it. The test answers for the Hub page. */
+async function pointAtTab(t: TestContext) {
+  const opened = openTabWindow(t, { hasThreeLayers: true });
+  const { registry, controller, window, page, acquire } = opened;
+  const open = async (tabKey: string) => {
+    const entry = await acquire(tabKey);
+    registry.markClipEntryRevealReady(entry, 'load-settled');
+    return entry;
+  };
+  const show = (tabKey: string) => {
+    opened.show(tabKey);
+    controller.reconcileWindow(window, 'tab-shown');
+  };
+  await open('a');
+  show('a');
+
+  /** What tabs got, as "type x y", and what the Hub page was asked. */
+  const sent: string[] = [];
+  const probes: { requestId: number; dipX: number; dipY: number }[] = [];
+  const dispatch = async (_key: string, { type, x, y }: WcvCdpMouseParams) => {
+    sent.push(`${type} ${x} ${y}`);
+    await setImmediate();
+  };
+  t.mock.method(controller, 'dispatchMouseEvent', dispatch);
+  t.mock.method(controller, 'emitBestEffortDragCancel', ({ point }: { point: Point }) => {
+    sent.push(`dragCancel ${point.x} ${point.y}`);
+  });
+  t.mock.method(page, 'send', (channel: string, probe: (typeof probes)[number]) => {
+    if (channel === 'wcv:hub-probe-point') probes.push(probe);
+  });
+  const answer = (isHole: boolean) => {
+    const { requestId = 0 } = probes.at(-1) ?? {};
+    controller.handleHubProbePointResponse(window, { requestId, isHole });
+  };
+  controller.handleHubCursorHoleState(window, HOLE);
+  await setImmediate();
+  assert.deepEqual(sent.splice(0), ['mouseMoved 10 20']);
+
+  const press = (pressId: number, more: Partial<CatcherPointerDown> = {}) => {
+    const down = { ...AT, pressId, button: 'left', rawButton: 0, clickCount: 1 } as const;
+    return controller.handleCatcherPointerDown(window, { ...down, ...more });
+  };
+  const isShown = () => controller.isCatcherVisible(window);
+  return { ...opened, open, show, sent, probes, answer, press, isShown };
+}
+
+test('a press waits 12 ms for the Hub page, whose last word counts then', async (t) => {
+  const { sent, press, answer } = await pointAtTab(t);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  void press(1);
+  t.mock.timers.tick(11);
+  await setImmediate();
+  assert.deepEqual(sent, []);
+  t.mock.timers.tick(1);
+  await setImmediate();
+  assert.deepEqual(sent, ['mousePressed 10 20']);
+  answer(false);
+  await setImmediate();
+  assert.deepEqual(sent, ['mousePressed 10 20'], 'too late');
+});
+
+test('the pointer leaves a tab in order: drags end, then buttons, then it is gone', async (t) => {
+  const { registry, controller, window, press, answer, sent, isShown } = await pointAtTab(t);
+  for (const pressId of [1, 2]) {
+    const pressed = press(pressId);
+    answer(true);
+    await pressed;
+  }
+  const entry = registry.getEntry('a')!;
+  const data = { items: [], dragOperationsMask: 1 };
+  controller.handleDragIntercepted(entry, controller.ensureRecord(entry), 'Input.dragIntercepted', {
+    data,
+  });
+  controller.handleCatcherWheel(window, { ...AT, deltaX: 0, deltaY: 9 });
+  const presses = ['mousePressed 10 20', 'mousePressed 10 20'];
+  assert.deepEqual(sent.splice(0), presses, 'no wheel while a button is held');
+  registry.hide('a');
+  controller.reconcileWindow(window, 'tab-hidden');
+  assert.deepEqual(sent, ['dragCancel 10 20', 'mouseReleased 10 20', 'mouseMoved -1 -1']);
+  assert.equal(isShown(), false);
+});
+
+test('of many moves the tab gets few, and the last', async (t) => {
+  const { controller, window, sent, probes } = await pointAtTab(t);
+  for (let x = 1; x <= 1000; x++) {
+    const move = { ...AT, x, pressId: null, isDragging: false, button: 'none' } as const;
+    controller.handleCatcherPointerMove(window, move);
+  }
+  for (let turn = 0; turn < 3; turn++) await setImmediate();
+  assert.deepEqual(sent, ['mouseMoved 1 20', 'mouseMoved 1000 20']);
+  assert.equal(probes.length, 1);
+});
+
+test('only the newest answer says whether the pointer is still over the tab', async (t) => {
+  const { controller, window, probes, answer, isShown } = await pointAtTab(t);
+  controller.applyHoverMove(window, 50, 50, 0);
+  const { requestId } = probes[0]!;
+  controller.handleHubCursorHoleState(window, { ...HOLE, isHole: false });
+  assert.equal(isShown(), false);
+  controller.handleHubProbePointResponse(window, { requestId, isHole: true });
+  assert.equal(isShown(), false, 'hidden meanwhile');
+
+  controller.handleHubCursorHoleState(window, HOLE);
+  controller.applyHoverMove(window, 60, 60, 0);
+  controller.applyHoverMove(window, 70, 70, 0);
+  answer(true);
+  assert.deepEqual(
+    probes.slice(1).map(({ dipX }) => dipX - ORIGIN.x),
+    [60, 70],
+  );
+  answer(false);
+  assert.equal(isShown(), false);
+});
+
+test('another tab below a resting pointer has it once the Hub page agrees', async (t) => {
+  const { controller, window, open, show, probes, answer, isShown } = await pointAtTab(t);
+  const cursor = t.mock.method(controller, 'resolveLiveWindowCursorDip', () => ({ x: 0, y: 0 }));
+  await open('b');
+  show('b');
+  assert.deepEqual([isShown(), probes.length], [false, 0], 'the pointer is elsewhere by now');
+
+  controller.handleHubCursorHoleState(window, HOLE);
+  cursor.mock.mockImplementation(() => ({ x: 400, y: 400 }));
+  show('a');
+  assert.equal(isShown(), false);
+  assert.deepEqual(
+    probes.map(({ dipX, dipY }) => [dipX, dipY]),
+    [[400, 400]],
+  );
+  answer(true);
+  assert.ok(isShown());
+});
