@@ -20,7 +20,7 @@ interface TabWindowOptions extends Partial<WcvBrowserRegistryOptions> {
 
 /** A Hub window with real tabs, for tests that act on the built-in browser itself. */
 export function openTabWindow(
-  t: TestContext,
+  t: Pick<TestContext, 'after'>,
   { hasThreeLayers = false, ...options }: TabWindowOptions = {},
 ) {
   const registry = new WcvBrowserRegistry(options);
