@@ -26,7 +26,8 @@ const PAGES: Record<string, (port: number) => string> = {
      <iframe sandbox="allow-scripts" srcdoc="<p>Own markup</p>"></iframe>`,
   '/boxed': (port) => `<iframe name="deep" src="http://deep.test:${port}/deep"></iframe>`,
   '/deep': () => '<p>Deep</p>',
-  '/twins': () => '<iframe src="/deep"></iframe>'.repeat(4),
+  '/twins': (port) =>
+    `<iframe src="http://twin.test:${port}/deep"></iframe><iframe src="/deep"></iframe>`.repeat(3),
 };
 
 let shell: Awaited<ReturnType<typeof startShell>>;
@@ -164,7 +165,7 @@ test('the application may keep a frame of another site from leading its page awa
   assert.equal(contents.getURL(), `http://top.test:${port}/`);
 });
 
-test('frames of one process may all stand in a call at once', async () => {
+test('frames of several processes may all stand in calls at once', async () => {
   const wrong: string[] = [];
   ipcMain.on('wrong answer', (_event, url) => wrong.push(url));
   for (let round = 0; round < 3; round += 1) {

@@ -5,6 +5,7 @@ import { addressInApplication } from '../engine/schemeAddresses.ts';
 import type { FrameTree, WebFrameMain } from './frames.ts';
 import { PageHistory } from './history.ts';
 import { netErrorCode } from './netErrors.ts';
+import { NOWHERE } from './nowhere.ts';
 import type { PageSessions } from './sessions.ts';
 
 export interface Navigation {
@@ -136,7 +137,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   #started(event: Protocol.Page.FrameStartedNavigatingEvent): void {
     const { frameId, loaderId, navigationType } = event;
     const frame = this.#frames.get(frameId);
-    if (!frame || this.pastDocument !== undefined) return;
+    if (!frame || this.pastDocument !== undefined || event.url === NOWHERE) return;
     const navigation: Navigation = {
       url: addressInApplication(event.url),
       frame,

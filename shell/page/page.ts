@@ -7,6 +7,7 @@ import { addressInApplication, customSchemes } from '../engine/schemeAddresses.t
 import { later } from '../state.ts';
 import { FrameTree } from './frames.ts';
 import { type Navigation, Navigations } from './navigations.ts';
+import { NOWHERE } from './nowhere.ts';
 import { Openings, type WindowRequest } from './openings.ts';
 import { pageScript, REPORT, WORLD } from './pageScripts.ts';
 import { Questions } from './questions.ts';
@@ -349,9 +350,13 @@ export class Page extends EventEmitter<PageEvents> {
       request.fulfill({ responseCode: 200, responseHeaders, body });
       return true;
     }
+    const { url, urlFragment = '' } = request.event.request;
+    if (url === NOWHERE) {
+      request.fail('Aborted');
+      return true;
+    }
     const navigation = this.navigations.find(networkId);
     if (!navigation) return false;
-    const { url, urlFragment = '' } = request.event.request;
     navigation.url = addressInApplication(url) + urlFragment;
     const redirected = redirectedRequestId !== undefined;
     if (!redirected && !navigation.byPage) return false;

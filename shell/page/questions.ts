@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { FrameTree, WebFrameMain } from './frames.ts';
+import { NOWHERE } from './nowhere.ts';
 import { SECRET } from './pageScripts.ts';
 import type { PageSessions } from './sessions.ts';
 
@@ -23,7 +24,8 @@ export class Questions {
       if (!isPage) return;
       session.on('Page.javascriptDialogOpening', (event) => void this.#opened(event));
       session.on('Page.javascriptDialogClosed', ({ frameId }) => {
-        if (this.#open?.frameId === frameId) this.#open = undefined;
+        if (this.#open && this.#open.frameId !== frameId) this.#closeReplacement();
+        this.#open = undefined;
       });
     });
   }
@@ -31,6 +33,14 @@ export class Questions {
   /** Says who answers the questions of one kind. The page gets the answer as JSON. */
   answer(kind: string, answer: Answer): void {
     this.#answers.set(kind, answer);
+  }
+
+  /**
+   * A dialog that another process has put into the place of the open one can't be answered any more.
+   * It closes when the page sets out for another address, if only for one that leads nowhere.
+   */
+  #closeReplacement(): void {
+    this.#sessions.page?.post('Page.navigate', { url: NOWHERE });
   }
 
   async #opened(opening: Opening): Promise<void> {
