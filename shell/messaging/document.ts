@@ -1,8 +1,8 @@
+import { codec } from '../page/codec.ts';
 import type { EventOrder } from '../page/eventOrder.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
 import { copyResult, type World } from '../page/worlds.ts';
-import { codec } from './codec.ts';
 import { type IpcReceiver, ipcMain } from './ipc.ts';
 import { MessagePortMain } from './ports.ts';
 import { RECEIVER } from './preloadSource.ts';

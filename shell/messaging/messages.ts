@@ -1,11 +1,11 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Session } from '../engine/devtools.ts';
+import { codec } from '../page/codec.ts';
 import { EventOrder } from '../page/eventOrder.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
 import { PRELOAD_WORLD } from '../page/pageScripts.ts';
 import type { World } from '../page/worlds.ts';
-import { codec } from './codec.ts';
 import { DocumentMessages, type PageMessage, type Question } from './document.ts';
 import { IpcReceiver } from './ipc.ts';
 import type { MessagePortMain } from './ports.ts';

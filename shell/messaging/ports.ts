@@ -1,6 +1,6 @@
 import { Offered } from '../offered.ts';
+import { codec } from '../page/codec.ts';
 import { later } from '../state.ts';
-import { codec } from './codec.ts';
 
 type Offers = Pick<Electron.MessagePortMain, 'postMessage' | 'start' | 'close'>;
 

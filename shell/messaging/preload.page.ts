@@ -1,4 +1,4 @@
-import { createCodec } from './codec.ts';
+import { createCodec } from '../page/codec.ts';
 import { joinWorlds } from './worlds.page.ts';
 
 /** What the shell tells a preload script about its page and the ways to the main process. */

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
+import { createCodec } from '../page/codec.ts';
 import { SECRET } from '../page/pageScripts.ts';
 import { plainSource } from '../page/plainSource.ts';
-import { createCodec } from './codec.ts';
 
 /** Names the function that stops for the shell, and marks the handshake between the worlds. */
 export const STOP = `stop${randomUUID().replaceAll('-', '')}`;

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Commands, Session } from '../engine/devtools.ts';
-import { codec, createCodec } from '../messaging/codec.ts';
+import { codec, createCodec } from './codec.ts';
 import { FrameTree, type WebFrameMain } from './frames.ts';
 import { numberedWorld } from './pageScripts.ts';
 import type { PageSessions } from './sessions.ts';
