@@ -1,5 +1,6 @@
 /** Starts the application: on Electron where it can run, else on the stand-in shell. */
 import { join } from 'node:path';
+import { stop } from 'esbuild';
 import { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../shell/launch.ts';
 import { surviveClosedOutput } from '../src/core/terminal.ts';
 import { standinEnvironment } from '../standins/languageServer/environment.ts';
@@ -18,6 +19,8 @@ if (!env.PARLUNE_LANGUAGE_SERVER_BIN && !env.DEV_URL) {
   console.log('No language server is named in PARLUNE_LANGUAGE_SERVER_BIN: its stand-in serves.');
 }
 await Promise.all([buildPages(), onElectron && buildMain()]);
+// Its process would stay as long as the application runs.
+await stop();
 console.log(onElectron ? 'Running on Electron.' : 'Running on the stand-in shell.');
 const switches = onElectron ? electronSwitches() : [];
 if (switches.includes('--no-sandbox')) {
