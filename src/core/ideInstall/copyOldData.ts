@@ -7,15 +7,15 @@ const COPIES = [
   ['backup IDE', IDE_BACKUP_DATA_DIR],
 ] as const;
 
+/** Makes good what a quit has cut short, the copies that it never came to included. */
+export async function finishOldData(): Promise<void> {
+  if (COPIES.some(([, folder]) => isHalfCopied(folder))) await copyOldData();
+}
+
 /** Gives the separate IDE its data, and keeps a copy of what there was. Never fails. */
-export const copyOldData = () => copyWhere((folder) => !existsSync(folder));
-
-/** Makes good what a quit has cut short. */
-export const finishOldData = () => copyWhere(isHalfCopied);
-
-async function copyWhere(isWanted: (folder: string) => boolean): Promise<void> {
+export async function copyOldData(): Promise<void> {
   for (const [name, folder] of COPIES) {
-    if (!existsSync(IDE_OLD_DATA_DIR) || !isWanted(folder)) continue;
+    if (!existsSync(IDE_OLD_DATA_DIR) || existsSync(folder)) continue;
     try {
       await copyUserData(IDE_OLD_DATA_DIR, folder);
     } catch (error) {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, mock, test } from 'node:test';
@@ -11,7 +11,8 @@ mock.method(console, 'error', () => {});
 // The folders hang on the home folder.
 const home = mkdtempSync(join(tmpdir(), 'ide-offer-'));
 Object.assign(process.env, { HOME: home, USERPROFILE: home });
-const { IDE_NEW_DATA_DIR, IDE_OLD_DATA_DIR } = await import('./ideFolders.ts');
+const { IDE_BACKUP_DATA_DIR, IDE_NEW_DATA_DIR, IDE_OLD_DATA_DIR } = await import('./ideFolders.ts');
+const { finishOldData } = await import('./copyOldData.ts');
 const { maybeShowIdeInstallWizard, shouldShowIdeInstallWizard } = await import('./offer.ts');
 
 after(() => rmSync(home, { recursive: true, force: true }));
@@ -37,4 +38,16 @@ test('the application starts also when the offer fails', async () => {
   const unwritable = store('file/store');
   await assert.rejects(shouldShowIdeInstallWizard(unwritable));
   assert.equal(await maybeShowIdeInstallWizard(unwritable), false);
+});
+
+test('after a quit amid the copies the next start makes all of them, and never again', async () => {
+  const copies = [IDE_NEW_DATA_DIR, IDE_BACKUP_DATA_DIR];
+  for (const copy of copies) rmSync(copy, { recursive: true, force: true });
+  mkdirSync(IDE_OLD_DATA_DIR, { recursive: true });
+  mkdirSync(`${IDE_NEW_DATA_DIR}.partial`);
+  await finishOldData();
+  assert.deepEqual(copies.map(existsSync), [true, true]);
+  rmSync(IDE_BACKUP_DATA_DIR, { recursive: true });
+  await finishOldData();
+  assert.deepEqual(copies.map(existsSync), [true, false]);
 });
