@@ -58,7 +58,10 @@ export function takeInstanceLock(
     // Electron too says only that it has no lock.
     return undefined;
   }
-  process.on('exit', () => rmSync(lockPath, { force: true }));
+  process.on('exit', () => {
+    // The lock last: the next process has a socket of the same name.
+    for (const path of [socketPath, lockPath]) rmSync(path, { force: true });
+  });
   rmSync(socketPath, { force: true });
   const server = createServer((socket) => {
     let text = '';

@@ -46,6 +46,11 @@ export function requireWritableFolder(folder: string): void {
   } catch (error) {
     const text = `The folder for user data can't be written:\n${folder}\n\n${(error as Error).message}`;
     report(new StartupFailure('Startup failed', text));
-    process.exit(1);
+    try {
+      // A full disk takes the name of a file, if not its text.
+      rmSync(probe, { force: true });
+    } finally {
+      process.exit(1);
+    }
   }
 }
