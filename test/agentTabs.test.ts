@@ -237,6 +237,7 @@ test("a shortcut of the Hub never reaches the tab that has the user's keys", asy
 });
 
 test('a tab that was closed to save memory comes back as it was when an agent needs it', async () => {
+  await page.acquire('older', url);
   const { webContentsId: guest } = await page.acquire('old', url);
   for (const path of ['a0a040', 'b0a040']) await page.call('navigate', 'old', url + path);
   await page.call('control', 'old', 'back');
@@ -257,6 +258,13 @@ test('a tab that was closed to save memory comes back as it was when an agent ne
   await hub.until('the page to scroll on', () =>
     hub.evaluate(tab.webContentsId, 'scrollY === 800'),
   );
+
+  const [overtaken] = await Promise.all(
+    [true, false].map((active) =>
+      page.call<{ isAgentStepActive: boolean }>('setAgentControlling', 'older', active),
+    ),
+  );
+  assert.equal(overtaken?.isAgentStepActive, false, 'its step is over before it is back');
 });
 
 test('a reload of the Hub page hides its tabs and ends all steps', async () => {
