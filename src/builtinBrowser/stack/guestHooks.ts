@@ -198,6 +198,8 @@ function forgetPopupSuppression(rec: WcvZOrderTabRecord): void {
   rec.popupSuppressionCssKey = undefined;
   rec.popupSuppressionCssInFlight = undefined;
   rec.isolatedGuardSuppressed = undefined;
+  // What was asked of the old document may never be answered.
+  rec.isolatedGuardInFlight = undefined;
 }
 
 function resetGuestCursor(
