@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { after, before, type TestContext, test } from 'node:test';
 import type { WebContents } from 'electron';
 import { startShell } from '../../../test/shell.ts';
@@ -68,4 +69,33 @@ test('a page believes to have the focus while an agent drives it, and hears of i
   controller.setAgentControlling('a', false);
   await controller.ensureCdpAttached(entry);
   assert.deepEqual(states(), [false]);
+});
+
+test('below a catcher a page has the focus that its user or its driver needs, and its drags wait', async (t) => {
+  const { registry, controller, window, acquire, show } = openTabWindow(t, {
+    hasThreeLayers: true,
+  });
+  const entry = await acquire('a');
+  const settled = once(entry.guest, 'did-stop-loading');
+  await entry.guest.loadURL('data:text/html,text');
+  await settled;
+  const hide = () => {
+    registry.hide('a');
+    controller.reconcileWindow(window, 'tab-hidden');
+  };
+  const cases: [when: string, act: () => unknown, hasFocus: boolean, holdsDrags: boolean][] = [
+    ['never shown', () => {}, true, true],
+    ['shown', () => show('a'), false, true],
+    ['given the keyboard', () => controller.elevate('a'), true, true],
+    ['driven', () => controller.setAgentControlling('a', true), true, false],
+    ['free again', () => controller.setAgentControlling('a', false), true, true],
+    ['hidden', hide, false, true],
+    ['watched from afar', () => registry.setRemoteStreamActive('a', true), true, true],
+  ];
+  for (const [when, act, ...expected] of cases) {
+    act();
+    await controller.ensureCdpAttached(entry);
+    const { focusEmulationEnabled, dragInterceptionEnabled } = controller.ensureRecord(entry);
+    assert.deepEqual([focusEmulationEnabled, dragInterceptionEnabled], expected, when);
+  }
 });
