@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
@@ -113,6 +114,18 @@ test('a quit while the server still starts is quiet and leaves nothing', async (
   assert.equal(await hub.quit(), 0);
   assert.deepEqual(hub.errorBoxes, []);
   assert.throws(() => process.kill(pid, 0), 'the server has ended');
+});
+
+test('a key press in the terminal, which reaches a whole group, costs no page', async () => {
+  const hub = await Hub.start();
+  // The children in our own group, as those of a shell's foreground job: the server is one.
+  const press = () => spawnSync('pkill', ['-INT', '-g', '0', '-P', String(hub.process.pid)]);
+  press();
+  press();
+  const starts = () => hub.serverEvents().filter(({ event }) => event === 'start');
+  await hub.until('a new server', () => starts().length > 1);
+  hub.process.kill('SIGINT');
+  assert.equal(await hub.ended(), 0);
 });
 
 test('the lock of a killed application is taken over', async () => {

@@ -112,6 +112,8 @@ export class Chromium {
       writeFileSync(join(profile, 'Preferences'), JSON.stringify(PREFERENCES));
     }
     this.process = spawn(path, chromiumArguments(options), {
+      // A key press in the terminal ends a whole group, and this must outlive the application's quit.
+      detached: true,
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     });
     this.process.on('error', () => {});
