@@ -116,14 +116,13 @@ test('a quit while the server still starts is quiet and leaves nothing', async (
   assert.throws(() => process.kill(pid, 0), 'the server has ended');
 });
 
-test('a key press in the terminal, which reaches a whole group, costs no page', async () => {
+test('a key press in the terminal ends the application alone, which then ends the others', async () => {
   const hub = await Hub.start();
-  // The children in our own group, as those of a shell's foreground job: the server is one.
-  const press = () => spawnSync('pkill', ['-INT', '-g', '0', '-P', String(hub.process.pid)]);
-  press();
-  press();
-  const starts = () => hub.serverEvents().filter(({ event }) => event === 'start');
-  await hub.until('a new server', () => starts().length > 1);
+  // It reaches all of a group, which no lasting child may share.
+  await hub.until('a group of its own', () => {
+    const children = spawnSync('pgrep', ['-g', '0', '-P', String(hub.process.pid)]);
+    return children.stdout.length === 0;
+  });
   hub.process.kill('SIGINT');
   assert.equal(await hub.ended(), 0);
 });

@@ -129,7 +129,9 @@ export class LanguageServerHost {
       platform: this.#platform,
     });
     console.log(`Spawning: ${command} ${redactSensitiveArgsForLog(args).join(' ')}`);
-    const child = spawn(command, args, { env, windowsHide: true });
+    // In a terminal Ctrl+C reaches a whole group, and the server is to end last.
+    const detached = this.#platform !== 'win32';
+    const child = spawn(command, args, { env, detached, windowsHide: true });
     if (child.pid === undefined) throw await whyNotStarted(child);
     endWithApplication(child);
     this.#lsProcess = child;
