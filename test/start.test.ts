@@ -13,7 +13,7 @@ const onLinux = { skip: process.platform !== 'linux' && 'elsewhere Electron need
 const ELECTRON = `#!/bin/sh
 trap 'echo TERM' TERM
 echo "$@"
-while [ ! -e "$0.end" ]; do sleep 0.05; done
+while [ -e "$0" ] && [ ! -e "$0.end" ]; do sleep 0.05; done
 exit 5
 `;
 
