@@ -69,7 +69,8 @@ test('a person answers the prompt of a page on a card, and only that page waits'
 });
 
 test('a card goes away when its page does', async () => {
-  const answer = hub.evaluate(tab, 'prompt("q")').catch(() => {});
+  // The window has lost its listeners by then.
+  const answer = hub.evaluate(tab, 'document.open(), prompt("q")').catch(() => {});
   const [card] = await heard<GuestPromptRequest>(1);
   await page.call('navigate', 'tab', `${origin}/next`);
   assert.deepEqual((await heard(2))[1], { ...card, dismissed: true });

@@ -10,16 +10,17 @@ import { isProtectedIdentityProviderUrl } from './promptProtection.ts';
 if (!isProtectedIdentityProviderWindow()) installWebviewPromptBridge();
 
 function installWebviewPromptBridge(): void {
-  // Events of these names pass between this world and the page's own.
+  // Events of these names pass between this world and the page's own. Not through the window, which loses
+  // its listeners when a script writes the document anew.
   const suffix = Math.random().toString(36).slice(2) + Date.now().toString(36);
   const requestType = `__vmr_hpr_${suffix}`;
   const responseType = `__vmr_hps_${suffix}`;
   const answer = (event: Event) => {
     event.stopImmediatePropagation();
     const reply = ask((event as MessageEvent<unknown>).data);
-    dispatchEvent(new MessageEvent(responseType, { data: JSON.stringify(reply) }));
+    performance.dispatchEvent(new MessageEvent(responseType, { data: JSON.stringify(reply) }));
   };
-  addEventListener(requestType, answer, { capture: true });
+  performance.addEventListener(requestType, answer);
   const names = [requestType, responseType, SET_PROMPT_FALLBACK_SYMBOL_KEY];
   const code = `(${runWebviewPromptMainWorldBootstrap})(...${JSON.stringify(names)})`;
   // Where that fails, the page keeps the shell's own.
@@ -46,9 +47,9 @@ function runWebviewPromptMainWorldBootstrap(
   const { parse, stringify } = JSON;
   const text = String;
   const Message = MessageEvent;
-  const listen = addEventListener.bind(window);
-  const unlisten = removeEventListener.bind(window);
-  const dispatch = dispatchEvent.bind(window);
+  const listen = addEventListener.bind(performance);
+  const unlisten = removeEventListener.bind(performance);
+  const dispatch = dispatchEvent.bind(performance);
 
   const { prompt } = {
     prompt(message: unknown = '', defaultValue: unknown = ''): string | null {
@@ -58,10 +59,10 @@ function runWebviewPromptMainWorldBootstrap(
         event.stopImmediatePropagation();
         result = parse((event as MessageEvent<string>).data);
       };
-      listen(responseType, hear, { capture: true, once: true });
+      listen(responseType, hear, { once: true });
       // The answer comes before this returns.
       dispatch(new Message(requestType, { data }));
-      unlisten(responseType, hear, { capture: true });
+      unlisten(responseType, hear);
       return result;
     },
   };
