@@ -136,6 +136,23 @@ test('what covers the tab has the pointer to itself', async () => {
   assert.deepEqual(await logOf(guest, CLICKS), []);
 });
 
+test('a tab that comes up under a resting pointer has it at once', async () => {
+  await showTab('before');
+  await page.pointAtTab(window, 500, 200);
+  const { webContentsId: guest } = await page.acquire('after', url);
+  await page.call('show', 'after', SLOT);
+  await heard(guest, 'mousemove 100 100');
+
+  await hub.ask('evaluate', guest, 'document.body.requestFullscreen()', true);
+  const onTop = () => hub.ask('pageAt', window, 500, 200);
+  await hub.until('the whole window for the tab', async () => (await onTop()) === guest);
+  await hub.evaluate(guest, 'document.exitFullscreen()');
+  await hub.until('the catcher over the tab', async () => {
+    const id = await onTop();
+    return id !== guest && id !== page.id;
+  });
+});
+
 test('a press on what came up unnoticed is repeated in the Hub page', async () => {
   const guest = await showTab('replayed');
   await cover();

@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
+import { screen } from '../app/screen.ts';
 import { WebContents } from '../contents/contents.ts';
 import { keyDescription } from '../contents/keys.ts';
 import { state } from '../state.ts';
@@ -49,6 +50,8 @@ let pointer: { window: BaseWindow; x: number; y: number } | undefined;
 
 export async function movePointer(window: BaseWindow, x: number, y: number): Promise<void> {
   pointer = { window, x, y };
+  const content = window.getContentBounds();
+  screen.cursor = { x: content.x + x, y: content.y + y };
   const hit = pressed ? undefined : hitTest(window, x, y);
   if (!pressed) {
     const left = hovered?.contents;
