@@ -61,7 +61,9 @@ test('a picture of a page has the size of its view at any zoom', async () => {
 });
 
 test('a page that crashes gives the screen back', async () => {
+  const entered = once(page, 'enter-html-full-screen');
   await page.executeJavaScript('document.body.requestFullscreen()', true);
+  await entered;
   const left = once(page, 'leave-html-full-screen');
   page.forcefullyCrashRenderer();
   await left;

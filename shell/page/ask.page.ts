@@ -7,19 +7,26 @@ function createAsk(secret: string): (question: object) => unknown {
   const { min, random } = Math;
   const prompt = window.prompt.bind(window);
   const now = performance.now.bind(performance);
+  /** Whether dialogs were refused here again and again. */
+  let isMute = false;
+
   return (question) => {
     const text = secret + stringify(question);
     let refusals = 0;
-    for (let pause = 4; refusals < 3; pause = min(pause * 2, 200)) {
+    for (let pause = 2; ; pause = min(pause * 2, 200)) {
       const asked = now();
       const answer = prompt(text);
-      if (answer) return parse(answer);
-      // Too soon for anybody to have seen a dialog.
+      if (answer) {
+        isMute = false;
+        return parse(answer);
+      }
+      // Too soon for anybody to have seen a dialog: a sandbox, or a page that is on the move.
       if (now() - asked < 0.5) refusals += 1;
-      // Else a frame in another process has put its own into the place of this one. Chance decides
-      // who asks again first.
-      else for (const end = now() + pause * random(); now() < end; );
+      isMute ||= refusals > 5;
+      if (isMute) return undefined;
+      // A frame in another process may have put its own dialog into the place of this one. Chance
+      // decides who asks again first.
+      for (const end = now() + pause * random(); now() < end; );
     }
-    return undefined;
   };
 }

@@ -1,8 +1,10 @@
+import { setTimeout } from 'node:timers/promises';
 import type { Session } from '../engine/devtools.ts';
 import type { Page } from './page.ts';
 
-/** A page that was never painted leaves the first request hanging; a second one wakes it. */
-const ASK_AGAIN_MS = 50;
+/** How long a picture may take before it is asked for again. */
+const FIRST_PATIENCE_MS = 50;
+const LAST_PATIENCE_MS = 5_000;
 
 /** What can be seen of a page: its size, its zoom, and whether an element of it fills the screen. */
 export class PageSurface {
@@ -76,17 +78,18 @@ export class PageSurface {
 
   /** A picture of the page as PNG. With a zoom it can be a point larger than the view. */
   async capture(): Promise<Buffer> {
-    const capture = () =>
-      this.#page.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true });
-    const again = Promise.withResolvers<{ data: string }>();
-    const timer = setTimeout(() => capture().then(again.resolve, again.reject), ASK_AGAIN_MS);
-    try {
-      const { data } = await Promise.race([capture(), again.promise]);
-      return Buffer.from(data, 'base64');
-    } finally {
-      clearTimeout(timer);
-      // A zoomed page would take the next pointer events for others than they are.
-      this.restore();
+    const settings = { format: 'png', optimizeForSpeed: true } as const;
+    const asked: Promise<{ data: string }>[] = [];
+    // A page that was never painted leaves a request hanging, or refuses it; a further one wakes it.
+    for (let patience = FIRST_PATIENCE_MS; ; patience *= 2) {
+      asked.push(this.#page.send('Page.captureScreenshot', settings));
+      const answer = Promise.any(asked).catch(({ errors }: AggregateError) => {
+        if (patience > LAST_PATIENCE_MS || !/Unable to capture/.test(errors.at(-1)))
+          throw errors[0];
+        return setTimeout(patience);
+      });
+      const picture = await Promise.race([answer, setTimeout(patience)]);
+      if (picture) return Buffer.from(picture.data, 'base64');
     }
   }
 
