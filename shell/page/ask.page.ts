@@ -11,14 +11,17 @@ function createAsk(secret: string): (question: object) => unknown {
   let isMute = false;
 
   return (question) => {
-    const text = secret + stringify(question);
+    const nonce = random();
+    const text = secret + stringify({ ...question, nonce });
     let refusals = 0;
     for (let pause = 2; ; pause = min(pause * 2, 200)) {
       const asked = now();
-      const answer = prompt(text);
+      const answer = parse(prompt(text) || 'null');
       if (answer) {
         isMute = false;
-        return parse(answer);
+        if (answer.nonce === nonce) return answer.value;
+        // Meant for a dialog that stood here a moment ago.
+        continue;
       }
       // Too soon for anybody to have seen a dialog: a sandbox, or a page that is on the move.
       if (now() - asked < 0.5) refusals += 1;

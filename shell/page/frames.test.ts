@@ -15,7 +15,8 @@ ipcRenderer.on('run', async (event, id, code) => {
   ipcRenderer.send('ran', id, await webFrame.executeJavaScriptInIsolatedWorld(7, [{ code }]));
 });
 ipcRenderer.send('hello', process.isMainFrame);
-ipcRenderer.sendSync('ask') === location.href || ipcRenderer.send('wrong answer', location.href);
+const answer = ipcRenderer.sendSync('ask');
+if (answer !== location.href) ipcRenderer.send('wrong answer', [location.href, answer]);
 `;
 
 /** Documents by path. Policies keep pages from doing anything, but not the application. */
@@ -166,8 +167,8 @@ test('the application may keep a frame of another site from leading its page awa
 });
 
 test('frames of several processes may all stand in calls at once', async () => {
-  const wrong: string[] = [];
-  ipcMain.on('wrong answer', (_event, url) => wrong.push(url));
+  const wrong: unknown[] = [];
+  ipcMain.on('wrong answer', (_event, answer) => wrong.push(answer));
   for (let round = 0; round < 3; round += 1) {
     await contents.loadURL(`http://top.test:${port}/twins`);
     for (const frame of contents.mainFrame.framesInSubtree) await runInWorld(frame, '0');

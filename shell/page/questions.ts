@@ -52,12 +52,12 @@ export class Questions {
       return;
     }
     if (!message.startsWith(SECRET)) return;
-    const { ask, ...question } = JSON.parse(message.slice(SECRET.length));
+    const { ask, nonce, ...question } = JSON.parse(message.slice(SECRET.length));
     const frame = this.#frames.get(frameId) ?? this.#frames.main;
     const answer = await this.#answers.get(ask)?.(question as never, frame);
     // Another process may have put its own question into the place of this one.
     if (this.#open !== opening) return;
-    const promptText = JSON.stringify(answer ?? null);
+    const promptText = JSON.stringify({ nonce, value: answer ?? null });
     this.#sessions.page?.post('Page.handleJavaScriptDialog', { accept: true, promptText });
   }
 }
