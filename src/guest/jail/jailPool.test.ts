@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, afterEach, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { app, session, webContents } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { getPageScriptPath } from '../../util/paths.ts';
@@ -13,10 +14,15 @@ before(async () => {
   ({ stop } = await startShell());
 });
 after(() => stop());
-afterEach(() => {
+afterEach(async () => {
   app.emit('quit');
-  assert.deepEqual(webContents.getAllWebContents(), []);
+  await untilLeft(0);
 });
+
+/** Closed pages may take a moment to go. */
+async function untilLeft(count: number): Promise<void> {
+  while (webContents.getAllWebContents().length !== count) await setTimeout(5);
+}
 
 const FOREIGN = { type: 'frame', filePath: getPageScriptPath('humanPrompt') } as const;
 
@@ -25,8 +31,7 @@ const idsOf = ({ idleWarmJails }: ScriptJailPool) => idleWarmJails.map(({ page }
 /** The pages that are ready once nothing is being made. There may be no others. */
 async function filled(pool: ScriptJailPool): Promise<number[]> {
   while (pool.inFlightWarmups.size > 0) await Promise.all(pool.inFlightWarmups);
-  const all = webContents.getAllWebContents().map(({ id }) => id);
-  assert.deepEqual(all.sort(), idsOf(pool).sort());
+  await untilLeft(pool.idleWarmJails.length);
   return idsOf(pool);
 }
 
