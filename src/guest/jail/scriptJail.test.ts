@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { app, BrowserWindow, type WebContents, WebContentsView, webContents } from 'electron';
 import { switches } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
@@ -54,11 +55,21 @@ const aborted = (errorMessage: string): ScriptJailOutcome => ({
 });
 
 /** Waits until a script has said something, and gives the page that it runs in. */
-async function pageThatSays(text: string): Promise<WebContents | undefined> {
+async function pageThatSays(text: string): Promise<WebContents> {
   while (!(await page.executeJavaScript(`said.includes('${text}')`)));
   const { idleWarmWebContentsIds: idle } = await jail.waitForScriptJailPoolIdle();
   const others = [page.id, otherPage.id, ...idle];
-  return webContents.getAllWebContents().find(({ id }) => !others.includes(id));
+  const all = await pagesLeft(others.length + 1);
+  return all.find(({ id }) => !others.includes(id))!;
+}
+
+/** All pages, once there are so many: those of earlier runs may take a moment to go. */
+async function pagesLeft(count: number): Promise<WebContents[]> {
+  for (;;) {
+    const all = webContents.getAllWebContents();
+    if (all.length === count) return all;
+    await setTimeout(5);
+  }
 }
 
 test('only the Hub page itself may run scripts', async () => {
@@ -112,13 +123,13 @@ test('a run ends when its time or memory is up, or its page is gone', async () =
   });
 
   const crashed = run(`page.say('crash me'); ${HANGS}`);
-  process.kill((await pageThatSays('crash me'))?.getOSProcessId() ?? 0, 'SIGKILL');
+  process.kill((await pageThatSays('crash me')).getOSProcessId(), 'SIGKILL');
   assert.deepEqual(await crashed, {
     ...{ ok: false, errorCode: 'JAIL_CRASHED' },
     errorMessage: 'Script jail renderer process exited (killed)',
   });
   const closed = run(`page.say('close me'); ${HANGS}`);
-  (await pageThatSays('close me'))?.close();
+  (await pageThatSays('close me')).close();
   assert.deepEqual(await closed, {
     ...{ ok: false, errorCode: 'JAIL_CRASHED' },
     errorMessage: 'Script jail WebContents was destroyed',
@@ -171,6 +182,6 @@ test('each page has its share of runs and of places in the queue', async () => {
   await reloaded;
   const { runningJails, queuedIds, idleWarmJails } = await jail.waitForScriptJailPoolIdle();
   assert.deepEqual([runningJails, queuedIds, idleWarmJails], [0, [], 2]);
-  assert.equal(webContents.getAllWebContents().length, 4);
+  await pagesLeft(4);
   assert.equal(page.listenerCount('did-start-navigation'), 0);
 });
