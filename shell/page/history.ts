@@ -9,6 +9,7 @@ interface Entry extends Pick<Protocol.Page.NavigationEntry, 'id' | 'url' | 'titl
   pageState?: string;
 }
 
+const BLANK: Entry = { id: 0, url: 'about:blank', title: '' };
 /** How long the browser may take to enter a new document into its history. */
 const PATIENCE_MS = 1_000;
 
@@ -17,11 +18,15 @@ export class PageHistory {
   entries: Entry[] = [];
   index = -1;
   #sessions: PageSessions;
-  /** Until the blank page that stood here first is forgotten. */
   #begun: Promise<void> | undefined;
 
   constructor(sessions: PageSessions) {
     this.#sessions = sessions;
+  }
+
+  /** Settles once the blank page that stood here first is forgotten. */
+  get begun(): Promise<void> {
+    return this.#begun ?? Promise.resolve();
   }
 
   /** Settles once the new address is the current entry. The page's first one can't be anything else. */
@@ -71,7 +76,7 @@ export class PageHistory {
 
   async #forgetBlankPage(url: string): Promise<void> {
     // Sooner, the reset would keep the blank page and drop the new one.
-    if (await this.#ask(url)) this.#sessions.page?.post('Page.resetNavigationHistory');
+    if (await this.#ask(url, BLANK)) this.#sessions.page?.post('Page.resetNavigationHistory');
   }
 
   /** Takes over the browser's list, once it has the address or an even newer one. */

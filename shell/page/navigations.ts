@@ -130,7 +130,10 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     });
     // Also for the page that stands for a failed load, as in Electron.
     session.on('Page.loadEventFired', () => {
-      if (this.#committed) this.emit('loaded', this.#committed);
+      const navigation = this.#committed;
+      if (!navigation) return;
+      // What the application does next may already make a second entry.
+      void this.#sessions.order.hold(this.history.begun, () => this.emit('loaded', navigation));
     });
   }
 
