@@ -1,5 +1,7 @@
 /** Checks types, style and all tests. */
 import { spawnSync } from 'node:child_process';
+import { resolve } from 'node:path';
+import { SHELL_ENVIRONMENT } from '../shell/launch.ts';
 import { buildPages } from './build.ts';
 
 const CHECKS = [
@@ -27,5 +29,7 @@ function run([command = '', ...args]: string[]): void {
 for (const check of CHECKS) run(check);
 await buildPages();
 process.env.HUB_PAGES_BUILT = '1';
+// Some tests start programs in other folders.
+process.env.NODE_COMPILE_CACHE = resolve(SHELL_ENVIRONMENT.NODE_COMPILE_CACHE);
 const patterns = process.argv.length > 2 ? [] : ['{src,shell,standins,test}/**/*.test.ts'];
 run([process.execPath, ...TESTS, ...patterns]);
