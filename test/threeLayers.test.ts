@@ -92,7 +92,7 @@ const heard = (guest: number, line: string) =>
 
 const CLICKS = /mouse(down|up)/;
 
-test('a click on the hole lands in the tab and gives it the keyboard', async () => {
+test('a click on the hole lands in the tab, which has the keyboard until it is hidden', async () => {
   const guest = await showTab('clicked');
   await page.pointAtTab(window, 500, 200);
   await hub.ask('pointerMove', window, 510, 210);
@@ -102,6 +102,13 @@ test('a click on the hole lands in the tab and gives it the keyboard', async () 
   assert.deepEqual(await logOf(guest, CLICKS), ['mousedown 110 110 1', 'mouseup 110 110 1']);
   await hub.ask('press', 'x');
   await heard(guest, 'key x');
+
+  await hub.evaluate(page.id, 'void (onkeydown = ({ key }) => (window.pressed = key))');
+  await page.call('hide', 'clicked');
+  await hub.until('the keyboard in the Hub page', async () => {
+    await hub.ask('press', 'y');
+    return hub.evaluate(page.id, `window.pressed === 'y'`);
+  });
 });
 
 /** Puts a button of the Hub page over a part of the hole. */
