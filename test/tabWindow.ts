@@ -16,15 +16,16 @@ import { getHubWebContents } from '../src/windows/registry.ts';
 
 interface TabWindowOptions extends Partial<WcvBrowserRegistryOptions> {
   hasThreeLayers?: boolean;
+  pinchTimeoutMs?: number;
 }
 
 /** A Hub window with real tabs, for tests that act on the built-in browser itself. */
 export function openTabWindow(
   t: Pick<TestContext, 'after'>,
-  { hasThreeLayers = false, ...options }: TabWindowOptions = {},
+  { hasThreeLayers = false, pinchTimeoutMs, ...options }: TabWindowOptions = {},
 ) {
   const registry = new WcvBrowserRegistry(options);
-  const controller = new WcvZOrderController(registry);
+  const controller = new WcvZOrderController(registry, undefined, { pinchTimeoutMs });
   const flags = JSON.stringify({ [WCV_THREE_LAYER_STACK_FLAG]: hasThreeLayers });
   const store = {
     getItemsSync: () => ({ [CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]: flags }),

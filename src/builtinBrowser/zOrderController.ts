@@ -35,6 +35,8 @@ import type { WcvViewportOverride, WcvZOrderTabRecord } from './stack/zOrderStat
 export interface WcvZOrderControllerOptions {
   /** How long a page may take to answer before its input comes. */
   pageEnableTimeoutMs: number;
+  /** How long a pinch may take before the next one may come. */
+  pinchTimeoutMs: number;
   fileChooserController: GuestFileChooserController;
 }
 
@@ -68,6 +70,7 @@ export class WcvZOrderController extends methodsOf(
   readonly dialogController: GuestDialogController;
   readonly fileChooserController: GuestFileChooserController;
   readonly pageEnableTimeoutMs: number;
+  readonly pinchTimeoutMs: number;
 
   readonly tabStates = new Map<string, WcvZOrderTabRecord>();
   readonly viewportOverrides = new Map<string, WcvViewportOverride>();
@@ -94,6 +97,7 @@ export class WcvZOrderController extends methodsOf(
     this.registry = registry;
     this.dialogController = dialogController;
     this.pageEnableTimeoutMs = options.pageEnableTimeoutMs ?? 1500;
+    this.pinchTimeoutMs = options.pinchTimeoutMs ?? 250;
     this.fileChooserController = options.fileChooserController ?? guestFileChooserController;
     this.followRegistry();
   }

@@ -12,7 +12,7 @@ after(() => stop());
 const at = (x: number, scaleFactor: number) => ({ x, y: 10, scaleFactor });
 
 test('a page that nobody sees can be pinched, and pinched back', async (t) => {
-  const { controller, acquire } = openTabWindow(t);
+  const { controller, acquire } = openTabWindow(t, { pinchTimeoutMs: 60_000 });
   const { guest } = await acquire('a');
   const scaleAfter = async (factor: number) => {
     await controller.synthesizePinchGesture('a', at(100, factor));

@@ -7,7 +7,6 @@ import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import type { PinchGesture, WcvZOrderTabRecord } from './zOrderState.ts';
 
-const PINCH_GESTURE_TIMEOUT_MS = 250;
 const MIN_PINCH_SCALE_FACTOR = 0.25;
 const MAX_PINCH_SCALE_FACTOR = 4;
 const PINCH_RELATIVE_SPEED_PX_PER_S = 5000;
@@ -75,7 +74,7 @@ async function pinchOnce(
   const gesture = new Gesture(controller, entry, rec, pinch, isLive);
   const done = gesture.run().catch(() => {});
   const isInTime = await within(
-    PINCH_GESTURE_TIMEOUT_MS,
+    controller.pinchTimeoutMs,
     done.then(() => true),
   );
   isOver = true;
