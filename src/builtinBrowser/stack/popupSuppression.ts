@@ -1,5 +1,6 @@
 /** Native popups of a tab would lie above everything: one that isn't on top may open none. */
 import type { WebContents } from 'electron';
+import { liveFramesOf } from '../../guest/liveFrames.ts';
 import {
   executeScriptInFrameIsolatedWorld,
   executeScriptInIsolatedWorldWhenReady,
@@ -134,10 +135,9 @@ export function syncSubframePopupSuppression(
   suppress: boolean,
 ): Promise<unknown>[] {
   if (guest.isDestroyed()) return [];
-  const { mainFrame } = guest;
   const code = guardCode(controller, guest.id, suppress);
-  return mainFrame.framesInSubtree
-    .filter((frame) => frame !== mainFrame && !frame.isDestroyed())
+  return liveFramesOf(guest)
+    .filter((frame) => frame.parent)
     .map((frame) =>
       executeScriptInFrameIsolatedWorld(frame, POPUP_GUARD_ISOLATED_WORLD_ID, [{ code }]).catch(
         () => {},
