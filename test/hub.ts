@@ -65,6 +65,8 @@ export class Hub {
   output = '';
   #journal: string;
   #keepsData: boolean;
+  /** It has ended, and all that it said was heard. */
+  #closed: Promise<unknown>;
   #calls = new Map<number, { resolve(value: never): void; reject(error: Error): void }>();
   #lastId = 0;
   #ending: Ending = { leftovers: [], errorBoxes: [] };
@@ -94,6 +96,7 @@ export class Hub {
         ...env,
       },
     });
+    this.#closed = once(this.process, 'close');
     for (const stream of [this.process.stdout, this.process.stderr]) {
       stream?.setEncoding('utf8').on('data', (text: string) => (this.output += text));
     }
@@ -164,7 +167,7 @@ export class Hub {
   /** Waits for the end of the application. Whatever it left behind fails the test. */
   async ended(): Promise<number | NodeJS.Signals> {
     const { process: child } = this;
-    if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
+    await this.#closed;
     if (!this.#keepsData) rmSync(this.userData, { recursive: true, force: true, maxRetries: 5 });
     const { leftovers } = this.#ending;
     if (leftovers.length > 0) throw new Error(`Left behind: ${leftovers.join(', ')}`);
