@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
@@ -47,10 +47,13 @@ const SOURCE = `<div style="position:fixed;inset:0" draggable="true"
   ondragstart="event.dataTransfer.setData('text/plain', 'from outside')"
   ondragend="parent.postMessage('the frame is free', '*')"></div>`;
 
+/** What the test ends itself. */
+let endless: ServerResponse | undefined;
 const site = createServer((request, response) => {
   response.setHeader('content-type', 'text/html');
   response.write(request.url === '/source' ? SOURCE : PAGE);
-  if (request.url !== '/endless') response.end();
+  if (request.url === '/endless') endless = response;
+  else response.end();
 });
 let url: string;
 let hub: Hub;
@@ -370,6 +373,20 @@ test('a tab without a good page is hidden until it has one', async () => {
   assert.equal(await layerOf('faulty', 0), 'guest-render-process-gone');
   await page.call('control', 'faulty', 'reload');
   await layerOf('faulty', 1);
+});
+
+test('a tab that comes up while it loads gets the size of the pane', async () => {
+  const { webContentsId: guest } = await page.acquire('late', url);
+  await hub.evaluate(page.id, `void electronNative.wcvBrowser.navigate('late', '${url}endless')`);
+  await page.event('did-navigate', (event) => event.url === `${url}endless`);
+  await page.show('late', SLOT);
+  await layerOf('late', 1);
+  endless?.end();
+  await page.event('did-stop-loading');
+  // A picture is taken once the page has its size.
+  await page.call('capturePage', 'late');
+  assert.equal(await hub.evaluate(guest, 'innerWidth'), SLOT.width);
+  await page.call('dispose', 'late');
 });
 
 test('a page that never finishes is shown all the same', async () => {

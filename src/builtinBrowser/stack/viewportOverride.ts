@@ -150,6 +150,11 @@ async function settleSize(
   override.pipeDirty = getHubClipView(parentWindow) !== undefined;
   try {
     const metrics = { ...wanted, deviceScaleFactor: 0, mobile: false };
+    // In the end the engine gives the page the size back that it had before the first override. The
+    // view may have another one by now, so each begins afresh.
+    if (!override.callerDesired) {
+      guest.debugger.sendCommand('Emulation.clearDeviceMetricsOverride').catch(() => {});
+    }
     await guest.debugger.sendCommand('Emulation.setDeviceMetricsOverride', metrics);
   } catch (error) {
     if (override.syncClearSeq === syncClearSeq && !override.appliedKey) override.pipeDirty = false;
