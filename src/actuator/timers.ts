@@ -19,13 +19,3 @@ export function sleep(ms: number, signal: AbortSignal): Promise<void> {
     signal.addEventListener('abort', done);
   });
 }
-
-/** Waits for the work, but not for longer than that. */
-export async function waitAtMost(ms: number, work: Promise<unknown>): Promise<void> {
-  const over = new AbortController();
-  try {
-    await Promise.race([work, sleep(ms, over.signal)]);
-  } finally {
-    over.abort();
-  }
-}

@@ -6,8 +6,8 @@ import {
   type ComputerRequest,
   ComputerResultSchema,
 } from '../actuator/proto/gen/computer_payload_pb.js';
-import { waitAtMost } from '../actuator/timers.ts';
 import { utf8Length } from '../util/utf8.ts';
+import { within } from '../util/within.ts';
 import type { ComputerActuator, ComputerRun } from './actuator.ts';
 import type { Advertisement } from './advertisement.ts';
 import { Batch, type BatchOutput } from './batch.ts';
@@ -229,7 +229,7 @@ export class ScriptExecution {
     const isFenced = () => actuator.fenceOf(run) !== undefined;
     const mustLift = !isFenced();
     if (mustLift) actuator.abortAgent(id);
-    await waitAtMost(SCRIPT_DRAIN_MS, this.#mediator.idle());
+    await within(SCRIPT_DRAIN_MS, this.#mediator.idle());
     if (this.#mediator.busy()) {
       this.#mediator.abandonInflight();
       const text = `did not return within ${SCRIPT_DRAIN_MS} ms of the script's end`;

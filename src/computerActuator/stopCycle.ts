@@ -1,6 +1,6 @@
 import type { StatusReportInit } from '../actuator/contract.ts';
 import { ActuatorStatus, type SubscribeAck } from '../actuator/proto/gen/actuator_pb.js';
-import { waitAtMost } from '../actuator/timers.ts';
+import { within } from '../util/within.ts';
 import type { ComputerActuator, PauseStatus } from './actuator.ts';
 import type { AgentControl } from './agentControl.ts';
 import type { AbortScope } from './driver/contract.ts';
@@ -144,7 +144,7 @@ export class StopCycle {
   /** An answer after the resume would have the language server put its fence up again. */
   async #fencedSettled(): Promise<void> {
     const fenced = [...this.#actuator.runs].filter((run) => run.pause);
-    await waitAtMost(FENCED_SETTLE_MS, Promise.all(fenced.map((run) => run.settled)));
+    await within(FENCED_SETTLE_MS, Promise.all(fenced.map((run) => run.settled)));
   }
 
   /** A resume for all also clears what was said of single agents, so that is said again. */

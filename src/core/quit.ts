@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { app, BaseWindow, dialog, session } from 'electron';
 import { stopMainActuatorClient } from '../actuator/mainClient.ts';
 import type { KestrowFlagSync } from '../languageServer/flagSync.ts';
@@ -6,6 +5,7 @@ import type { LanguageServerHost } from '../languageServer/host.ts';
 import type { HostBridgeServerHandle } from '../languageServer/hostBridge.ts';
 import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
 import { lifecycle } from '../util/lifecycle.ts';
+import { within } from '../util/within.ts';
 import {
   getFocusedHubWindow,
   getHubWindows,
@@ -63,7 +63,7 @@ export async function runQuitSequence({ languageServer, flagSync, hostBridge }: 
   // A destroyed window reports no close, so its place is saved before.
   flushTrackedWindowState(getFocusedHubWindow());
   for (const window of BaseWindow.getAllWindows()) window.destroy();
-  await Promise.race([stopMainActuatorClient(), pause(GOODBYE_LIMIT_MS)]);
+  await within(GOODBYE_LIMIT_MS, stopMainActuatorClient());
   await Promise.all([
     session.defaultSession
       .closeAllConnections()
