@@ -1,12 +1,33 @@
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 
-/** A port that nobody listens on at this moment. */
+/**
+ * Systems hand out higher ones by themselves, to any program that connects: such a port would often be
+ * taken again before ssh has signed in and listens on it.
+ */
+const FIRST_PORT = 20_000;
+const LAST_PORT = 32_000;
+const ATTEMPTS = 50;
+
+/** A port that nobody listens on at this moment, and that nobody gets by chance. */
 export async function getFreeLoopbackPort(): Promise<number> {
-  const server = createServer().unref();
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  if (typeof address === 'object' && address?.port) return address.port;
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    const port = randomInt(FIRST_PORT, LAST_PORT);
+    if (await isFree(port)) return port;
+  }
   throw new Error('Could not get a free loopback port.');
+}
+
+async function isFree(port: number): Promise<boolean> {
+  const server = createServer().unref();
+  try {
+    await once(server.listen(port, '127.0.0.1'), 'listening');
+  } catch (error) {
+    // Windows keeps some ports for itself.
+    if (/EADDRINUSE|EACCES/.test(String(error))) return false;
+    throw error;
+  }
+  await new Promise((resolve) => server.close(resolve));
+  return true;
 }
