@@ -1,4 +1,5 @@
 import { globSync, readFileSync } from 'node:fs';
+import { setTimeout } from 'node:timers/promises';
 import type { Session } from '../engine/devtools.ts';
 import type { Page } from '../page/page.ts';
 import { runningEngine } from '../state.ts';
@@ -7,6 +8,9 @@ import { runningEngine } from '../state.ts';
 const pids = new Map<string, number>();
 /** One page at a time, or their marks would be taken for each other's. */
 let finding: Promise<unknown> = Promise.resolve();
+
+const MAX_TRIES = 20;
+const RETRY_MS = 20;
 
 /** The thread that slows a page down, by the part of its name that the system keeps. */
 const MARK = 'CPUThrottlingTh';
@@ -30,7 +34,15 @@ export class PageProcess {
 
 async function pidOf(session: Session): Promise<number> {
   const { id } = await session.send('Runtime.getIsolateId');
-  const found = finding.then(() => pids.get(id) ?? findPid(session));
+  const found = finding.then(async () => {
+    let pid = pids.get(id) ?? 0;
+    // On a busy machine the mark may come late, or still be there from the last time.
+    for (let tries = 0; pid === 0 && tries < MAX_TRIES; tries++) {
+      if (tries > 0) await setTimeout(RETRY_MS);
+      pid = await findPid(session);
+    }
+    return pid;
+  });
   finding = found.catch(() => {});
   const pid = await found;
   if (pid) pids.set(id, pid);
