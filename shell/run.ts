@@ -110,7 +110,7 @@ function startAgain(args: string[]): void {
 /** What is still there a moment after all should have ended: a quick quit overtakes what is closing. */
 async function afterAMoment(list: () => string[]): Promise<string[]> {
   let left = list();
-  for (let patience = 20; left.length > 0 && patience > 0; patience--) {
+  for (let patience = 100; left.length > 0 && patience > 0; patience--) {
     await setTimeout(50);
     left = list();
   }

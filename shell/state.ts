@@ -14,9 +14,12 @@ interface RunState {
 export interface ShellWindow {
   readonly id: number;
   close(): void;
+  destroy(): void;
   isVisible(): boolean;
   focus(): void;
   /** Whether the page lies somewhere in the window. */
+  holds(contents: object): boolean;
+  /** Whether it isn't hidden there. */
   shows(contents: object): boolean;
   /** The page that gets the keyboard with the window. */
   keyPage: PageFocus | undefined;

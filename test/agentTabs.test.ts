@@ -191,7 +191,7 @@ test('after the end of its renderer the next click lands again', async () => {
   await click('ended', 50, 20);
   await hub.ask('crash', guest);
   await page.event('render-process-gone');
-  await assert.rejects(click('ended', 50, 20), /No target available/);
+  await assert.rejects(click('ended', 50, 20), /Internal error/);
   await page.call('navigate', 'ended', url);
   assert.equal(await hub.evaluate(guest, 'document.title'), 'Form');
   await click('ended', 50, 20);

@@ -36,7 +36,7 @@ describe('deep links', () => {
     await hub.evaluate(page, 'nativeStorage.updateItems({ runInBackground: "true" })');
     const [window] = await hub.ask('windows');
     await hub.ask('act', window?.id ?? 0, 'close');
-    await hub.until('the window to go', async () => (await hub.ask('windows')).length === 0);
+    await hub.until('the pages to go', async () => (await hub.ask('pages')).length === 0);
     await hub.ask('openUrl', 'quorvane://open/b');
     page = await hub.page();
     assert.equal(await hub.evaluate(page, takeStoredLink), 'quorvane://open/b');

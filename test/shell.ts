@@ -1,7 +1,9 @@
+import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { app } from 'electron';
+import { setTimeout } from 'node:timers/promises';
+import { app, webContents } from 'electron';
 import { buildPages } from '../scripts/build.ts';
 import { Engine, state, switches } from '../shell/testing/index.ts';
 
@@ -24,4 +26,11 @@ export async function startShell() {
     rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
   };
   return { userData, stop };
+}
+
+/** Pages that were closed take a moment to go; whatever stays was left behind. */
+export async function checkNoPageIsLeft(): Promise<void> {
+  const left = () => webContents.getAllWebContents().map((page) => page.getURL());
+  for (let patience = 250; left().length > 0 && patience > 0; patience--) await setTimeout(20);
+  assert.deepEqual(left(), []);
 }

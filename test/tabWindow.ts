@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import type { TestContext } from 'node:test';
 import {
   WcvBrowserRegistry,
@@ -32,11 +31,9 @@ export function openTabWindow(
   } as unknown as StorageManager;
   const window = createWindow('data:text/html,Hub', store);
   const page = getHubWebContents(window)!;
-  t.after(async () => {
+  t.after(() => {
     controller.dispose();
-    if (window.isDestroyed()) return;
-    window.destroy();
-    await once(window, 'closed');
+    if (!window.isDestroyed()) window.destroy();
   });
   const acquire = async (tabKey: string, request: Partial<WcvAcquireRequest> = {}) => {
     const partition = 'persist:hub-browser-test';

@@ -157,21 +157,19 @@ export class App extends Offered implements Offers {
   }
 
   quit(): void {
+    if (this.#ending !== 'no') return;
     const event = preventable();
     this.emit('before-quit', event);
-    if (event.defaultPrevented) {
-      this.#ending = 'no';
-      return;
-    }
+    if (event.defaultPrevented) return;
     this.#ending = 'asked';
-    // A window may refuse to close, which ends the quit.
-    for (const window of [...state.windows]) window.close();
     if (state.windows.size === 0) this.#end();
-    else this.#ending = 'no';
+    // The last of them ends the application.
+    for (const window of [...state.windows]) window.close();
   }
 
   exit(code = 0): void {
     this.#ending = 'over';
+    for (const window of [...state.windows]) window.destroy();
     this.emit('quit', {}, code);
     this.#stopListening?.();
     this.#finish(code);
@@ -182,7 +180,6 @@ export class App extends Offered implements Offers {
   }
 
   #end(): void {
-    if (this.#ending === 'over') return;
     const event = preventable();
     this.emit('will-quit', event);
     if (event.defaultPrevented) this.#ending = 'no';
@@ -197,10 +194,16 @@ export class App extends Offered implements Offers {
     this.emit('ready', {}, {});
   }
 
+  /** Called by the shell when a window stays open, which ends the quit. */
+  closeRefused(): void {
+    if (this.#ending === 'asked') this.#ending = 'no';
+  }
+
   /** Called by the shell when a window has closed. */
   windowClosed(): void {
-    if (state.windows.size > 0 || this.#ending !== 'no') return;
-    if (this.listenerCount('window-all-closed') === 0) this.quit();
+    if (state.windows.size > 0 || this.#ending === 'over') return;
+    if (this.#ending === 'asked') this.#end();
+    else if (this.listenerCount('window-all-closed') === 0) this.quit();
     else this.emit('window-all-closed');
   }
 }

@@ -5,7 +5,7 @@ import { markDestroyed, Offered, offer, preventable } from '../offered.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import { type OpenedWindow, Page, type PageRules } from '../page/page.ts';
 import { Session, sessionFor } from '../session/session.ts';
-import { later, runningEngine } from '../state.ts';
+import { guarded, later, runningEngine } from '../state.ts';
 import { nativeImage } from '../system/nativeImage.ts';
 import { followConsole } from './consoleLines.ts';
 import { followContextMenus } from './contextMenu.ts';
@@ -145,11 +145,11 @@ export class WebContents extends Offered implements Offers {
     };
     const from = opened ?? Session.contextOf(this.#session);
     this.#page = new Page(runningEngine(), rules, from);
-    this.#popups = new Popups(this, (wanted, frame, window) => {
+    this.#popups = new Popups(this, this.#page, (wanted, frame, window) => {
       const popup = new WebContents({ ...wanted, session: this.session }, window, frame);
       const load = (url: string) => {
         if (window) popup.#page.resume(url);
-        else void popup.loadURL(url, { httpReferrer: this.getURL() });
+        else void popup.loadURL(url, { httpReferrer: this.#page.navigations.url });
       };
       return { webContents: popup as unknown as Electron.WebContents, load };
     });
@@ -212,8 +212,8 @@ export class WebContents extends Offered implements Offers {
     const frame = this.#focusedFrame?.isDestroyed() ? undefined : this.#focusedFrame;
     return (frame ?? null) as unknown as Electron.WebFrameMain;
   }
-  get hostWebContents(): Electron.WebContents {
-    return undefined as unknown as Electron.WebContents;
+  get hostWebContents(): null {
+    return null;
   }
 
   /** The frame that has opened this page, while that shows its document. */
@@ -238,7 +238,7 @@ export class WebContents extends Offered implements Offers {
     return 'window';
   }
   getURL(): string {
-    return this.#page.navigations.url;
+    return this.#loading.url;
   }
   getTitle(): string {
     return this.#page.title || this.#page.navigations.url;
@@ -431,7 +431,7 @@ export class WebContents extends Offered implements Offers {
       all.delete(this.#id);
       const emit = this.emit.bind(this, 'destroyed');
       markDestroyed(this);
-      later(emit);
+      guarded(emit);
     });
   }
 }

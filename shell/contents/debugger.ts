@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import type { Commands, Session } from '../engine/devtools.ts';
+import { type Commands, CRASHED, type Session } from '../engine/devtools.ts';
 import { Offered } from '../offered.ts';
 import type { Page } from '../page/page.ts';
 import { DebuggerFilter } from './debuggerFilter.ts';
@@ -32,7 +32,7 @@ export class Debugger extends Offered implements Offers {
     super();
     this.#page = page;
     this.#input = input;
-    for (const end of ['closed', 'crashed'] as const) page.on(end, () => this.detach());
+    page.on('closed', () => this.detach());
   }
 
   attach(version = '1.3'): void {
@@ -85,7 +85,11 @@ export class Debugger extends Offered implements Offers {
     const send = () => target.send(command, params as never);
     const { url } = params as { url?: string };
     const leads = command === 'Page.navigate' && url !== undefined;
-    const result = await (leads ? this.#page.navigations.lead(url, send) : send());
+    const answer = leads ? this.#page.navigations.lead(url, send) : send();
+    const result = await answer.catch(async (error) => {
+      if (error.message.endsWith(CRASHED)) await this.#page.untilRevived();
+      throw error;
+    });
     this.#follow(command, params, sessionId);
     return result;
   }

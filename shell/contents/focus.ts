@@ -26,11 +26,22 @@ export class PageFocus {
     return focused === this;
   }
 
-  /** Now, or when the page's window comes to the front. */
+  /** Brings the page's window to the front as well, unless that is hidden. */
   take(): void {
-    const window = [...state.windows].find((each) => each.shows(this.contents));
-    if (window) window.keyPage = this;
-    if (!window || window === state.focused) PageFocus.move(this);
+    const window = [...state.windows].find((each) => each.holds(this.contents));
+    if (window?.shows(this.contents)) window.keyPage = this;
+    window?.focus();
+    if (!window || (window === state.focused && window.keyPage === this)) PageFocus.move(this);
+  }
+
+  /** A page that its window doesn't show any more has no keyboard, and nobody gets it instead. */
+  static leaveHidden(): void {
+    for (const window of state.windows) {
+      const { keyPage } = window;
+      if (!keyPage || window.shows(keyPage.contents)) continue;
+      window.keyPage = undefined;
+      if (focused === keyPage) PageFocus.move(undefined);
+    }
   }
 
   #emulate(): void {

@@ -6,7 +6,7 @@ import { state } from '../state.ts';
 export function followFullscreen(contents: Offered, page: Page): void {
   let ownsScreen = false;
   page.on('fullscreen', (isFullscreen) => {
-    const window = [...state.windows].find((candidate) => candidate.shows(contents));
+    const window = [...state.windows].find((candidate) => candidate.holds(contents));
     // A window that was there before stays there afterwards.
     if (isFullscreen) ownsScreen = window?.isFullScreen() === false;
     if (ownsScreen) window?.setFullScreen(isFullscreen);

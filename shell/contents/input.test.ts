@@ -100,12 +100,8 @@ test('one page has the keyboard, and gets it back with its window', async () => 
   );
   assert.deepEqual(
     after(() => pages[1].focus()),
-    [0],
-    'its window is behind',
-  );
-  assert.deepEqual(
-    after(() => other.focus()),
     ['blur 0', 'focus 1', 1],
+    'its window comes to the front',
   );
   assert.deepEqual(
     after(() => pages[2].focus()),
@@ -122,6 +118,15 @@ test('one page has the keyboard, and gets it back with its window', async () => 
   assert.deepEqual(
     after(() => other.focus()),
     ['blur 0', 'focus 2', 2],
+  );
+  assert.deepEqual(
+    after(() => views[1].setVisible(false)),
+    ['blur 2', -1],
+  );
+  assert.deepEqual(
+    after(() => pages[2].focus()),
+    [-1],
+    'nobody sees it',
   );
   for (const { webContents } of views) webContents.close();
   for (const each of [window, other]) each.destroy();

@@ -1,5 +1,6 @@
 import { addressInEngine } from '../engine/schemeAddresses.ts';
 import { type Offered, preventable } from '../offered.ts';
+import { FrameTree, WebFrameMain } from '../page/frames.ts';
 import type { Failure, Navigation } from '../page/navigations.ts';
 import type { Page } from '../page/page.ts';
 import type { Worlds } from '../page/worlds.ts';
@@ -10,8 +11,11 @@ type Started = Awaited<ReturnType<Page['navigate']>>;
 interface PendingLoad {
   url: string;
   loaderId?: string;
-  /** Whether the application stopped it on the way. No failure is told of such a load. */
-  isRefused?: boolean;
+  /** Whether its start has been told. */
+  hasBegun?: boolean;
+  /** Whether a document has come of it, be it the engine's own about a failure. */
+  hasDocument?: boolean;
+  failure?: Failure;
   resolve(): void;
   reject(error: Error): void;
 }
@@ -31,6 +35,13 @@ export class Loading {
     this.#contents = contents;
     this.#page = page;
     this.#listen();
+  }
+
+  /** An address that the application loads stands for the contents before its document has come. */
+  get url(): string {
+    const load = this.#load?.hasDocument ? undefined : this.#load;
+    const { url, firstUrl } = this.#page.navigations;
+    return (load && URL.parse(load.url)?.href) || url || firstUrl;
   }
 
   get isLoading(): boolean {
@@ -60,7 +71,7 @@ export class Loading {
 
   /** Follows a load that the application has asked for, from its start to its end. */
   begin(url: string, start: () => Promise<Started | undefined>): Promise<void> {
-    this.#fail(ABORTED);
+    this.#fail(ABORTED, this.#load, url);
     const loading = new Promise<void>((resolve, reject) => {
       const load: PendingLoad = { url, resolve, reject };
       this.#load = load;
@@ -70,6 +81,7 @@ export class Loading {
           load.loaderId = started.loaderId;
           // Only a changed fragment: the document stays, and nothing further will load.
           if (!started.loaderId && !started.errorText) this.#finish(load);
+          if (started.errorText) this.#noteRefusal(load);
         },
         () => {
           if (load !== this.#load) return;
@@ -85,12 +97,6 @@ export class Loading {
 
   /** Whether the application lets a page, or a server by its redirect, go there. */
   mayNavigate(navigation: Navigation, redirected: boolean): boolean {
-    const allowed = this.#askApplication(navigation, redirected);
-    if (!allowed && this.#load?.loaderId === navigation.loaderId) this.#load.isRefused = true;
-    return allowed;
-  }
-
-  #askApplication(navigation: Navigation, redirected: boolean): boolean {
     if (redirected) {
       const allowed = this.#emitNavigation('will-redirect', navigation);
       if (allowed) this.#emitNavigation('did-redirect-navigation', navigation);
@@ -106,17 +112,17 @@ export class Loading {
     navigations.on('loading', (loading) => {
       contents.emit(loading ? 'did-start-loading' : 'did-stop-loading');
       if (loading) return;
-      if (this.#load?.isRefused) this.#fail(FAILED);
+      // A load that neither came nor failed was given up, or became a download.
+      const load = this.#load;
+      if (load?.hasBegun) this.#fail(load.failure ?? (load.hasDocument ? ABORTED : FAILED));
       this.#wake();
     });
     navigations.on('started', (navigation) => {
-      // A cancelled load fails before the protocol's answer names its loader.
-      const load = this.#load;
-      const { isMainFrame, byPage, url, loaderId } = navigation;
-      if (load && isMainFrame && !byPage && sameAddress(load.url, url)) load.loaderId = loaderId;
+      this.#noteStart(navigation);
       this.#emitNavigation('did-start-navigation', navigation);
     });
-    navigations.on('committed', ({ url, status = 0, isMainFrame }) => {
+    navigations.on('committed', ({ url, status = 0, isMainFrame, loaderId }) => {
+      if (this.#load?.loaderId === loaderId) this.#load.hasDocument = true;
       contents.emit('did-frame-navigate', {}, url, status, '', isMainFrame, 0, 0);
       if (isMainFrame) contents.emit('did-navigate', {}, url, status, '');
     });
@@ -131,14 +137,37 @@ export class Loading {
       contents.emit('did-frame-finish-load', {}, true, 0, 0);
       contents.emit('did-finish-load');
       if (navigations.url.startsWith('http')) startupMark('page');
-      if (this.#load?.loaderId === loaderId) this.#finish();
+      const load = this.#load;
+      if (load?.loaderId !== loaderId) return;
+      if (load.failure) this.#fail(load.failure);
+      else this.#finish();
     });
     navigations.on('failed', ({ url, isMainFrame, loaderId }, failure) => {
+      // The page that tells of it is still to come.
+      if (this.#load?.loaderId === loaderId) {
+        Object.assign(this.#load, { failure, hasDocument: true });
+      }
       this.#emitFailure(failure, url, isMainFrame);
-      if (isMainFrame && this.#load?.loaderId === loaderId) this.#fail(failure);
     });
-    this.#page.on('crashed', () => this.#fail(FAILED));
-    this.#page.on('closed', () => this.#fail(ABORTED));
+    for (const end of ['crashed', 'closed'] as const) {
+      this.#page.on(end, () => this.#fail(this.#load?.failure ?? FAILED));
+    }
+  }
+
+  #noteStart({ isMainFrame, isSameDocument, byPage, url, loaderId }: Navigation): void {
+    const load = this.#load;
+    if (!load || !isMainFrame || isSameDocument) return;
+    if (load.hasBegun && load.loaderId !== loaderId) return this.#fail(ABORTED, load, url);
+    // The protocol's own answer may come later than the end.
+    if (!byPage && sameAddress(load.url, url)) load.loaderId = loaderId;
+    load.hasBegun = load.loaderId === loaderId;
+  }
+
+  /** The engine tells of no load that it won't even begin. */
+  #noteRefusal(load: PendingLoad): void {
+    this.#page.sessions.order.run(() => {
+      if (!this.#page.navigations.isLoading) this.#fail(load.failure ?? FAILED, load);
+    });
   }
 
   #finish(load = this.#load): void {
@@ -148,11 +177,12 @@ export class Loading {
     this.#wake();
   }
 
-  #fail({ code, description }: Failure, load = this.#load): void {
+  /** A load that another one has replaced names the address of that one, as in Electron. */
+  #fail({ code, description }: Failure, load = this.#load, url = load?.url): void {
     if (!load || load !== this.#load) return;
     this.#load = undefined;
-    const error = new Error(`${description} (${code}) loading '${load.url}'`);
-    load.reject(Object.assign(error, { errno: code, code: description, url: load.url }));
+    const error = new Error(`${description} (${code}) loading '${url}'`);
+    load.reject(Object.assign(error, { errno: code, code: description, url }));
     this.#wake();
   }
 
@@ -168,13 +198,13 @@ export class Loading {
   #emitNavigation(event: string, navigation: Navigation): boolean {
     const { url, isMainFrame, isSameDocument, frame, byPage } = navigation;
     // Gone since it asked: nobody hears of it any more.
-    if (frame.isDestroyed()) return false;
+    if (!FrameTree.has(frame)) return false;
     const details = Object.assign(preventable(), {
       url,
       isMainFrame,
       isSameDocument,
       frame,
-      initiator: byPage ? (frame.parent ?? frame) : null,
+      initiator: byPage ? (WebFrameMain.stateOf(frame).parent ?? frame) : null,
     });
     this.#contents.emit(event, details, url, isSameDocument, isMainFrame, 0, 0);
     return !details.defaultPrevented;

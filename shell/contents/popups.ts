@@ -1,6 +1,6 @@
 import type { Offered } from '../offered.ts';
 import type { WindowRequest } from '../page/openings.ts';
-import type { OpenedWindow } from '../page/page.ts';
+import type { OpenedWindow, Page } from '../page/page.ts';
 import { guarded, later } from '../state.ts';
 
 type OpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0];
@@ -27,19 +27,19 @@ export type MakeContents = (
   window: OpenedWindow | undefined,
 ) => { webContents: Electron.WebContents; load(url: string): void };
 
-type Opener = Offered & Pick<Electron.WebContents, 'getURL'>;
-
 /** Windows that a page opens, if the application lets it. */
 export class Popups {
   handler: OpenHandler | undefined;
-  #contents: Opener;
+  #contents: Offered;
+  #page: Page;
   #makeContents: MakeContents;
   /** What the handler has said about windows that are on their way. */
   #answers = new WeakMap<WindowRequest, Answer>();
   #named = new Map<string, Electron.WebContents>();
 
-  constructor(contents: Opener, makeContents: MakeContents) {
+  constructor(contents: Offered, page: Page, makeContents: MakeContents) {
     this.#contents = contents;
+    this.#page = page;
     this.#makeContents = makeContents;
   }
 
@@ -91,7 +91,7 @@ export class Popups {
 
   #describe({ url, frameName, features, disposition }: WindowRequest): Electron.HandlerDetails {
     const policy = 'strict-origin-when-cross-origin';
-    const referrer: Electron.Referrer = { url: this.#contents.getURL(), policy };
+    const referrer: Electron.Referrer = { url: this.#page.navigations.url, policy };
     return { url, frameName, features, disposition, referrer };
   }
 

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { app, WebContentsView } from 'electron';
+import { app, type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
 
 let userData: string;
@@ -59,4 +59,29 @@ test('whoever asks something of a page that ends before it has opened hears of i
   page.close();
   const answers = await Promise.allSettled(asked);
   assert.ok(answers.every(({ status }) => status === 'rejected'));
+});
+
+test('a crashed page keeps its connection, answers nobody and shows no frames until it is back', async () => {
+  const page: WebContents = new WebContentsView().webContents;
+  await page.loadURL('data:text/html,<p>text');
+  const { debugger: connection, mainFrame } = page;
+  connection.attach();
+  const news: string[] = [];
+  connection.on('detach', () => news.push('detached'));
+  page.once('render-process-gone', () => news.push('gone'));
+  const asked = connection
+    .sendCommand('Runtime.evaluate', { expression: 'new Promise(() => {})', awaitPromise: true })
+    .catch(() => news.push('failed'));
+  page.forcefullyCrashRenderer();
+  await once(page, 'render-process-gone');
+  assert.throws(() => mainFrame.url, /disposed/);
+  assert.ok(mainFrame.isDestroyed());
+  page.reload();
+  await Promise.all([once(page, 'did-finish-load'), asked]);
+  assert.deepEqual(news, ['gone', 'failed']);
+  assert.equal(page.mainFrame, mainFrame);
+  assert.equal(mainFrame.url, page.getURL());
+  page.close();
+  await once(page, 'destroyed');
+  assert.deepEqual(news, ['gone', 'failed', 'detached']);
 });

@@ -85,7 +85,7 @@ export class Connection {
 const ENDED = Symbol('ended');
 const EVERY = Symbol('every event');
 
-const CRASHED = 'The page crashed';
+export const CRASHED = 'The page crashed';
 /** What a crashed page would answer neither now nor when it is back. */
 const IN_PAGE = new Set<string>(['Runtime.evaluate', 'Runtime.callFunctionOn']);
 

@@ -18,6 +18,8 @@ interface FrameState {
   name: string;
   parent: WebFrameMain | null;
   children: Set<WebFrameMain>;
+  /** Whether its process has crashed, and no other shows it yet. */
+  isLost: boolean;
 }
 
 type Offers = Pick<
@@ -51,35 +53,35 @@ export class WebFrameMain extends Offered implements Offers {
   }
 
   get url(): string {
-    return this.#state.url;
+    return this.#live.url;
   }
   get origin(): string {
-    return this.#state.origin;
+    return this.#live.origin;
   }
   get name(): string {
-    return this.#state.name;
+    return this.#live.name;
   }
   get frameToken(): string {
     return this.#state.id;
   }
   get parent(): Electron.WebFrameMain | null {
-    return real(this.#state.parent);
+    return real(this.#live.parent);
   }
   get top(): Electron.WebFrameMain | null {
-    const parent = this.#state.parent;
+    const { parent } = this.#live;
     return parent ? parent.top : real(this);
   }
   get frames(): Electron.WebFrameMain[] {
-    return [...this.#state.children].map((frame) => real(frame));
+    return [...this.#live.children].map((frame) => real(frame));
   }
   get framesInSubtree(): Electron.WebFrameMain[] {
     return [real<WebFrameMain>(this), ...this.frames.flatMap((frame) => frame.framesInSubtree)];
   }
   get processId(): number {
-    return this.#state.tree.processOf(this);
+    return this.#live.tree.processOf(this);
   }
   isDestroyed(): boolean {
-    return false;
+    return this.#state.isLost;
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
@@ -90,6 +92,11 @@ export class WebFrameMain extends Offered implements Offers {
   }
   postMessage(channel: string, message: unknown, transfer?: Electron.MessagePortMain[]): void {
     this.#actions.send(this, channel, [message], transfer as unknown as MessagePortMain[]);
+  }
+
+  get #live(): FrameState {
+    if (!this.#state.isLost) return this.#state;
+    throw new Error('Render frame was disposed before WebFrameMain could be accessed');
   }
 
   get #actions(): FrameActions {
@@ -137,6 +144,12 @@ export class FrameTree {
         const frame = auxData?.isDefault ? this.get(auxData.frameId) : undefined;
         if (frame) WebFrameMain.stateOf(frame).origin = toOrigin(origin);
       });
+      session.on('Inspector.targetCrashed', () => {
+        for (const frame of this.#frames.values()) {
+          const isLost = sessions.of(FrameTree.upFrom(frame)) === session;
+          if (isLost) WebFrameMain.stateOf(frame).isLost = true;
+        }
+      });
     });
   }
 
@@ -151,10 +164,16 @@ export class FrameTree {
   static upFrom(frame: WebFrameMain): string[] {
     const ids: string[] = [];
     let at: WebFrameMain | null = frame;
-    for (; at && !at.isDestroyed(); at = WebFrameMain.stateOf(at).parent) {
+    for (; at && FrameTree.has(at); at = WebFrameMain.stateOf(at).parent) {
       ids.push(WebFrameMain.stateOf(at).id);
     }
     return ids;
+  }
+
+  /** Whether the frame is still part of its page. */
+  static has(frame: WebFrameMain): boolean {
+    const { tree, id } = WebFrameMain.stateOf(frame);
+    return tree.get(id) === frame;
   }
 
   /** Chromium tells no ids, but each process of a page has a session of its own. */
@@ -189,6 +208,7 @@ export class FrameTree {
       url,
       name: name ?? '',
       origin: toOrigin(securityOrigin),
+      isLost: false,
     });
     for (const child of WebFrameMain.stateOf(frame).children) this.#remove(child);
   }
@@ -208,7 +228,8 @@ export class FrameTree {
   }
 
   #create(id: string, parent: WebFrameMain | null): WebFrameMain {
-    const blank = { url: '', origin: 'null', name: '', children: new Set<WebFrameMain>() };
+    const children = new Set<WebFrameMain>();
+    const blank = { url: '', origin: 'null', name: '', children, isLost: false };
     return new WebFrameMain({ ...blank, tree: this, id, parent });
   }
 

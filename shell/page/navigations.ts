@@ -74,6 +74,12 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     return [...this.#loadingFrames].some((id) => this.#frames.isMain(id));
   }
 
+  /** Where a window that has shown nothing yet is on its way to, "" if nowhere. */
+  get firstUrl(): string {
+    if (this.url) return '';
+    return [...this.#current.values()].findLast(({ isMainFrame }) => isMainFrame)?.url ?? '';
+  }
+
   /** Meanwhile the page's own session answers hardly anything. */
   get isMovingMainFrame(): boolean {
     return [...this.#current.values()].some(({ isMainFrame }) => isMainFrame);
@@ -204,8 +210,10 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   #stopped(frameId: string): void {
     // The page itself has an event of its own for that.
-    if (!this.#frames.isMain(frameId)) this.emit('frame-loaded');
-    this.left(frameId);
+    const isMain = this.#frames.isMain(frameId);
+    if (!isMain) this.emit('frame-loaded');
+    // A page that is on its way elsewhere by now goes on loading.
+    if (!isMain || !this.isMovingMainFrame) this.left(frameId);
   }
 
   /** The frame loads no more, or is gone. */
@@ -221,7 +229,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     // A refused certificate ends like a cancelled load; any other error still commits its page.
     if (!cancelled && !certificateError) return;
     this.#current.delete(requestId);
-    this.#fail(navigation, navigation.error);
+    if (certificateError) this.#fail(navigation, certificateError);
   }
 
   #fail(navigation: Navigation, errorText: string): void {
@@ -230,23 +238,23 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   }
 
   #navigated(frame: Protocol.Page.Frame): void {
-    frame.url = addressInApplication(frame.url);
-    this.#frames.navigated(frame);
+    // The page about a failed load stands under that one's address.
+    const url = addressInApplication(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
+    this.#frames.navigated({ ...frame, url });
     const navigation = this.#current.get(frame.loaderId);
     this.#current.delete(frame.loaderId);
     if (!navigation) return;
-    const failed = frame.unreachableUrl !== undefined;
-    if (failed) navigation.error ??= 'net::ERR_FAILED';
+    if (frame.unreachableUrl) navigation.error ??= 'net::ERR_FAILED';
     if (navigation.isMainFrame) {
       this.#committed = navigation;
-      this.url = failed ? 'chrome-error://chromewebdata/' : frame.url + (frame.urlFragment ?? '');
+      this.url = url;
     }
-    navigation.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
+    navigation.url = url;
     const tell = () => {
       if (navigation.error) this.#fail(navigation, navigation.error);
       else this.emit('committed', navigation);
     };
-    if (navigation.isMainFrame) this.#tellWithHistory(navigation.url, tell);
+    if (navigation.isMainFrame) this.#tellWithHistory(url, tell);
     else tell();
   }
 

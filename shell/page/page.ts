@@ -73,6 +73,8 @@ export class Page extends EventEmitter<PageEvents> {
   #prepared: Promise<unknown> = this.#opened.promise;
   #waiting: ((session: Session) => void)[] | undefined = [];
   #closed = false;
+  /** Settles when a crashed page has a renderer again, or ends. */
+  #revival: PromiseWithResolvers<void> | undefined;
   /** Those that the page's session knows of, and those that the application does. */
   #crashes = { seen: 0, told: 0 };
   #openings = new Openings(this.sessions, this.frames, this.questions, (request) =>
@@ -181,9 +183,11 @@ export class Page extends EventEmitter<PageEvents> {
     session.on('Inspector.targetCrashed', () => {
       this.#crashes.seen += 1;
       this.crashed = true;
+      this.#revival ??= Promise.withResolvers();
     });
     session.on('Inspector.targetReloadedAfterCrash', () => {
       this.crashed = false;
+      this.#revived();
     });
   }
 
@@ -199,7 +203,7 @@ export class Page extends EventEmitter<PageEvents> {
     this.navigations.on('committed', ({ isMainFrame }) => {
       if (!isMainFrame) return;
       this.title = '';
-      if (this.isFullscreen) this.#fullscreenChanged(false);
+      this.#fullscreenChanged(false);
     });
     this.questions.answer('fullscreen', () => {
       this.surface.isFullscreen = true;
@@ -280,11 +284,24 @@ export class Page extends EventEmitter<PageEvents> {
     this.emit('overrides-lost');
   }
 
+  /** Lets the page have its last words. Then it vanishes, or at once if it never was there. */
   close(): void {
-    if (this.#closed) return;
-    const targetId = this.targetId;
+    const { targetId } = this;
     if (targetId) this.#engine.browser.post('Target.closeTarget', { targetId });
-    this.vanished();
+    else later(() => this.vanished());
+  }
+
+  /** As a user closes it: one that has something to lose may ask to stay. */
+  leave(): void {
+    // One that is under way has nothing to lose yet, and would answer only when it has arrived.
+    if (this.crashed || this.navigations.isMovingMainFrame || !this.targetId) this.close();
+    else this.post('Page.close');
+  }
+
+  /** Ends the page, whatever it has to say. */
+  end(): void {
+    this.close();
+    later(() => this.vanished());
   }
 
   /** The page is gone, by our wish or its own. */
@@ -295,23 +312,33 @@ export class Page extends EventEmitter<PageEvents> {
     this.sessions.close('The page is gone');
     this.#opened.resolve();
     this.navigations.end();
+    this.#revived();
     this.emit('closed');
     // A load that ends with the page is no news any more.
     this.navigations.removeAllListeners();
     this.frames.clear();
   }
 
+  #revived(): void {
+    this.#revival?.resolve();
+    this.#revival = undefined;
+  }
+
+  /** A crashed page answers nobody before it is back. */
+  async untilRevived(): Promise<void> {
+    await this.#revival?.promise;
+  }
+
   /** Whoever waits for an answer of the page may know of its end before the application does. */
   async untilEndIsTold(): Promise<void> {
-    if (this.#closed) await new Promise<void>(later);
-    else if (this.#crashes.seen > this.#crashes.told) await once(this, 'crashed');
+    if (this.#crashes.seen > this.#crashes.told) await once(this, 'crashed');
   }
 
   /** The renderer is gone. The browser knows why, and tells it last. */
   lostRenderer(reason: 'crashed' | 'killed'): void {
     this.sessions.order.run(() => {
       this.#crashes.told += 1;
-      if (this.isFullscreen) this.#fullscreenChanged(false);
+      this.#fullscreenChanged(false);
       this.emit('crashed', reason);
     });
   }

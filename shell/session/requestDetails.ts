@@ -1,6 +1,10 @@
 import type { HeldRequest } from '../engine/interceptor.ts';
 import { addressInApplication } from '../engine/schemeAddresses.ts';
+import { WebFrameMain } from '../page/frames.ts';
 import type { RequestDetails } from './webRequest.ts';
+
+/** Frames of a crashed page answer the application nothing, but still ask for their next document. */
+const { stateOf } = WebFrameMain;
 
 const TYPES: Record<string, RequestDetails['resourceType']> = {
   Stylesheet: 'stylesheet',
@@ -40,21 +44,24 @@ export function describe({ event, page }: HeldRequest): RequestDetails {
 /** Near enough: only hosts below one public suffix like "co.uk" count as one site too often. */
 const siteOf = (url: string) => URL.parse(url)?.hostname.split('.').slice(-2).join('.');
 
-export const isOfThirdParty = ({ frame, url }: RequestDetails) =>
-  siteOf(frame?.top?.url ?? url) !== siteOf(url);
+export function isOfThirdParty({ frame, url }: RequestDetails): boolean {
+  const main = frame && stateOf(frame as unknown as WebFrameMain).tree.main;
+  return siteOf(main ? stateOf(main).url : url) !== siteOf(url);
+}
 
 /** Where a frame was sent last: its first requests come before the news of its document. */
 const destinations = new WeakMap<object, string>();
 
 /** Whether a request of a frame, or for one, has to do with another host than the page's own. */
 export function isForeign({ event, page }: HeldRequest): boolean {
-  let frame = page?.frames.get(event.frameId) as Electron.WebFrameMain | undefined;
-  if (!frame) return false;
+  let frame: WebFrameMain | null | undefined = page?.frames.get(event.frameId);
+  if (!page || !frame) return false;
   if (event.resourceType === 'Document') destinations.set(frame, event.request.url);
-  const own = URL.parse(frame.top?.url ?? '')?.host;
+  const { main } = page.frames;
+  const own = URL.parse(stateOf(main).url)?.host;
   const isElsewhere = (url = '') => (URL.parse(url)?.host || own) !== own;
-  for (; frame?.parent; frame = frame.parent) {
-    if (isElsewhere(frame.url) || isElsewhere(destinations.get(frame))) return true;
+  for (; frame && frame !== main; frame = stateOf(frame).parent) {
+    if (isElsewhere(stateOf(frame).url) || isElsewhere(destinations.get(frame))) return true;
   }
   return false;
 }

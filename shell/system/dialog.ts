@@ -18,6 +18,8 @@ type BoxArguments =
 function showMessageBox(...args: BoxArguments): Promise<Electron.MessageBoxReturnValue> {
   const options = args.at(-1) as Electron.MessageBoxOptions;
   const window = args.length > 1 ? (args[0] as unknown as BaseWindow) : undefined;
+  // Electron too gives no `response` then.
+  if (options.signal?.aborted) return Promise.resolve({ checkboxChecked: false } as never);
   return new Promise((resolve) => {
     const answer = (response: number, checkboxChecked = false) => {
       const index = openBoxes.indexOf(box);

@@ -1,6 +1,6 @@
 import { WebContents } from '../contents/contents.ts';
+import { PageFocus } from '../contents/focus.ts';
 import { Offered } from '../offered.ts';
-import { later } from '../state.ts';
 import { type Color, parseColor } from '../system/colors.ts';
 
 type ViewOffers = Pick<
@@ -27,10 +27,12 @@ export class View extends Offered implements ViewOffers {
     return view.#color;
   }
 
-  /** Whether the page lies somewhere below the view. */
-  static shows(view: View, contents: object): boolean {
-    const isShown = view instanceof WebContentsView && (view.webContents as object) === contents;
-    return isShown || view.#children.some((child) => View.shows(child, contents));
+  /** The views from this one down to that of a page, none if it lies elsewhere. */
+  static pathTo(view: View, contents: object): View[] {
+    if (view instanceof WebContentsView && (view.webContents as object) === contents) return [view];
+    const below = view.#children.map((child) => View.pathTo(child, contents));
+    const path = below.find(({ length }) => length > 0);
+    return path ? [view, ...path] : [];
   }
 
   get children(): Electron.View[] {
@@ -39,18 +41,28 @@ export class View extends Offered implements ViewOffers {
 
   addChildView(child: Electron.View, index = this.#children.length): void {
     const view = child as unknown as View;
+    if (view instanceof WebContentsView && !view.webContents) {
+      throw new Error("Can't add a destroyed child view to a parent view");
+    }
     const known = this.#children.includes(view);
-    view.#parent?.removeChildView(child);
+    view.#leaveParent();
     // A child that is added again becomes the topmost one, whatever the index says.
     this.#children.splice(known ? this.#children.length : index, 0, view);
     view.#parent = this;
+    PageFocus.leaveHidden();
   }
 
   removeChildView(child: Electron.View): void {
-    const index = this.#children.indexOf(child as unknown as View);
-    if (index < 0) return;
-    this.#children.splice(index, 1);
-    (child as unknown as View).#parent = undefined;
+    const view = child as unknown as View;
+    if (view.#parent !== this) return;
+    view.#leaveParent();
+    PageFocus.leaveHidden();
+  }
+
+  #leaveParent(): void {
+    const parent = this.#parent;
+    if (parent) parent.#children.splice(parent.#children.indexOf(this), 1);
+    this.#parent = undefined;
   }
 
   setBounds(bounds: Electron.Rectangle): void {
@@ -58,13 +70,14 @@ export class View extends Offered implements ViewOffers {
     if (x === bounds.x && y === bounds.y && width === bounds.width && height === bounds.height)
       return;
     this.#bounds = { ...bounds };
-    later(() => this.emit('bounds-changed'));
+    this.emit('bounds-changed');
   }
   getBounds(): Electron.Rectangle {
     return { ...this.#bounds };
   }
   setVisible(visible: boolean): void {
     this.#visible = visible;
+    PageFocus.leaveHidden();
   }
   getVisible(): boolean {
     return this.#visible;

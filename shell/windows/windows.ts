@@ -1,9 +1,11 @@
 import { app } from '../app/app.ts';
 import { displayOf } from '../app/screen.ts';
+import { WebContents } from '../contents/contents.ts';
 import { PageFocus } from '../contents/focus.ts';
 import { openPopupsWith, type PopupOptions } from '../contents/popups.ts';
 import { markDestroyed, Offered, preventable } from '../offered.ts';
-import { later, state } from '../state.ts';
+import type { Page } from '../page/page.ts';
+import { guarded, later, state } from '../state.ts';
 import { View, WebContentsView } from './views.ts';
 
 type Offers = Pick<
@@ -168,8 +170,11 @@ export class BaseWindow extends Offered implements Offers {
   isFocused(): boolean {
     return state.focused === this;
   }
+  holds(contents: object): boolean {
+    return this.#pathTo(contents).length > 0;
+  }
   shows(contents: object): boolean {
-    return View.shows(this.contentView as unknown as View, contents);
+    return this.holds(contents) && this.#pathTo(contents).every((view) => view.getVisible());
   }
 
   minimize(): void {
@@ -224,8 +229,15 @@ export class BaseWindow extends Offered implements Offers {
 
   close(): void {
     const event = preventable();
+    const leave = this.leave.bind(this);
     this.emit('close', event);
-    if (!event.defaultPrevented) this.destroy();
+    if (event.defaultPrevented) app.closeRefused();
+    else if (state.windows.has(this)) leave();
+  }
+
+  /** Closes the window, now that the application lets it. */
+  protected leave(): void {
+    this.destroy();
   }
 
   /** Ends the window at once. The pages in its views live on until the application closes them. */
@@ -234,10 +246,8 @@ export class BaseWindow extends Offered implements Offers {
     this.blur();
     const closed = this.emit.bind(this, 'closed');
     markDestroyed(this);
-    later(() => {
-      closed();
-      app.windowClosed();
-    });
+    guarded(closed);
+    app.windowClosed();
   }
   isDestroyed(): boolean {
     return false;
@@ -260,6 +270,10 @@ export class BaseWindow extends Offered implements Offers {
     later(() => {
       for (const [event] of happened) this.emit(event);
     });
+  }
+
+  #pathTo(contents: object): View[] {
+    return View.pathTo(this.contentView as unknown as View, contents);
   }
 
   #layOut(): void {
@@ -295,7 +309,13 @@ export class BrowserWindow
       this.emit('page-title-updated', event, title, explicitSet);
       if (!event.defaultPrevented) this.setTitle(title);
     });
-    contents.once('dom-ready', () => this.emit('ready-to-show'));
+    contents.once('dom-ready', () => {
+      if (!this.isDestroyed() && !this.isVisible()) this.emit('ready-to-show');
+    });
+    contents.on('will-prevent-unload', (event) => {
+      // Asked again once all have had their say.
+      later(() => event.defaultPrevented || app.closeRefused());
+    });
     contents.once('destroyed', () => {
       if (!this.isDestroyed()) this.destroy();
     });
@@ -317,9 +337,18 @@ export class BrowserWindow
     return this.webContents.loadURL(url);
   }
 
+  /** Its page may ask to stay, and ends with the window. */
+  protected override leave(): void {
+    this.#page.leave();
+  }
+
   override destroy(): void {
-    const contents = this.#contents;
+    const page = this.#page;
     super.destroy();
-    if (!contents.isDestroyed()) contents.close();
+    page.end();
+  }
+
+  get #page(): Page {
+    return WebContents.pageOf(this.#contents as unknown as WebContents);
   }
 }

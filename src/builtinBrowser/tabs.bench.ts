@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import { startShell } from '../../test/shell.ts';
 import { createWindow } from '../windows/hubWindow.ts';
 import { getHubWebContents } from '../windows/registry.ts';
@@ -41,7 +40,6 @@ export async function bench(): Promise<void> {
   console.log(`  reconcile, nothing changed   ${(reconciled / PASSES).toFixed(3).padStart(8)} ms`);
   console.log(`  views moved by that          ${String(moves).padStart(8)}`);
   window.destroy();
-  await once(window, 'closed');
   await stop();
 }
 

@@ -139,7 +139,7 @@ test('a sign-in that the application opened goes on in the system browser', asyn
   assert.deepEqual(opened, [SIGN_IN]);
 });
 
-test('a guest belongs to the page that owns it now', (t) => {
+test('a guest belongs to the page that owns it now', async (t) => {
   const [one, other] = [1, 2].map((id) => ({ id, isDestroyed: () => false, send: t.mock.fn() }));
   let owner = one;
   const getHostWebContents = () => owner as unknown as WebContents;
@@ -154,6 +154,7 @@ test('a guest belongs to the page that owns it now', (t) => {
     [['webview:open-new-tab', 'https://a.test/', guest.id]],
   );
   guest.close();
+  await once(guest, 'destroyed');
   assert.deepEqual(owners(), []);
 });
 

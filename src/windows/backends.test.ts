@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { after, before, test } from 'node:test';
 import { BaseWindow, BrowserWindow, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
@@ -32,7 +31,6 @@ test('an SSH window and all pages of its session are told from local ones', asyn
 
   further.close();
   for (const window of BaseWindow.getAllWindows()) window.destroy();
-  await once(remote, 'closed');
   assert.deepEqual([isRemoteContents(contents), remoteBackendOf(contents)], [true, undefined]);
   assert.deepEqual([isLocalAppWindow(remote), isLocalAppWindow(local)], [false, false]);
 });

@@ -28,10 +28,9 @@ async function openWindow() {
   attachCatcher(window, catcher);
   await once(catcher.webContents, 'did-finish-load');
   const layers = () => window.contentView.children;
-  const close = async () => {
+  const close = () => {
     hub.webContents.close();
     window.destroy();
-    await once(window, 'closed');
   };
   return { window, hub, catcher, layers, expected: [clip, hub, catcher, overlay], close };
 }
@@ -74,8 +73,8 @@ test('a crashed catcher comes back with growing delays, and is given up at the f
   t.mock.timers.tick(10_000);
   assert.ok(!layers().includes(catcher));
   assert.equal(contents.listenerCount('will-navigate'), 0);
-  await close();
-  assert.ok(contents.isDestroyed());
+  close();
+  await once(contents, 'destroyed');
 });
 
 test('a catcher that ran well for a while starts over with the first delay', async (t) => {
@@ -91,7 +90,7 @@ test('a catcher that ran well for a while starts over with the first delay', asy
     await setImmediate();
   }
   assert.deepEqual(layers(), expected);
-  await close();
+  close();
 });
 
 test('the page stays where it is', async () => {
@@ -105,7 +104,7 @@ test('the page stays where it is', async () => {
   assert.equal(opened, false);
   await contents.executeJavaScript('new Promise((resolve) => setTimeout(resolve, 50))');
   assert.equal(contents.getURL(), address);
-  await close();
+  close();
 });
 
 test('a catcher whose reload throws is there all the same, above all where it is alone', async (t) => {
@@ -118,5 +117,5 @@ test('a catcher whose reload throws is there all the same, above all where it is
   });
   t.mock.timers.tick(100);
   assert.equal(layers().at(-1), catcher);
-  await close();
+  close();
 });

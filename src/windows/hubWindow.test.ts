@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
-import { BaseWindow, webContents } from 'electron';
-import { startShell } from '../../test/shell.ts';
+import { BaseWindow } from 'electron';
+import { checkNoPageIsLeft, startShell } from '../../test/shell.ts';
 import { createWindow } from './hubWindow.ts';
 import {
   getHubView,
@@ -20,10 +20,8 @@ before(async () => {
 after(() => stop());
 
 async function closeAll() {
-  const [last] = BaseWindow.getAllWindows().reverse();
   for (const window of BaseWindow.getAllWindows()) window.destroy();
-  if (last) await once(last, 'closed');
-  assert.deepEqual(webContents.getAllWebContents(), []);
+  await checkNoPageIsLeft();
 }
 
 test('the window opened last counts as the one focused last', async () => {
@@ -38,8 +36,9 @@ test('the window opened last counts as the one focused last', async () => {
 test('a window whose page has closed itself still closes', async () => {
   const window = createWindow(PAGE);
   const contents = getHubView(window)?.webContents;
-  contents?.close();
-  assert.ok(contents?.isDestroyed());
+  assert.ok(contents);
+  contents.close();
+  await once(contents, 'destroyed');
   await closeAll();
   assert.equal(getHubView(window), undefined);
 });

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
-import { BrowserWindow, webContents } from 'electron';
-import { startShell } from '../../test/shell.ts';
+import { BrowserWindow } from 'electron';
+import { checkNoPageIsLeft, startShell } from '../../test/shell.ts';
 import { attachLoadingOverlay } from './loadingOverlay.ts';
 
 let stop: () => Promise<void>;
@@ -34,13 +34,11 @@ test('the overlay covers the window until the first load that succeeds', async (
   assert.equal(window.contentView.children.length, views - 1);
   await page.loadURL('data:text/html,again');
   window.destroy();
-  await once(window, 'closed');
-  assert.deepEqual(webContents.getAllWebContents(), []);
+  await checkNoPageIsLeft();
 });
 
 test('a window that closes while it loads leaves no page behind', async () => {
   const { window } = openWindow();
   window.destroy();
-  await once(window, 'closed');
-  assert.deepEqual(webContents.getAllWebContents(), []);
+  await checkNoPageIsLeft();
 });

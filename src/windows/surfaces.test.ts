@@ -53,6 +53,5 @@ for (const layers of ['two', 'three']) {
     assert.equal(await colorOf(window), '#A0B0C0');
     assert.equal(setHubCurtainColor(window, '#abc'), undefined);
     window.destroy();
-    await once(window, 'closed');
   });
 }

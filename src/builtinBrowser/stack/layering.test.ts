@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { after, before, type TestContext, test } from 'node:test';
 import type { View } from 'electron';
 import { startShell } from '../../../test/shell.ts';
@@ -23,10 +22,9 @@ async function showTab(t: TestContext) {
   const page = getHubWebContents(window);
   assert.ok(page);
   const sent = t.mock.method(page, 'send', () => {});
-  t.after(async () => {
+  t.after(() => {
     controller.dispose();
     window.destroy();
-    await once(window, 'closed');
   });
   const acquire = (partition = 'persist:hub-browser-test') =>
     registry.acquire(window, page, { tabKey: 'a', partition });

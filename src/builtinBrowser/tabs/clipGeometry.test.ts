@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { after, before, type TestContext, test } from 'node:test';
 import type { Rectangle } from 'electron';
 import { startShell } from '../../../test/shell.ts';
@@ -123,6 +122,5 @@ test('a tab that moves to another window brings its page along', async (t) => {
   await registry.acquire(window, page, { tabKey: 'a', partition: entry.partition });
   assert.ok(getHubClipView(window)?.children.includes(entry.view));
   other.destroy();
-  await once(other, 'closed');
   assert.ok(!entry.guest.isDestroyed());
 });

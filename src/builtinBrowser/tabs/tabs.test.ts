@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, afterEach, before, test } from 'node:test';
-import { BaseWindow, type View, webContents } from 'electron';
-import { startShell } from '../../../test/shell.ts';
+import { BaseWindow, type View } from 'electron';
+import { checkNoPageIsLeft, startShell } from '../../../test/shell.ts';
 import { createWindow } from '../../windows/hubWindow.ts';
 import {
   getHubCurtainView,
@@ -21,11 +21,8 @@ before(async () => {
 });
 after(() => stop());
 afterEach(async () => {
-  const windows = BaseWindow.getAllWindows();
-  const closed = windows.map((window) => once(window, 'closed'));
-  for (const window of windows) window.destroy();
-  await Promise.all(closed);
-  assert.deepEqual(webContents.getAllWebContents(), [], 'no tab outlives its window');
+  for (const window of BaseWindow.getAllWindows()) window.destroy();
+  await checkNoPageIsLeft();
 });
 
 function openHub(registry = new WcvBrowserRegistry()) {
@@ -138,6 +135,7 @@ test('a living tab of another window is refused, and moves once its owner is gon
   const { webContentsId } = first.tab('a');
   assert.ok(registry.isOwnedBySender(webContentsId, first.page.id));
   first.page.close();
+  await once(first.page, 'destroyed');
   await second.acquire('a');
   assert.equal(first.tab('a').webContentsId, webContentsId);
   assert.ok(registry.isOwnedBySender(webContentsId, second.page.id));

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { type WebContents, WebContentsView } from 'electron';
+import { startShell } from '../../test/shell.ts';
+
+let stop: () => Promise<void>;
+let site: string;
+const server = createServer((request, response) => {
+  response.setHeader('Content-Type', 'text/html');
+  if (request.url === '/held') return;
+  if (request.url === '/file') response.setHeader('Content-Disposition', 'attachment');
+  if (request.url === '/empty') response.statusCode = 204;
+  const moves = '<script>location = "/there"</script><img src="/held">';
+  response.end(request.url === '/moves' ? moves : '<p>');
+});
+
+before(async () => {
+  ({ stop } = await startShell());
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+after(async () => {
+  server.close().closeAllConnections();
+  await stop();
+});
+
+const failure = (loading: Promise<void>) =>
+  loading.then(
+    () => 'none',
+    ({ message }) => message.replaceAll(site, ''),
+  );
+
+test('the address is that of the load under way, then of what came of it', async () => {
+  const page: WebContents = new WebContentsView().webContents;
+  assert.equal(page.getURL(), '');
+  const first = page.loadURL(site);
+  assert.equal(page.getURL(), `${site}/`);
+  await first;
+  const held = failure(page.loadURL(`${site}/held#part`));
+  assert.equal(page.getURL(), `${site}/held#part`);
+  assert.equal(page.mainFrame.url, `${site}/`);
+  await once(page, 'did-start-navigation');
+  page.stop();
+  assert.equal(await held, "ERR_FAILED (-2) loading '/held#part'");
+  assert.equal(page.getURL(), `${site}/`);
+
+  const nobody = 'http://127.0.0.1:1/#part';
+  assert.match(await failure(page.loadURL(nobody)), /^ERR_UNSAFE_PORT/);
+  assert.equal(page.getURL(), nobody);
+  assert.equal(page.mainFrame.url, nobody);
+  page.close();
+});
+
+test('a load settles also when its page moves on, or never comes', async () => {
+  const page: WebContents = new WebContentsView().webContents;
+  assert.equal(await failure(page.loadURL(`${site}/moves`)), "ERR_ABORTED (-3) loading '/there'");
+  if (page.isLoading()) await once(page, 'did-stop-loading');
+  assert.equal(page.getURL(), `${site}/there`);
+  for (const path of ['/empty', '/file']) {
+    assert.equal(await failure(page.loadURL(site + path)), `ERR_FAILED (-2) loading '${path}'`);
+  }
+  const [first, second] = [page.loadURL(`${site}/held`), page.loadURL(`${site}/x`)];
+  assert.equal(await failure(first), "ERR_ABORTED (-3) loading '/x'");
+  await second;
+  page.close();
+});
