@@ -1,7 +1,7 @@
 /** What happens in a tab's page, and what the Hub page hears of it. */
 import type { WebContents, WebContentsDidStartNavigationEventParams } from 'electron';
 import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
-import { getHubClipView } from '../../windows/registry.ts';
+import { getHubClipView, getHubWebContents } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { removeFromWindow } from '../viewTree.ts';
 import { isErrorPage, isNowhere, isWorthReturningTo } from './addresses.ts';
@@ -222,7 +222,8 @@ function noteCrash(registry: WcvBrowserRegistry, entry: WcvTabEntry): void {
 /** The page is gone for good, whoever ended it. */
 function forgetGuest(registry: WcvBrowserRegistry, entry: WcvTabEntry): void {
   const { tabKey, webContentsId, parentWindow } = entry;
-  const wasSeen = entry.visible || entry.remoteStreamActive;
+  const wasVisible = entry.visible;
+  const wasSeen = wasVisible || entry.remoteStreamActive;
   const isCurrent = registry.entries.get(tabKey) === entry;
   registry.clearFindTokens(entry);
   registry.clearClipRevealTimer(entry);
@@ -242,6 +243,8 @@ function forgetGuest(registry: WcvBrowserRegistry, entry: WcvTabEntry): void {
   }
   removeFromWindow(entry);
   if (parentWindow.isDestroyed()) return;
+  // It may have had the keyboard, which nobody else would get.
+  if (isCurrent && wasVisible && parentWindow.isFocused()) getHubWebContents(parentWindow)?.focus();
   registry.syncWindowClipAndEntryBounds(parentWindow);
   if (isCurrent && wasSeen) registry.notifyClipVisibilityChanged(parentWindow, 'guest-destroyed');
 }

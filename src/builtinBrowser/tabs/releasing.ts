@@ -2,7 +2,7 @@ import { deviceChooserController } from '../../guest/devices/deviceChooser.ts';
 import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
 import { guestPromptController } from '../../guest/prompts/guestPromptController.ts';
 import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
-import { getHubClipView, type HubWindow } from '../../windows/registry.ts';
+import { getHubClipView, getHubWebContents, type HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { removeFromWindow } from '../viewTree.ts';
 import type { WcvTabEntry } from './tab.ts';
@@ -29,6 +29,7 @@ function closeTab(registry: WcvBrowserRegistry, entry: WcvTabEntry): void {
   const { tabKey, guest, webContentsId, parentWindow } = entry;
   const wasSeen = entry.visible || entry.remoteStreamActive;
   const isClipped = getHubClipView(parentWindow) !== undefined;
+  const hadKeyboard = !guest.isDestroyed() && guest.isFocused();
   registry.clearFindTokens(entry);
   registry.clearClipRevealTimer(entry);
   registry.clearSlotTransitionTimer(entry);
@@ -47,6 +48,8 @@ function closeTab(registry: WcvBrowserRegistry, entry: WcvTabEntry): void {
   guestWebMcpController.noteGuestDisposed(webContentsId);
   if (!guest.isDestroyed()) guest.close();
   deviceChooserController.cancelForGuest(webContentsId);
+  // Else nobody would have it.
+  if (hadKeyboard) getHubWebContents(parentWindow)?.focus();
 
   if (!isClipped || parentWindow.isDestroyed()) return;
   registry.syncWindowClipAndEntryBounds(parentWindow);

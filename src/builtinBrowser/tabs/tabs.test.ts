@@ -176,6 +176,20 @@ test('a page that ends by itself leaves nothing in its window', async () => {
   assert.equal(stackOf(registry, window), 'curtain hub');
 });
 
+test('the keyboard of a tab that goes is the Hub page’s again', async () => {
+  const { registry, window, page, acquire, tab } = openHub();
+  for (const end of [() => registry.dispose('a'), () => tab('a').guest.close()]) {
+    await acquire('a');
+    registry.show('a', SLOT, window);
+    const { guest } = tab('a');
+    guest.focus();
+    assert.ok(guest.isFocused());
+    end();
+    await once(guest, 'destroyed');
+    assert.ok(page.isFocused());
+  }
+});
+
 test('a remote viewer may leave while the window closes', async () => {
   const { registry, window, acquire } = openHub();
   await acquire('a');
