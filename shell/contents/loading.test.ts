@@ -13,6 +13,7 @@ const server = createServer((request, response) => {
   if (request.url === '/held') return;
   if (request.url === '/file') response.setHeader('Content-Disposition', 'attachment');
   if (request.url === '/empty') response.statusCode = 204;
+  if (request.url === '/endless') return void response.write('<p>');
   const moves = '<script>location = "/there"</script><img src="/held">';
   response.end(request.url === '/moves' ? moves : '<p>');
 });
@@ -62,6 +63,13 @@ test('a load settles also when its page moves on, or never comes', async () => {
   for (const path of ['/empty', '/file']) {
     assert.equal(await failure(page.loadURL(site + path)), `ERR_FAILED (-2) loading '${path}'`);
   }
+  const endless = failure(page.loadURL(`${site}/endless`));
+  await once(page, 'did-navigate');
+  const states = once(page, 'did-stop-loading').then(() => page.isLoading());
+  page.stop();
+  assert.equal(await endless, "ERR_ABORTED (-3) loading '/endless'");
+  assert.equal(await states, false);
+  assert.equal(await page.executeJavaScript('1'), 1);
   const [first, second] = [page.loadURL(`${site}/held`), page.loadURL(`${site}/x`)];
   assert.equal(await failure(first), "ERR_ABORTED (-3) loading '/x'");
   await second;

@@ -110,11 +110,11 @@ export class Loading {
     const contents = this.#contents;
     const { navigations } = this.#page;
     navigations.on('loading', (loading) => {
-      contents.emit(loading ? 'did-start-loading' : 'did-stop-loading');
-      if (loading) return;
+      if (loading) return void contents.emit('did-start-loading');
       // A load that neither came nor failed was given up, or became a download.
       const load = this.#load;
       if (load?.hasBegun) this.#fail(load.failure ?? (load.hasDocument ? ABORTED : FAILED));
+      contents.emit('did-stop-loading');
       this.#wake();
     });
     navigations.on('started', (navigation) => {
