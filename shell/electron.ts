@@ -6,6 +6,7 @@ import { ipcMain } from './messaging/ipc.ts';
 import { MessageChannelMain } from './messaging/ports.ts';
 import { net } from './session/net.ts';
 import { protocol, session } from './session/session.ts';
+import { autoUpdater } from './system/autoUpdater.ts';
 import { dialog, nativeTheme } from './system/dialog.ts';
 import { nativeImage } from './system/nativeImage.ts';
 import { Notification } from './system/notification.ts';
@@ -19,6 +20,7 @@ import { BaseWindow, BrowserWindow } from './windows/windows.ts';
 
 export {
   app,
+  autoUpdater,
   BaseWindow,
   BrowserWindow,
   dialog,
