@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { keepText, keptText } from '../keptTexts.ts';
 import { Engine, type EngineOptions } from './engine.ts';
@@ -34,11 +35,12 @@ export class EarlyEngine {
   /** The engine that the application wants, now that it has said so. */
   async finish(options: EngineOptions): Promise<Engine> {
     const switches = withoutFolder(options);
-    if (isDeepStrictEqual(switches, this.#switches)) {
-      this.#engine?.interceptor.holdSchemes();
-      return this.#engine ?? Engine.start(options);
+    if (!isDeepStrictEqual(switches, this.#switches)) {
+      keepText(this.#key, JSON.stringify([...switches]));
+    } else if (this.#engine && (await hasProfile(this.#engine, options.userData))) {
+      this.#engine.interceptor.holdSchemes();
+      return this.#engine;
     }
-    keepText(this.#key, JSON.stringify([...switches]));
     await this.#engine?.close();
     return Engine.start(options);
   }
@@ -47,4 +49,36 @@ export class EarlyEngine {
 /** Each run of a test has its own folder for user data. */
 function withoutFolder({ switches }: EngineOptions): Map<string, string> {
   return new Map([...switches].filter(([name]) => name !== 'user-data-dir'));
+}
+
+/**
+ * Of two starts in the same moment one may get the application's lock and the other the profile, whose
+ * Chromium alone lives on. The other start then gives way, and this waits until it has.
+ */
+async function hasProfile({ pid, ended }: Engine, userData: string): Promise<boolean> {
+  const lock = join(userData, 'Chromium', 'SingletonLock');
+  const begin = Date.now();
+  // A Chromium behind a script of somebody's own may have another id, and simply goes on.
+  let patienceMs = 2_000;
+  let hasEnded = false;
+  void ended.then(() => {
+    patienceMs = 10_000;
+    hasEnded = true;
+  });
+  await setTimeout(0);
+  while (![pid, undefined].includes(ownerOf(lock)) && Date.now() - begin < patienceMs) {
+    await setTimeout(20);
+  }
+  return !hasEnded;
+}
+
+/** The running process that a lock of Chromium's names, a link to "host-pid". */
+function ownerOf(lock: string): number | undefined {
+  try {
+    const pid = Number(readlinkSync(lock).replace(/.*-/, ''));
+    process.kill(pid, 0);
+    return pid;
+  } catch {
+    return undefined;
+  }
 }

@@ -83,6 +83,8 @@ export class Engine {
     const { userAgent, product } = await chromium.about();
     Object.assign(engine, { userAgent, version: product.split('/')[1] });
     engine.#spares = Array.from({ length: SPARE_PAGES }, () => engine.#createTarget());
+    // Whoever takes one hears of its failure.
+    for (const spare of engine.#spares) spare.catch(() => {});
     return engine;
   }
 
