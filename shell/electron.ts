@@ -1,4 +1,8 @@
-/** Stands where the application imports `electron`. */
+/**
+ * Stands where the application imports `electron`. What these hand out has files of its own:
+ * `WebFrameMain` is in page/frames.ts, `Debugger` and `NavigationHistory` are in contents, `WebRequest`,
+ * `ClientRequest` and `DownloadItem` in session.
+ */
 import { app } from './app/app.ts';
 import { screen } from './app/screen.ts';
 import { webContents } from './contents/contents.ts';

@@ -6,15 +6,36 @@ const electron = new URL('./electron.ts', import.meta.url).href;
 
 /** Whoever asks for `electron`, the application or a package, gets the stand-in. */
 registerHooks({
-  resolve: (specifier, context, next) =>
-    specifier === 'electron' ? { url: electron, shortCircuit: true } : next(specifier, context),
-  // As the build for Electron does it: a shell script is imported as its text.
-  load: (url, context, next) =>
-    url.endsWith('.sh')
-      ? { format: 'module', source: asModule(url), shortCircuit: true }
-      : next(url, context),
+  resolve(specifier, context, next) {
+    if (specifier === 'electron') return { url: electron, shortCircuit: true };
+    // Modules name the files beside them whole, so there is nothing to search for.
+    if (/^\..*\.[jt]s$/.test(specifier) && context.conditions.includes('import')) {
+      const format = specifier.endsWith('.ts') ? 'module-typescript' : undefined;
+      return { url: new URL(specifier, context.parentURL).href, format, shortCircuit: true };
+    }
+    return next(specifier, context);
+  },
+  load(url, context, next) {
+    // As the build for Electron does it: a shell script is imported as its text.
+    if (url.endsWith('.sh')) {
+      return asModule(`export default ${JSON.stringify(readFileSync(fileURLToPath(url), 'utf8'))}`);
+    }
+    if (url === 'node:http' && context.conditions.includes('import')) return asModule(lightHttp());
+    return next(url, context);
+  },
 });
 
-function asModule(url: string): string {
-  return `export default ${JSON.stringify(readFileSync(fileURLToPath(url), 'utf8'))}`;
+const asModule = (source: string) => ({ format: 'module', source, shortCircuit: true }) as const;
+
+/**
+ * An import of `node:http` reads all its members, and three of them load the whole of `fetch`: a tenth
+ * of the application's start.
+ */
+function lightHttp(): string {
+  const { WebSocket, CloseEvent, MessageEvent, ...light } = Object.getOwnPropertyDescriptors(
+    process.getBuiltinModule('node:http'),
+  );
+  return `const http = process.getBuiltinModule('node:http');
+    export default http;
+    export const { ${Object.keys(light)} } = http;`;
 }

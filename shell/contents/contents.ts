@@ -70,7 +70,6 @@ type Offers = Pick<
   | 'setAudioMuted'
   | 'isAudioMuted'
   | 'setWebRTCIPHandlingPolicy'
-  | 'getWebRTCIPHandlingPolicy'
   | 'reloadIgnoringCache'
   | 'getZoomLevel'
   | 'setZoomLevel'
@@ -92,7 +91,6 @@ type Preferences = Pick<
   Electron.WebPreferences,
   'session' | 'partition' | 'preload' | 'additionalArguments' | 'nodeIntegrationInSubFrames'
 >;
-type IpPolicy = Parameters<Electron.WebContents['setWebRTCIPHandlingPolicy']>[0];
 
 const all = new Map<number, WebContents>();
 let lastId = 0;
@@ -124,7 +122,6 @@ export class WebContents extends Offered implements Offers {
   #userAgent: PageUserAgent;
   #debugger: Debugger;
   #isMuted = false;
-  #ipPolicy: IpPolicy = 'default';
 
   constructor(preferences: Preferences = {}, opened?: OpenedWindow, opener?: WebFrameMain) {
     super();
@@ -191,9 +188,6 @@ export class WebContents extends Offered implements Offers {
   }
   static inputOf(contents: WebContents): PageInput {
     return contents.#input;
-  }
-  static focusOf(contents: WebContents): PageFocus {
-    return contents.#focus;
   }
   static ignoresMenu(contents: WebContents): boolean {
     return contents.#ignoresMenu;
@@ -390,19 +384,14 @@ export class WebContents extends Offered implements Offers {
     this.#edit('selectAll');
   }
 
-  /** Nothing sounds here, and no peer looks for addresses: both are only remembered. */
+  /** Nothing sounds here, and no peer looks for addresses. */
   setAudioMuted(muted: boolean): void {
     this.#isMuted = muted;
   }
   isAudioMuted(): boolean {
     return this.#isMuted;
   }
-  setWebRTCIPHandlingPolicy(policy: IpPolicy): void {
-    this.#ipPolicy = policy;
-  }
-  getWebRTCIPHandlingPolicy(): IpPolicy {
-    return this.#ipPolicy;
-  }
+  setWebRTCIPHandlingPolicy(): void {}
 
   getUserAgent(): string {
     return this.#userAgent.value;

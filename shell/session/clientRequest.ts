@@ -4,10 +4,7 @@ import { toResponse } from './client.ts';
 import type { Traffic } from './traffic.ts';
 
 type Options = Electron.ClientRequestConstructorOptions;
-type Offers = Pick<
-  Electron.ClientRequest,
-  'setHeader' | 'getHeader' | 'removeHeader' | 'write' | 'abort' | 'followRedirect'
->;
+type Offers = Pick<Electron.ClientRequest, 'setHeader' | 'write' | 'abort' | 'followRedirect'>;
 
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const MAX_REDIRECTS = 20;
@@ -39,12 +36,6 @@ export class ClientRequest extends Offered implements Offers {
 
   setHeader(name: string, value: string): void {
     this.#headers.set(name.toLowerCase(), value);
-  }
-  getHeader(name: string): string {
-    return this.#headers.get(name.toLowerCase()) ?? '';
-  }
-  removeHeader(name: string): void {
-    this.#headers.delete(name.toLowerCase());
   }
 
   write(chunk: string | Buffer): void {

@@ -6,14 +6,11 @@ type Offers = Pick<
   | 'getURLChain'
   | 'getFilename'
   | 'getMimeType'
-  | 'getContentDisposition'
   | 'getTotalBytes'
   | 'getReceivedBytes'
   | 'getState'
-  | 'getStartTime'
   | 'getSavePath'
   | 'setSavePath'
-  | 'isPaused'
   | 'cancel'
 >;
 
@@ -34,7 +31,6 @@ export class DownloadItem extends Offered implements Offers {
   #state: State = 'progressing';
   #received = 0;
   #savePath = '';
-  #startTime = Date.now() / 1000;
 
   constructor(facts: DownloadFacts, stop: () => void) {
     super();
@@ -54,9 +50,6 @@ export class DownloadItem extends Offered implements Offers {
   getMimeType(): string {
     return this.#facts.mimeType;
   }
-  getContentDisposition(): string {
-    return this.#facts.disposition;
-  }
   getTotalBytes(): number {
     return this.#facts.totalBytes;
   }
@@ -66,17 +59,11 @@ export class DownloadItem extends Offered implements Offers {
   getState(): State {
     return this.#state;
   }
-  getStartTime(): number {
-    return this.#startTime;
-  }
   getSavePath(): string {
     return this.#savePath;
   }
   setSavePath(path: string): void {
     this.#savePath = path;
-  }
-  isPaused(): boolean {
-    return false;
   }
   cancel(): void {
     if (this.#state !== 'progressing') return;

@@ -8,7 +8,6 @@ import { LateAnswers } from './lateAnswers.ts';
 
 type RequestHandler = Parameters<Electron.Session['setPermissionRequestHandler']>[0];
 type CheckHandler = Parameters<Electron.Session['setPermissionCheckHandler']>[0];
-type DeviceHandler = Parameters<Electron.Session['setDevicePermissionHandler']>[0];
 type Asked<H extends (...args: never[]) => unknown> = Parameters<H>;
 type Request = Asked<NonNullable<RequestHandler>>;
 type Check = Asked<NonNullable<CheckHandler>>;
@@ -53,7 +52,6 @@ export function grantAll({ browser }: Engine, { id: browserContextId }: BrowserC
 export class Permissions {
   requestHandler: RequestHandler = null;
   checkHandler: CheckHandler = null;
-  deviceHandler: DeviceHandler = null;
   #late = new LateAnswers();
 
   serve(session: EventEmitter, page: Page): void {

@@ -37,7 +37,6 @@ type Offers = Pick<
   | 'clearStorageData'
   | 'setPermissionRequestHandler'
   | 'setPermissionCheckHandler'
-  | 'setDevicePermissionHandler'
   | 'fetch'
   | 'downloadURL'
 >;
@@ -115,9 +114,6 @@ export class Session extends Offered implements Offers {
   }
   setPermissionCheckHandler(handler: Permissions['checkHandler']): void {
     this.#permissions.checkHandler = handler;
-  }
-  setDevicePermissionHandler(handler: Permissions['deviceHandler']): void {
-    this.#permissions.deviceHandler = handler;
   }
 
   fetch(input: string | globalThis.Request, init?: RequestInit): Promise<Response> {

@@ -4,7 +4,7 @@ import { loadCanvas } from './canvas.ts';
 
 type Offers = Pick<
   Electron.NativeImage,
-  'isEmpty' | 'getSize' | 'resize' | 'crop' | 'toPNG' | 'toJPEG' | 'toDataURL'
+  'isEmpty' | 'getSize' | 'resize' | 'crop' | 'toPNG' | 'toDataURL'
 >;
 
 /** A picture of the kinds that Electron reads from bytes on every platform: PNG and JPEG. */
@@ -39,9 +39,6 @@ export class NativeImage extends Offered implements Offers {
 
   toPNG(): Buffer {
     return this.#canvas?.toBuffer('image/png') ?? Buffer.alloc(0);
-  }
-  toJPEG(quality: number): Buffer {
-    return this.#canvas?.toBuffer('image/jpeg', quality) ?? Buffer.alloc(0);
   }
   toDataURL(): string {
     return `data:image/png;base64,${this.toPNG().toString('base64')}`;

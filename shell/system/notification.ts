@@ -18,10 +18,6 @@ export class Notification extends Offered implements Offers {
     this.silent = options.silent ?? false;
   }
 
-  static isSupported(): boolean {
-    return true;
-  }
-
   show(): void {
     if (process.platform === 'win32' && !app.userModelId) return;
     if (!shownNotifications.includes(this)) shownNotifications.push(this);

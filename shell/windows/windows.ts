@@ -15,10 +15,8 @@ type Offers = Pick<
   | 'getBounds'
   | 'setBounds'
   | 'getContentBounds'
-  | 'getNormalBounds'
   | 'getContentSize'
   | 'getSize'
-  | 'getPosition'
   | 'show'
   | 'showInactive'
   | 'hide'
@@ -34,7 +32,6 @@ type Offers = Pick<
   | 'isMinimized'
   | 'isMaximized'
   | 'isFullScreen'
-  | 'isNormal'
   | 'setTitle'
   | 'getTitle'
   | 'setBackgroundColor'
@@ -53,7 +50,6 @@ export class BaseWindow extends Offered implements Offers {
   readonly contentView: Electron.View;
   keyPage: PageFocus | undefined;
   #id = ++lastId;
-  #options: Electron.BaseWindowConstructorOptions;
   #normal: Electron.Rectangle;
   #shape: Shape = 'normal';
   #minimized = false;
@@ -67,7 +63,6 @@ export class BaseWindow extends Offered implements Offers {
     const area = app.run.screen;
     const { x = Math.round((area.width - width) / 2), y = Math.round((area.height - height) / 2) } =
       options;
-    this.#options = options;
     this.#normal = { x, y, width, height };
     this.#title = title;
     const contentView = new View();
@@ -88,9 +83,6 @@ export class BaseWindow extends Offered implements Offers {
     return window.#overlay;
   }
 
-  static optionsOf(window: BaseWindow): Electron.BaseWindowConstructorOptions {
-    return window.#options;
-  }
   static getAllWindows(): BaseWindow[] {
     return [...state.windows] as BaseWindow[];
   }
@@ -117,9 +109,6 @@ export class BaseWindow extends Offered implements Offers {
     this.#normal = { ...before, ...bounds };
     this.#reshape('normal', before);
   }
-  getNormalBounds(): Electron.Rectangle {
-    return { ...this.#normal };
-  }
   getContentBounds(): Electron.Rectangle {
     return this.getBounds();
   }
@@ -129,10 +118,6 @@ export class BaseWindow extends Offered implements Offers {
   getSize(): number[] {
     const { width, height } = this.getBounds();
     return [width, height];
-  }
-  getPosition(): number[] {
-    const { x, y } = this.getBounds();
-    return [x, y];
   }
 
   show(): void {
@@ -207,9 +192,6 @@ export class BaseWindow extends Offered implements Offers {
   }
   isFullScreen(): boolean {
     return this.#shape === 'fullscreen';
-  }
-  isNormal(): boolean {
-    return this.#shape === 'normal' && !this.#minimized;
   }
 
   setTitle(title: string): void {
