@@ -2,8 +2,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { app, BaseWindow, Menu, powerSaveBlocker, session, shell } from 'electron';
-import { mainActuatorClientPortChanged, startMainActuatorClient } from '../actuator/mainClient.ts';
 import { type BuiltinBrowser, startBuiltinBrowser } from '../builtinBrowser/builtinBrowser.ts';
 import { preconfigureWebviewPartitionProxies } from '../builtinBrowser/proxy/sessionProxy.ts';
 import { startGuestPolicy } from '../guest/configureGuest.ts';
@@ -133,6 +133,8 @@ let wsl: LsStartOptions['wsl'];
 /** The language server asks it for updates; without it everything else still works. */
 let hostBridge: HostBridgeServerHandle | undefined;
 let flagSync: KestrowFlagSync | undefined;
+/** The agents' way to this application, once the language server has started. */
+let actuators: typeof import('../actuator/mainClient.ts') | undefined;
 
 if (!DEV_URL) languageServer.prefetchShellEnv();
 setEngineSwitches();
@@ -168,7 +170,7 @@ app.on('before-quit', (event) => {
   if (!app.isReady()) return;
   event.preventDefault();
   if (showQuitConfirmation()) void confirmQuit();
-  else void runQuitSequence({ languageServer, flagSync, hostBridge });
+  else void runQuitSequence({ languageServer, flagSync, hostBridge, actuators });
 });
 app.on('activate', () => {
   if (!HEADLESS && getHubWindows().length === 0) openLocalWindow();
@@ -223,14 +225,14 @@ async function startUp(): Promise<void> {
   console.log(`Starting app (v${app.getVersion()}) with dynamic port…`);
   await openHostBridge();
   if (lifecycle.isQuitting) return;
-  const port = await startLanguageServer();
+  const [port] = await Promise.all([startLanguageServer(), loadActuators()]);
   // The server may have ended again since it reported its port.
   flagSync = startKestrowFlagSync({
     port: languageServer.getLsPort(),
     csrfToken,
     storageManager: store,
   });
-  startMainActuatorClient(port, csrfToken);
+  actuators?.startMainActuatorClient(port, csrfToken);
   const hubUrl = `${WINDOW_ORIGIN}:${port}/`;
   printBanner(hubUrl);
   if (HEADLESS) forwardInput();
@@ -346,13 +348,20 @@ async function startLanguageServer(): Promise<number> {
   }
 }
 
+/** With their packages they take long to load, which they do while the language server starts. */
+async function loadActuators(): Promise<void> {
+  // The server's process comes first.
+  await nextTurn();
+  actuators = await import('../actuator/mainClient.ts');
+}
+
 /** Moves all that talks to the language server to the port that it has now. */
 function moveToPort(port: number): void {
   const base = `${WINDOW_ORIGIN}:${port}`;
   flagSync?.onPortChanged(port);
   console.log(`[Auto-Restart] Port changed! Reloading all windows with URL: ${base}/`);
   setupLocalCertTrust(session.defaultSession);
-  mainActuatorClientPortChanged(port);
+  actuators?.mainActuatorClientPortChanged(port);
   if (HEADLESS) return;
   const windows = getLocalHubPageWindows();
   if (windows.length === 0 && deepLinks.isPending && lifecycle.hasStartedMainApplication) {

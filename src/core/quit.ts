@@ -1,5 +1,4 @@
 import { app, BaseWindow, dialog, session } from 'electron';
-import { stopMainActuatorClient } from '../actuator/mainClient.ts';
 import type { KestrowFlagSync } from '../languageServer/flagSync.ts';
 import type { LanguageServerHost } from '../languageServer/host.ts';
 import type { HostBridgeServerHandle } from '../languageServer/hostBridge.ts';
@@ -54,16 +53,22 @@ export interface RunningServices {
   languageServer: LanguageServerHost;
   flagSync: KestrowFlagSync | undefined;
   hostBridge: HostBridgeServerHandle | undefined;
+  actuators: typeof import('../actuator/mainClient.ts') | undefined;
 }
 
 /** Brings everything down in order, then lets the shell quit. */
-export async function runQuitSequence({ languageServer, flagSync, hostBridge }: RunningServices) {
+export async function runQuitSequence({
+  languageServer,
+  flagSync,
+  hostBridge,
+  actuators,
+}: RunningServices) {
   lifecycle.isQuitting = true;
   flagSync?.dispose();
   // A destroyed window reports no close, so its place is saved before.
   flushTrackedWindowState(getFocusedHubWindow());
   for (const window of BaseWindow.getAllWindows()) window.destroy();
-  await within(GOODBYE_LIMIT_MS, stopMainActuatorClient());
+  if (actuators) await within(GOODBYE_LIMIT_MS, actuators.stopMainActuatorClient());
   await Promise.all([
     session.defaultSession
       .closeAllConnections()

@@ -1,4 +1,3 @@
-import { parse } from 'yaml';
 import { DEFAULT_UPDATER_BASE_URL, PUBLIC_ARTIFACT_BASE_URL } from '../util/services.ts';
 
 export type LinuxArch = 'x64' | 'arm64';
@@ -22,6 +21,8 @@ export async function resolveForemarkArtifactDir(arch: LinuxArch): Promise<strin
   if (!response.ok) {
     throw new Error(`Failed to fetch foremark channel file: HTTP ${response.status}`);
   }
+  // Loaded here: hardly anybody needs it.
+  const { parse } = await import('yaml');
   // As written: 1.10 is no number.
   const version = parse(await response.text(), { schema: 'failsafe' })?.version;
   if (!version) throw new Error(`No version in foremark channel file at ${url}`);

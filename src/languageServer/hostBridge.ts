@@ -3,23 +3,13 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { promisify } from 'node:util';
-import type { MessageInitShape } from '@bufbuild/protobuf';
-import { connectNodeAdapter } from '@connectrpc/connect-node';
-import { HostBridgeService, type UpdateStatusSchema } from './proto/gen/host_bridge_pb.js';
+import type { HostBridgeOptions } from './hostBridgeService.ts';
 
 const BIND_HOST = '127.0.0.1';
 const LOOPBACK_ADDRESSES = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
 /** A caller can't tell from these which check has failed. */
 const FORBIDDEN_BODY = '{"error":"forbidden"}';
 const UNAUTHORIZED_BODY = '{"error":"unauthorized"}';
-
-type UpdateStatus = MessageInitShape<typeof UpdateStatusSchema>;
-
-export interface HostBridgeOptions {
-  getUpdateStatus: () => UpdateStatus | Promise<UpdateStatus>;
-  /** Whether the request is accepted. */
-  applyUpdate: () => boolean | Promise<boolean>;
-}
 
 export interface HostBridgeServerHandle {
   url: string;
@@ -39,19 +29,14 @@ export async function startHostBridgeServer(
   options: HostBridgeOptions,
 ): Promise<HostBridgeServerHandle> {
   const token = randomBytes(32).toString('hex');
-  const serve = connectNodeAdapter({
-    grpc: false,
-    grpcWeb: false,
-    routes: ({ service }) =>
-      service(HostBridgeService, {
-        getUpdateStatus: async () => ({ status: await options.getUpdateStatus() }),
-        applyUpdate: async () => ({ accepted: await options.applyUpdate() }),
-      }),
-  });
+  let service: Promise<RequestListener> | undefined;
   let expectedHost = '';
-  const answer: RequestListener = (request, response) => {
+  const answer: RequestListener = async (request, response) => {
     const refusal = refuse(request, expectedHost, token);
-    if (!refusal) return serve(request, response);
+    if (!refusal) {
+      service ??= loadService(options);
+      return (await service)(request, response);
+    }
     const { status, reason, detail } = refusal;
     console.warn(`[HostBridgeServer] Rejected request: ${reason}${detail ? ` (${detail})` : ''}`);
     const body = status === 403 ? FORBIDDEN_BODY : UNAUTHORIZED_BODY;
@@ -74,6 +59,12 @@ export async function startHostBridgeServer(
   const { port } = server.address() as AddressInfo;
   expectedHost = `${BIND_HOST}:${port}`;
   return { url: `http://${expectedHost}`, token, close: () => close(server) };
+}
+
+/** At the first call, since the language server waits for its bridge and the protocol loads slowly. */
+async function loadService(options: HostBridgeOptions): Promise<RequestListener> {
+  const { hostBridgeService } = await import('./hostBridgeService.ts');
+  return hostBridgeService(options);
 }
 
 /** What is wrong with a request, by the first check that it fails. */
