@@ -1,20 +1,18 @@
 /**
  * Stands in for the language server: it takes the real one's command line, environment and input,
- * serves a small Hub page, and answers the calls that the application and the page make.
+ * serves a small Hub page, and answers the calls that the application and the page make. Each start
+ * of the application waits for it, so what few runs need is loaded where it is used.
  */
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { appendFileSync, readFileSync } from 'node:fs';
-import { createServer, type RequestListener } from 'node:http';
+import type { RequestListener } from 'node:http';
 import { createSecureServer, type Http2ServerRequest, type Http2ServerResponse } from 'node:http2';
 import type { AddressInfo, Socket } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
-import { announceServer } from '../remoteServer/discoveryFile.ts';
-import { startSidecar } from '../remoteServer/sidecar.ts';
-import { signIn } from '../remoteServer/signIn.ts';
 import type { ActuatorServiceStandin } from './actuatorService.ts';
 import { standinEnvironment } from './environment.ts';
 import {
@@ -79,9 +77,15 @@ function note(event: ServerEvent): void {
 /** One-time tokens of pages that are about to load, with the time each was made. */
 const bootstrapTokens = new Map<string, number>();
 const pageCsrfToken = randomUUID();
-const sidecars = Promise.all((script.sidecars ?? []).map(startSidecar));
+const sidecars = startSidecars();
 let enabledFlags = script.flags ?? [];
 let unavailable = script.unavailable ?? 0;
+
+async function startSidecars() {
+  if (!script.sidecars) return [];
+  const { startSidecar } = await import('../remoteServer/sidecar.ts');
+  return Promise.all(script.sidecars.map(startSidecar));
+}
 
 interface Answer {
   status: number;
@@ -170,7 +174,9 @@ function obey(command: ServerCommand): void {
       enabledFlags = command.flags;
       break;
     case 'signIn':
-      signIn(command.port, command.state, (callback) => note({ event: 'signedIn', callback }));
+      void import('../remoteServer/signIn.ts').then(({ signIn }) =>
+        signIn(command.port, command.state, (callback) => note({ event: 'signedIn', callback })),
+      );
       break;
     case 'callBridge':
       void callBridge(command.procedure);
@@ -267,13 +273,17 @@ function serve(): void {
     setTimeout(() => (isDeaf = false), script.deafForMs ?? 0);
     note({ event: 'port', port });
     if (script.noPortLine) return;
-    if (options.persistent_mode) serveTunnel(port, onRequest as unknown as RequestListener);
+    if (options.persistent_mode) {
+      void serveTunnel(port, onRequest as unknown as RequestListener);
+    }
     console.log(`Language server listening on random port at ${port} for HTTPS`);
   });
 }
 
 /** On an SSH host the application calls over a plain port, and finds both by a file. */
-function serveTunnel(httpsPort: number, onRequest: RequestListener): void {
+async function serveTunnel(httpsPort: number, onRequest: RequestListener): Promise<void> {
+  const { createServer } = await import('node:http');
+  const { announceServer } = await import('../remoteServer/discoveryFile.ts');
   setTimeout(() => process.exit(), HOST_LIFE_MS).unref();
   const server = createServer(onRequest).listen(0, '127.0.0.1', () => {
     const { port } = server.address() as AddressInfo;
