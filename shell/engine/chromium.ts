@@ -21,6 +21,7 @@ const LISTS: Record<string, string[]> = {
     'WebUIOmniboxPopup',
     'WebUIOmniboxAimPopup',
     'WebRtcHideLocalIpsWithMdns',
+    'HttpsUpgrades',
   ],
   'enable-features': ['WebMCP', 'WebBluetooth'],
   'disable-blink-features': ['AutomationControlled'],
@@ -42,6 +43,8 @@ const SWITCHES: Record<string, string> = {
   'disable-popup-blocking': '',
   'disable-print-preview': '',
   'disable-infobars': '',
+  // A browser tries a page that failed again by itself, Electron never does.
+  'disable-auto-reload': '',
   // Else a click is lost that comes before a new document has been painted.
   'allow-pre-commit-input': '',
   'password-store': 'basic',
