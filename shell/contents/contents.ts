@@ -351,7 +351,7 @@ export class WebContents extends Offered implements Offers {
   }
 
   downloadURL(url: string, options?: Electron.DownloadURLOptions): void {
-    this.#session.downloadURL(url, options);
+    this.#session.downloadURL(url, options, this as unknown as Electron.WebContents);
   }
 
   focus(): void {

@@ -97,6 +97,8 @@ test('the application downloads by address, with cookies and without a page', as
   );
   assert.deepEqual([state, text, contents], ['completed', 'mine=1', undefined]);
   assert.deepEqual([item.getURL(), item.getFilename()], [`${origin}/report`, 'report.pdf']);
+  const asked = await download(() => page.downloadURL(`${origin}/report`), 'g.pdf');
+  assert.deepEqual([asked.text, asked.contents], ['mine=1', page]);
   const broken = await download(() => browsing().downloadURL(`${origin}/broken`), 'e.zip');
   assert.deepEqual([broken.state, broken.text], ['interrupted', undefined]);
   const gone = await download(() => browsing().downloadURL('http://127.0.0.1:9/'), 'f.zip');

@@ -78,7 +78,12 @@ export class Downloads {
   }
 
   /** Downloads for the application, with the session's cookies and without any page. */
-  async fetch(traffic: Traffic, url: string, headers: Record<string, string> = {}): Promise<void> {
+  async fetch(
+    traffic: Traffic,
+    url: string,
+    headers: Record<string, string> = {},
+    contents?: Electron.WebContents,
+  ): Promise<void> {
     const request = new ClientRequest({ url, headers, credentials: 'include' }, traffic);
     const urlChain = [url];
     request.on('redirect', (_status, _method, next: string) => urlChain.push(next));
@@ -89,7 +94,7 @@ export class Downloads {
     const content = describeContent((response?.headers ?? {}) as Headers);
     const filename = fileNameOf(urlChain.at(-1) ?? '', content);
     const item = new DownloadItem({ urlChain, filename, ...content }, () => request.abort());
-    const path = this.#place(item);
+    const path = this.#place(item, contents?.isDestroyed() ? undefined : contents);
     if (!response || (response.statusCode ?? 0) >= 400) {
       request.abort();
       return DownloadItem.finish(item, 'interrupted');

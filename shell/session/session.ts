@@ -120,9 +120,15 @@ export class Session extends Offered implements Offers {
     return fetchWith(this.#traffic, input, init);
   }
 
-  /** Reaches `will-download` without contents. */
-  downloadURL(url: string, { headers }: Electron.DownloadURLOptions = {}): void {
-    void Session.contextOf(this).then(() => this.#downloads?.fetch(this.#traffic, url, headers));
+  /** Contents that were asked for it are told of with it. */
+  downloadURL(
+    url: string,
+    { headers }: Electron.DownloadURLOptions = {},
+    contents?: Electron.WebContents,
+  ): void {
+    void Session.contextOf(this).then(() =>
+      this.#downloads?.fetch(this.#traffic, url, headers, contents),
+    );
   }
 
   async clearStorageData(options: Electron.ClearStorageDataOptions = {}): Promise<void> {

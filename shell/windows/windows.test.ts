@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { after, before, test } from 'node:test';
+import { BaseWindow, BrowserWindow, WebContentsView } from 'electron';
+import { startShell } from '../../test/shell.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+test('a page that has something to lose keeps its window, unless the application says no', async () => {
+  const window = new BrowserWindow({ show: false });
+  const { webContents: page } = window;
+  await page.loadURL('data:text/html,<body onbeforeunload="return false">');
+  await page.executeJavaScript('1', true);
+  const asked = once(page, 'will-prevent-unload');
+  window.close();
+  await asked;
+  assert.ok(!window.isDestroyed());
+  assert.equal(await page.executeJavaScript('2'), 2);
+  page.once('will-prevent-unload', (event) => event.preventDefault());
+  const gone = Promise.all([once(window, 'closed'), once(page, 'destroyed')]);
+  window.close();
+  await gone;
+});
+
+test('a window tells of its end at once, and may be ended while it closes', () => {
+  const window = new BaseWindow();
+  const news: string[] = [];
+  window.on('close', () => window.destroy());
+  window.on('closed', () => news.push(`closed ${window.isDestroyed()}`));
+  window.close();
+  assert.deepEqual(news, ['closed true']);
+});
+
+test('a view whose page is gone can’t be added', async () => {
+  const view = new WebContentsView();
+  const { webContents: page } = view;
+  page.close();
+  assert.ok(!page.isDestroyed(), 'it takes a moment');
+  await once(page, 'destroyed');
+  const { contentView } = new BaseWindow();
+  assert.throws(() => contentView.addChildView(view), /destroyed child view/);
+  for (const window of BaseWindow.getAllWindows()) window.destroy();
+});
