@@ -68,7 +68,9 @@ export class View extends Offered implements ViewOffers {
   setBounds(bounds: Electron.Rectangle): void {
     // The real one takes whole numbers only.
     if (![bounds.x, bounds.y, bounds.width, bounds.height].every(Number.isInteger)) {
-      throw new TypeError('Error processing argument at index 0, conversion failure from #<Object>');
+      throw new TypeError(
+        'Error processing argument at index 0, conversion failure from #<Object>',
+      );
     }
     const { x, y, width, height } = this.#bounds;
     if (x === bounds.x && y === bounds.y && width === bounds.width && height === bounds.height)
