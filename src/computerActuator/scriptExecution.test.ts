@@ -130,13 +130,19 @@ test('points of a script are of the display that it saw last', async () => {
 });
 
 test('a script that ends while it acts leaves nothing running', async () => {
-  const { surface, run } = await desktop({ script, scriptTimeoutMs: 3000 });
-  surface.onCall = ({ name }) => (name === 'bindApp' ? new Promise(() => {}) : undefined);
+  const scripts = runner();
+  const { surface, run } = await desktop({ script: scripts });
+  surface.onCall = ({ name }) => {
+    if (name !== 'bindApp') return undefined;
+    // A limit of its own might pass before the script acts.
+    scripts.abort('SCRIPT_TIMEOUT', 'too late');
+    return new Promise(() => {});
+  };
   const timedOut = await run('a 1', {
     ...notes,
     script: "await desktop.bindApp({ app: 'Notes' })",
   });
-  assert.match(timedOut.error, /^script exceeded its 3000 ms wall-clock limit$/);
+  assert.equal(timedOut.error, 'too late');
   assert.equal(timedOut.errorCode, 'SCRIPT_TIMEOUT');
   assert.equal(timedOut.completedOps[0]?.status, 'INTERRUPTED');
   surface.onCall = undefined;
