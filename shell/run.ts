@@ -7,14 +7,11 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { app, quitOnSignals, type Run } from './app/app.ts';
 import { readSwitches, switches } from './app/commandLine.ts';
-import { webContents } from './contents/contents.ts';
+import { pathOf, type Run, run } from './app/runFacts.ts';
 import { EarlyEngine } from './engine/earlyEngine.ts';
 import { startupMark } from './startup.ts';
 import { later, state } from './state.ts';
-import { errorBoxes, openBoxes } from './system/dialog.ts';
-import { listenToDriver, tellDriver } from './testing/driver.ts';
 
 /** What a test may choose for a run, beside the switches. */
 export interface RunSettings extends Partial<Run> {
@@ -41,11 +38,19 @@ const {
   platform = process.platform,
   resourcesPath = join(appPath, 'resources'),
   main = 'src/core/main.ts',
-  ...run
+  ...chosen
 } = settings;
-Object.assign(app.run, { appPath, name: manifest.productName, version: manifest.version }, run);
-process.argv = [process.execPath, appPath, ...args];
+Object.assign(run, { appPath, name: manifest.productName, version: manifest.version }, chosen);
 readSwitches(args);
+const engineOptions = () => ({ userData: pathOf('userData'), screen: run.screen, switches });
+// All else loads while Chromium starts.
+const early = await EarlyEngine.begin(`${appPath} ${main}`, engineOptions());
+const { app, quitOnSignals } = await import('./app/app.ts');
+const { webContents } = await import('./contents/contents.ts');
+const { errorBoxes, openBoxes } = await import('./system/dialog.ts');
+const { listenToDriver, tellDriver } = await import('./testing/driver.ts');
+
+process.argv = [process.execPath, appPath, ...args];
 Object.defineProperty(process, 'platform', { value: platform });
 Object.assign(process, {
   type: 'browser',
@@ -59,12 +64,6 @@ const isTest = process.connected === true;
 quitOnSignals();
 listenToDriver();
 
-const engineOptions = () => ({
-  userData: app.getPath('userData'),
-  screen: app.run.screen,
-  switches,
-});
-const early = await EarlyEngine.begin(`${appPath} ${main}`, engineOptions());
 await import(pathToFileURL(join(appPath, main)).href);
 
 startupMark('process');

@@ -1,24 +1,12 @@
-import { homedir, tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
 import { whenContentsCreated } from '../contents/contents.ts';
 import { processMetrics } from '../contents/process.ts';
 import { Offered, preventable } from '../offered.ts';
 import { whenSessionCreated } from '../session/session.ts';
 import { nameProduct, userAgentFallback } from '../session/userAgent.ts';
 import { later, state } from '../state.ts';
-import { commandLine, switches } from './commandLine.ts';
+import { commandLine } from './commandLine.ts';
 import { takeInstanceLock } from './instanceLock.ts';
-
-/** What a run is told before the application's first module loads. */
-export interface Run {
-  appPath: string;
-  name: string;
-  version: string;
-  packaged: boolean;
-  screen: { width: number; height: number };
-  /** What stands beside it. */
-  furtherDisplays: Electron.Rectangle[];
-}
+import { pathOf, run } from './runFacts.ts';
 
 type Offers = Pick<
   Electron.App,
@@ -46,14 +34,7 @@ type Ending = 'no' | 'asked' | 'over';
 
 export class App extends Offered implements Offers {
   readonly commandLine = commandLine as unknown as Electron.CommandLine;
-  run: Run = {
-    appPath: process.cwd(),
-    name: 'Electron',
-    version: '0.0.0',
-    packaged: false,
-    screen: { width: 1920, height: 1080 },
-    furtherDisplays: [],
-  };
+  readonly run = run;
   aboutPanel: Electron.AboutPanelOptionsOptions = {};
   /** Without one Windows shows no notifications. */
   userModelId = '';
@@ -100,22 +81,7 @@ export class App extends Offered implements Offers {
   }
 
   getPath(name: Parameters<Electron.App['getPath']>[0]): string {
-    const appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
-    const userData = switches.get('user-data-dir') || join(appData, this.run.name);
-    const paths: Partial<Record<typeof name, string>> = {
-      home: homedir(),
-      appData,
-      userData,
-      sessionData: userData,
-      logs: join(userData, 'logs'),
-      temp: tmpdir(),
-      downloads: join(homedir(), 'Downloads'),
-      exe: process.execPath,
-      module: dirname(process.execPath),
-    };
-    const path = paths[name];
-    if (!path) throw new Error(`The stand-in shell doesn't know the path "${name}"`);
-    return path;
+    return pathOf(name);
   }
 
   getAppMetrics(): Electron.ProcessMetric[] {

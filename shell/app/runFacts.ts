@@ -1,0 +1,42 @@
+import { homedir, tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { switches } from './commandLine.ts';
+
+/** What a run is told before the application's first module loads. */
+export interface Run {
+  appPath: string;
+  name: string;
+  version: string;
+  packaged: boolean;
+  screen: { width: number; height: number };
+  /** What stands beside it. */
+  furtherDisplays: Electron.Rectangle[];
+}
+
+export const run: Run = {
+  appPath: process.cwd(),
+  name: 'Electron',
+  version: '0.0.0',
+  packaged: false,
+  screen: { width: 1920, height: 1080 },
+  furtherDisplays: [],
+};
+
+export function pathOf(name: Parameters<Electron.App['getPath']>[0]): string {
+  const appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+  const userData = switches.get('user-data-dir') || join(appData, run.name);
+  const paths: Partial<Record<typeof name, string>> = {
+    home: homedir(),
+    appData,
+    userData,
+    sessionData: userData,
+    logs: join(userData, 'logs'),
+    temp: tmpdir(),
+    downloads: join(homedir(), 'Downloads'),
+    exe: process.execPath,
+    module: dirname(process.execPath),
+  };
+  const path = paths[name];
+  if (!path) throw new Error(`The stand-in shell doesn't know the path "${name}"`);
+  return path;
+}
