@@ -1,5 +1,10 @@
 import type { WebContents, WebFrameMain } from 'electron';
 
-/** The main frame and all within it. A crashed page has none: it throws when asked for them. */
-export const liveFramesOf = (guest: WebContents): WebFrameMain[] =>
-  guest.isCrashed() ? [] : guest.mainFrame.framesInSubtree.filter((frame) => !frame.isDestroyed());
+/**
+ * The main frame and all within it. A crashed page has none, nor does one that comes back and has no
+ * document yet: its main frame throws when asked for them.
+ */
+export function liveFramesOf(guest: WebContents): WebFrameMain[] {
+  if (guest.isCrashed() || guest.mainFrame.isDestroyed()) return [];
+  return guest.mainFrame.framesInSubtree.filter((frame) => !frame.isDestroyed());
+}
