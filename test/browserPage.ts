@@ -26,8 +26,13 @@ export class BrowserPage {
 
   /** Calls a function of the page's `wcvBrowser`. */
   call<Result = unknown>(name: string, ...args: unknown[]): Promise<Result> {
+    return this.native(`wcvBrowser.${name}`, ...args);
+  }
+
+  /** Calls a function of the page's `electronNative`. */
+  native<Result = unknown>(name: string, ...args: unknown[]): Promise<Result> {
     const list = args.map((arg) => JSON.stringify(arg) ?? 'undefined').join(', ');
-    return this.hub.evaluate(this.id, `electronNative.wcvBrowser.${name}(${list})`);
+    return this.hub.evaluate(this.id, `electronNative.${name}(${list})`);
   }
 
   acquire(tabKey: string, initialUrl?: string): Promise<WcvTabSnapshot> {

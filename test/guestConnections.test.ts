@@ -46,12 +46,6 @@ after(async () => {
 
 const portOf = (server: typeof plain | typeof unknown) => (server.address() as AddressInfo).port;
 
-const native = <Result>(method: string, ...args: unknown[]) =>
-  hub.evaluate<Result>(
-    page.id,
-    `electronNative.${method}(${args.map((arg) => JSON.stringify(arg)).join(', ')})`,
-  );
-
 /** Waits until the last record that the page has heard is as wanted. */
 const heard = <Record>(list: 'states' | 'icons', isWanted: (record: Record) => unknown) =>
   hub.until(`the wanted record among ${list}`, async () => {
@@ -67,8 +61,8 @@ test('a Hub page sees how safe its tab is, and lets a certificate pass', async (
   assert.deepEqual([level, certificate?.subjectName], ['dangerous', 'a.test']);
   assert.equal(userAgents.has('/'), false);
 
-  assert.equal(await native('allowWebviewCertificate', tab, 'https://a.test/'), false);
-  assert.equal(await native('allowWebviewCertificate', tab, url), true);
+  assert.equal(await page.native('allowWebviewCertificate', tab, 'https://a.test/'), false);
+  assert.equal(await page.native('allowWebviewCertificate', tab, url), true);
   await page.call('navigate', 'tab', url);
   await hub.until('the page', () => userAgents.has('/'));
   await heard('states', isRefused);
@@ -92,8 +86,8 @@ test('a Hub page shows the icon of its tab, and clears what its site has stored'
   assert.equal(width, 7);
 
   await hub.evaluate(tab, 'document.cookie = "user=1"');
-  assert.equal(await native('clearWebviewSiteData', tab, `${origin}/`), false);
+  assert.equal(await page.native('clearWebviewSiteData', tab, `${origin}/`), false);
   assert.equal(await hub.evaluate(tab, 'document.cookie'), 'user=1');
-  assert.equal(await native('clearWebviewSiteData', tab, origin), true);
+  assert.equal(await page.native('clearWebviewSiteData', tab, origin), true);
   assert.equal(await hub.evaluate(tab, 'document.cookie'), '');
 });

@@ -49,12 +49,6 @@ function attach(response: ServerResponse, type = 'application/pdf', name = 'repo
   return response.setHeader('content-disposition', `attachment; filename="${name}"`);
 }
 
-const native = <Result>(method: string, ...args: unknown[]) =>
-  hub.evaluate<Result>(
-    page.id,
-    `electronNative.${method}(${args.map((arg) => JSON.stringify(arg)).join(', ')})`,
-  );
-
 const heard = () => hub.evaluate<WebviewDownloadProgress[]>(page.id, 'downloads');
 
 /** Waits until as many downloads have come to a state, and gives what was heard last of each. */
@@ -70,7 +64,7 @@ const downloadIn = async (state: WebviewDownloadProgress['state']) =>
 /** A tab on the site, as the agent's if it gets a folder. */
 async function openTab(tabKey: string, folder?: string): Promise<number> {
   const { webContentsId } = await page.acquire(tabKey, `${origin}/`);
-  if (folder) await native('setWebviewDownloadDirectory', webContentsId, folder);
+  if (folder) await page.native('setWebviewDownloadDirectory', webContentsId, folder);
   return webContentsId;
 }
 const visit = (tabKey: string, path: string) => page.call('navigate', tabKey, origin + path);
@@ -91,7 +85,7 @@ test('what the user downloads twice at once is there twice', async () => {
     const [first, second] = states.map(({ state }) => state);
     assert.deepEqual([first, second], ['started', 'progressing']);
   }
-  assert.equal(await native('openWebviewDownload', done[0]?.id), true);
+  assert.equal(await page.native('openWebviewDownload', done[0]?.id), true);
   assert.deepEqual(await hub.ask('opened'), [{ how: 'path', target: done[0]?.savePath }]);
 });
 
@@ -106,14 +100,14 @@ test('an agent’s download waits for the user, and takes one answer', async () 
   const stranger = await hub.page(1);
   const answer = `electronNative.resolveWebviewDownload('${id}', true)`;
   assert.equal(await hub.evaluate(stranger, answer), false);
-  assert.equal(await native('resolveWebviewDownload', id, true), true);
-  assert.equal(await native('resolveWebviewDownload', id, false), false);
+  assert.equal(await page.native('resolveWebviewDownload', id, true), true);
+  assert.equal(await page.native('resolveWebviewDownload', id, false), false);
   assert.equal((await downloadIn('completed')).id, id);
   assert.equal(readFileSync(savePath, 'utf8'), BODY);
 
   await visit('agent', '/report.pdf');
   const second = (await downloadsIn('awaiting_approval', 2)).at(-1);
-  assert.equal(await native('resolveWebviewDownload', second?.id, false), true);
+  assert.equal(await page.native('resolveWebviewDownload', second?.id, false), true);
   assert.equal((await downloadIn('cancelled')).id, second?.id);
   assert.deepEqual(filesIn(folder), ['report.pdf']);
 });
@@ -128,7 +122,7 @@ async function approveChanging(name: string, secondAnswer: (response: ServerResp
   await openTab(name, agentFolder(name));
   await visit(name, path);
   const { id } = await downloadIn('awaiting_approval');
-  await native('resolveWebviewDownload', id, true);
+  await page.native('resolveWebviewDownload', id, true);
   return id;
 }
 
@@ -137,7 +131,7 @@ test('a file that comes after its download was cancelled is kept nowhere', async
   const late = Promise.withResolvers<ServerResponse>();
   const id = await approveChanging('late.pdf', late.resolve);
   const response = await late.promise;
-  assert.equal(await native('cancelWebviewDownload', id), true);
+  assert.equal(await page.native('cancelWebviewDownload', id), true);
   await downloadIn('cancelled');
   // Never ends by itself.
   attach(response).write(BODY);
@@ -181,7 +175,7 @@ test('what a page has made itself can be approved too', async () => {
   );
   const { id, savePath } = await downloadIn('awaiting_approval');
   assert.deepEqual(filesIn(folder), []);
-  await native('resolveWebviewDownload', id, true);
+  await page.native('resolveWebviewDownload', id, true);
   assert.equal((await downloadIn('completed')).id, id);
   assert.equal(readFileSync(savePath, 'utf8'), 'made here');
 });
@@ -195,8 +189,8 @@ test('an agent without a sound folder downloads nothing', async () => {
   await visit('swapped', '/report.pdf');
   await downloadIn('cancelled');
 
-  await native('setWebviewDownloadDirectory', tab, null);
-  await native('setWebviewAgentControlled', tab, true);
+  await page.native('setWebviewDownloadDirectory', tab, null);
+  await page.native('setWebviewAgentControlled', tab, true);
   await visit('swapped', '/report.pdf');
   await downloadsIn('cancelled', 2);
   assert.deepEqual(filesIn(join(chat, 'scratch')), []);

@@ -42,12 +42,6 @@ after(async () => {
 });
 beforeEach(() => hub.evaluate(page.id, 'void heard.splice(0)'));
 
-const native = <Result>(method: string, ...args: unknown[]) =>
-  hub.evaluate<Result>(
-    page.id,
-    `electronNative.${method}(${args.map((arg) => JSON.stringify(arg)).join(', ')})`,
-  );
-
 /** All that the Hub page has heard, once there is so much of it. */
 const heard = <Message>(count: number) =>
   hub.until(`${count} messages`, async () => {
@@ -63,8 +57,8 @@ test('a person answers the prompt of a page on a card, and only that page waits'
     ...{ origin, url: `${origin}/`, message: 'q', defaultValue: 'd'.repeat(2_000) },
   });
   assert.equal(await hub.evaluate(hidden, '1 + 1'), 2);
-  assert.equal(await native('respondWebviewPrompt', 'hprompt_0', 'abc'), false);
-  assert.equal(await native('respondWebviewPrompt', card?.promptId, 'abc'), true);
+  assert.equal(await page.native('respondWebviewPrompt', 'hprompt_0', 'abc'), false);
+  assert.equal(await page.native('respondWebviewPrompt', card?.promptId, 'abc'), true);
   assert.equal(await answer, 'abc');
 });
 
@@ -88,7 +82,7 @@ test('without a person at the page there is no card', async () => {
 
 test('a policy answers for the person, and gives the prompt back', async () => {
   assert.equal(
-    await native('setWebviewDialogPolicy', tab, { enabled: true, action: 'accept' }),
+    await page.native('setWebviewDialogPolicy', tab, { enabled: true, action: 'accept' }),
     true,
   );
   const answers = await hub.evaluate(tab, '[prompt("driven", "d"), confirm("driven")]');
@@ -101,22 +95,22 @@ test('a policy answers for the person, and gives the prompt back', async () => {
       ['tab', 'confirm', true, undefined],
     ],
   );
-  assert.equal(await native('setWebviewDialogPolicy', tab, { enabled: false }), true);
+  assert.equal(await page.native('setWebviewDialogPolicy', tab, { enabled: false }), true);
   const answer = hub.evaluate(tab, 'prompt("by a person")');
   const [card] = (await heard<GuestPromptRequest>(3)).slice(2);
-  await native('respondWebviewPrompt', card?.promptId, null);
+  await page.native('respondWebviewPrompt', card?.promptId, null);
   assert.equal(await answer, null);
 
   // A page that comes meanwhile has its own prompt below the answers.
-  await native('setWebviewDialogPolicy', tab, { enabled: true });
+  await page.native('setWebviewDialogPolicy', tab, { enabled: true });
   await page.call('navigate', 'tab', `${origin}/armed`);
   await hub.until('the page', () => hub.evaluate(tab, 'location.pathname === "/armed"'));
   assert.equal(await hub.evaluate(tab, 'prompt("driven")'), null);
   await heard(4);
-  await native('setWebviewDialogPolicy', tab, { enabled: false });
+  await page.native('setWebviewDialogPolicy', tab, { enabled: false });
   const other = hub.evaluate(tab, 'prompt("by a person again")');
   const [otherCard] = (await heard<GuestPromptRequest>(5)).slice(4);
-  await native('respondWebviewPrompt', otherCard?.promptId, 'abc');
+  await page.native('respondWebviewPrompt', otherCard?.promptId, 'abc');
   assert.equal(await other, 'abc');
 });
 
@@ -145,7 +139,7 @@ test('a person chooses the device that a page asks for, in the pane or in a box'
     ...{ type: 'open', requestId, webContentsId, tabKey: 'devices', kind: 'hid' },
     ...{ origin: local, devices },
   });
-  const respond = (choice: object) => native('respondWebviewDeviceChooser', requestId, choice);
+  const respond = (choice: object) => page.native('respondWebviewDeviceChooser', requestId, choice);
   assert.equal(await respond({ action: 'claim' }), true);
   assert.equal(await respond({ action: 'unclaimed' }), false);
   assert.equal(await respond({ action: 'select', deviceId: 'one' }), true);

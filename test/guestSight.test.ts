@@ -29,36 +29,30 @@ after(async () => {
   site.close().closeAllConnections();
 });
 
-const native = <Result>(method: string, ...args: unknown[]) =>
-  hub.evaluate<Result>(
-    page.id,
-    `electronNative.${method}(${args.map((arg) => JSON.stringify(arg)).join(', ')})`,
-  );
-
 test('a Hub page sees what its tab loads, shows and offers', async () => {
   await hub.evaluate(
     page.id,
     'void (window.requests = [], electronNative.onWebviewNetworkRequest((news) => requests.push(news)))',
   );
-  assert.equal(await native('setWebviewWebMcpEnabled', true), true);
+  assert.equal(await page.native('setWebviewWebMcpEnabled', true), true);
   const { port } = site.address() as AddressInfo;
   const url = `http://localhost:${port}/`;
   const { webContentsId: tab } = await page.acquire('tab', url);
   await page.event('did-stop-loading', (event) => event.url === url);
 
-  const { frames } = await native<GuestFrameTree>('listWebviewFrames', tab);
+  const { frames } = await page.native<GuestFrameTree>('listWebviewFrames', tab);
   assert.deepEqual(
     frames.map((frame) => frame.origin),
     [`http://b.test:${port}`],
   );
   const code = [frames[0]?.frameId, 'document.body.textContent', frames[0]?.origin];
   assert.equal(
-    await native('executeJavaScriptInFrameIsolatedWorld', tab, ...code),
+    await page.native('executeJavaScriptInFrameIsolatedWorld', tab, ...code),
     `b.test:${port}`,
   );
 
   const call = { callId: '1', name: 'add', argsJson: '{"a":1}' };
-  const result = await native('callWebviewWebMcpTool', tab, url, call);
+  const result = await page.native('callWebviewWebMcpTool', tab, url, call);
   assert.deepEqual(result, { ok: true, resultJson: '2' });
 
   await page.call('control', 'tab', 'reload');
@@ -69,10 +63,10 @@ test('a Hub page sees what its tab loads, shows and offers', async () => {
     ),
   );
   assert.deepEqual([entry.status, entry.resourceType, entry.finished], [200, 'document', true]);
-  const entries = await native<GuestNetworkEntry[]>('getWebviewNetworkRequests', tab);
+  const entries = await page.native<GuestNetworkEntry[]>('getWebviewNetworkRequests', tab);
   assert.deepEqual(
     entries.find(({ seq }) => seq === entry.seq),
     entry,
   );
-  assert.equal(await native('clearWebviewNetworkRequests', tab), true);
+  assert.equal(await page.native('clearWebviewNetworkRequests', tab), true);
 });

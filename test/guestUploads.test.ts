@@ -53,13 +53,8 @@ after(async () => {
 });
 beforeEach(() => hub.evaluate(page.id, 'void heard.splice(0)'));
 
-const native = <Result>(method: string, ...args: unknown[]) =>
-  hub.evaluate<Result>(
-    page.id,
-    `electronNative.${method}(${args.map((arg) => JSON.stringify(arg)).join(', ')})`,
-  );
 const decide = (chooserId: string, decision: object) =>
-  native('handleWebviewFileChooser', tab, { chooserId, ...conversation, ...decision });
+  page.native('handleWebviewFileChooser', tab, { chooserId, ...conversation, ...decision });
 
 /** Clicks the input, and gives the chooser that the Hub page hears of. */
 async function openChooser(): Promise<GuestFileChooserOpenedEvent> {
@@ -85,7 +80,7 @@ test('a person chooses by the picker of the system', async () => {
 
 test('a click on a file input asks the agent, which answers with files of its own', async () => {
   const policy = { enabled: true, tabKey: 'tab' };
-  assert.equal(await native('setWebviewFileChooserPolicy', tab, policy), true);
+  assert.equal(await page.native('setWebviewFileChooserPolicy', tab, policy), true);
   const { chooserId, domPath, ...chooser } = await openChooser();
   assert.deepEqual(chooser, {
     ...{ webContentsId: tab, tabKey: 'tab', multiple: true, url: `${origin}/` },
@@ -115,11 +110,11 @@ test('a click on a file input asks the agent, which answers with files of its ow
   ]);
 
   const request = { ...conversation, files: ['a.txt'] };
-  assert.deepEqual(await native('setWebviewInputFiles', tab, { ...request, domPath }), {
+  assert.deepEqual(await page.native('setWebviewInputFiles', tab, { ...request, domPath }), {
     ok: true,
   });
   assert.equal((await changes(4)).length, 4);
-  assert.deepEqual(await native('resolveWebviewUploadFiles', request), {
+  assert.deepEqual(await page.native('resolveWebviewUploadFiles', request), {
     ...{ ok: true, realUploadsRoot: uploads, totalBytes: 6 },
     files: [{ realPath: join(uploads, 'a.txt'), sizeBytes: 6 }],
   });
@@ -136,7 +131,7 @@ test('an agent uploads in a tab that nobody sees, and only once it may', async (
   };
   await click();
   assert.equal(await hub.evaluate(hidden, 'input.files.length'), 0);
-  assert.equal(await native('setWebviewFileChooserPolicy', hidden, { enabled: true }), true);
+  assert.equal(await page.native('setWebviewFileChooserPolicy', hidden, { enabled: true }), true);
   await click();
   const opened = await hub.until('the chooser', () =>
     hub.evaluate<GuestFileChooserOpenedEvent[]>(page.id, 'heard.length > 0 && heard.splice(0)'),
@@ -146,7 +141,7 @@ test('an agent uploads in a tab that nobody sees, and only once it may', async (
     [[hidden, 'hidden']],
   );
   const decision = { chooserId: opened[0]?.chooserId, ...conversation, files: ['a.txt'] };
-  assert.deepEqual(await native('handleWebviewFileChooser', hidden, decision), { ok: true });
+  assert.deepEqual(await page.native('handleWebviewFileChooser', hidden, decision), { ok: true });
   assert.equal(await hub.evaluate(hidden, 'input.files[0].name'), 'a.txt');
   assert.equal(await hub.ask('chooseFiles', []), false);
 });
