@@ -90,6 +90,8 @@ export class Debugger extends Offered implements Offers {
       if (error.message.endsWith(CRASHED)) await this.#page.untilRevived();
       throw error;
     });
+    // What the engine told before its answer comes first here too, however long it was held back.
+    await new Promise<void>((resolve) => this.#page.sessions.order.run(resolve));
     this.#follow(command, params, sessionId);
     return result;
   }
