@@ -71,7 +71,13 @@ const visit = (tabKey: string, path: string) => page.call('navigate', tabKey, or
 
 const userFolder = () => join(hub.userData, 'Downloads');
 const agentFolder = (chat: string) => join(hub.userData, 'brain', chat, 'scratch');
-const filesIn = (folder: string) => (existsSync(folder) ? readdirSync(folder).sort() : []);
+/** But for what Chromium puts there for a moment. */
+const filesIn = (folder: string) =>
+  existsSync(folder)
+    ? readdirSync(folder, 'utf8')
+        .filter((name) => name[0] !== '.')
+        .sort()
+    : [];
 
 test('what the user downloads twice at once is there twice', async () => {
   await Promise.all(['one', 'two'].map((tabKey) => openTab(tabKey)));
