@@ -65,12 +65,15 @@ test('links of a web page don’t lead into this machine', async () => {
   for (const target of [secret, at('b.test', '/redirect', secret), 'file:///etc/passwd']) {
     await showLinkTo('local', target);
     await click();
+    // The next page would overtake the click.
+    if (target.includes('/redirect')) {
+      await hub.until('the redirect', () => asked.includes('/redirect'));
+    }
   }
   // Only something that happens can show that nothing did before.
   await showLinkTo('local', at('b.test', '/open'));
   await click();
   await hub.until('the open page', () => asked.includes('/open'));
-  assert.equal(asked.includes('/redirect'), true);
   assert.equal(asked.includes('/secret'), false);
   await page.call('dispose', 'local');
 });
