@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
+import { dropOldest } from '../../util/dropOldest.ts';
 import { extractHttpOrigin } from '../urls/webOrigins.ts';
 import {
   canCaptureCrossOriginDetails,
@@ -259,9 +260,4 @@ function wantsPreview(request: InFlightNetworkRequest): boolean {
     (status >= 400 || resourceType === 'xhr' || resourceType === 'fetch') &&
     isSafeTextualMime(request.mimeType || responseHeaders['content-type'])
   );
-}
-
-function dropOldest(collection: Map<string, unknown> | Set<string>, limit: number): void {
-  const [oldest] = collection.size > limit ? collection.keys() : [];
-  if (oldest !== undefined) collection.delete(oldest);
 }
