@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { after, before, beforeEach, test } from 'node:test';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import type { WcvFindResult } from '../src/builtinBrowser/tabs/messages.ts';
+import { getFreeLoopbackPort } from '../src/remote/connection/loopbackPort.ts';
 import { BrowserPage } from './browserPage.ts';
 import { Hub } from './hub.ts';
 
@@ -164,11 +165,7 @@ test("the user's clicks reach the tab, and its menu the page", async () => {
 });
 
 test('a tab recovers from a site that was gone and from the end of its renderer', async () => {
-  const flaky = createServer((_request, response) => response.end('<title>Back</title>'));
-  await once(flaky.listen(0, '127.0.0.1'), 'listening');
-  const { port } = flaky.address() as AddressInfo;
-  flaky.close();
-  await once(flaky, 'close');
+  const port = await getFreeLoopbackPort();
   const url = `http://flaky.test:${port}/page`;
   const { webContentsId, ...failed } = await page.acquire('flaky', url);
   assert.equal(failed.url, url);
@@ -176,6 +173,7 @@ test('a tab recovers from a site that was gone and from the end of its renderer'
   const failure = await page.event('did-fail-load');
   assert.equal(failure.errorCode, failed.lastLoadError?.errorCode);
 
+  const flaky = createServer((_request, response) => response.end('<title>Back</title>'));
   await once(flaky.listen(port, '127.0.0.1'), 'listening');
   await page.call('control', 'flaky', 'reload');
   const back = await page.event('page-title-updated', ({ title }) => title === 'Back');

@@ -118,7 +118,9 @@ export class SshHost {
   }
 
   async #makeNetwork(): Promise<void> {
-    const script = 'busybox ip link set lo up && echo up && exec sleep 1000';
+    // Its servers get no port that one on this machine may have, so that tests can take them here too.
+    const ports = 'echo "10000 19999" > /proc/sys/net/ipv4/ip_local_port_range';
+    const script = `${ports} && busybox ip link set lo up && echo up && exec sleep 1000`;
     this.#network = spawn('unshare', ['--net', 'sh', '-c', script], {
       stdio: ['ignore', 'pipe', 'inherit'],
     });

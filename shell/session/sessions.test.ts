@@ -67,12 +67,11 @@ test('pages share their cookies with those of their own session only', async () 
 });
 
 test('a load fails with the reason why its server cannot be reached', async () => {
-  const gone = createServer();
-  await once(gone.listen(0, '127.0.0.1'), 'listening');
-  const { port: closed } = gone.address() as AddressInfo;
-  await once(gone.close(), 'close');
-  const url = `http://127.0.0.1:${closed}/`;
-  await assert.rejects(open('unreachable', url), { code: 'ERR_CONNECTION_REFUSED', errno: -102 });
+  // A port that no server of another test can get.
+  await assert.rejects(open('unreachable', 'http://127.0.0.1:2/'), {
+    code: 'ERR_CONNECTION_REFUSED',
+    errno: -102,
+  });
   await assert.rejects(open('unreachable', 'http://nobody.invalid/'), {
     code: 'ERR_NAME_NOT_RESOLVED',
   });
