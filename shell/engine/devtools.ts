@@ -8,6 +8,8 @@ export type Events = ProtocolMapping.Events;
 
 interface Call {
   method: string;
+  params: unknown;
+  attempts: number;
   resolve(result: never): void;
   reject(error: Error): void;
 }
@@ -86,6 +88,10 @@ const ENDED = Symbol('ended');
 const EVERY = Symbol('every event');
 
 export const CRASHED = 'The page crashed';
+/** Said for a moment after a document has come, until the browser has heard of it too. */
+const TOO_EARLY = 'Not attached to an active page';
+const RETRY_MS = 1;
+const MAX_ATTEMPTS = 1000;
 /** What a crashed page would answer neither now nor when it is back. */
 const IN_PAGE = new Set<string>(['Runtime.evaluate', 'Runtime.callFunctionOn']);
 
@@ -114,9 +120,13 @@ export class Session {
     const reason = this.#gone ?? (this.#isCrashed && IN_PAGE.has(method) && CRASHED);
     if (reason) return Promise.reject(new Error(`${method}: ${reason}`));
     return new Promise((resolve, reject) => {
-      const id = this.#connection.write(method, params[0], this.id);
-      this.#calls.set(id, { method, resolve, reject });
+      this.#write({ method, params: params[0], attempts: 0, resolve, reject });
     });
+  }
+
+  #write(call: Call): void {
+    call.attempts += 1;
+    this.#calls.set(this.#connection.write(call.method, call.params, this.id), call);
   }
 
   /** Sends without anybody waiting: the page may be gone, and then it doesn't matter. */
@@ -187,6 +197,10 @@ export class Session {
       return;
     }
     const call = this.#calls.get(id);
+    if (call && error?.message === TOO_EARLY && call.attempts < MAX_ATTEMPTS) {
+      setTimeout(() => this.#calls.delete(id) && this.#write(call), RETRY_MS);
+      return;
+    }
     this.#calls.delete(id);
     if (error) call?.reject(new Error(`${call.method}: ${error.message}`));
     else call?.resolve(result as never);

@@ -93,7 +93,7 @@ export class PageHistory {
     });
   }
 
-  /** Right after a commit the browser may still name the old entry, or fail. */
+  /** Right after a commit the browser may still name the old entry. */
   async #ask(
     url?: string,
     shown?: Entry,
