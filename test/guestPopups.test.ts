@@ -168,12 +168,17 @@ test('a popup opens tabs beside its opener, never windows', async () => {
 });
 
 test('a popup goes when its tab or the Hub page leads elsewhere', async () => {
-  const tab = await openTab(openPopup(at('b.test')));
-  const open = () =>
-    hub.until('a popup', async () => {
+  const tab = await openTab(`window.answer = !!${openPopup(at('b.test'))}`);
+  const open = async () => {
+    // It is refused so soon after another.
+    await hub.until('permission', async () => {
+      await hub.evaluate(tab, 'void (window.answer = undefined)');
       await click();
-      return (await popups()).length > 0;
+      await hub.until('an answer', () => hub.evaluate(tab, 'answer !== undefined'));
+      return hub.evaluate(tab, 'answer');
     });
+    await popupsAre(1);
+  };
   await open();
   await hub.evaluate(tab, `void (location.hash = 'a')`);
   await hub.evaluate(page.id, `void (location.hash = 'a')`);

@@ -134,18 +134,18 @@ test('one page has the keyboard, and gets it back with its window', async () => 
 
 test('the frame that was clicked last is the focused one', async () => {
   const { window, page } = await openWindow();
-  const click = async (y: number) => {
-    for (const type of ['mouseDown', 'mouseUp'] as const) {
-      page.sendInputEvent({ type, x: 20, y, clickCount: 1 });
+  const { mainFrame } = page;
+  /** A frame takes no click before it has been painted. */
+  const clickInto = async (frame: Electron.WebFrameMain | undefined, y: number) => {
+    while (page.focusedFrame !== frame) {
+      for (const type of ['mouseDown', 'mouseUp'] as const) {
+        page.sendInputEvent({ type, x: 20, y, clickCount: 1 });
+      }
+      await new Promise((resolve) => setTimeout(resolve, 50));
     }
-    while (!page.focusedFrame) await new Promise((resolve) => setTimeout(resolve, 5));
   };
-  await click(10);
-  await heard(page, 3);
-  assert.equal(page.focusedFrame, page.mainFrame);
-  await click(120);
-  while (page.focusedFrame === page.mainFrame)
-    await new Promise((resolve) => setTimeout(resolve, 5));
-  assert.equal(page.focusedFrame, page.mainFrame.frames[0]);
+  await clickInto(mainFrame, 10);
+  await clickInto(mainFrame.frames[0], 120);
+  await clickInto(mainFrame, 10);
   window.destroy();
 });
