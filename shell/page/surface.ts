@@ -6,6 +6,10 @@ import type { Page } from './page.ts';
 const FIRST_PATIENCE_MS = 50;
 const LAST_PATIENCE_MS = 5_000;
 
+/** How long a page may take to shrink again that has filled the screen, and how often it is told. */
+const SHRINK_MS = 100;
+const SHRINK_ATTEMPTS = 20;
+
 /** What can be seen of a page: its size, its zoom, and whether an element of it fills the screen. */
 export class PageSurface {
   #page: Page;
@@ -61,6 +65,7 @@ export class PageSurface {
       this.#browser.post('Browser.setWindowBounds', { windowId, bounds });
     });
     this.#resize();
+    this.#shrink().catch(() => {});
   }
 
   /** Called once the page is there. */
@@ -102,10 +107,25 @@ export class PageSurface {
 
   #resize(): void {
     if (this.#isFullscreen) return this.#override();
-    const size = this.#layout;
+    this.#resizeWindow(this.#layout);
+  }
+
+  #resizeWindow(size: { width: number; height: number }): void {
     this.#withWindow((windowId) => {
       this.#browser.post('Browser.setContentsSize', { windowId, ...size });
     });
+  }
+
+  /** Chromium may leave the page as large as the screen until its window gets yet another size. */
+  async #shrink(): Promise<void> {
+    for (let attempt = 0; attempt < SHRINK_ATTEMPTS && !this.#isFullscreen; attempt++) {
+      await setTimeout(SHRINK_MS, undefined, { ref: false });
+      const { width, height } = this.#layout;
+      const { result } = await this.#page.send('Runtime.evaluate', { expression: 'innerWidth' });
+      if (result.value === width) return;
+      this.#resizeWindow({ width, height: height + 1 });
+      this.#resize();
+    }
   }
 
   #override(): void {
