@@ -140,7 +140,7 @@ test('a folder for user data that cannot be written is reported', async (t) => {
   writeFileSync(file, '');
   t.after(() => rmSync(dirname(file), { recursive: true }));
   const hub = new Hub({ userData: join(file, 'data') });
-  assert.equal(await hub.ended(), 1);
+  await assert.rejects(hub.ended(), /broke down with 1/);
   assert.match(
     hub.output,
     /^ERROR: The folder for user data can't be written:\n.*\n\nENOTDIR[^\n]*\n$/,

@@ -69,7 +69,8 @@ export class Hub {
   #closed: Promise<unknown>;
   #calls = new Map<number, { resolve(value: never): void; reject(error: Error): void }>();
   #lastId = 0;
-  #ending: Ending = { leftovers: [], errorBoxes: [] };
+  /** What the application said when it ended by itself. */
+  #ending: Ending | undefined;
 
   constructor(options: HubOptions = {}) {
     const { args = [], env = {}, settings = {}, server = {}, userData } = options;
@@ -169,9 +170,13 @@ export class Hub {
     const { process: child } = this;
     await this.#closed;
     if (!this.#keepsData) rmSync(this.userData, { recursive: true, force: true, maxRetries: 5 });
-    const { leftovers } = this.#ending;
+    const code = child.exitCode ?? (child.signalCode as NodeJS.Signals);
+    if (child.exitCode && !this.#ending) {
+      throw new Error(`The Hub broke down with ${code}:\n${this.output}`);
+    }
+    const { leftovers = [] } = this.#ending ?? {};
     if (leftovers.length > 0) throw new Error(`Left behind: ${leftovers.join(', ')}`);
-    return child.exitCode ?? (child.signalCode as NodeJS.Signals);
+    return code;
   }
 
   /** Lets the application quit, which must go well. */
@@ -184,12 +189,12 @@ export class Hub {
 
   /** The error boxes that were shown, once the application has ended. */
   get errorBoxes() {
-    return this.#ending.errorBoxes;
+    return this.#ending?.errorBoxes ?? [];
   }
 
   /** The arguments that the application asked to be started again with, once it has ended. */
   get relaunchArgs() {
-    return this.#ending.relaunchArgs;
+    return this.#ending?.relaunchArgs;
   }
 
   #receive({ id, result, error, ending }: Reply): void {

@@ -288,6 +288,8 @@ export class BrowserWindow
     this.#contents = contents;
     contents.focus();
     contents.on('page-title-updated', (event, title, explicitSet) => {
+      // The page ends a moment after its window.
+      if (this.isDestroyed()) return;
       this.emit('page-title-updated', event, title, explicitSet);
       if (!event.defaultPrevented) this.setTitle(title);
     });
