@@ -124,3 +124,20 @@ test('only safe pages without sign-ins and payments offer their tools', async (t
   await once(guest, 'render-process-gone');
   assert.equal(await names(), 'GUEST_UNAVAILABLE');
 });
+
+test('nobody attaches to a tab that closes while its tools are asked for', async (t) => {
+  const pageTools = new GuestWebMcpController();
+  pageTools.setEnabled(true);
+  const { guest, names } = await openGuest(pageTools);
+  const { debugger: connection } = guest;
+  const attach = connection.attach.bind(connection);
+  const wasDestroyed: boolean[] = [];
+  t.mock.method(connection, 'attach', (version: string) => {
+    wasDestroyed.push(guest.isDestroyed());
+    attach(version);
+  });
+  const asked = names();
+  guest.close();
+  assert.equal(await asked, 'GUEST_UNAVAILABLE');
+  assert.deepEqual(wasDestroyed, [false]);
+});

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import type { Debugger, WebContents } from 'electron';
+import type { WebContents } from 'electron';
 import { type FrameSessions, frameSessionsOf } from '../frameSessions.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
 import { DISABLED, failure, PROTECTED_SURFACE, type WebMcpFailure } from './failures.ts';
@@ -11,7 +11,7 @@ import { ToolList } from './toolList.ts';
 export class WebMcpTab {
   readonly tools = new ToolList();
   readonly calls: ToolCalls;
-  readonly #connection: Debugger;
+  readonly #guest: WebContents;
   readonly #sessions: FrameSessions;
   readonly #isEnabled: () => boolean;
   /** Rises whenever all that is known or under way has become void. */
@@ -24,7 +24,7 @@ export class WebMcpTab {
   #isListening = false;
 
   constructor(guest: WebContents, isEnabled: () => boolean) {
-    this.#connection = guest.debugger;
+    this.#guest = guest;
     this.#sessions = frameSessionsOf(guest);
     this.#isEnabled = isEnabled;
     this.calls = new ToolCalls(guest.debugger);
@@ -65,9 +65,9 @@ export class WebMcpTab {
   async #learnTools(retries = 1): Promise<WebMcpFailure | undefined> {
     const epoch = this.#epoch;
     const isStale = () => epoch !== this.#epoch;
-    if (!this.#isEnabled() || !ensureGuestDebuggerAttached(this.#connection)) {
-      return this.#unavailable();
-    }
+    // The guest may have been closed since the first try.
+    if (!this.#isEnabled() || this.#guest.isDestroyed()) return this.#unavailable();
+    if (!ensureGuestDebuggerAttached(this.#guest.debugger)) return this.#unavailable();
     try {
       // Once enabled again, the engine names all tools of the document anew.
       if (this.#isListening) await this.#stopListening();
