@@ -84,6 +84,21 @@ test('a slide whose end never came is over after a second', async (t) => {
   assert.deepEqual([widths(entry), heard], [[400, 401], ['slot-transition-timeout']]);
 });
 
+test('a tab that comes back appears where its pane is by then', async (t) => {
+  const { registry, window, page, open, widths } = await openPane(t);
+  await open('a');
+  registry.options.maxHiddenTabs = 0;
+  registry.evictHiddenIfNeeded();
+  registry.options.maxHiddenTabs = 1;
+  const sliding = { contentWidth: 600, isTransitioning: true };
+  const shown = registry.rehydrateEvictedAndShow(window, page, 'a', slotOf(10), sliding);
+  registry.setBounds('a', slotOf(600), { contentWidth: 601 });
+  assert.ok((await shown)?.visible);
+  const entry = registry.getEntry('a')!;
+  registry.markClipEntryRevealReady(entry, 'load-settled');
+  assert.deepEqual([...widths(entry), entry.isSlotTransitioning], [600, 601, false]);
+});
+
 test('what others see of a tab goes on, whatever the window shows', async (t) => {
   const { registry, window, clip, open } = await openPane(t);
   const [shown, watched] = [await open('shown'), await open('watched')];

@@ -218,19 +218,29 @@ export async function rehydrateEvictedAndShow(
   registry.syncWindowClipAndEntryBounds(window);
 
   const tab = await registry.rehydrateEvicted(window, hubSender, tabKey);
-  if (!tab || registry.entries.get(tabKey)?.webContentsId !== tab.webContentsId) return null;
+  const entry = registry.entries.get(tabKey);
+  if (!tab || entry?.webContentsId !== tab.webContentsId) return null;
   if (window.isDestroyed() || hubSender.isDestroyed()) {
     registry.dispose(tabKey);
     return null;
   }
   const isWanted = activeRequestedTabByWindow.get(window) === tabKey;
   if (isWanted && windowResetEpoch.get(window) === epoch) {
-    return registry.show(tabKey, slot, window, options);
+    const [place, more] = newestPlace(entry) ?? [slot, options];
+    return registry.show(tabKey, place, window, more);
   }
   // A newer request for the same tab shows it itself.
   if (isWanted) registry.syncWindowClipAndEntryBounds(window);
   else registry.hide(tabKey);
   return null;
+}
+
+/** Where the page has put the tab since it was made. It won't say so again. */
+function newestPlace(entry: WcvTabEntry): [Rectangle, WcvBoundsOptions] | undefined {
+  const { boundsDip, contentSizeDip, isSlotTransitioning: isTransitioning } = entry;
+  if (!boundsDip) return undefined;
+  const { width: contentWidth, height: contentHeight } = contentSizeDip ?? boundsDip;
+  return [boundsDip, { contentWidth, contentHeight, isTransitioning }];
 }
 
 export function setUserMuted(registry: WcvBrowserRegistry, tabKey: string, muted: boolean): void {
