@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { WebContents as ShellContents } from '../testing/index.ts';
 
 let stop: () => Promise<void>;
 let site: string;
@@ -73,5 +74,17 @@ test('a load settles also when its page moves on, or never comes', async () => {
   const [first, second] = [page.loadURL(`${site}/held`), page.loadURL(`${site}/x`)];
   assert.equal(await failure(first), "ERR_ABORTED (-3) loading '/x'");
   await second;
+  page.close();
+});
+
+test('a frame that begins to load after its document has gone keeps nobody waiting', async () => {
+  const page: WebContents = new WebContentsView().webContents;
+  const stopped = once(page, 'did-stop-loading');
+  await page.loadURL(site);
+  await stopped;
+  const { sessions } = ShellContents.pageOf(page as unknown as ShellContents);
+  sessions.page?.receive({ method: 'Page.frameStartedLoading', params: { frameId: 'gone' } });
+  await new Promise<void>((resolve) => sessions.order.run(resolve));
+  assert.equal(page.isLoading(), false);
   page.close();
 });

@@ -202,7 +202,8 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   }
 
   #entered(frameId: string): void {
-    if (this.pastDocument !== undefined) return;
+    // The process of a document that is gone may still tell of the frames in it: nobody would stop them.
+    if (this.pastDocument !== undefined || !this.#frames.get(frameId)) return;
     const wasLoading = this.isLoading;
     this.#loadingFrames.add(frameId);
     if (!wasLoading) this.emit('loading', true);
