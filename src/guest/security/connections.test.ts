@@ -129,7 +129,9 @@ test('a refused certificate can be allowed for one guest, which others don’t p
   oldServer.setSecureContext(expired());
   oldServer.closeAllConnections();
   await assert.rejects(guest.contents.loadURL(url), /ERR_CERT_/);
+  const gone = once(guest.contents, 'destroyed');
   guest.contents.close();
+  await gone;
   await assert.rejects(sibling.contents.loadURL(url), /ERR_CERT_/);
 });
 
