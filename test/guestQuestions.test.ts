@@ -129,7 +129,11 @@ test('a person chooses the device that a page asks for, in the pane or in a box'
     );
   await hub.evaluate(
     page.id,
-    'void electronNative.onWebviewDeviceChooserEvent((event) => heard.push(event))',
+    // The first is claimed at once, as a slow one would go to a box.
+    `void electronNative.onWebviewDeviceChooserEvent((event) => {
+      heard.push(event);
+      window.claim ??= electronNative.respondWebviewDeviceChooser(event.requestId, { action: 'claim' });
+    })`,
   );
   const inPane = ask();
   const [opened] = await heard<DeviceChooserEvent>(1);
@@ -140,7 +144,7 @@ test('a person chooses the device that a page asks for, in the pane or in a box'
     ...{ origin: local, devices },
   });
   const respond = (choice: object) => page.native('respondWebviewDeviceChooser', requestId, choice);
-  assert.equal(await respond({ action: 'claim' }), true);
+  assert.equal(await hub.evaluate(page.id, 'claim'), true);
   assert.equal(await respond({ action: 'unclaimed' }), false);
   assert.equal(await respond({ action: 'select', deviceId: 'one' }), true);
   assert.deepEqual(await inPane, ['one']);
