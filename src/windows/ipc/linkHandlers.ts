@@ -41,7 +41,7 @@ export function linkHandlers(remote: RemoteLinks | undefined): Handlers {
         throw new Error('extensions:send-authorities is not available in this SSH window');
       }
       const reason = await routes.refresh();
-      if (reason) console.error(`[SSH] ${backend.label}: listing its sidecars failed: ${reason}`);
+      if (reason) console.warn(`[SSH] ${backend.label}: listing its sidecars failed: ${reason}`);
     },
   };
 }
