@@ -97,13 +97,7 @@ export class DialogInterceptor {
     const config = this.#configure();
     if (!isCurrent() || !config) return;
 
-    // Runs in the documents of now as well, which pass the new configuration and binding on.
-    const source = pageCall('dialogInterceptor', this.#secrets, config);
-    const script = { source, runImmediately: true };
-    const added = await this.#send('Page.addScriptToEvaluateOnNewDocument', script);
-    if (!isCurrent()) return;
-    this.#scriptId = added?.identifier;
-    if (!this.#scriptId) await this.#runInPage(source);
+    await this.#addScript(config);
   }
 
   async #uninstall(): Promise<void> {
@@ -111,9 +105,19 @@ export class DialogInterceptor {
     await this.#removeScript();
     await this.#removeBinding();
     if (this.#guest.isDestroyed() || isGuestOnBlankOrEmptyUrl(this.#guest)) return;
-    const expression = pageCall('dialogInterceptor', this.#secrets, null);
-    const done = await this.#send('Runtime.evaluate', { expression });
-    if (!done) await this.#runInPage(expression);
+    await this.#addScript(null);
+    await this.#removeScript();
+  }
+
+  /** Runs in every document to come, and in those of now: also in frames that their page can't reach. */
+  async #addScript(config: MainWorldDialogConfig | null): Promise<void> {
+    const isCurrent = this.#domain.watch();
+    const source = pageCall('dialogInterceptor', this.#secrets, config);
+    const script = { source, runImmediately: true };
+    const added = await this.#send('Page.addScriptToEvaluateOnNewDocument', script);
+    if (!isCurrent()) return;
+    this.#scriptId = added?.identifier;
+    if (!this.#scriptId) await this.#runInPage(source);
   }
 
   async #removeScript(): Promise<void> {
