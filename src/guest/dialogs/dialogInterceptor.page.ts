@@ -6,7 +6,13 @@ import {
 } from './mainWorldDialogs.ts';
 
 type Report = (text: string) => void;
-type Control = (token: string, config: MainWorldDialogConfig | null, binding?: Report) => boolean;
+type Reports = ReturnType<typeof createReports>;
+/** Tells where the window's reports go, unless the token is wrong. Undefined changes nothing. */
+type Control = (
+  token: string,
+  config?: MainWorldDialogConfig | null,
+  binding?: Report,
+) => Reports | false;
 type DialogName = (typeof DIALOGS)[number];
 type PageWindow = typeof window & Record<symbol, unknown>;
 
@@ -19,9 +25,13 @@ const MAX_WAITING_REPORTS = 64;
  * reports them. Without a configuration the page gets its own functions back.
  */
 export function run(secrets: InterceptorSecrets, config: MainWorldDialogConfig | null): void {
-  const binding = takeBinding(secrets.bindingName);
+  const ownBinding = takeBinding(secrets.bindingName);
   const control = Symbol.for(secrets.controlKey);
-  const reports = createReports(secrets.authToken, binding);
+  // Frames that come later have no binding, and that of any frame ends with it: they report by the page
+  // around them.
+  const outer = parent === window ? undefined : reportsOf(parent, secrets);
+  const binding = outer ? undefined : ownBinding;
+  const reports = outer ?? reportsOf(window, secrets) ?? createReports(secrets.authToken, binding);
   const visited = new Set<Window>();
 
   const visit = (page: PageWindow, depth: number) => {
@@ -29,7 +39,7 @@ export function run(secrets: InterceptorSecrets, config: MainWorldDialogConfig |
     visited.add(page);
     try {
       const command = page[control] as Control | undefined;
-      const isDone = command?.(secrets.controlToken, config, binding) === true;
+      const isDone = command?.(secrets.controlToken, config, binding);
       if (!isDone && config) intercept(page, secrets, config, reports);
     } catch {
       // The window belongs to another site: its dialogs reach the main process by themselves.
@@ -40,6 +50,19 @@ export function run(secrets: InterceptorSecrets, config: MainWorldDialogConfig |
     }
   };
   visit(window as PageWindow, 0);
+}
+
+/** Nothing for a window that isn't intercepted, or belongs to another site. */
+function reportsOf(
+  page: Window,
+  { controlKey, controlToken }: InterceptorSecrets,
+): Reports | undefined {
+  try {
+    const command = (page as PageWindow)[Symbol.for(controlKey)] as Control | undefined;
+    return command?.(controlToken) || undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** The page's own scripts never get to see it. */
@@ -82,7 +105,7 @@ function intercept(
   page: PageWindow,
   { controlKey, controlToken }: InterceptorSecrets,
   firstConfig: MainWorldDialogConfig,
-  reports: ReturnType<typeof createReports>,
+  reports: Reports,
 ): void {
   const { defineProperty, getOwnPropertyDescriptor } = page.Object;
   const control = Symbol.for(controlKey);
@@ -144,6 +167,7 @@ function intercept(
   };
   const command: Control = (token, newConfig, binding) => {
     if (token !== controlToken) return false;
+    if (newConfig === undefined) return reports;
     if (binding) reports.sendBy(binding);
     const wasActive = config !== null;
     config = newConfig;
@@ -151,7 +175,7 @@ function intercept(
       DIALOGS.forEach(restore);
       delete page[control];
     }
-    return true;
+    return reports;
   };
   defineProperty(page, control, { value: command, configurable: true });
   for (const name of DIALOGS) defineProperty(page, name, { value: wrappers[name], ...plain });

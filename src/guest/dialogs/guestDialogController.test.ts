@@ -105,6 +105,28 @@ test('dialogs get the answers of the policy, in every frame and on every site', 
   guest.close();
 });
 
+test('frames may come and go: each dialog is reported, and all get their own back', async () => {
+  const { guest, load, ask, heard, setPolicy } = openGuest(new GuestDialogController());
+  await load('a');
+  await setPolicy({ action: 'accept' });
+  await ask(`document.querySelector('iframe').remove(), confirm('without it')`);
+  await heard('without it');
+  await ask(`frame = document.createElement('iframe'), document.body.append(frame),
+    frame.contentWindow.confirm('just made')`);
+  await heard('just made');
+
+  // In the page's own process, but out of its reach.
+  await ask(`new Promise((resolve) => {
+    frame.onload = () => resolve(true);
+    frame.src = 'http://www.a.test:${port}/frame';
+  })`);
+  assert.equal(await ask('confirm("neighbour")', 1), true);
+  await heard('neighbour');
+  await setPolicy({ enabled: false });
+  assert.equal(await ask('/native code/.test(confirm)', 1), true);
+  guest.close();
+});
+
 test('an agent that steps in a tab has its dialogs dismissed, also after a lost session', async () => {
   const controller = new GuestDialogController();
   const { guest, owner, load, ask, heard } = openGuest(controller);

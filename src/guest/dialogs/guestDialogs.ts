@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
 import type { DialogDecision, DialogPolicy } from '../../windows/guestChannels/records.ts';
 import { notifyGuestAgentControlArmed } from '../agentControl.ts';
@@ -5,7 +6,11 @@ import type { GuestFallbackContext } from '../hostContext.ts';
 import { PageDomain } from '../pageDomain.ts';
 import { guestPromptController } from '../prompts/guestPromptController.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
-import { isGuestOnBlankOrEmptyUrl } from '../urls/comparableOrigins.ts';
+import {
+  extractComparableOrigin,
+  getGuestMainOrigin,
+  isGuestOnBlankOrEmptyUrl,
+} from '../urls/comparableOrigins.ts';
 import { isBlankPopupUrl } from '../urls/webOrigins.ts';
 import { DialogInterceptor } from './dialogInterceptor.ts';
 import {
@@ -155,7 +160,14 @@ export class GuestDialogs {
       if (method === 'Runtime.bindingCalled') this.#reported(this.#interceptor.read(params));
       else if (method === 'Page.javascriptDialogOpening') this.#opened(params);
       else if (method === 'Page.javascriptDialogClosed') this.#forgetPending();
+      else if (method === 'Page.frameNavigated') this.#frameNavigated(params.frame);
     });
+  }
+
+  /** Frames report by the page around them. Those that can't reach it need a binding of their own. */
+  #frameNavigated({ parentId, securityOrigin }: Protocol.Page.Frame): void {
+    const isForeign = extractComparableOrigin(securityOrigin) !== getGuestMainOrigin(this.guest);
+    if (parentId && isForeign) void this.#interceptor.renewBinding();
   }
 
   #followNavigations(): void {
