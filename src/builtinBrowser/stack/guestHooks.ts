@@ -160,11 +160,15 @@ const isDriven = ({ registry }: WcvZOrderController, entry: WcvTabEntry): boolea
   !entry.guest.isDestroyed() &&
   (entry.isAgentStepActive || registry.isRemoteStreamActive(entry.tabKey));
 
-/** What was sent to a session that has ended is no longer in effect. */
+/**
+ * What was sent to a session that has ended is no longer in effect. One that outlives its renderer
+ * hands it on to the next.
+ */
 function forgetSession(
   controller: WcvZOrderController,
   { tabKey, webContentsId }: WcvTabEntry,
   rec: WcvZOrderTabRecord,
+  isHandedOn = false,
 ): void {
   rec.cdpAttachEpoch++;
   rec.cdpAttachInFlight = undefined;
@@ -175,7 +179,7 @@ function forgetSession(
   rec.dragInterceptionSeq = 0;
   controller.clearTabInputQueues(rec);
   const override = controller.viewportOverrides.get(tabKey);
-  if (override?.webContentsId === webContentsId) markNothingApplied(override);
+  if (override?.webContentsId === webContentsId) markNothingApplied(override, isHandedOn);
 }
 
 function forgetRenderer(
@@ -185,7 +189,7 @@ function forgetRenderer(
 ): void {
   const { parentWindow } = entry;
   if (getHubClipView(parentWindow)) controller.bumpClipCommitSeq(entry, rec);
-  forgetSession(controller, entry, rec);
+  forgetSession(controller, entry, rec, true);
   rec.cdpMouseInFlight = 0;
   rec.pendingLeaveBlur = false;
   controller.resetTabPinchState(rec);
@@ -453,7 +457,7 @@ function resetDocument(
   const hasClip = getHubClipView(parentWindow) !== undefined;
   const known = controller.viewportOverrides.get(tabKey);
   const override = known?.webContentsId === webContentsId ? known : undefined;
-  if (hasClip || override?.callerDesired || override?.fallbackDesired) {
+  if (hasClip || override) {
     const isProtected =
       override?.callerDesired && controller.isProtectedTabUrl(entry, guest.getURL() || lastUrl);
     if (isProtected) controller.applyViewportOverride(entry, { caller: null }).catch(() => {});

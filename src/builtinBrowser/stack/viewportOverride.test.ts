@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { after, before, test } from 'node:test';
 import { session } from 'electron';
@@ -49,6 +50,21 @@ test('a page gets whole sizes within bounds, and only the last of those asked fo
   await controller.setViewportSize('a', null);
   assert.deepEqual(await seen(), before);
   assert.equal(controller.viewportOverrides.size, 0);
+});
+
+test('a page ends in the size that its view has by then', async (t) => {
+  const { controller, acquire } = openTabWindow(t);
+  const { guest, view } = await acquire('a', { initialUrl: 'http://site.test/' });
+  const width = () => guest.executeJavaScript('innerWidth');
+  await controller.setViewportSize('a', size(300));
+  view.setBounds({ x: 0, y: 0, ...size(450) });
+  await controller.setViewportSize('a', size(500));
+  const gone = once(guest, 'render-process-gone');
+  guest.forcefullyCrashRenderer();
+  await gone;
+  await controller.setViewportSize('a', null);
+  await controller.navigate('a', 'http://site.test/');
+  while ((await width()) !== 450);
 });
 
 for (const hasThreeLayers of [false, true]) {

@@ -113,7 +113,7 @@ async function settleSize(
   entry: WcvTabEntry,
   override: WcvViewportOverride,
 ): Promise<void> {
-  const { guest, tabKey, parentWindow } = entry;
+  const { guest, view, tabKey, parentWindow } = entry;
   const isCurrent = () =>
     !guest.isDestroyed() && controller.viewportOverrides.get(tabKey) === override;
   const readFallback = () => {
@@ -150,10 +150,12 @@ async function settleSize(
   override.pipeDirty = getHubClipView(parentWindow) !== undefined;
   try {
     const metrics = { ...wanted, deviceScaleFactor: 0, mobile: false };
-    // In the end the engine gives the page the size back that it had before the first override. The
-    // view may have another one by now, so each begins afresh.
-    if (!override.callerDesired) {
+    // In the end the engine gives the page the size back that it had before the first override. If
+    // the view has another one by now, all begins afresh.
+    const viewSize = keyOf(view.getBounds());
+    if (viewSize !== override.viewSize) {
       guest.debugger.sendCommand('Emulation.clearDeviceMetricsOverride').catch(() => {});
+      override.viewSize = viewSize;
     }
     await guest.debugger.sendCommand('Emulation.setDeviceMetricsOverride', metrics);
   } catch (error) {
@@ -180,9 +182,10 @@ async function clearSize(guest: WebContents, override: WcvViewportOverride): Pro
   markNothingApplied(override);
 }
 
-export function markNothingApplied(override: WcvViewportOverride): void {
+/** `mayRemain`: the engine may still have a size for the next document. */
+export function markNothingApplied(override: WcvViewportOverride, mayRemain = false): void {
+  override.pipeDirty = mayRemain && (override.pipeDirty || override.appliedKey !== undefined);
   override.appliedKey = undefined;
-  override.pipeDirty = false;
 }
 
 async function repaint(guest: WebContents): Promise<void> {

@@ -114,6 +114,8 @@ export interface WcvViewportOverride {
   fallbackDesired: Size | null;
   /** "800x600" while that is in effect. */
   appliedKey?: string;
+  /** The view's own size when one was last sent. */
+  viewSize?: string;
   /** A size was sent, and whether it is in effect isn't known yet. */
   pipeDirty: boolean;
   inFlight?: Promise<void>;
