@@ -87,8 +87,8 @@ async function switchOnPage(
   { method, state, seq }: Switch,
   enabled: boolean,
 ): Promise<void> {
-  const before = rec[state];
-  if (!rec.cdpAttached || guest.isDestroyed() || (before ?? false) === enabled) return;
+  const { [state]: before = false } = rec;
+  if (!rec.cdpAttached || guest.isDestroyed() || before === enabled) return;
   rec[state] = enabled;
   const sent = ++rec[seq];
   try {

@@ -170,12 +170,14 @@ function forgetSession(
   rec: WcvZOrderTabRecord,
   isHandedOn = false,
 ): void {
+  const unknown = (state?: boolean | null) =>
+    isHandedOn && state !== undefined ? null : undefined;
   rec.cdpAttachEpoch++;
   rec.cdpAttachInFlight = undefined;
   rec.cdpAttached = false;
-  rec.focusEmulationEnabled = undefined;
+  rec.focusEmulationEnabled = unknown(rec.focusEmulationEnabled);
   rec.focusEmulationSeq = 0;
-  rec.dragInterceptionEnabled = undefined;
+  rec.dragInterceptionEnabled = unknown(rec.dragInterceptionEnabled);
   rec.dragInterceptionSeq = 0;
   controller.clearTabInputQueues(rec);
   const override = controller.viewportOverrides.get(tabKey);
@@ -466,6 +468,8 @@ function resetDocument(
     }
   }
   const needsSession =
-    isDriven(controller, entry) || controller.shouldRetainUserFocusEmulation(entry, rec);
+    isDriven(controller, entry) ||
+    rec.focusEmulationEnabled === null ||
+    controller.shouldRetainUserFocusEmulation(entry, rec);
   if (!entry.crashed && !rec.cdpAttached && needsSession) void controller.ensureCdpAttached(entry);
 }

@@ -83,6 +83,14 @@ test('below a catcher a page has the focus that its user or its driver needs, an
     registry.hide('a');
     controller.reconcileWindow(window, 'tab-hidden');
   };
+  const driveCrashed = async () => {
+    const gone = once(entry.guest, 'render-process-gone');
+    entry.guest.forcefullyCrashRenderer();
+    await gone;
+    controller.setAgentControlling('a', true);
+    await entry.guest.loadURL('data:text/html,text');
+    while (!controller.ensureRecord(entry).cdpAttached) await controller.ensureCdpAttached(entry);
+  };
   const cases: [when: string, act: () => unknown, hasFocus: boolean, holdsDrags: boolean][] = [
     ['never shown', () => {}, true, true],
     ['shown', () => show('a'), false, true],
@@ -91,9 +99,10 @@ test('below a catcher a page has the focus that its user or its driver needs, an
     ['free again', () => controller.setAgentControlling('a', false), true, true],
     ['hidden', hide, false, true],
     ['watched from afar', () => registry.setRemoteStreamActive('a', true), true, true],
+    ['driven since a crash', driveCrashed, true, false],
   ];
   for (const [when, act, ...expected] of cases) {
-    act();
+    await act();
     await controller.ensureCdpAttached(entry);
     const { focusEmulationEnabled, dragInterceptionEnabled } = controller.ensureRecord(entry);
     assert.deepEqual([focusEmulationEnabled, dragInterceptionEnabled], expected, when);

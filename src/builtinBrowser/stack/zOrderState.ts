@@ -53,9 +53,10 @@ export interface WcvZOrderTabRecord {
   isolatedGuardSuppressed?: boolean;
   isolatedGuardInFlight?: Promise<void>;
   isolatedGuardFlushPending: boolean;
-  focusEmulationEnabled?: boolean;
+  /** Null: it was sent once, and what is in effect since a crash isn't known. */
+  focusEmulationEnabled?: boolean | null;
   focusEmulationSeq: number;
-  dragInterceptionEnabled?: boolean;
+  dragInterceptionEnabled?: boolean | null;
   dragInterceptionSeq: number;
 
   visualZoomGen: number;
