@@ -95,8 +95,11 @@ test("only the user's own configuration can be at fault", () => {
   const refused = '/home/me/config: terminating, 1 bad configuration options';
   const named = '/home/me/config: line 3: Bad configuration option: \uFEFFhost';
   const deprecated = '/home/me/config line 2: Deprecated option "useroaming"';
+  const unsupported = '/home/me/config line 1: Unsupported option "rhostsrsaauthentication"';
+  const badValue = '/home/me/config line 4: unsupported option "on".';
   const problems: [problem: string | undefined, ...stderr: string[]][] = [
     [named, deprecated, named, refused],
+    [badValue, unsupported, badValue, refused],
     ['/c line 3: missing argument.', '/c line 3: missing argument.', refused],
     ['Bad owner or permissions on /c', 'Bad owner or permissions on /c'],
     [undefined, deprecated],

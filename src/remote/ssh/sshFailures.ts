@@ -112,7 +112,9 @@ export function otherForwardFailed(stderr: string, socksPort: number): boolean {
 export const usesProxy = (dump: string) =>
   splitLines(dump).some((line) => /^proxy(?:jump|command) (?!none$)/.test(line));
 
-const SSH_CONFIG_WARNING = / line \d+: (?:deprecated|unsupported) option /;
+/** A value that ssh doesn't know, which it refuses, reads alike but for the full stop. */
+const isConfigWarning = (line: string) =>
+  / line \d+: (?:deprecated|unsupported) option /.test(line) && !line.endsWith('".');
 const SSH_CONFIG_REFUSED = [
   /^(?!command-line:).+: terminating, \d+ bad configuration options$/s,
   /^can't open user config file /,
@@ -129,7 +131,7 @@ const SSH_CONFIG_PROBLEM = [
 export function sshConfigProblem(stderr: string): string | undefined {
   const lines = splitLines(stderr)
     .map((line) => ({ line, folded: line.toLowerCase() }))
-    .filter(({ folded }) => !SSH_CONFIG_WARNING.test(folded));
+    .filter(({ folded }) => !isConfigWarning(folded));
   const find = (pattern: RegExp) => lines.find(({ folded }) => pattern.test(folded))?.line;
   if (!SSH_CONFIG_REFUSED.some(find)) return undefined;
   return SSH_CONFIG_PROBLEM.map(find).find((line) => line !== undefined);
