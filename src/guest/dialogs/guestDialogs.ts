@@ -6,11 +6,7 @@ import type { GuestFallbackContext } from '../hostContext.ts';
 import { PageDomain } from '../pageDomain.ts';
 import { guestPromptController } from '../prompts/guestPromptController.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
-import {
-  extractComparableOrigin,
-  getGuestMainOrigin,
-  isGuestOnBlankOrEmptyUrl,
-} from '../urls/comparableOrigins.ts';
+import { extractComparableOrigin, isGuestOnBlankOrEmptyUrl } from '../urls/comparableOrigins.ts';
 import { isBlankPopupUrl } from '../urls/webOrigins.ts';
 import { DialogInterceptor } from './dialogInterceptor.ts';
 import {
@@ -166,7 +162,8 @@ export class GuestDialogs {
 
   /** Frames report by the page around them. Those that can't reach it need a binding of their own. */
   #frameNavigated({ parentId, securityOrigin }: Protocol.Page.Frame): void {
-    const isForeign = extractComparableOrigin(securityOrigin) !== getGuestMainOrigin(this.guest);
+    const pageOrigin = extractComparableOrigin('', this.guest.getURL());
+    const isForeign = extractComparableOrigin(securityOrigin) !== pageOrigin;
     if (parentId && isForeign) void this.#interceptor.renewBinding();
   }
 
