@@ -10,6 +10,7 @@ const PROXY_CHECK_TIMEOUT_MS = 5000;
 /** A command of the configuration may hold the pipes of an ssh that has ended. */
 const CONFIG_CHECK_GRACE_MS = 250;
 const MAX_CONFIG_DUMP_CHARS = 2 ** 20;
+/** Of each end. */
 const MAX_CONFIG_ERROR_CHARS = 2 ** 14;
 const MAX_CONFIG_ERROR_LINES_LOGGED = 20;
 
@@ -46,7 +47,7 @@ interface ConfigDump {
   /** None when ssh didn't start, or was stopped. */
   code: number | null;
   dump: string;
-  /** Its beginning, where ssh names the problem. */
+  /** Its beginning, where ssh names the problem, and its end, where it refuses the file for that. */
   stderr: string;
 }
 
@@ -77,7 +78,7 @@ async function dumpConfig(
     if (result.dump.length > MAX_CONFIG_DUMP_CHARS) stop();
   });
   child.stderr.setEncoding('utf8').on('data', (chunk) => {
-    result.stderr = (result.stderr + chunk).slice(0, MAX_CONFIG_ERROR_CHARS);
+    result.stderr = withoutMiddle(result.stderr + chunk);
   });
   signal.addEventListener('abort', stop);
   const timeout = setTimeout(stop, PROXY_CHECK_TIMEOUT_MS);
@@ -96,4 +97,9 @@ async function dumpConfig(
     });
     child.on('close', end);
   });
+}
+
+function withoutMiddle(text: string): string {
+  if (text.length <= 2 * MAX_CONFIG_ERROR_CHARS) return text;
+  return `${text.slice(0, MAX_CONFIG_ERROR_CHARS)}\n${text.slice(-MAX_CONFIG_ERROR_CHARS)}`;
 }

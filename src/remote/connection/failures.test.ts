@@ -55,6 +55,11 @@ const failures: Failure[] = [
     expected: { code: 'SSH_CONFIG_INVALID' },
   },
   {
+    name: 'a long file that is no configuration at all',
+    settings: Array(500).fill('NoSuchOption yes'),
+    expected: { code: 'SSH_CONFIG_INVALID' },
+  },
+  {
     name: 'a missing ssh',
     options: { sshBin: '/nowhere/ssh' },
     expected: {
