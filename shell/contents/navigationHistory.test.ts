@@ -113,3 +113,20 @@ for (const { name, index } of [
     assert.equal(contents.getURL(), entries[index - 1]?.url);
   });
 }
+
+test('a restored history may lead through one document more than once', async () => {
+  const entries = ['/1', '/2', '/2#part', '/2'].map((path) => ({ url: at(path), title: '' }));
+  for (const index of entries.keys()) {
+    const { webContents: contents } = new BrowserWindow();
+    requests.length = 0;
+    await contents.navigationHistory.restore({ entries, index });
+    assert.deepEqual(requests, [index === 0 ? '/1' : '/2']);
+    assert.equal(contents.getURL(), entries[index]?.url);
+    assert.equal(contents.navigationHistory.getActiveIndex(), index);
+    const urls = contents.navigationHistory.getAllEntries().map(({ url }) => url);
+    assert.deepEqual(
+      urls,
+      entries.map(({ url }) => url),
+    );
+  }
+});

@@ -91,32 +91,54 @@ export class NavigationHistory extends Offered implements Offers {
     }
     const shown = entries[index];
     if (!shown) throw new Error('Invalid index. Index must be within the range of entries.');
-    const isLast = index === entries.length - 1;
     const { url, pageState } = shown;
     this.#history.entries = entries.map((entry) => ({ id: 0, ...entry }));
     this.#history.index = index;
+    // The way back to it would load nothing.
+    const isInLastDocument = entries.slice(index).every((entry) => isSameDocument(entry.url, url));
     await this.#loading.begin(url, async () => {
-      await this.#passThrough(isLast ? entries.slice(0, -1) : entries);
-      if (isLast) return this.#page.navigate(addressInEngine(url));
-      await this.#history.read(entries.at(-1)?.url);
-      await this.#history.go(index);
+      await this.#passThrough(entries, isInLastDocument ? index : entries.length - 1);
+      if (isInLastDocument) this.#page.post('Page.reload');
+      else await this.#history.go(index);
       return undefined;
     });
     if (pageState)
       this.#page.post('Runtime.evaluate', { expression: `scrollTo(...${atob(pageState)})` });
   }
 
-  async #passThrough(entries: Electron.NavigationEntry[]): Promise<void> {
-    const page = this.#page;
+  /** Ends at an entry of the last document. */
+  async #passThrough(entries: Electron.NavigationEntry[], end: number): Promise<void> {
+    const { navigations } = this.#page;
     await this.#messages.runScripts(false);
-    for (const { url, title } of entries) {
-      page.navigations.pastDocument = `<title>${asText(title)}</title><link rel="icon" href="data:,">`;
-      const loaded = page.untilLoaded();
-      await page.navigate(addressInEngine(url));
-      await loaded;
-      await this.#history.begin(url);
+    for (const [index, { url, title }] of entries.entries()) {
+      navigations.pastDocument = `<title>${asText(title)}</title><link rel="icon" href="data:,">`;
+      if (isSameDocument(url, entries[index - 1]?.url)) {
+        await this.#evaluate(
+          `history.pushState(null, '', ${JSON.stringify(addressInEngine(url))})`,
+        );
+      } else {
+        const loaded = this.#page.untilLoaded();
+        await this.#page.navigate(addressInEngine(url));
+        await loaded;
+        await this.#history.begin(url);
+      }
+      await this.#history.reached(index);
     }
-    page.navigations.pastDocument = undefined;
+    const steps = end + 1 - entries.length;
+    if (steps < 0) await this.#evaluate(moveWithinDocument(steps));
+    navigations.pastDocument = undefined;
     await this.#messages.runScripts(true);
   }
+
+  async #evaluate(expression: string): Promise<void> {
+    await this.#page.send('Runtime.evaluate', { expression, awaitPromise: true });
+  }
 }
+
+/** Chromium makes no new entry for an address that is shown already. */
+const isSameDocument = (url: string, shown = '') => url.split('#')[0] === shown.split('#')[0];
+
+const moveWithinDocument = (steps: number) => `new Promise((resolve) => {
+  addEventListener('popstate', () => resolve());
+  history.go(${steps});
+})`;

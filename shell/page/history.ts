@@ -67,6 +67,16 @@ export class PageHistory {
       await this.#sessions.page?.send('Page.navigateToHistoryEntry', { entryId: entry.id });
   }
 
+  /** Settles once the browser has come to that place in its list. */
+  async reached(index: number): Promise<void> {
+    const deadline = Date.now() + PATIENCE_MS;
+    do {
+      const answer = await this.#sessions.page?.send('Page.getNavigationHistory');
+      if (answer?.currentIndex === index) return;
+      await setTimeout(1, undefined, { ref: false });
+    } while (Date.now() < deadline);
+  }
+
   /** Forgets all but the address that the page shows. */
   clear(): void {
     this.entries = this.entries.slice(this.index, this.index + 1);

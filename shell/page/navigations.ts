@@ -266,7 +266,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   #movedWithin(frameId: string, url: string): void {
     const frame = this.#frames.get(frameId);
-    if (!frame) return;
+    if (!frame || this.pastDocument !== undefined) return;
     this.#frames.movedWithin(frameId, url);
     const isMainFrame = this.#frames.isMain(frameId);
     if (isMainFrame) this.url = url;
