@@ -18,6 +18,7 @@ test('sign-in pages are known by their host, also behind redirects', () => {
     [`blob:https://${SIGN_IN_HOST}/1`, true],
     ['https://team.okta.com/', true],
     ['https://help.okta.com/', false],
+    ['https://www.okta.com/', false],
     ['https://okta.com.example/', false],
     [behind(signIn, 7), true],
     [behind(signIn, 8), false],

@@ -1,6 +1,17 @@
-import { IDENTITY_TENANT_SUFFIXES, PROMPTLESS_SIGN_IN_HOSTS } from '../siteLists.ts';
+import { isIdentityProviderHost } from '../frames/identityProviders.ts';
+import {
+  IDENTITY_TENANT_SUFFIXES,
+  PROMPTLESS_SIGN_IN_HOSTS,
+  PROTECTED_IDP_PUBLIC_HOSTS,
+} from '../siteLists.ts';
 import { accessProxyTarget } from '../urls/accessProxy.ts';
-import { extractNormalizedHostname, isSignInHost } from '../urls/signInHosts.ts';
+import { extractNormalizedHostname } from '../urls/signInHosts.ts';
+
+const SIGN_IN_HOSTS = {
+  exact: PROMPTLESS_SIGN_IN_HOSTS,
+  suffixes: IDENTITY_TENANT_SUFFIXES,
+  public: PROTECTED_IDP_PUBLIC_HOSTS,
+};
 
 /** Redirects may be wrapped in one another; more than this are no honest ones. */
 const MAX_URLS = 8;
@@ -12,8 +23,7 @@ export function isProtectedIdentityProviderUrl(text: string): boolean {
     const parsed = URL.parse(url);
     const target = parsed && accessProxyTarget(parsed);
     if (!target || target === url) {
-      const host = extractNormalizedHostname(url);
-      return isSignInHost(host, PROMPTLESS_SIGN_IN_HOSTS, IDENTITY_TENANT_SUFFIXES);
+      return isIdentityProviderHost(extractNormalizedHostname(url), SIGN_IN_HOSTS);
     }
     url = target;
   }
