@@ -120,6 +120,7 @@ export class PageSurface {
   async #shrink(): Promise<void> {
     for (let attempt = 0; attempt < SHRINK_ATTEMPTS && !this.#isFullscreen; attempt++) {
       await setTimeout(SHRINK_MS, undefined, { ref: false });
+      await this.#page.untilRevived();
       const { width, height } = this.#layout;
       const { result } = await this.#page.send('Runtime.evaluate', { expression: 'innerWidth' });
       if (result.value === width) return;
