@@ -80,7 +80,11 @@ export class Connection {
   }
 
   #dispatch(message: Message): void {
-    this.#sessions.get(message.sessionId)?.receive(message);
+    const { sessionId, error } = message;
+    // For a session that is gone the browser answers itself, without naming it: its owner knows the call.
+    const receivers =
+      error && !sessionId ? this.#sessions.values() : [this.#sessions.get(sessionId)];
+    for (const session of receivers) session?.receive(message);
   }
 }
 
