@@ -262,10 +262,10 @@ export class WebContents extends Offered implements Offers {
   }
 
   reload(): void {
-    this.#page.post('Page.reload');
+    this.#reload(false);
   }
   reloadIgnoringCache(): void {
-    this.#page.post('Page.reload', { ignoreCache: true });
+    this.#reload(true);
   }
   stop(): void {
     this.#page.post('Page.stopLoading');
@@ -402,6 +402,11 @@ export class WebContents extends Offered implements Offers {
 
   setIgnoreMenuShortcuts(ignore: boolean): void {
     this.#ignoresMenu = ignore;
+  }
+
+  #reload(ignoreCache: boolean): void {
+    // While the first document is on its way there is none to reload, and Chromium may crash.
+    if (this.#page.navigations.url) this.#page.post('Page.reload', { ignoreCache });
   }
 
   /** The page also sees a key go down, which has no name. */

@@ -56,6 +56,17 @@ test('the address is that of the load under way, then of what came of it', async
   page.close();
 });
 
+test('a page that shows nothing yet has nothing to reload', async () => {
+  const page: WebContents = new WebContentsView().webContents;
+  const begun: string[] = [];
+  page.on('did-start-navigation', ({ url }) => begun.push(url));
+  const first = page.loadURL(site);
+  page.reload();
+  await first;
+  assert.deepEqual(begun, [`${site}/`]);
+  page.close();
+});
+
 test('a load settles also when its page moves on, or never comes', async () => {
   const page: WebContents = new WebContentsView().webContents;
   assert.equal(await failure(page.loadURL(`${site}/moves`)), "ERR_ABORTED (-3) loading '/there'");
