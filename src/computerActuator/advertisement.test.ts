@@ -87,6 +87,19 @@ test('an executor that crashed comes back with its fences', async () => {
   ]);
 });
 
+test('a recovery that the server did not hear of is told again', async () => {
+  const { ls, surface, journal } = await desktop();
+  surface.executor({ state: 'exited', reason: 'x' });
+  await until(() => journal().length === 2);
+  ls.onCall = () => {
+    ls.onCall = undefined;
+    throw refusal(Code.Unavailable, '');
+  };
+  surface.executor({ state: 'ready' });
+  await until(() => journal().length === 4);
+  assert.deepEqual(journal().slice(2), ['HEALTHY', 'HEALTHY']);
+});
+
 test('a look at the surface from before a crash says nothing of its health', async () => {
   const { surface, registration, journal } = await desktop();
   surface.description.permissions.accessibility = false;

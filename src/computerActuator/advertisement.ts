@@ -113,8 +113,11 @@ export class Advertisement {
 
   async reportHealth(health: ComputerHealth): Promise<void> {
     const exits = this.#exits;
-    await this.#actuator.report(toStatusReport(health));
-    if (exits === this.#exits) this.#lastHealth = healthKey(health);
+    const { stream } = this.#actuator;
+    const isTold = await this.#actuator.report(toStatusReport(health));
+    if (exits !== this.#exits) return;
+    // The next stream opens with what was reported without one. Else the next look tells it again.
+    this.#lastHealth = isTold || !stream ? healthKey(health) : 'not told';
   }
 
   onExecutorEvent(event: SurfaceExecutorEvent): void {
