@@ -184,8 +184,10 @@ export class ScriptRpcMediator {
 
   async #keepInputGap(): Promise<void> {
     const { now, sleep } = this.#options;
-    const wait = this.#lastInputMs + SCRIPT_LIMITS.minInputGapMs - now();
-    if (wait > 0) await sleep(wait);
+    const { minInputGapMs } = SCRIPT_LIMITS;
+    const wait = this.#lastInputMs + minInputGapMs - now();
+    // The clock may have been set back.
+    if (wait > 0) await sleep(Math.min(wait, minInputGapMs));
     this.#lastInputMs = now();
   }
 
