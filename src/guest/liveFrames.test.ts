@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
-import { WebContentsView } from 'electron';
+import { type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { GuestFrameBridgeController } from './frames/guestFrameBridge.ts';
 import { liveFramesOf } from './liveFrames.ts';
+import { GuestWebMcpController } from './pageTools/guestWebMcpController.ts';
 
 let stop: () => Promise<void>;
 before(async () => {
@@ -26,4 +28,24 @@ test('a page that comes back after a crash can be asked for its frames at any mo
   clearInterval(look);
   assert.equal(liveFramesOf(page).length, 2);
   page.close();
+});
+
+test('a page that has no document yet after a crash shows no frames and offers no tools', async () => {
+  const throws = () => assert.fail('Render frame was disposed');
+  const mainFrame = Object.defineProperties(
+    { isDestroyed: () => true },
+    { url: { get: throws }, origin: { get: throws } },
+  );
+  const page = {
+    isDestroyed: () => false,
+    isCrashed: () => false,
+    getURL: () => 'http://localhost/',
+    mainFrame,
+  } as unknown as WebContents;
+  assert.equal((await new GuestFrameBridgeController().listFrames(page)).mainFrameId, '');
+  const pageTools = new GuestWebMcpController();
+  pageTools.setEnabled(true);
+  assert.partialDeepStrictEqual(await pageTools.listTools(page, 'http://localhost'), {
+    errorCode: 'GUEST_UNAVAILABLE',
+  });
 });

@@ -1,10 +1,14 @@
 import type { WebContents, WebFrameMain } from 'electron';
 
 /**
- * The main frame and all within it. A crashed page has none, nor does one that comes back and has no
- * document yet: its main frame throws when asked for them.
+ * Whether the guest can be asked for its frames. A crashed page has none, nor does one that comes back and
+ * has no document yet: its main frame throws when asked.
  */
+export const hasLiveFrames = (guest: WebContents): boolean =>
+  !guest.isDestroyed() && !guest.isCrashed() && !guest.mainFrame.isDestroyed();
+
+/** The main frame and all within it. */
 export function liveFramesOf(guest: WebContents): WebFrameMain[] {
-  if (guest.isCrashed() || guest.mainFrame.isDestroyed()) return [];
+  if (!hasLiveFrames(guest)) return [];
   return guest.mainFrame.framesInSubtree.filter((frame) => !frame.isDestroyed());
 }

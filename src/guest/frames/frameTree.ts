@@ -5,6 +5,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents, WebFrameMain } from 'electron';
 import type { FrameSessions } from '../frameSessions.ts';
+import { hasLiveFrames } from '../liveFrames.ts';
 
 export interface StitchedFrameNode {
   id: string;
@@ -46,7 +47,7 @@ export async function collectTree(
   const [root, ...others] = await Promise.all(readings);
   const trees = others.filter((tree) => tree !== undefined);
   const main = root && stitchFrameTree(root.tree, trees);
-  if (!main || guest.isDestroyed()) return undefined;
+  if (!main || !hasLiveFrames(guest)) return undefined;
   correctOrigins(main, [guest.mainFrame]);
   return main;
 }

@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
 import { within } from '../../util/within.ts';
 import { type FrameSessions, frameSessionsOf } from '../frameSessions.ts';
+import { hasLiveFrames } from '../liveFrames.ts';
 import {
   EXTENSION_REFUSAL,
   type FrameFence,
@@ -119,7 +120,7 @@ const fenceFor = (options: unknown): FrameFence =>
 /** Why nothing of the guest may be seen or entered now. */
 function whyClosed(guest: WebContents, fence: FrameFence): string | undefined {
   const unavailable = 'IDP_BLOCKED: Guest unavailable or on protected IdP';
-  if (guest.isDestroyed() || guest.isCrashed()) return unavailable;
+  if (!hasLiveFrames(guest)) return unavailable;
   const { url, origin } = guest.mainFrame;
   const addresses = [guest.getURL(), url, origin];
   if (addresses.some(isProtectedIdpFrameUrl)) return unavailable;

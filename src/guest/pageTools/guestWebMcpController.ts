@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { hasLiveFrames } from '../liveFrames.ts';
 import {
   extractComparableOrigin,
   getGuestMainOrigin,
@@ -83,9 +84,7 @@ export class GuestWebMcpController {
   /** Nothing stands for a page without tools, which is no failure. */
   #gate(guest: WebContents, origin: unknown): 'open' | WebMcpFailure | undefined {
     if (!this.#isEnabled) return DISABLED;
-    if (guest.isDestroyed() || guest.isCrashed()) {
-      return failure('GUEST_UNAVAILABLE', 'Guest is unavailable');
-    }
+    if (!hasLiveFrames(guest)) return failure('GUEST_UNAVAILABLE', 'Guest is unavailable');
     if (isGuestOnBlankOrEmptyUrl(guest)) return undefined;
     const ownOrigin = getGuestMainOrigin(guest);
     const callerOrigin = typeof origin === 'string' ? extractComparableOrigin(origin) : '';
