@@ -119,7 +119,10 @@ test('a restored history may lead through one document more than once', async ()
   for (const index of entries.keys()) {
     const { webContents: contents } = new BrowserWindow();
     requests.length = 0;
-    await contents.navigationHistory.restore({ entries, index });
+    const restored = contents.navigationHistory.restore({ entries, index });
+    // Somebody who can't wait doesn't lead it astray.
+    contents.navigationHistory.goToIndex(0);
+    await restored;
     assert.deepEqual(requests, [index === 0 ? '/1' : '/2']);
     assert.equal(contents.getURL(), entries[index]?.url);
     assert.equal(contents.navigationHistory.getActiveIndex(), index);

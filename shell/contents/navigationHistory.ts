@@ -73,6 +73,8 @@ export class NavigationHistory extends Offered implements Offers {
     this.goToIndex(this.getActiveIndex() + offset);
   }
   goToIndex(index: number): void {
+    // A restored history is still on its way, and would lose it.
+    if (!this.#page.navigations.url) return;
     // The page may be gone by then.
     this.#history.go(index).catch(() => {});
   }
