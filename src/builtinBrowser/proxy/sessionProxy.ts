@@ -32,7 +32,7 @@ export function createWebviewProxyConfigurator(
   };
 
   return (target) => {
-    const { defaultSession = session.defaultSession } = options;
+    const { defaultSession } = 'defaultSession' in options ? options : session;
     if (!target || target === defaultSession || isScriptJailSession(target)) {
       return Promise.resolve();
     }
