@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { BrowserWindow, ipcMain } from 'electron';
+import { BrowserWindow, ipcMain, MessageChannelMain } from 'electron';
 import { startShell } from '../../test/shell.ts';
 
 /** Shows the page all that a preload script can do. */
@@ -138,6 +138,16 @@ test('the bridge holds when the page has replaced what it is built on', async ()
 
 test("a page's own debugger statement holds nobody up", async () => {
   assert.equal(await inPage('debugger; 7'), 7);
+});
+
+test('a port that is sent where nobody takes it is closed', async () => {
+  const { port1, port2 } = new MessageChannelMain();
+  const closed = new Promise<void>((resolve) => port1.once('close', () => resolve()));
+  const deaf = new BrowserWindow();
+  await deaf.loadURL('about:blank');
+  deaf.webContents.postMessage('port', null, [port2]);
+  await closed;
+  deaf.destroy();
 });
 
 test('a page may be closed while its code runs', async () => {

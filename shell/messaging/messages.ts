@@ -71,7 +71,10 @@ export class PageMessages {
   /** Lost if the frame's document has no preload script. */
   send(frame: WebFrameMain, channel: string, args: unknown[], ports: MessagePortMain[] = []): void {
     const world = this.#page.worlds.find(frame, PRELOAD_WORLD);
-    if (world) this.#documents.get(world)?.send(channel, args, ports);
+    const document = world && this.#documents.get(world);
+    if (document) document.send(channel, args, ports);
+    // Whoever waits at the other end must hear of it.
+    else for (const port of ports) port.close();
   }
 
   /** Whether preload scripts run in documents. Counts for the next ones, once this has settled. */
