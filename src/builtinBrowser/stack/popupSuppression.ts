@@ -55,6 +55,7 @@ function insertStyles(
       if (!key) return;
       const isWanted =
         !guest.isDestroyed() &&
+        rec.webContentsId === entry.webContentsId &&
         rec.popupCssGeneration === generation &&
         controller.shouldSuppressNativePopups(entry, rec);
       if (isWanted) rec.popupSuppressionCssKey = key;
