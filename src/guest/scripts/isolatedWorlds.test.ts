@@ -48,7 +48,8 @@ test('scripts run in every frame of a guest, in worlds that last', async () => {
       scripts.map((code) => ({ code })),
     );
   for (const index of frames.keys()) {
-    await run(index, `globalThis.mark = ${index}`);
+    // A frame's own process may tell of its document only after the page has loaded.
+    while ((await run(index, `globalThis.mark = ${index}`).catch(() => undefined)) !== index);
     const marked = await run(index, '0', 'Promise.resolve([mark, location.pathname])');
     assert.deepEqual(marked, [index, ['/', '/b', 'srcdoc'][index]]);
   }
