@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildPages } from '../scripts/build.ts';
@@ -155,14 +155,10 @@ export class Hub {
 
   /** What happened to the language server so far, over all its starts. */
   serverEvents(): ServerEvent[] {
-    try {
-      return readFileSync(this.#journal, 'utf8')
-        .split('\n')
-        .filter(Boolean)
-        .map((line) => JSON.parse(line));
-    } catch {
-      return [];
-    }
+    if (!existsSync(this.#journal)) return [];
+    // The last line may be half written.
+    const lines = readFileSync(this.#journal, 'utf8').split('\n').slice(0, -1);
+    return lines.map((line) => JSON.parse(line));
   }
 
   /** Waits for the end of the application. Whatever it left behind fails the test. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { getFreeLoopbackPort } from '../src/remote/connection/loopbackPort.ts';
 import { commandServer } from '../standins/languageServer/scriptedServer.ts';
 import { Hub, type HubOptions } from './hub.ts';
 
@@ -54,7 +55,7 @@ test('after a crash the window returns to its place on the new server', async ()
 });
 
 test('a server that returns on the same port gets its page loaded anew', async () => {
-  const port = 20_000 + (process.pid % 20_000);
+  const port = await getFreeLoopbackPort();
   const { hub } = await crashAndReturn({ env: { TARROW_LS_PORT: String(port) } });
   assert.deepEqual(ports(hub), [port, port]);
   await hub.quit();
