@@ -55,14 +55,15 @@ export async function bench(): Promise<void> {
   );
   print('sizes that its page had', await ask('widths.length'));
 
-  controller.handleHubCursorHoleState(window, { dipX: 310, dipY: 60, isHole: true });
+  const catcher = controller.catcherOf(window)!;
+  catcher.handleHubCursor({ dipX: 310, dipY: 60, isHole: true });
   await settled('places.length > 0');
   await ask('void places.splice(0)');
   const start = performance.now();
   const burst = timed(() => {
     for (let x = 1; x <= MOVES; x++) {
       const move = { x, y: 10, modifiers: 0, pressId: null, isDragging: false, button: 'none' };
-      controller.handleCatcherPointerMove(window, move as never);
+      catcher.presses.move(move as never);
     }
   });
   await settled(`places.at(-1) === ${MOVES}`);

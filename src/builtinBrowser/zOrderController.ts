@@ -1,4 +1,3 @@
-import type { WebContents } from 'electron';
 import {
   type GuestDialogController,
   guestDialogController,
@@ -11,11 +10,8 @@ import type { HubWindow } from '../windows/registry.ts';
 import type { WcvBrowserRegistry } from './browserRegistry.ts';
 import { methodsOf } from './methodsOf.ts';
 import * as capture from './stack/capture.ts';
-import * as catcher from './stack/catcher.ts';
-import * as catcherDrags from './stack/catcherDrags.ts';
+import type { WindowCatcher } from './stack/catcher.ts';
 import * as catcherHover from './stack/catcherHover.ts';
-import * as catcherPresses from './stack/catcherPresses.ts';
-import type { WcvCatcherState } from './stack/catcherState.ts';
 import * as elevationBlockers from './stack/elevationBlockers.ts';
 import * as emulation from './stack/emulation.ts';
 import * as focusGrants from './stack/focusGrants.ts';
@@ -24,7 +20,6 @@ import * as layering from './stack/layering.ts';
 import * as navigation from './stack/navigation.ts';
 import * as pinch from './stack/pinch.ts';
 import * as popupSuppression from './stack/popupSuppression.ts';
-import * as pressChain from './stack/pressChain.ts';
 import * as protocolInput from './stack/protocolInput.ts';
 import * as protocolSession from './stack/protocolSession.ts';
 import * as tabRecords from './stack/tabRecords.ts';
@@ -60,11 +55,7 @@ export class WcvZOrderController extends methodsOf(
   emulation,
   viewportOverride,
   guestHooks,
-  catcher,
   catcherHover,
-  pressChain,
-  catcherPresses,
-  catcherDrags,
 ) {
   readonly registry: WcvBrowserRegistry;
   readonly dialogController: GuestDialogController;
@@ -77,13 +68,11 @@ export class WcvZOrderController extends methodsOf(
 
   /** Windows where something of the Hub page covers everything. */
   readonly windowPortalOpen = new WeakMap<HubWindow, boolean>();
-  readonly windowCatcherCursor = new WeakMap<HubWindow, string>();
   /** Windows whose Hub view makes room for a tab in fullscreen. */
   readonly windowHubHiddenForFullscreen = new Set<HubWindow>();
-  readonly catcherStates = new Map<HubWindow, WcvCatcherState>();
+  readonly catchers = new Map<HubWindow, WindowCatcher>();
 
   readonly trackedWindows = new WeakSet<HubWindow>();
-  readonly trackedCatcherContents = new WeakSet<WebContents>();
   /** Undo everything that the controller has subscribed to. */
   readonly disposers = new Set<() => void>();
   disposed = false;

@@ -2,14 +2,15 @@
  * Three-layer windows: what the page on top reports of the pointer, and the Hub page of what lies
  * below it. Nobody gets an answer.
  */
+import type { WebContents } from 'electron';
 import { isRemoteContents } from '../../windows/backends.ts';
 import type { Guard, Handler, Handlers } from '../../windows/ipc/registerHandlers.ts';
 import { isMainFrame } from '../../windows/ipc/senders.ts';
 import {
-  type HubWindow,
   resolveHubWindowFromCatcherWebContents,
   resolveHubWindowFromWebContents,
 } from '../../windows/registry.ts';
+import type { WindowCatcher } from '../stack/catcher.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import {
   isHoleState,
@@ -33,58 +34,56 @@ export const catcherPageOnly: Guard = (_channel, event) => {
 type Is<Payload> = (value: unknown) => value is Payload;
 
 export function catcherHandlers(controller: WcvZOrderController): Handlers {
+  const catcherFor = (page: WebContents) => {
+    const window = resolveHubWindowFromCatcherWebContents(page);
+    return window && controller.catcherOf(window);
+  };
   const fromCatcher =
     <Payload>(
       isValid: Is<Payload>,
-      handle: (window: HubWindow, payload: Payload) => unknown,
+      handle: (catcher: WindowCatcher, payload: Payload) => unknown,
     ): Handler =>
     ({ sender }, payload) => {
-      const window = resolveHubWindowFromCatcherWebContents(sender);
-      if (window && isValid(payload)) handle(window, payload);
+      const catcher = catcherFor(sender);
+      if (catcher && isValid(payload)) handle(catcher, payload);
     };
 
   /** They matter only while the window has a catcher. */
   const fromHubPage =
     <Payload>(
       isValid: Is<Payload>,
-      handle: (window: HubWindow, payload: Payload) => unknown,
+      handle: (catcher: WindowCatcher, payload: Payload) => unknown,
     ): Handler =>
     (event, payload) => {
       const window = resolveHubWindowFromWebContents(event.sender);
-      if (!window || !isMainFrame(event) || !controller.liveCatcher(window)) return;
-      if (isValid(payload)) handle(window, payload);
+      const catcher = window && isMainFrame(event) ? controller.catcherOf(window) : undefined;
+      if (catcher && isValid(payload)) handle(catcher, payload);
     };
 
   return {
-    'wcv:hub-cursor-hole-state': fromHubPage(isHoleState, (window, report) =>
-      controller.handleHubCursorHoleState(window, report),
+    'wcv:hub-cursor-hole-state': fromHubPage(isHoleState, (catcher, report) =>
+      catcher.handleHubCursor(report),
     ),
-    'wcv:hub-probe-point-response': fromHubPage(isProbeResponse, (window, response) =>
-      controller.handleHubProbePointResponse(window, response),
+    'wcv:hub-probe-point-response': fromHubPage(isProbeResponse, (catcher, response) =>
+      catcher.handleProbeResponse(response),
     ),
-    'wcv:catcher-pointer-down': fromCatcher(isPointerDown, (window, press) =>
-      controller.handleCatcherPointerDown(window, press),
+    'wcv:catcher-pointer-down': fromCatcher(isPointerDown, (catcher, press) =>
+      catcher.presses.down(press),
     ),
-    'wcv:catcher-pointer-move': fromCatcher(isPointerMove, (window, move) =>
-      controller.handleCatcherPointerMove(window, move),
+    'wcv:catcher-pointer-move': fromCatcher(isPointerMove, (catcher, move) =>
+      catcher.presses.move(move),
     ),
-    'wcv:catcher-pointer-up': fromCatcher(isPointerUp, (window, release) =>
-      controller.handleCatcherPointerUp(window, release),
+    'wcv:catcher-pointer-up': fromCatcher(isPointerUp, (catcher, release) =>
+      catcher.presses.up(release),
     ),
     'wcv:catcher-pointer-leave': ({ sender }) => {
-      const window = resolveHubWindowFromCatcherWebContents(sender);
-      if (window) controller.handleCatcherPointerLeave(window);
+      catcherFor(sender)?.presses.leave();
     },
-    'wcv:catcher-wheel': fromCatcher(isWheel, (window, wheel) =>
-      controller.handleCatcherWheel(window, wheel),
-    ),
-    'wcv:catcher-pinch': fromCatcher(isPinch, (window, pinch) =>
-      controller.handleCatcherPinch(window, pinch),
-    ),
+    'wcv:catcher-wheel': fromCatcher(isWheel, (catcher, wheel) => catcher.presses.wheel(wheel)),
+    'wcv:catcher-pinch': fromCatcher(isPinch, (catcher, pinch) => catcher.presses.pinch(pinch)),
     'wcv:catcher-drag': ({ sender }, payload) => {
-      const window = resolveHubWindowFromCatcherWebContents(sender);
       const drag = parseCatcherDragPayload(payload);
-      if (window && drag) void controller.handleCatcherDrag(window, drag);
+      if (drag) void catcherFor(sender)?.drags.handle(drag);
     },
   };
 }

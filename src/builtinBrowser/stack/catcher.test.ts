@@ -33,6 +33,7 @@ async function pointAtTab(t: TestContext) {
   };
   await open('a');
   show('a');
+  const catcher = controller.catcherOf(window)!;
 
   /** What tabs got, as "type x y", and what the Hub page was asked. */
   const sent: string[] = [];
@@ -42,26 +43,26 @@ async function pointAtTab(t: TestContext) {
     await setImmediate();
   };
   t.mock.method(controller, 'dispatchMouseEvent', dispatch);
-  t.mock.method(controller, 'emitBestEffortDragCancel', ({ point }: { point: Point }) => {
-    sent.push(`dragCancel ${point.x} ${point.y}`);
+  t.mock.method(controller, 'emitBestEffortDragCancel', (_entry: unknown, { x, y }: Point) => {
+    sent.push(`dragCancel ${x} ${y}`);
   });
   t.mock.method(page, 'send', (channel: string, probe: (typeof probes)[number]) => {
     if (channel === 'wcv:hub-probe-point') probes.push(probe);
   });
   const answer = (isHole: boolean) => {
     const { requestId = 0 } = probes.at(-1) ?? {};
-    controller.handleHubProbePointResponse(window, { requestId, isHole });
+    catcher.handleProbeResponse({ requestId, isHole });
   };
-  controller.handleHubCursorHoleState(window, HOLE);
+  catcher.handleHubCursor(HOLE);
   await setImmediate();
   assert.deepEqual(sent.splice(0), ['mouseMoved 10 20']);
 
   const press = (pressId: number, more: Partial<CatcherPointerDown> = {}) => {
     const down = { ...AT, pressId, button: 'left', rawButton: 0, clickCount: 1 } as const;
-    return controller.handleCatcherPointerDown(window, { ...down, ...more });
+    return catcher.presses.down({ ...down, ...more });
   };
-  const isShown = () => controller.isCatcherVisible(window);
-  return { ...opened, open, show, sent, probes, answer, press, isShown };
+  const isShown = () => catcher.isShown;
+  return { ...opened, catcher, open, show, sent, probes, answer, press, isShown };
 }
 
 test('a press waits 12 ms for the Hub page, whose last word counts then', async (t) => {
@@ -80,7 +81,8 @@ test('a press waits 12 ms for the Hub page, whose last word counts then', async 
 });
 
 test('the pointer leaves a tab in order: drags end, then buttons, then it is gone', async (t) => {
-  const { registry, controller, window, press, answer, sent, isShown } = await pointAtTab(t);
+  const { registry, controller, window, catcher, press, answer, sent, isShown } =
+    await pointAtTab(t);
   for (const pressId of [1, 2]) {
     const pressed = press(pressId);
     answer(true);
@@ -91,7 +93,7 @@ test('the pointer leaves a tab in order: drags end, then buttons, then it is gon
   controller.handleDragIntercepted(entry, controller.ensureRecord(entry), 'Input.dragIntercepted', {
     data,
   });
-  controller.handleCatcherWheel(window, { ...AT, deltaX: 0, deltaY: 9 });
+  catcher.presses.wheel({ ...AT, deltaX: 0, deltaY: 9 });
   const presses = ['mousePressed 10 20', 'mousePressed 10 20'];
   assert.deepEqual(sent.splice(0), presses, 'no wheel while a button is held');
   registry.hide('a');
@@ -101,10 +103,10 @@ test('the pointer leaves a tab in order: drags end, then buttons, then it is gon
 });
 
 test('of many moves the tab gets few, and the last', async (t) => {
-  const { controller, window, sent, probes } = await pointAtTab(t);
+  const { catcher, sent, probes } = await pointAtTab(t);
   for (let x = 1; x <= 1000; x++) {
     const move = { ...AT, x, pressId: null, isDragging: false, button: 'none' } as const;
-    controller.handleCatcherPointerMove(window, move);
+    catcher.presses.move(move);
   }
   for (let turn = 0; turn < 3; turn++) await setImmediate();
   assert.deepEqual(sent, ['mouseMoved 1 20', 'mouseMoved 1000 20']);
@@ -112,17 +114,17 @@ test('of many moves the tab gets few, and the last', async (t) => {
 });
 
 test('only the newest answer says whether the pointer is still over the tab', async (t) => {
-  const { controller, window, probes, answer, isShown } = await pointAtTab(t);
-  controller.applyHoverMove(window, 50, 50, 0);
+  const { catcher, probes, answer, isShown } = await pointAtTab(t);
+  catcher.hover({ x: 50, y: 50, modifiers: 0 });
   const { requestId } = probes[0]!;
-  controller.handleHubCursorHoleState(window, { ...HOLE, isHole: false });
+  catcher.handleHubCursor({ ...HOLE, isHole: false });
   assert.equal(isShown(), false);
-  controller.handleHubProbePointResponse(window, { requestId, isHole: true });
+  catcher.handleProbeResponse({ requestId, isHole: true });
   assert.equal(isShown(), false, 'hidden meanwhile');
 
-  controller.handleHubCursorHoleState(window, HOLE);
-  controller.applyHoverMove(window, 60, 60, 0);
-  controller.applyHoverMove(window, 70, 70, 0);
+  catcher.handleHubCursor(HOLE);
+  catcher.hover({ x: 60, y: 60, modifiers: 0 });
+  catcher.hover({ x: 70, y: 70, modifiers: 0 });
   answer(true);
   assert.deepEqual(
     probes.slice(1).map(({ dipX }) => dipX - ORIGIN.x),
@@ -133,13 +135,13 @@ test('only the newest answer says whether the pointer is still over the tab', as
 });
 
 test('another tab below a resting pointer has it once the Hub page agrees', async (t) => {
-  const { controller, window, open, show, probes, answer, isShown } = await pointAtTab(t);
+  const { controller, catcher, open, show, probes, answer, isShown } = await pointAtTab(t);
   const cursor = t.mock.method(controller, 'resolveLiveWindowCursorDip', () => ({ x: 0, y: 0 }));
   await open('b');
   show('b');
   assert.deepEqual([isShown(), probes.length], [false, 0], 'the pointer is elsewhere by now');
 
-  controller.handleHubCursorHoleState(window, HOLE);
+  catcher.handleHubCursor(HOLE);
   cursor.mock.mockImplementation(() => ({ x: 400, y: 400 }));
   show('a');
   assert.equal(isShown(), false);

@@ -2,23 +2,29 @@
  * The see-through page on top of a three-layer window: it is there while the pointer is over a part
  * of the Hub page that shows a tab, or while a button is held. Else the Hub page has the pointer.
  */
-import { type Point, type Rectangle, screen, type WebContents } from 'electron';
+import type { Point, Rectangle, View, WebContents } from 'electron';
 import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
 import {
   getHubCatcherView,
   getHubClipView,
   getHubView,
-  getHubWebContents,
   type HubWindow,
 } from '../../windows/registry.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import { placeAt } from '../viewTree.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
-import { newCatcherState, toDip, type WcvCatcherState } from './catcherState.ts';
+import { CatcherDrags } from './catcherDrags.ts';
+import { CatcherPresses } from './catcherPresses.ts';
+import { type CatcherPoint, type TabRef, toDip, toWindowDip } from './catcherState.ts';
+import { PressChain } from './pressChain.ts';
 
 const RESET_DRAG_CHANNEL = 'wcv:catcher-reset-drag';
 const SET_CURSOR_CHANNEL = 'wcv:catcher-set-cursor';
 const PROBE_CHANNEL = 'wcv:hub-probe-point';
+
+const HOVER_PROBE_TIMEOUT_MS = 1000;
+/** An answer that comes later would make the press feel late: the last known one counts. */
+const PRESS_PROBE_TIMEOUT_MS = 12;
 
 export interface HubCursorHoleState {
   dipX: number;
@@ -27,154 +33,455 @@ export interface HubCursorHoleState {
   reason?: 'pointermove' | 'stationary-overlay' | 'dragover';
 }
 
-export function liveCatcher(controller: WcvZOrderController, window: HubWindow): boolean {
-  return !controller.disposed && !window.isDestroyed() && getHubCatcherView(window) !== null;
+/** A question to the Hub page: is there nothing over the tab at this point? */
+interface Probe {
+  isDown: boolean;
+  onSettle(isHole: boolean | undefined, fromHubPage: boolean): void;
 }
 
-export function liveHub(
-  _controller: WcvZOrderController,
-  window: HubWindow,
-): WebContents | undefined {
-  const page = getHubWebContents(window);
-  return page && !page.isDestroyed() ? page : undefined;
+interface HideOptions {
+  noIpc?: boolean;
+  noHover?: boolean;
+  /** Pages whose popups are dismissed already. */
+  skip?: Set<number>;
 }
 
-export function isEpochLive(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  state: WcvCatcherState,
-  epoch: number,
-): boolean {
-  return !controller.disposed && !window.isDestroyed() && state.catcherEpoch === epoch;
-}
+export class WindowCatcher {
+  readonly controller: WcvZOrderController;
+  readonly window: HubWindow;
+  readonly #page: WebContents;
+  readonly presses = new CatcherPresses(this);
+  readonly drags = new CatcherDrags(this);
+  readonly chain = new PressChain(() => this.#catchUp());
 
-export function clearRecovery(_controller: WcvZOrderController, state?: WcvCatcherState): void {
-  if (!state) return;
-  state.needsRecoveryProbe = false;
-  state.recoveryProbe = undefined;
-}
+  /** Where the window last had the pointer. */
+  cursor?: Point;
+  /** What came of the pointer while a press went on, and must wait for its end. */
+  deferred?: CatcherPoint | 'leave';
+  /** Nothing of the Hub page lies over the tab at the pointer, as far as is known. */
+  #isOverTab = false;
+  /** Where the catcher is while it is shown, and over which tab. */
+  #cover?: { slot: Rectangle; tabKey: string; webContentsId: number };
+  #shownCursor = 'default';
 
-export function isCatcherVisible(controller: WcvZOrderController, window: HubWindow): boolean {
-  return controller.catcherStates.get(window)?.slotBoundsDip !== undefined;
-}
+  /** What was begun under an older one is void. */
+  #epoch = 0;
+  #lastProbe = 0;
+  /** Older answers say nothing new. */
+  #latestAnswer = 0;
+  readonly #probes = new Map<number, Probe>();
+  #hoverProbe?: number;
+  #queuedHover?: Point;
+  /** The resting pointer must be asked for, or was. */
+  #needsRecovery = false;
+  #recovery?: { requestId: number; point: Point };
+  /** Gives up everything, as the end of the window does. */
+  readonly end: () => void;
 
-/** Where the system's pointer is in the window. */
-export function resolveLiveWindowCursorDip(
-  _controller: WcvZOrderController,
-  window: HubWindow,
-): Point | undefined {
-  if (window.isDestroyed()) return undefined;
-  try {
-    const cursor = screen.getCursorScreenPoint();
-    const origin = window.getContentBounds();
-    const point = { x: toDip(cursor.x - origin.x), y: toDip(cursor.y - origin.y) };
-    return Number.isFinite(point.x) && Number.isFinite(point.y) ? point : undefined;
-  } catch {
-    return undefined;
+  constructor(controller: WcvZOrderController, window: HubWindow, page: WebContents) {
+    this.controller = controller;
+    this.window = window;
+    this.#page = page;
+    // A page that was loaded anew has lost its cursor.
+    const onReady = () => this.syncCursor(true);
+    const onLoad = () => this.sync();
+    const onGone = (_event: unknown, { reason }: { reason: string }) => this.#crashed(reason);
+    page.on('dom-ready', onReady);
+    page.on('did-finish-load', onLoad);
+    page.on('render-process-gone', onGone);
+    this.end = controller.onWinClosed(window, () => {
+      page.off('dom-ready', onReady);
+      page.off('did-finish-load', onLoad);
+      page.off('render-process-gone', onGone);
+      this.#abort();
+      controller.catchers.delete(window);
+    });
+  }
+
+  /** The window still has its catcher. */
+  get isLive(): boolean {
+    const { controller, window } = this;
+    return !controller.disposed && !window.isDestroyed() && getHubCatcherView(window) !== null;
+  }
+
+  get isShown(): boolean {
+    return this.#cover !== undefined;
+  }
+
+  get hub(): WebContents | undefined {
+    return this.controller.liveHub(this.window);
+  }
+
+  covers({ tabKey, webContentsId }: Pick<TabRef, 'tabKey' | 'webContentsId'>): boolean {
+    return this.#cover?.tabKey === tabKey && this.#cover.webContentsId === webContentsId;
+  }
+
+  /** Makes the question whether work that begins now still counts. */
+  liveness(): () => boolean {
+    const epoch = this.#epoch;
+    return () => this.#epoch === epoch && !this.controller.disposed && !this.window.isDestroyed();
+  }
+
+  /** The tab that the catcher may cover. */
+  eligibleTab(): WcvTabEntry | undefined {
+    const { controller, window } = this;
+    const { registry } = controller;
+    const entry = registry
+      .getEntriesForWindow(window)
+      .find((candidate) => registry.isClipEntryRevealed(candidate));
+    const { width = 0, height = 0 } = entry?.boundsDip ?? {};
+    if (!entry || entry.htmlFullscreen || width <= 0 || height <= 0) return undefined;
+    return controller.isElevationBlocked(entry, controller.ensureRecord(entry)) ? undefined : entry;
+  }
+
+  /** The tab below the shown catcher. `sync`: where the tab is now counts. */
+  target(sync = false): { entry: WcvTabEntry; slot: Rectangle } | undefined {
+    if (!this.isShown || !this.isLive) return undefined;
+    const entry = this.eligibleTab();
+    const isCovered = entry !== undefined && this.covers(entry);
+    const hasMoved = sync && !isSameRectangle(entry?.boundsDip, this.#cover?.slot);
+    if (!isCovered || hasMoved) this.sync();
+    const slot = this.#cover?.slot;
+    return isCovered && slot ? { entry, slot } : undefined;
+  }
+
+  /** A point of the catcher in the window's. */
+  notePointer(point: Point): void {
+    if (this.#cover) this.cursor = toWindowDip(this.#cover.slot, point);
+  }
+
+  /** Shows, moves or hides the catcher. `skip`: pages whose popups are dismissed already. */
+  sync(skip?: Set<number>, noHover = false): void {
+    const { controller, window } = this;
+    const view = getHubCatcherView(window);
+    if (!this.isLive || !view) return controller.syncCatcher(window);
+    const entry = this.#page.isDestroyed() ? undefined : this.eligibleTab();
+    const slot = entry?.boundsDip;
+    const isAttached = window.contentView.children.includes(view);
+    const isCovered = entry !== undefined && this.covers(entry);
+    const isElsewhere = !this.#isOverTab && !this.presses.areHeld;
+    if (!entry || !slot || isElsewhere || (this.isShown && !isCovered)) {
+      if (this.isShown) {
+        // The pointer may rest over the next tab, of which the Hub page has nothing new to report.
+        if (!isCovered) this.#needsRecovery = true;
+        this.hide({ skip });
+      }
+      if (slot && isAttached) this.#findPointer(slot);
+      return;
+    }
+    if (!isAttached) {
+      if (!this.isShown) return;
+      this.#needsRecovery = true;
+      this.hide({ noIpc: true, skip });
+      return;
+    }
+
+    placeOnTop(window, view);
+    // Somebody else may have hidden it.
+    if (!view.getVisible()) this.#cover = undefined;
+    const wasShown = this.isShown;
+    if (!isSameRectangle(slot, this.#cover?.slot)) view.setBounds(slot);
+    const { tabKey, webContentsId } = entry;
+    this.#cover = { slot: { ...slot }, tabKey, webContentsId };
+    if (wasShown) return;
+    view.setVisible(true);
+    if (!noHover && !this.drags.isFromOutside) this.#hoverAtCursor();
+  }
+
+  hide({ noIpc, noHover, skip }: HideOptions = {}): void {
+    const { controller, window } = this;
+    const cover = this.#cover;
+    this.#isOverTab = false;
+    this.#cover = undefined;
+    this.#abort();
+    if (!cover) return;
+
+    const view = window.isDestroyed() ? null : getHubCatcherView(window);
+    view?.setVisible(false);
+    if (!noIpc) this.resetDrag();
+    const { tabKey, webContentsId } = cover;
+    if (noHover) controller.cancelQueuedHover(tabKey);
+
+    const known = controller.registry.getEntry(tabKey);
+    const entry = known?.webContentsId === webContentsId ? known : undefined;
+    if (!entry || entry.crashed || entry.guest.isDestroyed()) {
+      const rec = controller.tabStates.get(tabKey);
+      if (rec && rec.webContentsId === webContentsId) rec.pendingLeaveBlur = false;
+      return;
+    }
+    const handBack = () => this.#handKeyboardBack(entry);
+    if (noHover || entry.htmlFullscreen) handBack();
+    else controller.fireHover(tabKey, -1, -1, 0, true, handBack);
+    if (skip?.has(webContentsId)) return;
+    const shouldStillDismiss = () => !this.isShown;
+    dismissNativeGuestPopups(entry.guest, { onlyPopupControls: true, shouldStillDismiss });
+  }
+
+  /** Its page has nothing to drag any more. */
+  resetDrag(): void {
+    const page = this.window.isDestroyed() ? undefined : this.#page;
+    if (page && !page.isDestroyed()) page.send(RESET_DRAG_CHANNEL);
+  }
+
+  /** The tab that was covered, if its popups must go. Its page's id, for who would close them too. */
+  dismissCoveredPopups(): Set<number> | undefined {
+    const entry = this.#cover && this.controller.registry.getEntry(this.#cover.tabKey);
+    if (!entry || !this.covers(entry) || entry.crashed || entry.guest.isDestroyed())
+      return undefined;
+    const shouldStillDismiss = () => !this.isShown || !this.#isOverTab;
+    dismissNativeGuestPopups(entry.guest, { onlyPopupControls: true, shouldStillDismiss });
+    return new Set([entry.webContentsId]);
+  }
+
+  /** The Hub page tells of the pointer while nothing covers it. */
+  handleHubCursor({ dipX, dipY, isHole, reason }: HubCursorHoleState): void {
+    // Only the first hole makes the pointer matter.
+    if (!isHole && !this.cursor) return;
+    const wasShown = this.isShown;
+    const noHover = reason === 'dragover' || this.drags.isFromOutside;
+    this.cursor = { x: toDip(dipX), y: toDip(dipY) };
+    this.#latestAnswer = this.#lastProbe;
+    this.#isOverTab = isHole;
+    this.forgetRecovery();
+    if (!isHole) {
+      if (this.canPreempt) this.leaveTab();
+      return;
+    }
+    if (this.deferred === 'leave') this.deferred = undefined;
+    this.sync(undefined, noHover);
+    if (!noHover && wasShown && this.isIdle) this.#hoverAtCursor();
+  }
+
+  /** The pointer is known to be elsewhere. */
+  noteElsewhere(): void {
+    this.#isOverTab = false;
+    this.forgetRecovery();
+  }
+
+  /** The pointer isn't over the tab any more: whatever goes on there ends. */
+  leaveTab(): void {
+    if (!this.isIdle || this.drags.isFromOutside) this.#endPresses();
+    this.sync();
+  }
+
+  /** The pointer moved over the tab. */
+  hover({ x, y, modifiers }: CatcherPoint): void {
+    const target = this.target(true);
+    if (!target) return;
+    this.notePointer({ x, y });
+    this.controller.fireHover(target.entry.tabKey, x, y, modifiers);
+    this.probeHover();
+  }
+
+  /** Asks whether the pointer is still over the tab, one question at a time. */
+  probeHover(point = this.cursor): void {
+    if (!point) return;
+    if (this.#hoverProbe !== undefined) {
+      this.#queuedHover = point;
+      return;
+    }
+    this.#queuedHover = undefined;
+    const isLive = this.liveness();
+    this.#hoverProbe = this.#ask(point, HOVER_PROBE_TIMEOUT_MS, (isHole) => {
+      if (!isLive()) return;
+      const next = this.#queuedHover;
+      this.#queuedHover = undefined;
+      if (isHole === undefined) return;
+      if (!this.#isOverTab) {
+        if (this.canPreempt) this.leaveTab();
+      } else if (next && this.isShown) {
+        this.probeHover(next);
+      }
+    });
+  }
+
+  /** Whether the bare tab lies at the point. No answer: the press is void. */
+  probePress(point: Point): Promise<boolean | undefined> {
+    return new Promise((resolve) => {
+      const asked = this.#ask(point, PRESS_PROBE_TIMEOUT_MS, resolve, true);
+      if (asked === undefined) resolve(undefined);
+    });
+  }
+
+  handleProbeResponse({ requestId, isHole }: { requestId: number; isHole: boolean }): void {
+    const probe = this.#probes.get(requestId);
+    if (probe) {
+      if (!isHole) this.forgetRecovery();
+      probe.onSettle(isHole, true);
+      return;
+    }
+    const recovery = this.#recovery;
+    if (recovery?.requestId !== requestId) return;
+    this.#recovery = undefined;
+    this.#applyAnswer(requestId, isHole);
+    if (!isHole) {
+      this.#needsRecovery = false;
+      return;
+    }
+    this.cursor = recovery.point;
+    if (this.isIdle) this.sync();
+  }
+
+  /** The Hub page will not tell of the pointer by itself. */
+  expectRestingPointer(): void {
+    this.cursor = this.controller.resolveLiveWindowCursorDip(this.window) ?? this.cursor;
+    this.#needsRecovery = true;
+  }
+
+  forgetRecovery(): void {
+    this.#needsRecovery = false;
+    this.#recovery = undefined;
+  }
+
+  /** Whether nothing is lost when the chain is cut short. */
+  get canPreempt(): boolean {
+    return !this.#probes.values().some(({ isDown }) => isDown) && this.presses.canBeCut;
+  }
+
+  /** Shows the cursor of the tab in view. */
+  syncCursor(force = false): void {
+    if (!this.isLive || this.#page.isDestroyed()) return;
+    const { registry, tabStates } = this.controller;
+    const entries = registry.getEntriesForWindow(this.window);
+    const active = entries.findLast((entry) => registry.isClipEntryRevealed(entry));
+    let cursor = 'default';
+    for (const entry of entries) {
+      const rec = tabStates.get(entry.tabKey);
+      if (rec?.webContentsId !== entry.webContentsId) continue;
+      // Who isn't in view forgets its cursor.
+      if (entry === active) cursor = rec.guestCssCursor || 'default';
+      else rec.guestCssCursor = 'default';
+    }
+    const shown = this.#shownCursor;
+    this.#shownCursor = cursor;
+    if (force || cursor !== shown) this.#page.send(SET_CURSOR_CHANNEL, cursor);
+  }
+
+  get isIdle(): boolean {
+    return this.chain.isEmpty && this.presses.isEmpty;
+  }
+
+  #hoverAtCursor(): void {
+    if (!this.#cover || !this.cursor) return;
+    const { slot, tabKey } = this.#cover;
+    this.controller.fireHover(tabKey, this.cursor.x - slot.x, this.cursor.y - slot.y);
+  }
+
+  /** Draws the consequences that had to wait for the end of a press. */
+  #catchUp(): void {
+    if (!this.isIdle || !this.isLive) return;
+    const { deferred } = this;
+    this.deferred = undefined;
+    if (deferred === 'leave') this.noteElsewhere();
+    if (!this.#isOverTab) this.sync();
+    else if (typeof deferred === 'object') this.hover(deferred);
+    else if (!this.isShown) this.sync();
+  }
+
+  /** Makes everything void that is under way. */
+  #abort(): void {
+    this.#epoch++;
+    this.#hoverProbe = undefined;
+    this.#queuedHover = undefined;
+    this.#recovery = undefined;
+    this.deferred = undefined;
+    this.#latestAnswer = this.#lastProbe;
+    this.#endPresses();
+    for (const probe of [...this.#probes.values()]) probe.onSettle(undefined, false);
+  }
+
+  #endPresses(): void {
+    this.chain.reset();
+    this.drags.cancel();
+    this.presses.release();
+  }
+
+  /** Asks the Hub page once about the resting pointer, if it is over the tab. */
+  #findPointer(slot: Rectangle): void {
+    if (!this.#needsRecovery || !this.isIdle) return;
+    this.#needsRecovery = false;
+    const point = this.controller.resolveLiveWindowCursorDip(this.window) ?? this.cursor;
+    const { hub } = this;
+    if (!point || !hub || !contains(slot, point)) return;
+    const requestId = ++this.#lastProbe;
+    this.#recovery = { requestId, point };
+    hub.send(PROBE_CHANNEL, { requestId, dipX: point.x, dipY: point.y });
+  }
+
+  /**
+   * Asks the Hub page whether there is nothing over the tab at the point. Returns the request's id if
+   * the question went out. For a press the last answer counts when none comes in time.
+   */
+  #ask(
+    point: Point,
+    timeoutMs: number,
+    onDone: (isHole: boolean | undefined) => void,
+    isDown = false,
+  ): number | undefined {
+    const { hub } = this;
+    if (this.controller.disposed || !this.isShown || !hub) return undefined;
+    const isLive = this.liveness();
+    const requestId = ++this.#lastProbe;
+    const onSettle = (answer: boolean | undefined, fromHubPage: boolean) => {
+      if (!this.#probes.delete(requestId)) return;
+      clearTimeout(timer);
+      if (this.#hoverProbe === requestId) this.#hoverProbe = undefined;
+      const isHole = isLive() ? answer : undefined;
+      if (fromHubPage && isHole !== undefined) this.#applyAnswer(requestId, isHole);
+      onDone(isHole);
+    };
+    const timer = setTimeout(
+      () => onSettle(isDown ? this.#isOverTab : undefined, false),
+      timeoutMs,
+    );
+    this.#probes.set(requestId, { isDown, onSettle });
+    hub.send(PROBE_CHANNEL, { requestId, dipX: point.x, dipY: point.y });
+    return requestId;
+  }
+
+  #applyAnswer(requestId: number, isHole: boolean): void {
+    if (requestId < this.#latestAnswer) return;
+    this.#latestAnswer = requestId;
+    this.#isOverTab = isHole;
+  }
+
+  #crashed(reason: string): void {
+    const { controller, window } = this;
+    if (reason === 'clean-exit' || controller.disposed || window.isDestroyed()) return;
+    // The window gives its catcher up after too many crashes, and has done so by now.
+    const isGivenUp = getHubCatcherView(window) === null;
+    if (this.isShown && !isGivenUp) this.#needsRecovery = true;
+    this.hide({ noIpc: true });
+    if (!isGivenUp) return;
+    this.end();
+    controller.reconcileWindow(window, 'catcher-exhausted');
+  }
+
+  /** What the end of the tab's focus grant left for the time when nothing covers the tab. */
+  #handKeyboardBack(entry: WcvTabEntry): void {
+    const { controller, window, hub } = this;
+    const { tabKey, webContentsId, guest } = entry;
+    const rec = controller.tabStates.get(tabKey);
+    if (!rec?.pendingLeaveBlur || rec.webContentsId !== webContentsId) return;
+    rec.pendingLeaveBlur = false;
+    if (controller.disposed || window.isDestroyed() || guest.isDestroyed()) return;
+    if (hub && !hub.isFocused() && !controller.findFocusGrantedVisibleTab(window)) {
+      // Only a page that has the focus can lose it.
+      guest.focus();
+      hub.focus();
+    }
+    controller.syncTabFocusEmulation(entry, rec);
   }
 }
-
-/** The tab that the catcher may cover. */
-export function eligibleTab(
-  controller: WcvZOrderController,
-  window: HubWindow,
-): WcvTabEntry | undefined {
-  const { registry } = controller;
-  const entry = registry
-    .getEntriesForWindow(window)
-    .find((candidate) => registry.isClipEntryRevealed(candidate));
-  const { width = 0, height = 0 } = entry?.boundsDip ?? {};
-  if (!entry || entry.htmlFullscreen || width <= 0 || height <= 0) return undefined;
-  return controller.isElevationBlocked(entry, controller.ensureRecord(entry)) ? undefined : entry;
-}
-
-/** The shown catcher's state and the tab below it. `sync`: where the tab is now counts. */
-export function catcherTarget(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  sync = false,
-): { state: WcvCatcherState; entry: WcvTabEntry; slot: Rectangle } | undefined {
-  const state = controller.catcherStates.get(window);
-  if (!state?.slotBoundsDip || !controller.liveCatcher(window)) return undefined;
-  const entry = controller.eligibleTab(window);
-  const isCovered = entry !== undefined && covers(state, entry);
-  const hasMoved = sync && !isSameRectangle(entry?.boundsDip, state.slotBoundsDip);
-  if (!isCovered || hasMoved) controller.syncCatcher(window);
-  const { slotBoundsDip: slot } = state;
-  return isCovered && slot ? { state, entry, slot } : undefined;
-}
-
-const covers = (state: WcvCatcherState, { tabKey, webContentsId }: WcvTabEntry): boolean =>
-  state.visibleTabKey === tabKey && state.visibleWebContentsId === webContentsId;
 
 const isSameRectangle = (a?: Rectangle, b?: Rectangle): boolean =>
   a?.x === b?.x && a?.y === b?.y && a?.width === b?.width && a?.height === b?.height;
 
-/** Shows, moves or hides the catcher. `skip`: pages whose popups are dismissed already. */
-export function syncCatcher(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  skip?: Set<number>,
-  noHover = false,
-): void {
-  const view = getHubCatcherView(window);
-  if (!controller.liveCatcher(window) || !view) {
-    if (!window.isDestroyed()) goWithoutCatcher(controller, window);
-    return;
-  }
-  const page = controller.ensureCatcherHooks(window);
-  const state = controller.catcherStates.get(window);
-  if (!state) return;
-  const entry = page && controller.eligibleTab(window);
-  const slot = entry?.boundsDip;
-  const isAttached = window.contentView.children.includes(view);
-  const isCovered = entry !== undefined && covers(state, entry);
-  const isElsewhere = !state.lastKnownIsHole && !controller.hasActiveHoldOrReplay(state);
-  if (!entry || !slot || isElsewhere || (state.slotBoundsDip && !isCovered)) {
-    if (state.slotBoundsDip) {
-      // The pointer may rest over the next tab, of which the Hub page has nothing new to report.
-      if (!isCovered) state.needsRecoveryProbe = true;
-      controller.hideCatcher(window, state, { skip });
-    }
-    if (slot && isAttached) findPointer(controller, window, state, slot);
-    return;
-  }
-  if (!isAttached) {
-    if (!state.slotBoundsDip) return;
-    state.needsRecoveryProbe = true;
-    controller.hideCatcher(window, state, { noIpc: true, skip });
-    return;
-  }
-
-  placeOnTop(window, view);
-  // Somebody else may have hidden it.
-  if (!view.getVisible()) state.slotBoundsDip = undefined;
-  const wasShown = state.slotBoundsDip !== undefined;
-  if (!isSameRectangle(slot, state.slotBoundsDip)) {
-    state.slotBoundsDip = { ...slot };
-    view.setBounds(slot);
-  }
-  if (wasShown) return;
-  state.visibleTabKey = entry.tabKey;
-  state.visibleWebContentsId = entry.webContentsId;
-  view.setVisible(true);
-  const { lastCursorDip: cursor } = state;
-  if (noHover || state.externalDrag || !cursor) return;
-  controller.fireHover(entry.tabKey, cursor.x - slot.x, cursor.y - slot.y);
-}
-
-function goWithoutCatcher(controller: WcvZOrderController, window: HubWindow): void {
-  controller.dropCatcherState(window);
-  for (const entry of controller.registry.getEntriesForWindow(window)) {
-    const rec = controller.tabStates.get(entry.tabKey);
-    if (rec?.cdpAttached && rec.dragInterceptionEnabled) {
-      void controller.syncDragInterception(entry, rec);
-    }
-  }
-}
+const contains = ({ x, y, width, height }: Rectangle, point: Point): boolean =>
+  point.x >= x && point.x < x + width && point.y >= y && point.y < y + height;
 
 /** Directly above the tabs and the Hub view. */
-function placeOnTop(window: HubWindow, catcher: Electron.View): void {
+function placeOnTop(window: HubWindow, catcher: View): void {
   const { contentView } = window;
   const others = contentView.children.filter((child) => child !== catcher);
   const layers = [getHubClipView(window), getHubView(window)].map((view) =>
@@ -183,303 +490,4 @@ function placeOnTop(window: HubWindow, catcher: Electron.View): void {
   const highest = Math.max(...layers);
   const index = highest < 0 ? others.length : highest + 1;
   if (contentView.children[index] !== catcher) placeAt(contentView, catcher, index);
-}
-
-/** Asks the Hub page once about the resting pointer, if it is over the tab. */
-function findPointer(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  state: WcvCatcherState,
-  slot: Rectangle,
-): void {
-  if (!state.needsRecoveryProbe || !controller.isPressIdle(state)) return;
-  state.needsRecoveryProbe = false;
-  const pt = controller.resolveLiveWindowCursorDip(window) ?? state.lastCursorDip;
-  const page = controller.liveHub(window);
-  if (!pt || !page || !contains(slot, pt)) return;
-  const requestId = ++state.probeSeq;
-  state.recoveryProbe = { requestId, epoch: state.catcherEpoch, pt };
-  page.send(PROBE_CHANNEL, { requestId, dipX: pt.x, dipY: pt.y });
-}
-
-const contains = ({ x, y, width, height }: Rectangle, point: Point): boolean =>
-  point.x >= x && point.x < x + width && point.y >= y && point.y < y + height;
-
-export function syncCatcherSlotBounds(controller: WcvZOrderController, window: HubWindow): void {
-  controller.syncCatcher(window);
-}
-
-export function hideCatcher(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  state: WcvCatcherState,
-  options: { noIpc?: boolean; noHover?: boolean; skip?: Set<number> } = {},
-): void {
-  const { noIpc, noHover, skip } = options;
-  const { visibleTabKey: tabKey, visibleWebContentsId: guestId, slotBoundsDip } = state;
-  state.lastKnownIsHole = false;
-  state.slotBoundsDip = undefined;
-  state.visibleTabKey = undefined;
-  state.visibleWebContentsId = undefined;
-  controller.abortProbes(window, state);
-  if (!slotBoundsDip || tabKey === undefined) return;
-
-  const view = window.isDestroyed() ? null : getHubCatcherView(window);
-  view?.setVisible(false);
-  if (!noIpc && view && !view.webContents.isDestroyed()) view.webContents.send(RESET_DRAG_CHANNEL);
-  if (noHover) controller.cancelQueuedHover(tabKey);
-
-  const known = controller.registry.getEntry(tabKey);
-  const entry = known?.webContentsId === guestId ? known : undefined;
-  if (!entry || entry.crashed || entry.guest.isDestroyed()) {
-    const rec = controller.tabStates.get(tabKey);
-    if (rec && rec.webContentsId === guestId) rec.pendingLeaveBlur = false;
-    return;
-  }
-  const handBack = () => handKeyboardBack(controller, window, entry);
-  if (noHover || entry.htmlFullscreen) handBack();
-  else controller.fireHover(tabKey, -1, -1, 0, true, handBack);
-  if (skip?.has(entry.webContentsId)) return;
-  const shouldStillDismiss = () => !controller.isCatcherVisible(window);
-  dismissNativeGuestPopups(entry.guest, { onlyPopupControls: true, shouldStillDismiss });
-}
-
-/** What the end of the tab's focus grant left for the time when nothing covers the tab. */
-function handKeyboardBack(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  entry: WcvTabEntry,
-): void {
-  const { tabKey, webContentsId, guest } = entry;
-  const rec = controller.tabStates.get(tabKey);
-  if (!rec?.pendingLeaveBlur || rec.webContentsId !== webContentsId) return;
-  rec.pendingLeaveBlur = false;
-  if (controller.disposed || window.isDestroyed() || guest.isDestroyed()) return;
-  const hub = controller.liveHub(window);
-  if (hub && !hub.isFocused() && !controller.findFocusGrantedVisibleTab(window)) {
-    // Only a page that has the focus can lose it.
-    guest.focus();
-    hub.focus();
-  }
-  controller.syncTabFocusEmulation(entry, rec);
-}
-
-/** Makes everything void that is under way for the catcher. */
-export function abortProbes(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  state: WcvCatcherState,
-): void {
-  state.catcherEpoch++;
-  state.hoverProbeId = undefined;
-  state.queuedHoverDip = undefined;
-  state.recoveryProbe = undefined;
-  state.deferredHover = undefined;
-  state.deferredLeave = false;
-  state.latestAppliedProbeId = state.probeSeq;
-  controller.resetPressChain(state);
-  controller.cancelActiveDrags(state);
-  controller.releaseActivePresses(window, state);
-  for (const probe of [...state.pendingProbes.values()]) probe.onSettle(undefined, false);
-}
-
-export function dropCatcherState(controller: WcvZOrderController, window: HubWindow): void {
-  const state = controller.catcherStates.get(window);
-  if (!state) return;
-  controller.abortProbes(window, state);
-  controller.catcherStates.delete(window);
-}
-
-/** The pointer isn't over the tab any more: whatever goes on there ends. */
-export function syncNonHole(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  state: WcvCatcherState,
-): void {
-  if (!controller.isPressIdle(state) || state.externalDrag) {
-    controller.resetPressChain(state);
-    controller.cancelActiveDrags(state);
-    controller.releaseActivePresses(window, state);
-  }
-  controller.syncCatcher(window);
-}
-
-/** The Hub page tells of the pointer while nothing covers it. */
-export function handleHubCursorHoleState(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  { dipX, dipY, isHole, reason }: HubCursorHoleState,
-): void {
-  if (!controller.liveCatcher(window)) return;
-  const point = { x: toDip(dipX), y: toDip(dipY) };
-  const known = controller.catcherStates.get(window);
-  if (!isHole) {
-    if (!known) return;
-    known.lastCursorDip = point;
-    known.latestAppliedProbeId = known.probeSeq;
-    known.lastKnownIsHole = false;
-    controller.clearRecovery(known);
-    if (controller.canPreemptChain(known)) controller.syncNonHole(window, known);
-    return;
-  }
-
-  controller.attachWindowHooks(window);
-  const state = known ?? newCatcherState();
-  controller.catcherStates.set(window, state);
-  const wasShown = state.slotBoundsDip !== undefined;
-  const noHover = reason === 'dragover' || state.externalDrag !== undefined;
-  state.lastCursorDip = point;
-  state.latestAppliedProbeId = state.probeSeq;
-  state.lastKnownIsHole = true;
-  state.deferredLeave = false;
-  controller.clearRecovery(state);
-  controller.syncCatcher(window, undefined, noHover);
-  const { slotBoundsDip: slot, visibleTabKey: tabKey } = state;
-  if (noHover || !wasShown || !slot || tabKey === undefined) return;
-  if (controller.isPressIdle(state)) {
-    controller.fireHover(tabKey, point.x - slot.x, point.y - slot.y);
-  }
-}
-
-export function handleHubProbePointResponse(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  { requestId, isHole }: { requestId: number; isHole: boolean },
-): void {
-  const state = controller.catcherStates.get(window);
-  if (!state || !controller.liveCatcher(window)) return;
-  const probe = state.pendingProbes.get(requestId);
-  if (probe) {
-    if (!isHole) controller.clearRecovery(state);
-    probe.onSettle(isHole, true);
-    return;
-  }
-  const { recoveryProbe } = state;
-  if (recoveryProbe?.requestId !== requestId) return;
-  state.recoveryProbe = undefined;
-  if (!controller.isEpochLive(window, state, recoveryProbe.epoch)) return;
-  applyAnswer(state, requestId, isHole);
-  if (!isHole) {
-    state.needsRecoveryProbe = false;
-    return;
-  }
-  state.lastCursorDip = recoveryProbe.pt;
-  if (controller.isPressIdle(state)) controller.syncCatcher(window);
-}
-
-/** Older answers say nothing new. */
-function applyAnswer(state: WcvCatcherState, requestId: number, isHole: boolean): void {
-  if (requestId < state.latestAppliedProbeId) return;
-  state.latestAppliedProbeId = requestId;
-  state.lastKnownIsHole = isHole;
-}
-
-/**
- * Asks the Hub page whether there is nothing over the tab at the point. Returns the request's id if
- * the question went out; without an answer in time `onTimeout` says what counts instead.
- */
-export function startProbe(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  state: WcvCatcherState,
-  point: Point,
-  timeoutMs: number,
-  onDone: (isHole: boolean | undefined) => void,
-  onTimeout?: () => boolean,
-  isDown = false,
-): number | undefined {
-  const page = controller.liveHub(window);
-  if (controller.disposed || !state.slotBoundsDip || !page) return undefined;
-  const epoch = state.catcherEpoch;
-  const requestId = ++state.probeSeq;
-  const onSettle = (answer: boolean | undefined, fromHubPage: boolean) => {
-    if (!state.pendingProbes.delete(requestId)) return;
-    clearTimeout(timer);
-    if (state.hoverProbeId === requestId) state.hoverProbeId = undefined;
-    const isHole = controller.isEpochLive(window, state, epoch) ? answer : undefined;
-    if (fromHubPage && isHole !== undefined) applyAnswer(state, requestId, isHole);
-    onDone(isHole);
-  };
-  const timer = setTimeout(() => onSettle(onTimeout?.(), false), timeoutMs);
-  state.pendingProbes.set(requestId, { isDown, onSettle });
-  page.send(PROBE_CHANNEL, { requestId, dipX: point.x, dipY: point.y });
-  return requestId;
-}
-
-/** Follows the window's catcher page. Returns it once the hooks are in place. */
-export function ensureCatcherHooks(
-  controller: WcvZOrderController,
-  window: HubWindow,
-): WebContents | undefined {
-  const page = controller.liveCatcher(window) ? getHubCatcherView(window)?.webContents : undefined;
-  if (!page || page.isDestroyed()) return undefined;
-  const { trackedCatcherContents, catcherStates, windowCatcherCursor } = controller;
-  if (trackedCatcherContents.has(page)) return page;
-  trackedCatcherContents.add(page);
-
-  const isCurrent = () =>
-    controller.liveCatcher(window) && getHubCatcherView(window)?.webContents === page;
-  // A page that was loaded anew has lost its cursor.
-  const onReady = () => {
-    if (isCurrent()) controller.syncWindowCatcherCursor(window, true);
-  };
-  const onLoad = () => {
-    if (isCurrent()) controller.syncCatcher(window);
-  };
-  const onGone = (_event: unknown, { reason }: { reason: string }) => {
-    if (reason === 'clean-exit' || controller.disposed || window.isDestroyed()) return;
-    // The window gives its catcher up after too many crashes, and has done so by now.
-    const isGivenUp = getHubCatcherView(window) === null;
-    const state = catcherStates.get(window);
-    if (state?.slotBoundsDip && !isGivenUp) state.needsRecoveryProbe = true;
-    if (state) controller.hideCatcher(window, state, { noIpc: true });
-    if (!isGivenUp) return;
-    controller.dropCatcherState(window);
-    stop();
-    controller.reconcileWindow(window, 'catcher-exhausted');
-  };
-  page.on('dom-ready', onReady);
-  page.on('did-finish-load', onLoad);
-  page.on('render-process-gone', onGone);
-  const stop = controller.onWinClosed(window, () => {
-    page.off('dom-ready', onReady);
-    page.off('did-finish-load', onLoad);
-    page.off('render-process-gone', onGone);
-    trackedCatcherContents.delete(page);
-    windowCatcherCursor.delete(window);
-  });
-  return page;
-}
-
-/** The tab whose cursor the catcher shows. All others forget theirs. */
-export function findActiveCursorEntry(
-  controller: WcvZOrderController,
-  window: HubWindow,
-): WcvTabEntry | undefined {
-  const { registry, tabStates } = controller;
-  const entries = registry.getEntriesForWindow(window);
-  const active = entries.findLast((entry) => registry.isClipEntryRevealed(entry));
-  for (const { tabKey, webContentsId } of entries) {
-    const rec = tabStates.get(tabKey);
-    if (tabKey !== active?.tabKey && rec?.webContentsId === webContentsId) {
-      rec.guestCssCursor = 'default';
-    }
-  }
-  return active;
-}
-
-export function syncWindowCatcherCursor(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  force = false,
-): void {
-  const page = controller.ensureCatcherHooks(window);
-  if (!page) return;
-  const active = controller.findActiveCursorEntry(window);
-  const rec = active && controller.tabStates.get(active.tabKey);
-  const isCurrent = rec?.webContentsId === active?.webContentsId;
-  const cursor = (isCurrent && rec?.guestCssCursor) || 'default';
-  const shown = controller.windowCatcherCursor.get(window) ?? 'default';
-  controller.windowCatcherCursor.set(window, cursor);
-  if (force || cursor !== shown) page.send(SET_CURSOR_CHANNEL, cursor);
 }

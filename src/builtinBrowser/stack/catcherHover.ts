@@ -1,55 +1,7 @@
 /** The pointer's moves over a tab in a three-layer window. Of many, the newest counts. */
-import type { Point } from 'electron';
-import type { HubWindow } from '../../windows/registry.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
-import { toWindowDip, type WcvCatcherState } from './catcherState.ts';
 import type { HoverMove, WcvZOrderTabRecord } from './zOrderState.ts';
-
-const HOVER_PROBE_TIMEOUT_MS = 1000;
-
-export function applyHoverMove(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  x: number,
-  y: number,
-  modifiers: number,
-): void {
-  const target = controller.catcherTarget(window, true);
-  if (!target) return;
-  const { state, entry, slot } = target;
-  const point = toWindowDip(slot, { x, y });
-  state.lastCursorDip = point;
-  controller.fireHover(entry.tabKey, x, y, modifiers);
-  controller.probeHover(window, state, point);
-}
-
-/** Asks whether the pointer is still over the tab, one question at a time. */
-export function probeHover(
-  controller: WcvZOrderController,
-  window: HubWindow,
-  state: WcvCatcherState,
-  point: Point,
-): void {
-  if (state.hoverProbeId !== undefined) {
-    state.queuedHoverDip = point;
-    return;
-  }
-  state.queuedHoverDip = undefined;
-  const epoch = state.catcherEpoch;
-  const onDone = (isHole: boolean | undefined) => {
-    if (!controller.isEpochLive(window, state, epoch)) return;
-    const next = state.queuedHoverDip;
-    state.queuedHoverDip = undefined;
-    if (isHole === undefined) return;
-    if (!state.lastKnownIsHole) {
-      if (controller.canPreemptChain(state)) controller.syncNonHole(window, state);
-    } else if (next && controller.isCatcherVisible(window)) {
-      controller.probeHover(window, state, next);
-    }
-  };
-  state.hoverProbeId = controller.startProbe(window, state, point, HOVER_PROBE_TIMEOUT_MS, onDone);
-}
 
 /** Moves the pointer in the tab's page. `done` runs once that has happened, or can't. */
 export function fireHover(

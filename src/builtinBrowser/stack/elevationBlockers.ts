@@ -67,7 +67,7 @@ export function setAgentControlling(
   const entry = registry.getEntry(tabKey);
   if (!entry) return undefined;
   const rec = controller.ensureRecord(entry);
-  if (active) controller.cancelTabActiveDrags(entry);
+  if (active) controller.catcherOf(entry.parentWindow)?.drags.cancel(entry);
   const reason = active ? 'agent-controlling' : 'agent-controlling-ended';
   controller.reconcileWindow(entry.parentWindow, reason);
 
@@ -99,7 +99,7 @@ export function clearWindowElevationBlockers(
   window: HubWindow,
   reason: string,
 ): void {
-  const { registry, catcherStates, windowPortalOpen } = controller;
+  const { registry, windowPortalOpen } = controller;
   const tabs = registry.getEntriesForWindow(window).map((entry) => ({
     entry,
     wasVisible: entry.visible,
@@ -107,8 +107,8 @@ export function clearWindowElevationBlockers(
   }));
   registry.cancelWindowShowRequests(window);
   windowPortalOpen.delete(window);
-  const catcherState = catcherStates.get(window);
-  if (catcherState) catcherState.lastKnownIsHole = false;
+  const catcher = controller.catcherOf(window);
+  catcher?.noteElsewhere();
 
   // The end of a step may close tabs of this very list.
   for (const { entry, wasVisible, hadStep } of tabs) {
@@ -123,5 +123,5 @@ export function clearWindowElevationBlockers(
     if (hadStep && !wasVisible && !guest.isDestroyed()) dismissAgentsPopups(entry, rec);
   }
   controller.reconcileWindow(window, reason);
-  controller.clearRecovery(catcherState);
+  catcher?.forgetRecovery();
 }

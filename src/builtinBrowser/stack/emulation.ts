@@ -58,7 +58,7 @@ export async function syncDragInterception(
 ): Promise<void> {
   const { parentWindow, isAgentStepActive } = entry;
   const enabled = getHubCatcherView(parentWindow) !== null && !isAgentStepActive;
-  if (enabled) controller.ensureCatcherHooks(parentWindow);
+  if (enabled) controller.catcherOf(parentWindow);
   if (controller.isCrashedClipEntry(entry)) return;
   await switchOnPage(entry, rec, DRAG_INTERCEPTION, enabled);
 }
@@ -107,23 +107,11 @@ export function handleDragIntercepted(
   method: string,
   params: unknown,
 ): void {
-  const { tabKey, webContentsId, parentWindow } = entry;
   if (method !== 'Input.dragIntercepted' || !isRecord(params) || !isRecord(params.data)) return;
-  if (rec.webContentsId !== webContentsId || !getHubCatcherView(parentWindow)) return;
+  const catcher = controller.catcherOf(entry.parentWindow);
+  if (rec.webContentsId !== entry.webContentsId || !catcher) return;
   const data = params.data as unknown as Protocol.Input.DragData;
-  const press = controller.catcherStates
-    .get(parentWindow)
-    ?.presses.values()
-    .find(
-      (candidate) =>
-        !candidate.hubReplay &&
-        candidate.tabKey === tabKey &&
-        candidate.webContentsId === webContentsId &&
-        candidate.commitSeq === rec.clipCommitSeq,
-    );
+  const press = catcher.presses.on(controller.refOf(entry));
   if (press) press.interceptedDrag = { data, entered: false };
-  else {
-    const drag = { entry, record: rec, point: { x: 0, y: 0 }, data, modifiers: 0 };
-    controller.emitBestEffortDragCancel(drag);
-  }
+  else controller.emitBestEffortDragCancel(entry, { x: 0, y: 0, modifiers: 0 }, data);
 }

@@ -3,7 +3,7 @@
  * gave it the focus; nothing but being hidden takes it away while the tab is blocked.
  */
 import { isGuestAgentControlled } from '../../guest/agentControl.ts';
-import { getHubCatcherView, getHubClipView, type HubWindow } from '../../windows/registry.ts';
+import { getHubClipView, type HubWindow } from '../../windows/registry.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import type { WcvZOrderState, WcvZOrderTabRecord } from './zOrderState.ts';
@@ -40,21 +40,23 @@ export function blurOnHide(
   on: boolean,
 ): boolean {
   if (!on) return false;
-  const window = entry?.parentWindow;
-  const state =
-    window && getHubCatcherView(window) ? controller.catcherStates.get(window) : undefined;
+  const catcher = entry && controller.catcherOf(entry.parentWindow);
   const isCovered =
     entry !== undefined &&
-    window !== undefined &&
-    state?.slotBoundsDip !== undefined &&
-    state.visibleTabKey === entry.tabKey &&
-    state.visibleWebContentsId === entry.webContentsId &&
+    catcher?.covers(entry) &&
     !entry.htmlFullscreen &&
     !entry.guest.isDestroyed() &&
     !controller.isCrashedClipEntry(entry) &&
-    controller.eligibleTab(window) !== entry;
+    catcher.eligibleTab() !== entry;
   if (isCovered) rec.pendingLeaveBlur = true;
   return !rec.pendingLeaveBlur;
+}
+
+/** The user gave the tab the keyboard. */
+export function grantFocusByPointer(controller: WcvZOrderController, entry: WcvTabEntry): void {
+  controller.setUserElevationLatch(entry, controller.ensureRecord(entry), true);
+  entry.guest.focus();
+  controller.emitZOrderChanged(entry, 1, 'user-gesture');
 }
 
 export function findFocusGrantedVisibleTab(

@@ -13,7 +13,6 @@ import type { WcvZOrderTabRecord } from './zOrderState.ts';
 
 const CURSOR_CHANGED_CHANNEL = 'wcv:cursor-changed';
 const SHORTCUT_FORWARDED_CHANNEL = 'wcv:shortcut-forwarded';
-const CATCHER_RESET_DRAG_CHANNEL = 'wcv:catcher-reset-drag';
 
 /** A page that was given the focus back tells of it within this time. */
 const FOCUS_HAND_BACK_GRACE_MS = 250;
@@ -146,7 +145,7 @@ function followGuest(
     'detach',
     whenCurrent(() => {
       forgetSession(controller, entry, rec);
-      controller.clearTabDragState(entry);
+      controller.catcherOf(entry.parentWindow)?.drags.forget(entry);
     }),
   );
   guest.once('destroyed', () => {
@@ -214,7 +213,7 @@ function resetGuestCursor(
   rec: WcvZOrderTabRecord,
 ): void {
   rec.guestCssCursor = 'default';
-  if (getHubCatcherView(parentWindow)) controller.syncWindowCatcherCursor(parentWindow);
+  controller.catcherOf(parentWindow)?.syncCursor();
 }
 
 /** The key may name a new page already, which keeps its records. */
@@ -296,7 +295,7 @@ function tellCursor(
   send(hubSender, CURSOR_CHANGED_CHANNEL, { tabKey, webContentsId, cursor: type || 'default' });
   if (!getHubCatcherView(parentWindow) || !controller.registry.isClipEntryRevealed(entry)) return;
   rec.guestCssCursor = mapGuestCursorToCss(type);
-  controller.syncWindowCatcherCursor(parentWindow);
+  controller.catcherOf(parentWindow)?.syncCursor();
 }
 
 /** Whether the key is kept from the page, since it means something to the Hub. */
@@ -336,10 +335,9 @@ function isForHub(
 
 /** Whether the tab was dragging something for a press of the catcher. */
 function cancelTabDrag(controller: WcvZOrderController, entry: WcvTabEntry): boolean {
-  const state = controller.catcherStates.get(entry.parentWindow);
-  if (!state || !controller.cancelInterceptedPresses(state, entry)) return false;
-  const catcher = getHubCatcherView(entry.parentWindow)?.webContents;
-  if (catcher && state.presses.size === 0) send(catcher, CATCHER_RESET_DRAG_CHANNEL);
+  const catcher = controller.catcherOf(entry.parentWindow);
+  if (!catcher?.drags.cancelPresses(entry)) return false;
+  if (catcher.presses.isEmpty) catcher.resetDrag();
   return true;
 }
 
@@ -424,7 +422,7 @@ export function bumpClipCommitSeq(
   rec: WcvZOrderTabRecord,
 ): void {
   rec.clipCommitSeq++;
-  controller.clearTabDragState(entry);
+  controller.catcherOf(entry.parentWindow)?.drags.forget(entry);
 }
 
 function commitNavigation(

@@ -15,7 +15,6 @@ import { setHubSurfaceTransparent } from '../../windows/surfaces.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import { placeAt } from '../viewTree.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
-import { newCatcherState } from './catcherState.ts';
 import type { WcvZOrderTabRecord, ZOrder } from './zOrderState.ts';
 
 const WCV_Z_ORDER_CHANGED_CHANNEL = 'wcv:z-order-changed';
@@ -92,7 +91,7 @@ export function reconcileWindow(
   setHubSurfaceTransparent(window, pass.showsThrough);
   makeRoomForFullscreen(controller, window, pass.hasElevatedFullscreen);
   controller.syncCatcher(window, pass.dismissed);
-  controller.syncWindowCatcherCursor(window);
+  controller.catcherOf(window)?.syncCursor();
 }
 
 function forgetGoneTabs(controller: WcvZOrderController): void {
@@ -220,7 +219,7 @@ function makeRoomForFullscreen(
   window: HubWindow,
   isWanted: boolean,
 ): void {
-  const { windowHubHiddenForFullscreen, catcherStates } = controller;
+  const { windowHubHiddenForFullscreen } = controller;
   if (windowHubHiddenForFullscreen.has(window) === isWanted) return;
   getHubView(window)?.setVisible(!isWanted);
   if (isWanted) {
@@ -228,11 +227,7 @@ function makeRoomForFullscreen(
     return;
   }
   windowHubHiddenForFullscreen.delete(window);
-  if (!controller.liveCatcher(window)) return;
-  const state = catcherStates.get(window) ?? newCatcherState();
-  catcherStates.set(window, state);
-  state.lastCursorDip = controller.resolveLiveWindowCursorDip(window) ?? state.lastCursorDip;
-  state.needsRecoveryProbe = true;
+  controller.catcherOf(window)?.expectRestingPointer();
 }
 
 export function emitZOrderChanged(

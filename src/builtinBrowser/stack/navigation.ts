@@ -69,7 +69,7 @@ async function navigateInClip(
   controller.resetTabPinchState(rec);
   if (getHubCatcherView(parentWindow)) {
     rec.guestCssCursor = 'default';
-    controller.syncWindowCatcherCursor(parentWindow);
+    controller.catcherOf(parentWindow)?.syncCursor();
   }
   // A sign-in page may never paint in a size that it doesn't have.
   if (isProtectedViewportOverrideUrl(url)) {

@@ -4,6 +4,7 @@ import type { Point, Size } from 'electron';
 import { getHubClipView } from '../../windows/registry.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
+import type { CatcherPoint } from './catcherState.ts';
 import { cancellationOf } from './dragCancellation.ts';
 import { maskModifiers } from './inputModifiers.ts';
 import { resolveMacEditingCommands } from './macEditingCommands.ts';
@@ -76,6 +77,28 @@ export async function dispatchDragEvent(
   const steps = type === 'dragCancel' ? cancellationOf(event) : [event];
   for (const step of steps) {
     await sendPointerEvent(controller, entry, 'Input.dispatchDragEvent', step);
+  }
+}
+
+/** Sent at once and past everything else, since the page would stay in the drag for good. */
+export function emitBestEffortDragCancel(
+  controller: WcvZOrderController,
+  entry: WcvTabEntry,
+  { x, y, modifiers }: CatcherPoint,
+  data: Protocol.Input.DragData,
+): void {
+  const { guest, crashed } = entry;
+  if (controller.disposed || crashed || !controller.ensureRecord(entry).cdpAttached) return;
+  if (guest.isDestroyed() || guest.isCrashed() || !guest.debugger.isAttached()) return;
+  const point = controller.clampMousePointToViewport(entry, x, y);
+  const cancel = {
+    type: 'dragCancel',
+    ...point,
+    data,
+    modifiers: maskModifiers(modifiers),
+  } as const;
+  for (const event of cancellationOf(cancel)) {
+    guest.debugger.sendCommand('Input.dispatchDragEvent', event).catch(() => {});
   }
 }
 

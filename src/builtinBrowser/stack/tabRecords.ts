@@ -1,6 +1,6 @@
-import { getHubCatcherView } from '../../windows/registry.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
+import { isSameTab, type TabRef } from './catcherState.ts';
 import { newTabRecord, type WcvZOrderState, type WcvZOrderTabRecord } from './zOrderState.ts';
 
 /** The tab's record, made on first use, with all hooks in place. */
@@ -20,7 +20,7 @@ export function ensureRecord(
   if (isCurrent) return rec;
   controller.syncMenuShortcutSuppression(entry, rec);
   void controller.syncPopupSuppression(entry, rec);
-  if (known && getHubCatcherView(parentWindow)) controller.syncWindowCatcherCursor(parentWindow);
+  if (known) controller.catcherOf(parentWindow)?.syncCursor();
   return rec;
 }
 
@@ -52,6 +52,21 @@ export function getState(
     portalOverlayOpen: controller.windowPortalOpen.get(entry.parentWindow) ?? false,
     isAgentStepActive: entry.isAgentStepActive,
   };
+}
+
+export function refOf(controller: WcvZOrderController, entry: WcvTabEntry): TabRef {
+  const { tabKey, webContentsId } = entry;
+  return { tabKey, webContentsId, commitSeq: controller.tabStates.get(tabKey)?.clipCommitSeq ?? 0 };
+}
+
+/** The tab if it can still take what was meant for it. */
+export function unchangedTab(
+  controller: WcvZOrderController,
+  ref: TabRef,
+): WcvTabEntry | undefined {
+  const entry = controller.registry.getEntry(ref.tabKey);
+  if (!entry || entry.crashed || entry.guest.isDestroyed()) return undefined;
+  return isSameTab(controller.refOf(entry), ref) ? entry : undefined;
 }
 
 export function resetTabPinchState(

@@ -1,3 +1,4 @@
+import { type Point, screen, type WebContents } from 'electron';
 import { onGuestAgentControlArmed } from '../../guest/agentControl.ts';
 import {
   getHubCatcherView,
@@ -8,6 +9,8 @@ import {
 } from '../../windows/registry.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
+import { WindowCatcher } from './catcher.ts';
+import { toDip } from './catcherState.ts';
 
 /** Reconciles whenever the registry tells of a change that matters. */
 export function followRegistry(controller: WcvZOrderController): void {
@@ -53,7 +56,7 @@ async function receiveTab(controller: WcvZOrderController, entry: WcvTabEntry): 
 /** Follows the window's Hub page, from the first time that the controller meets the window. */
 export function attachWindowHooks(controller: WcvZOrderController, window: HubWindow): void {
   if (controller.disposed) return;
-  controller.ensureCatcherHooks(window);
+  controller.catcherOf(window);
   const page = getHubWebContents(window);
   if (!page || controller.trackedWindows.has(window)) return;
   controller.trackedWindows.add(window);
@@ -79,8 +82,64 @@ export function attachWindowHooks(controller: WcvZOrderController, window: HubWi
     page.off('did-start-navigation', onNavigation);
     page.off('render-process-gone', onGone);
     controller.windowHubHiddenForFullscreen.delete(window);
-    controller.dropCatcherState(window);
   });
+}
+
+/** The catcher of a three-layer window, which is followed from the first call on. */
+export function catcherOf(
+  controller: WcvZOrderController,
+  window: HubWindow,
+): WindowCatcher | undefined {
+  const { catchers, disposed } = controller;
+  const page = disposed || window.isDestroyed() ? null : getHubCatcherView(window)?.webContents;
+  if (!page) return undefined;
+  const known = catchers.get(window);
+  if (known || page.isDestroyed()) return known;
+  const catcher = new WindowCatcher(controller, window, page);
+  catchers.set(window, catcher);
+  return catcher;
+}
+
+/** Brings the catcher in line with the tabs. `skip`: pages whose popups are dismissed already. */
+export function syncCatcher(
+  controller: WcvZOrderController,
+  window: HubWindow,
+  skip?: Set<number>,
+): void {
+  const catcher = controller.catcherOf(window);
+  if (catcher) return catcher.sync(skip);
+  if (window.isDestroyed()) return;
+  controller.catchers.get(window)?.end();
+  for (const entry of controller.registry.getEntriesForWindow(window)) {
+    const rec = controller.tabStates.get(entry.tabKey);
+    if (rec?.cdpAttached && rec.dragInterceptionEnabled) {
+      void controller.syncDragInterception(entry, rec);
+    }
+  }
+}
+
+export function liveHub(
+  _controller: WcvZOrderController,
+  window: HubWindow,
+): WebContents | undefined {
+  const page = getHubWebContents(window);
+  return page && !page.isDestroyed() ? page : undefined;
+}
+
+/** Where the system's pointer is in the window. */
+export function resolveLiveWindowCursorDip(
+  _controller: WcvZOrderController,
+  window: HubWindow,
+): Point | undefined {
+  if (window.isDestroyed()) return undefined;
+  try {
+    const cursor = screen.getCursorScreenPoint();
+    const origin = window.getContentBounds();
+    const point = { x: toDip(cursor.x - origin.x), y: toDip(cursor.y - origin.y) };
+    return Number.isFinite(point.x) && Number.isFinite(point.y) ? point : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** Runs the callback once: when the window closes, the controller ends, or the result is called. */
@@ -101,11 +160,8 @@ export function onWinClosed(
 
 export function dispose(controller: WcvZOrderController): void {
   if (controller.disposed) return;
-  const { catcherStates, windowHubHiddenForFullscreen, disposers, tabStates } = controller;
-  for (const [window, state] of catcherStates) {
-    controller.hideCatcher(window, state, { noHover: true });
-  }
-  catcherStates.clear();
+  const { catchers, windowHubHiddenForFullscreen, disposers, tabStates } = controller;
+  for (const catcher of catchers.values()) catcher.hide({ noHover: true });
   for (const window of windowHubHiddenForFullscreen) {
     if (!window.isDestroyed()) getHubView(window)?.setVisible(true);
   }
