@@ -6,9 +6,9 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { app, BaseWindow, Menu, powerSaveBlocker, session, shell } from 'electron';
 import { type BuiltinBrowser, startBuiltinBrowser } from '../builtinBrowser/builtinBrowser.ts';
 import { preconfigureWebviewPartitionProxies } from '../builtinBrowser/proxy/sessionProxy.ts';
+import { guestHandlers } from '../guest/channels/guestHandlers.ts';
 import { startGuestPolicy } from '../guest/configureGuest.ts';
 import { guestFaviconStore } from '../guest/favicons/fetchFavicon.ts';
-import { guestControllers } from '../guest/guestChannels.ts';
 import { buildLsRestartWindowUrl } from '../languageServer/bootstrapToken.ts';
 import { setupLocalCertTrust } from '../languageServer/certificateCheck.ts';
 import { type KestrowFlagSync, startKestrowFlagSync } from '../languageServer/flagSync.ts';
@@ -287,7 +287,7 @@ function answerHubPages(): void {
     takeDeepLink: () => deepLinks.take(),
     appLogPath: logFilePath,
     ideInstallPath: getIdeInstallPath,
-    guests: { ...guestControllers, wcvBrowserRegistry: browser.wcvBrowserRegistry },
+    guests: guestHandlers(browser.wcvBrowserRegistry),
   });
 }
 

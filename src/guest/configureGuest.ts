@@ -31,7 +31,6 @@ import { attachGuestUserActivationTracker } from './navigation/userActivation.ts
 import { guestNetworkController } from './network/guestNetworkController.ts';
 import { GuestPopups } from './popups/guestPopups.ts';
 import { configureSessionFrameScript } from './scripts/frameScript.ts';
-import { registerSecurityChannels } from './security/securityChannels.ts';
 import {
   trackGuestSecurityState,
   WEBVIEW_SECURITY_STATE_CHANNEL,
@@ -58,7 +57,6 @@ export interface BrowserGuestOptions {
 
 /** Once, before the first guest: who counts as driven by the agent, and what that closes. */
 export function startGuestPolicy(): void {
-  registerSecurityChannels();
   registerGuestAgentControlPredicate(isGuestMarkedAgentControlled);
   registerGuestAgentControlPredicate((id) => getArmedGuestDownloadDirectory(id) !== undefined);
   registerGuestAgentControlPredicate((id) => guestDialogController.isAgentDialogArmed(id));

@@ -1,6 +1,6 @@
 /** Hidden tabs are closed when there are too many, and made again when somebody needs them. */
 import type { ProcessMetric, WebContents } from 'electron';
-import type { GuestProcess } from '../../windows/guestChannels/controllers.ts';
+import type { GuestProcess } from '../../guest/channels/controllers.ts';
 import type { HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { computeGuestMemoryBytesByWebContentsId } from './guestMemory.ts';

@@ -1,5 +1,5 @@
 import type { ProcessMetric } from 'electron';
-import type { GuestProcess } from '../../windows/guestChannels/controllers.ts';
+import type { GuestProcess } from '../../guest/channels/controllers.ts';
 
 /**
  * Bytes by the id of the page. Pages that share a process share its memory, so that nothing is counted

@@ -1,6 +1,6 @@
 import type { Session, WebContents } from 'electron';
 import { HEADLESS } from '../../util/runMode.ts';
-import type { DeviceChoice } from '../../windows/guestChannels/records.ts';
+import type { DeviceChoice } from '../channels/records.ts';
 import { onDocumentGone } from '../documentEnd.ts';
 import type { GuestHostContext } from '../hostContext.ts';
 import {

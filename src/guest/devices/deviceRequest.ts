@@ -1,10 +1,10 @@
 import { type BaseWindow, dialog, type WebContents } from 'electron';
-import type { DeviceChoice } from '../../windows/guestChannels/records.ts';
 import {
   getFocusedHubWindow,
   getHubWindows,
   resolveHubWindowFromWebContents,
 } from '../../windows/registry.ts';
+import type { DeviceChoice } from '../channels/records.ts';
 import { onDocumentGone } from '../documentEnd.ts';
 import {
   DEVICE_KINDS,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DialogPolicy } from '../../windows/guestChannels/records.ts';
+import type { DialogPolicy } from '../channels/records.ts';
 import { answerFor, type DialogType, mainWorldConfigFor } from './dialogRules.ts';
 
 test('each policy answers each dialog, or leaves it to the Hub page', () => {

@@ -1,5 +1,5 @@
 /** What becomes of the dialogs of a page that the agent drives. */
-import type { DialogPolicy } from '../../windows/guestChannels/records.ts';
+import type { DialogPolicy } from '../channels/records.ts';
 import type { MainWorldDialogConfig } from './mainWorldDialogs.ts';
 
 const DIALOG_TYPES = ['alert', 'confirm', 'prompt', 'beforeunload'] as const;

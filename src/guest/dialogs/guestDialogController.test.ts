@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../../test/shell.ts';
-import type { DialogPolicy } from '../../windows/guestChannels/records.ts';
+import type { DialogPolicy } from '../channels/records.ts';
 import { GuestDialogController } from './guestDialogController.ts';
 import type { GuestDialogEvent } from './guestDialogs.ts';
 

@@ -1,6 +1,6 @@
 import type { WebContents } from 'electron';
-import type { DialogDecision, DialogPolicy } from '../../windows/guestChannels/records.ts';
 import { notifyGuestAgentControlArmed } from '../agentControl.ts';
+import type { DialogDecision, DialogPolicy } from '../channels/records.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';
 import { PAGE_ENABLE_TIMEOUT_MS } from '../pageDomain.ts';
 import { GuestDialogs, type GuestDialogsOptions } from './guestDialogs.ts';

@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
-import type { DialogDecision, DialogPolicy } from '../../windows/guestChannels/records.ts';
 import { notifyGuestAgentControlArmed } from '../agentControl.ts';
+import type { DialogDecision, DialogPolicy } from '../channels/records.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';
 import { PageDomain } from '../pageDomain.ts';
 import { guestPromptController } from '../prompts/guestPromptController.ts';

@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import type { FileChooserPolicy } from '../../windows/guestChannels/records.ts';
+import type { FileChooserPolicy } from '../channels/records.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';
 import { PAGE_ENABLE_TIMEOUT_MS } from '../pageDomain.ts';
 import { GuestFileChoosers, type GuestFileChoosersOptions } from './guestFileChoosers.ts';

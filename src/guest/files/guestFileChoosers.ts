@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
 import { within } from '../../util/within.ts';
-import type { FileChooserPolicy } from '../../windows/guestChannels/records.ts';
+import type { FileChooserPolicy } from '../channels/records.ts';
 import { frameSessionsOf } from '../frameSessions.ts';
 import type { DomPath } from '../frames/ownerGeometry.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';

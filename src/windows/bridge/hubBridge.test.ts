@@ -17,6 +17,7 @@ import {
   shownNotifications,
 } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
+import { guestHandlers } from '../../guest/channels/guestHandlers.ts';
 import { StorageManager } from '../../store/storageManager.ts';
 import { registerIpcHandlers } from '../ipc/registerIpcHandlers.ts';
 import {
@@ -110,6 +111,7 @@ before(async () => {
     takeDeepLink: () => null,
     appLogPath: () => join(shell.userData, 'none.log'),
     ideInstallPath: () => join(shell.userData, 'none'),
+    guests: guestHandlers({} as never),
   });
   page = await openHub(await serveHub());
 });
@@ -180,7 +182,7 @@ test('a page sees exactly the globals of its kind of window, and its frames see 
 });
 
 /** Answered by parts of the application that are still to come. */
-const LATER = /^(webview|script-jail|wcv|ssh|computer-\w+):/;
+const LATER = /^(wcv|ssh|computer-\w+):/;
 
 test('every channel is answered, or by a part that is still to come', () => {
   const receiver = ipcMain as unknown as IpcReceiver;

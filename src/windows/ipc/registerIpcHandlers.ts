@@ -3,8 +3,6 @@ import { readFile } from 'node:fs/promises';
 import { ipcMain, type WebContents } from 'electron';
 import type { StorageManager } from '../../store/storageManager.ts';
 import { isRemoteContents } from '../backends.ts';
-import type { GuestControllers } from '../guestChannels/controllers.ts';
-import { guestHandlers } from '../guestChannels/guestHandlers.ts';
 import type { HubWindow } from '../registry.ts';
 import { updateTrayAgentCount } from '../tray.ts';
 import { setHubZoomStorageManager } from '../zoom.ts';
@@ -40,8 +38,8 @@ export interface IpcHandlerDeps {
   appLogPath(): string;
   ideInstallPath(): string;
   remote?: RemoteServices;
-  /** The built-in browser's parts that answer for its guests. */
-  guests?: GuestControllers;
+  /** The channels of the built-in browser's guests. */
+  guests?: Handlers;
 }
 
 /** Answers the Hub pages. Returns the way to close a page's menu that would cover something else. */
@@ -60,7 +58,7 @@ export function registerIpcHandlers(deps: IpcHandlerDeps) {
     ...storageHandlers(storage, (sender) => remote?.resolveStorage(sender)),
     ...linkHandlers(remote),
     ...themeColorHandlers(storage),
-    ...guestHandlers(deps.guests ?? {}),
+    ...deps.guests,
   };
   registerHandlers(ipcMain, handlers, { local: localOnly, hub: hubPageOnly });
   return { closeContextMenu: (window: HubWindow) => contextMenus.closeIn(window) };

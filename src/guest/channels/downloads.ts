@@ -1,14 +1,13 @@
 import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { app, dialog, type OpenDialogOptions, webContents } from 'electron';
-import type { Handler, Handlers, SenderEvent } from '../ipc/registerHandlers.ts';
-import { windowForSender } from '../ipc/senders.ts';
-import type { GuestControllers } from './controllers.ts';
+import type { Handler, Handlers, SenderEvent } from '../../windows/ipc/registerHandlers.ts';
+import { windowForSender } from '../../windows/ipc/senders.ts';
+import type { GuestControllers, Tabs } from './controllers.ts';
 import { isGuestId, isTopLevel, notOwned, requireGuestId } from './guests.ts';
 
 /** Downloads of the sender's guests. */
 export function downloadHandlers({ downloads }: GuestControllers): Handlers {
-  if (!downloads) return {};
   const ofDownload =
     (channel: string, act: (ownerId: number, downloadId: string) => unknown): Handler =>
     (event, id) => {
@@ -56,12 +55,11 @@ export function downloadHandlers({ downloads }: GuestControllers): Handlers {
 }
 
 /** Where the built-in browser puts what the user downloads. */
-export function downloadFolderHandlers({ wcvBrowserRegistry }: GuestControllers): Handlers {
+export function downloadFolderHandlers(tabs: Tabs): Handlers {
   return {
     'dialog:get-default-download-dir': (event) => {
       const { sender } = event;
-      const isGuest =
-        sender.getType() === 'webview' || wcvBrowserRegistry?.isRegisteredWcv(sender.id);
+      const isGuest = sender.getType() === 'webview' || tabs.isRegisteredWcv(sender.id);
       if (isGuest || !isTopLevel(event)) {
         throw new Error('Unauthorized dialog:get-default-download-dir sender');
       }

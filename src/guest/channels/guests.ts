@@ -1,8 +1,6 @@
 import { type WebContents, webContents } from 'electron';
-import type { SenderEvent } from '../ipc/registerHandlers.ts';
-import type { GuestControllers } from './controllers.ts';
-
-type Tabs = GuestControllers['wcvBrowserRegistry'];
+import type { SenderEvent } from '../../windows/ipc/registerHandlers.ts';
+import type { Tabs } from './controllers.ts';
 
 export const isGuestId = (id: unknown): id is number => Number.isInteger(id) && Number(id) > 0;
 
@@ -14,11 +12,11 @@ export function requireGuestId(id: unknown): asserts id is number {
 export function findGuest(id: number, tabs: Tabs): WebContents | undefined {
   const guest = webContents.fromId(id);
   if (!guest || guest.isDestroyed()) return undefined;
-  return guest.getType() === 'webview' || tabs?.isRegisteredWcv(id) ? guest : undefined;
+  return guest.getType() === 'webview' || tabs.isRegisteredWcv(id) ? guest : undefined;
 }
 
 export function ownsGuest(sender: WebContents, guest: WebContents, tabs: Tabs): boolean {
-  if (tabs?.isRegisteredWcv(guest.id)) return tabs.isOwnedBySender(guest.id, sender.id);
+  if (tabs.isRegisteredWcv(guest.id)) return tabs.isOwnedBySender(guest.id, sender.id);
   return guest.hostWebContents?.id === sender.id;
 }
 

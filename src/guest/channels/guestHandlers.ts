@@ -1,7 +1,12 @@
 import type { WebContents } from 'electron';
-import type { Handler, Handlers, SenderEvent } from '../ipc/registerHandlers.ts';
-import { isLocalHubTopFrame, isMainFrame } from '../ipc/senders.ts';
-import type { GuestControllers, GuestProcess } from './controllers.ts';
+import type { Handler, Handlers, SenderEvent } from '../../windows/ipc/registerHandlers.ts';
+import { isLocalHubTopFrame, isMainFrame } from '../../windows/ipc/senders.ts';
+import {
+  type GuestControllers,
+  type GuestProcess,
+  guestControllers,
+  type Tabs,
+} from './controllers.ts';
 import { downloadFolderHandlers, downloadHandlers } from './downloads.ts';
 import {
   findGuest,
@@ -18,6 +23,7 @@ import {
   fileChooserPolicyOf,
   withUploadsRoot,
 } from './records.ts';
+import { securityHandlers } from './security.ts';
 
 /** World 0 is the page's own, low ones belong to bridge scripts, and huge ones end the renderer. */
 const MIN_ISOLATED_WORLD_ID = 1_000;
@@ -37,8 +43,7 @@ interface GuestRow {
  * The Hub page's way to the guests of its built-in browser. Every channel is closed to SSH windows,
  * which have none.
  */
-export function guestHandlers(controllers: GuestControllers): Handlers {
-  const { wcvBrowserRegistry: tabs } = controllers;
+export function guestHandlers(tabs: Tabs, controllers = guestControllers): Handlers {
   const ofGuest = ([channel, row]: [string, GuestRow]): [string, Handler] => [
     channel,
     (event, id, ...args) => {
@@ -51,9 +56,10 @@ export function guestHandlers(controllers: GuestControllers): Handlers {
   ];
   return {
     ...Object.fromEntries(Object.entries(guestRows(controllers)).map(ofGuest)),
-    ...downloadFolderHandlers(controllers),
+    ...downloadFolderHandlers(tabs),
     ...downloadHandlers(controllers),
-    ...memoryHandlers(controllers),
+    ...securityHandlers,
+    ...memoryHandlers(tabs),
     ...promptHandlers(controllers),
     ...deviceHandlers(controllers),
     ...pageHandlers(controllers),
@@ -70,63 +76,51 @@ function guestRows(controllers: GuestControllers): Record<string, GuestRow> {
     guestWebMcpController: tools,
   } = controllers;
   return {
-    ...(dialogs && {
-      'webview:set-dialog-policy': {
-        fromAnyFrame: true,
-        run: (guest, sender, policy) => dialogs.setPolicy(guest, sender, dialogPolicyOf(policy)),
-      },
-      'webview:handle-javascript-dialog': {
-        fromAnyFrame: true,
-        run: (guest, _sender, decision) => dialogs.handleDialog(guest, dialogDecisionOf(decision)),
-      },
-    }),
-    ...(files && {
-      'webview:set-file-chooser-policy': {
-        run: (guest, sender, policy) => files.setPolicy(guest, sender, fileChooserPolicyOf(policy)),
-      },
-      'webview:handle-file-chooser': {
-        run: (guest, _sender, decision) =>
-          files.handleFileChooser(
-            guest,
-            withUploadsRoot(decision ?? { chooserId: '' }, 'allowedUploadsDir'),
-          ),
-      },
-      'webview:set-input-files': {
-        run: (guest, _sender, request) =>
-          files.setInputFiles(guest, withUploadsRoot(request, 'allowedUploadsDir')),
-      },
-    }),
-    ...(frames && {
-      'webview:list-frames': {
-        run: (guest, _sender, options) => frames.listFrames(guest, options),
-      },
-      'webview:execute-js-frame-isolated-world': {
-        run: (guest, _sender, frameId, code, origin, options) =>
-          frames.executeInFrameIsolatedWorld(guest, frameId, code, origin, options),
-      },
-    }),
-    ...(execute && {
-      'webview:execute-js-isolated-world': {
-        check: requireScript,
-        run: (guest, _sender, worldId, code) =>
-          execute(guest, worldId as number, [{ code: code as string }], false),
-      },
-    }),
-    ...(network && {
-      'webview:get-network-requests': { run: (guest) => network.getRequests(guest.id) },
-      'webview:clear-network-requests': { run: (guest) => network.clearRequests(guest.id) },
-    }),
-    ...(tools && {
-      'webview:webmcp-list-tools': {
-        run: (guest, _sender, origin) => tools.listTools(guest, origin),
-      },
-      'webview:webmcp-call-tool': {
-        run: (guest, sender, origin, call) => tools.callTool(guest, sender, origin, call),
-      },
-      'webview:webmcp-cancel-tool-call': {
-        run: (guest, sender, callId) => tools.cancelToolCall(guest.id, callId, sender.id),
-      },
-    }),
+    'webview:set-dialog-policy': {
+      fromAnyFrame: true,
+      run: (guest, sender, policy) => dialogs.setPolicy(guest, sender, dialogPolicyOf(policy)),
+    },
+    'webview:handle-javascript-dialog': {
+      fromAnyFrame: true,
+      run: (guest, _sender, decision) => dialogs.handleDialog(guest, dialogDecisionOf(decision)),
+    },
+    'webview:set-file-chooser-policy': {
+      run: (guest, sender, policy) => files.setPolicy(guest, sender, fileChooserPolicyOf(policy)),
+    },
+    'webview:handle-file-chooser': {
+      run: (guest, _sender, decision) =>
+        files.handleFileChooser(
+          guest,
+          withUploadsRoot(decision ?? { chooserId: '' }, 'allowedUploadsDir'),
+        ),
+    },
+    'webview:set-input-files': {
+      run: (guest, _sender, request) =>
+        files.setInputFiles(guest, withUploadsRoot(request, 'allowedUploadsDir')),
+    },
+    'webview:list-frames': {
+      run: (guest, _sender, options) => frames.listFrames(guest, options),
+    },
+    'webview:execute-js-frame-isolated-world': {
+      run: (guest, _sender, frameId, code, origin, options) =>
+        frames.executeInFrameIsolatedWorld(guest, frameId, code, origin, options),
+    },
+    'webview:execute-js-isolated-world': {
+      check: requireScript,
+      run: (guest, _sender, worldId, code) =>
+        execute(guest, worldId as number, [{ code: code as string }], false),
+    },
+    'webview:get-network-requests': { run: (guest) => network.getRequests(guest.id) },
+    'webview:clear-network-requests': { run: (guest) => network.clearRequests(guest.id) },
+    'webview:webmcp-list-tools': {
+      run: (guest, _sender, origin) => tools.listTools(guest, origin),
+    },
+    'webview:webmcp-call-tool': {
+      run: (guest, sender, origin, call) => tools.callTool(guest, sender, origin, call),
+    },
+    'webview:webmcp-cancel-tool-call': {
+      run: (guest, sender, callId) => tools.cancelToolCall(guest.id, callId, sender.id),
+    },
   };
 }
 
@@ -145,8 +139,7 @@ function requireScript(worldId: unknown, code: unknown): void {
   if (typeof code !== 'string') throw new Error('code must be a string');
 }
 
-function memoryHandlers({ wcvBrowserRegistry: tabs }: GuestControllers): Handlers {
-  if (!tabs) return {};
+function memoryHandlers(tabs: Tabs): Handlers {
   return {
     'webview:get-memory-usage': (event, ids) => {
       if (!isTopLevel(event) || !Array.isArray(ids)) return {};
@@ -173,7 +166,6 @@ function processOf(guest: WebContents): GuestProcess {
 }
 
 function promptHandlers({ guestPromptController: prompts }: GuestControllers): Handlers {
-  if (!prompts) return {};
   return {
     // Sent by the guest's own frames, which wait for the reply.
     'webview:human-prompt-sync': (event, request) => prompts.handleSyncPrompt(event, request),
@@ -191,7 +183,6 @@ function promptHandlers({ guestPromptController: prompts }: GuestControllers): H
 }
 
 function deviceHandlers({ deviceChooserController: devices }: GuestControllers): Handlers {
-  if (!devices) return {};
   return {
     'webview:device-chooser-subscriber-state': (event, subscribed) => {
       if (isLocalHubTopFrame(event)) devices.setHostSubscribed(event.sender, Boolean(subscribed));
@@ -215,30 +206,24 @@ function pageHandlers(controllers: GuestControllers): Handlers {
     scriptJail: jail,
   } = controllers;
   return {
-    ...(files && {
-      'webview:resolve-upload-files': (event, request) => {
-        requireMainFrame(event, 'webview:resolve-upload-files');
-        return files.resolveGuestUploadFiles(
-          request ? withUploadsRoot(request, 'uploadsRoot') : undefined,
-        );
-      },
-    }),
-    ...(tools && {
-      'webview:webmcp-set-enabled': (event, enabled) => {
-        if (!isLocalHubTopFrame(event) || typeof enabled !== 'boolean') {
-          throw new Error('Invalid webview:webmcp-set-enabled call');
-        }
-        tools.setEnabled(enabled);
-        return tools.isEnabled();
-      },
-    }),
+    'webview:resolve-upload-files': (event, request) => {
+      requireMainFrame(event, 'webview:resolve-upload-files');
+      return files.resolveGuestUploadFiles(
+        request ? withUploadsRoot(request, 'uploadsRoot') : undefined,
+      );
+    },
+    'webview:webmcp-set-enabled': (event, enabled) => {
+      if (!isLocalHubTopFrame(event) || typeof enabled !== 'boolean') {
+        throw new Error('Invalid webview:webmcp-set-enabled call');
+      }
+      tools.setEnabled(enabled);
+      return tools.isEnabled();
+    },
     // The jail judges its callers by itself.
-    ...(jail && {
-      'script-jail:run': ({ sender, senderFrame }, run) =>
-        jail.runScriptInJail(sender, run, senderFrame),
-      'script-jail:abort': ({ sender, senderFrame }, jailId) =>
-        jail.abortScriptInJail(sender, jailId, senderFrame),
-      'script-jail:warm': ({ sender, senderFrame }) => jail.warmScriptJail(sender, senderFrame),
-    }),
+    'script-jail:run': ({ sender, senderFrame }, run) =>
+      jail.runScriptInJail(sender, run, senderFrame),
+    'script-jail:abort': ({ sender, senderFrame }, jailId) =>
+      jail.abortScriptInJail(sender, jailId, senderFrame),
+    'script-jail:warm': ({ sender, senderFrame }) => jail.warmScriptJail(sender, senderFrame),
   };
 }
