@@ -71,10 +71,16 @@ function installFromSystem(packages) {
   // Tests start an SSH server of their own: the package may not open this machine to the network.
   const policy = '/usr/sbin/policy-rc.d';
   const forbidsServices = !existsSync(policy);
+  // Ctrl+C reaches the installer by itself. This process must outlive it, or the policy stays for good.
+  process.on('SIGINT', () => {});
   if (forbidsServices) writeFileSync(policy, '#!/bin/sh\nexit 101\n', { mode: 0o755 });
-  run('apt-get', ['-qq', 'update']);
-  run('apt-get', ['-qq', 'install', '--yes', '--no-install-recommends', ...packages]);
+  const install = ['install', '--yes', '--no-install-recommends', ...packages];
+  const isStopped = [['update'], install].some(
+    (args) => spawnSync('apt-get', ['-qq', ...args], { stdio: 'inherit' }).signal,
+  );
   if (forbidsServices) rmSync(policy);
+  if (isStopped) process.exit(130);
+  process.removeAllListeners('SIGINT');
 }
 
 /** @param {boolean} needsChromium @param {Record<string, string[]>} tools */

@@ -170,7 +170,10 @@ app.on('before-quit', (event) => {
   if (!app.isReady()) return;
   event.preventDefault();
   if (showQuitConfirmation()) void confirmQuit();
-  else void runQuitSequence({ languageServer, flagSync, hostBridge, actuators });
+  else {
+    const installUpdate = () => updater?.installAtQuit();
+    void runQuitSequence({ languageServer, flagSync, hostBridge, actuators, installUpdate });
+  }
 });
 app.on('activate', () => {
   if (!HEADLESS && getHubWindows().length === 0) openLocalWindow();

@@ -54,6 +54,7 @@ export interface RunningServices {
   flagSync: KestrowFlagSync | undefined;
   hostBridge: HostBridgeServerHandle | undefined;
   actuators: typeof import('../actuator/mainClient.ts') | undefined;
+  installUpdate: () => Promise<void> | undefined;
 }
 
 /** Brings everything down in order, then lets the shell quit. */
@@ -62,6 +63,7 @@ export async function runQuitSequence({
   flagSync,
   hostBridge,
   actuators,
+  installUpdate,
 }: RunningServices) {
   lifecycle.isQuitting = true;
   flagSync?.dispose();
@@ -77,6 +79,7 @@ export async function runQuitSequence({
   ]);
   // Last, since the language server is its only client.
   await hostBridge?.close().catch(logged('Failed to close host bridge server:'));
+  await installUpdate()?.catch(logged('Failed to install the update:'));
   if (!lifecycle.hasFailed) return app.quit();
   // An ordinary quit would report a success.
   startAgainIfWanted();

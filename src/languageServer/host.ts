@@ -163,10 +163,13 @@ export class LanguageServerHost {
       );
     });
     const { LS_STARTUP_TIMEOUT_MS } = this.#times;
-    const timer = setTimeout(() => {
+    // In steps, since on some systems a timer also counts the time that the computer sleeps.
+    let steps = 60;
+    const timer = setInterval(() => {
+      if (--steps > 0) return;
       const seconds = LS_STARTUP_TIMEOUT_MS / 1000;
       reject(new Error(`Timeout: language server did not report its port within ${seconds}s`));
-    }, LS_STARTUP_TIMEOUT_MS);
+    }, LS_STARTUP_TIMEOUT_MS / steps);
     try {
       const handle = { port: await reported, process: child, exitPromise };
       // It may still report its port while it is being stopped.
@@ -175,7 +178,7 @@ export class LanguageServerHost {
       return handle;
     } finally {
       isStarting = false;
-      clearTimeout(timer);
+      clearInterval(timer);
     }
   }
 

@@ -5,6 +5,8 @@ import type { AddressInfo } from 'node:net';
 import { promisify } from 'node:util';
 import type { HostBridgeOptions } from './hostBridgeService.ts';
 
+const MAX_LOGGED_REFUSALS = 50;
+const MAX_CONNECTIONS = 50;
 const BIND_HOST = '127.0.0.1';
 const LOOPBACK_ADDRESSES = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
 /** A caller can't tell from these which check has failed. */
@@ -31,6 +33,7 @@ export async function startHostBridgeServer(
   const token = randomBytes(32).toString('hex');
   let service: Promise<RequestListener> | undefined;
   let expectedHost = '';
+  let refusals = 0;
   const answer: RequestListener = async (request, response) => {
     const refusal = refuse(request, expectedHost, token);
     if (!refusal) {
@@ -38,7 +41,11 @@ export async function startHostBridgeServer(
       return (await service)(request, response);
     }
     const { status, reason, detail } = refusal;
-    console.warn(`[HostBridgeServer] Rejected request: ${reason}${detail ? ` (${detail})` : ''}`);
+    // Any program on this machine may knock, as often as it likes.
+    if (++refusals <= MAX_LOGGED_REFUSALS) {
+      const more = detail ? ` (${detail.slice(0, 200)})` : '';
+      console.warn(`[HostBridgeServer] Rejected request: ${reason}${more}`);
+    }
     const body = status === 403 ? FORBIDDEN_BODY : UNAUTHORIZED_BODY;
     response
       .writeHead(status, {
@@ -51,6 +58,7 @@ export async function startHostBridgeServer(
   // Node's own refusals of odd requests would tell them from all others.
   const server = createServer({ requireHostHeader: false }, answer);
   server.on('checkExpectation', answer);
+  server.maxConnections = MAX_CONNECTIONS;
   server.listen(0, BIND_HOST);
   await once(server, 'listening');
   server.on('error', ({ message }) => {

@@ -14,7 +14,7 @@ export type Environment = Record<string, string>;
 
 const DELIMITER = '_VMR_SHELL_ENV_DELIMITER_';
 /** `env` by its path: no alias of that name runs, and csh has no `command` to get round one. */
-const COMMAND = `echo -n "${DELIMITER}"; /usr/bin/env; echo -n "${DELIMITER}"; exit`;
+const COMMAND = `echo -n "${DELIMITER}"; /usr/bin/env -0 || /usr/bin/env; echo -n "${DELIMITER}"; exit`;
 const MAX_OUTPUT_CHARS = 1_048_576;
 /** Longer than a caller waits: a slow read can still answer the next one. */
 const LOAD_BUDGET_MS = 60_000;
@@ -35,13 +35,15 @@ export function parseShellEnvOutput(text: string): Environment | undefined {
   if (opening < 0) return undefined;
   const start = opening + DELIMITER.length;
   // A variable may hold the marker too (`_` does in some shells), but never at a line's start.
-  const end = text.indexOf(`\n${DELIMITER}`, start);
+  const isExact = text.includes(`\0${DELIMITER}`, start);
+  const separator = isExact ? '\0' : '\n';
+  const end = text.indexOf(separator + DELIMITER, start);
   if (end < 0) return undefined;
   const lines = text
     .slice(start, end)
     .replace(OPERATING_SYSTEM_COMMAND, '')
     .replace(CONTROL_SEQUENCE, '')
-    .split('\n')
+    .split(separator)
     .filter((line) => line.indexOf('=') > 0);
   if (!lines.length) return undefined;
   const environment: Environment = {};

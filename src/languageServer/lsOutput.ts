@@ -1,5 +1,5 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
-import { createWriteStream, type WriteStream, writeFileSync } from 'node:fs';
+import { createWriteStream, renameSync, type WriteStream, writeFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { SIGN_IN_HOST } from '../util/services.ts';
 import { extractCrashStackTrace, TextTail } from './crashTrace.ts';
@@ -8,6 +8,8 @@ import { extractCrashStackTrace, TextTail } from './crashTrace.ts';
 const OUTPUT_END_WAIT_MS = 500;
 /** What never ends is cut, or it would fill the memory. */
 const MAX_LINE_LENGTH = 1_048_576;
+/** A server runs for weeks. Its log then begins anew, and the part before stays beside it. */
+const MAX_LOG_LENGTH = 50 * 1_048_576;
 
 const PORT_PATTERN = /listening on \w+ port at (\d+) for HTTPS?\b/i;
 const AUTH_URL_PATTERN = new RegExp(`https://${RegExp.escape(SIGN_IN_HOST)}/o/oauth2/auth\\S+`);
@@ -73,19 +75,37 @@ export function followOutput(
   logPath: string,
   onLine: (line: string) => void,
 ): Promise<string | undefined> {
-  const log = openLog(logPath);
+  let log = openLog(logPath);
+  let logLength = 0;
   const stderrTail = new TextTail();
   const outputs = [child.stdout, child.stderr] as Socket[];
   const resume = () => {
     for (const output of outputs) output.resume();
   };
-  log.on('error', (error) => console.error('Cannot write the language server log:', error));
-  // A server that prints faster than the disk takes it has to wait, or the lines pile up here.
-  log.on('drain', resume).on('close', resume);
+  const watch = () => {
+    log.on('error', (error) => console.error('Cannot write the language server log:', error));
+    // A server that prints faster than the disk takes it has to wait, or the lines pile up here.
+    log.on('drain', resume).on('close', resume);
+  };
+  watch();
+  const beginAnew = () => {
+    logLength = 0;
+    log.end();
+    try {
+      renameSync(logPath, `${logPath}.old`);
+    } catch {
+      // Then the file is emptied.
+    }
+    log = openLog(logPath);
+    watch();
+  };
 
   const take = (lines: string[]) => {
     if (!lines.length) return;
-    const isBehind = log.writable && !log.write(`${lines.join('\n')}\n`);
+    const text = `${lines.join('\n')}\n`;
+    logLength += text.length;
+    if (logLength > MAX_LOG_LENGTH && log.writable) beginAnew();
+    const isBehind = log.writable && !log.write(text);
     if (isBehind) for (const output of outputs) output.pause();
     for (const line of lines) onLine(line);
   };

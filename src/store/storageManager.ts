@@ -166,7 +166,7 @@ export class StorageManager {
     const removeTmp = () => fs.rm(tmp, { force: true }).catch(() => {});
     let replaced: boolean;
     try {
-      await fs.writeFile(tmp, text);
+      await fs.writeFile(tmp, text, { flush: true });
       replaced = await this.#renameOver(tmp);
     } catch (error) {
       await removeTmp();

@@ -1,7 +1,7 @@
 import type { App } from 'electron';
 import { SettingKey, type SettingsService } from '../../store/settingsService.ts';
 import { lifecycle } from '../../util/lifecycle.ts';
-import { layOutUpdate, restartAfterQuit } from './restartAfterQuit.ts';
+import { layOutUpdate, replaceExecutable, restartAfterQuit } from './restartAfterQuit.ts';
 import { loadUpdateClient, type UpdateClient } from './updateClient.ts';
 import type { UpdateDisplay } from './updateDisplay.ts';
 import {
@@ -141,6 +141,13 @@ export class AutoUpdater {
     if (headless) console.log('[AutoUpdater] Headless mode: Scheduling post-quit restart.');
     restartAfterQuit(headless ? HEADLESS_SWITCHES : []);
     app.quit();
+  }
+
+  /** An AppImage's user finds the new version at the next start. */
+  async installAtQuit(): Promise<void> {
+    if (!process.env.APPIMAGE || !this.#options.app.isPackaged || this.#installingUpdate) return;
+    const installerPath = (await this.#client)?.installerPath;
+    if (installerPath) await replaceExecutable(installerPath);
   }
 
   getLastState(): UpdateStatus {

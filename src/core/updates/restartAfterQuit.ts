@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { chmod, copyFile, rm } from 'node:fs/promises';
+import { chmod, copyFile, rename, rm } from 'node:fs/promises';
 
 /** The file that starts the application: an AppImage, from outside, is a single one. */
 const executable = () => process.env.APPIMAGE || process.execPath;
@@ -37,6 +37,12 @@ export async function layOutUpdate(downloadedFile: string): Promise<void> {
     await rm(file, { force: true }).catch(() => {});
     throw error;
   }
+}
+
+/** Puts the update in the executable's place, whole or not at all. */
+export async function replaceExecutable(downloadedFile: string): Promise<void> {
+  await layOutUpdate(downloadedFile);
+  await rename(successor(), executable());
 }
 
 /** Leaves a script behind that starts the application again once it has quit. */

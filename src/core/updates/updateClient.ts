@@ -38,7 +38,9 @@ export async function loadUpdateClient(options: UpdateClientOptions): Promise<Up
   autoUpdater.autoDownload = true;
   // A silent installer started by a quit can be cut off by a system shutdown, which on Windows
   // costs the whole installation. Without a display updates are installed as soon as they arrive.
-  autoUpdater.autoInstallOnAppQuit = app.isPackaged && !windows && !headless;
+  // The library deletes an AppImage before it has the new one in its place: `installAtQuit` does without.
+  autoUpdater.autoInstallOnAppQuit =
+    app.isPackaged && !windows && !headless && !process.env.APPIMAGE;
   // Two members are declared for the library's own subclasses only.
   return autoUpdater as unknown as UpdateClient;
 }
