@@ -9,8 +9,10 @@ function createAsk(secret: string): (question: object) => unknown {
   const now = performance.now.bind(performance);
   /** Whether dialogs were refused here again and again. */
   let isMute = false;
+  /** Chromium cuts the text of a dialog after 10,240 characters. */
+  const most = 3000;
 
-  return (question) => {
+  const put = (question: object) => {
     const nonce = random();
     const text = secret + stringify({ ...question, nonce });
     let refusals = 0;
@@ -31,5 +33,15 @@ function createAsk(secret: string): (question: object) => unknown {
       // decides who asks again first.
       for (const end = now() + pause * random(); now() < end; );
     }
+  };
+
+  return (question) => {
+    const whole = stringify(question);
+    if (whole.length <= most) return put(question);
+    const of = random();
+    for (let at = 0; at < whole.length; at += most) {
+      put({ ask: 'part', of, index: at / most, text: whole.slice(at, at + most) });
+    }
+    return put({ ask: 'whole', of });
   };
 }

@@ -16,6 +16,8 @@ export class Questions {
   #frames: FrameTree;
   #answers = new Map<string, Answer>();
   #open: Opening | undefined;
+  /** Long questions come in parts. */
+  #parts = new Map<number, string[]>();
 
   constructor(sessions: PageSessions, frames: FrameTree) {
     this.#sessions = sessions;
@@ -52,12 +54,25 @@ export class Questions {
       return;
     }
     if (!message.startsWith(SECRET)) return;
-    const { ask, nonce, ...question } = JSON.parse(message.slice(SECRET.length));
+    const { nonce, ...asked } = JSON.parse(message.slice(SECRET.length));
+    const { ask, ...question } = this.#wholeOf(asked);
     const frame = this.#frames.get(frameId) ?? this.#frames.main;
     const answer = await this.#answers.get(ask)?.(question as never, frame);
     // Another process may have put its own question into the place of this one.
     if (this.#open !== opening) return;
     const promptText = JSON.stringify({ nonce, value: answer ?? null });
     this.#sessions.page?.post('Page.handleJavaScriptDialog', { accept: true, promptText });
+  }
+
+  #wholeOf(question: { ask: string; of?: number; index?: number; text?: string }) {
+    const { ask, of = 0, index = 0, text = '' } = question;
+    const parts = this.#parts.get(of) ?? [];
+    if (ask === 'part') {
+      parts[index] = text;
+      this.#parts.set(of, parts);
+    }
+    if (ask !== 'whole') return question;
+    this.#parts.delete(of);
+    return JSON.parse(parts.join(''));
   }
 }

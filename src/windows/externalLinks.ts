@@ -57,4 +57,5 @@ function parseUrl(url: unknown): URL | null {
   return typeof url === 'string' ? URL.parse(url) : null;
 }
 
-const schemeOf = (url: URL) => url.protocol.slice(0, -1);
+/** For the log too, so a page's made-up one is cut. */
+const schemeOf = (url: URL) => url.protocol.slice(0, -1).slice(0, 100);

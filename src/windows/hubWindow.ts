@@ -141,7 +141,9 @@ export function createWindow(
   // Other servers sign their pages in by other means than a token of the local one.
   const skipBootstrapMint = partition !== undefined || navigationPolicy !== undefined;
   const load = (address: string) => loadHubWindowUrl(window, address, { skipBootstrapMint });
-  reloadAfterCrash(contents, (current) => void load(current || url));
+  // The server may have moved since the page came.
+  const currentOf = skipBootstrapMint ? (address: string) => address : resolveCurrentHubUrl;
+  reloadAfterCrash(contents, (current) => void load(currentOf(current || url)));
   void load(url);
   return window;
 }

@@ -30,6 +30,7 @@ export function attachLoadingOverlay(
     if (window.isDestroyed()) return;
     contentView.off('bounds-changed', fill);
     contentView.removeChildView(overlay);
+    webContents.close();
   });
   window.once('closed', () => {
     if (!webContents.isDestroyed()) webContents.close();

@@ -15,13 +15,21 @@ const defaultPolicy: NavigationPolicy = {
   openOutside: (url) => void openExternalSafely(url, 'unconfirmed'),
 };
 
+/** Frames in the page may open windows without a click, each a tab of the user's browser. */
+const MAX_OPENED = 10;
+const OPENED_PERIOD_MS = 10_000;
+
 /** Keeps a Hub page on its own server: all else opens outside, and never in a second window. */
 export function guardNavigation(
   window: HubWindow,
   contents: WebContents,
   policy: NavigationPolicy = defaultPolicy,
 ): void {
+  let opened: number[] = [];
   const openOutside = (url: string) => {
+    const now = performance.now();
+    opened = opened.filter((time) => now - time < OPENED_PERIOD_MS);
+    if (opened.push(now) > MAX_OPENED) return;
     try {
       policy.openOutside(url, contents);
     } catch (error) {

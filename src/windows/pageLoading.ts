@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { WebContents } from 'electron';
 import {
   isLoopbackHostname,
@@ -9,6 +10,13 @@ import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { isSameOrigin } from './externalLinks.ts';
 import { getHubWebContents, type HubWindow, hubWindowRecord } from './registry.ts';
+
+/**
+ * A load is begun again that often: a change of network breaks it off, loopback or not, and a user who
+ * reloads the old page meanwhile cuts it off.
+ */
+const MAX_RETRIES = 20;
+const RETRY_PAUSE_MS = 250;
 
 export interface LoadOptions {
   /** The page signs in by other means than a token of the local server. */
@@ -30,36 +38,48 @@ export async function loadHubWindowUrl(
   const base = getActiveLsBaseUrl();
   if (skipBootstrapMint || DEV_URL || !base || !isSameOrigin(url, base)) {
     record.isBootstrapping = false;
-    return load(window, url);
+    await load(window, url);
+    return;
   }
   record.isBootstrapping = true;
   try {
-    const token = await mintActiveLsBootstrapToken();
-    if (navigation !== record.navigations || window.isDestroyed()) return;
-    const signedIn = withBootstrapTokenFragment(url, token);
-    console.log(`[AuthBootstrap] Loading Hub window URL: ${redactUrlTokens(signedIn)}`);
-    await load(window, signedIn);
+    for (let retries = 0; retries <= MAX_RETRIES; retries++) {
+      const token = await mintActiveLsBootstrapToken();
+      if (navigation !== record.navigations || window.isDestroyed()) return;
+      const signedIn = withBootstrapTokenFragment(url, token);
+      console.log(`[AuthBootstrap] Loading Hub window URL: ${redactUrlTokens(signedIn)}`);
+      const outcome = await load(window, signedIn);
+      if (outcome === 'loaded') return;
+      await pause(RETRY_PAUSE_MS);
+      const page = navigation === record.navigations && getHubWebContents(window);
+      if (!page || page.isDestroyed() || getActiveLsBaseUrl() !== base) return;
+      if (outcome === 'aborted' && isSameOrigin(page.getURL(), url)) return;
+    }
   } finally {
     if (navigation === record.navigations) record.isBootstrapping = false;
   }
 }
 
-async function load(window: HubWindow, url: string): Promise<void> {
+type Outcome = 'loaded' | 'failed' | 'aborted';
+
+async function load(window: HubWindow, url: string): Promise<Outcome> {
   const contents = getHubWebContents(window);
   const record = hubWindowRecord(window);
-  if (!contents || contents.isDestroyed() || !record) return;
+  if (!contents || contents.isDestroyed() || !record) return 'failed';
   const origin = URL.parse(url)?.origin;
   if (origin && origin !== 'null') record.expectedOrigin = origin;
   try {
     await navigate(contents, url);
   } catch (error) {
     const { code, errno, message } = error as { code?: string; errno?: number; message: string };
-    if (code === 'ERR_ABORTED' || errno === -3) return;
-    if (window.isDestroyed() || contents.isDestroyed()) return;
+    if (code === 'ERR_ABORTED' || errno === -3) return 'aborted';
+    if (window.isDestroyed() || contents.isDestroyed()) return 'failed';
     // With a code the engine's message repeats the whole address.
     const reason = code ? `${code} (${errno})` : message;
     console.error(`[HubWindow] loadURL failed for ${redactUrlTokens(url)}: ${reason}`);
+    return 'failed';
   }
+  return 'loaded';
 }
 
 async function navigate(contents: WebContents, url: string): Promise<void> {

@@ -13,7 +13,9 @@ export function registerKeybindings(window: BaseWindow, actions: HubWindowAction
   page?.on('before-input-event', (event, input) => {
     const { type, meta, control, shift, alt } = input;
     if (type !== 'keyDown') return;
-    const key = input.key.toLowerCase();
+    // Keyboards of other scripts have the menu's shortcuts on the same keys. AltGr types characters.
+    const isLatin = /^[a-z]$/i.test(input.key) || alt || input.modifiers?.includes('altgr');
+    const key = (isLatin ? input.key : input.code.replace('Key', '')).toLowerCase();
     const isCommand = isMac ? meta : control;
     const take = (action: () => void) => {
       event.preventDefault();

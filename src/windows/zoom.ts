@@ -43,7 +43,7 @@ export function resolveHubZoomShortcutAction({
 export async function applyHubWindowZoom(
   window: BaseWindow | undefined,
   action: ZoomAction,
-  limit = (level: number) => level,
+  limit = limitZoomLevel,
 ): Promise<void> {
   const page = getHubWebContents(window);
   if (!page || page.isDestroyed()) return;

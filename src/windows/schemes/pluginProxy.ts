@@ -1,3 +1,4 @@
+import { session } from 'electron';
 import { fetchWithoutFollowing } from './fetchWithoutFollowing.ts';
 
 /** The statuses that browsers take for a redirect: 300, 304 and 305 are none. */
@@ -5,6 +6,9 @@ const REDIRECT_STATUSES: readonly number[] = [301, 302, 303, 307, 308];
 
 /** Base URLs of the sidecars by the host of their `plugin://` addresses, in lower case. */
 const extensionAuthorities = new Map<string, string>();
+
+/** Sidecars that failed last time. Their pages may ask again and again. */
+const failing = new Set<string>();
 
 /** Replaces the whole list. URL parsers lower-case hosts, so the page's spelling can't be kept. */
 export function setExtensionAuthorities(authorities: Readonly<Record<string, string>>): void {
@@ -22,9 +26,16 @@ export async function handlePluginRequest(request: Request): Promise<Response> {
   // Put together as text: a path that begins with two slashes would resolve to another host.
   const target = new URL(sidecarUrl).origin + pathname + search;
   try {
-    return pluginResponse(await fetchWithoutFollowing(target, request), target, request.url);
+    // Cookies know no ports: in one session each sidecar would get, and replace, those of all others.
+    const cookies = session.fromPartition(`sidecar-${host.toLowerCase()}`);
+    const answer = await fetchWithoutFollowing(target, request, cookies);
+    failing.delete(sidecarUrl);
+    return pluginResponse(answer, target, request.url);
   } catch (error) {
-    console.error(`Failed to proxy request to ${target}:`, error);
+    // Without the query, which can hold a token.
+    const address = target.replace(/\?.*/s, '').slice(0, 500);
+    if (!failing.has(sidecarUrl)) console.error(`Failed to proxy request to ${address}:`, error);
+    failing.add(sidecarUrl);
     return new Response(null, { status: 500 });
   }
 }
