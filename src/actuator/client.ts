@@ -101,7 +101,7 @@ export class ActuatorClient {
 
   onPortChanged(): void {
     this.#host.service = undefined;
-    for (const registration of this.#registrations.values()) registration.resubscribe();
+    for (const registration of this.#registrations.values()) registration.followServer();
   }
 
   async #shutDown(): Promise<void> {

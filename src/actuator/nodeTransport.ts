@@ -8,7 +8,27 @@ export const LS_HOST = '127.0.0.1';
 export const CSRF_HEADER = 'x-parlune-csrf-token';
 
 /** Only while a call is open: the session manager would go on pinging a connection that it ended. */
-const PINGS = { pingIntervalMs: 15_000, pingTimeoutMs: 10_000 };
+const PINGS = {
+  pingIntervalMs: 15_000,
+  pingTimeoutMs: 10_000,
+  // Closed while a call asks whether it still lives, the session manager would loop for good.
+  idleConnectionTimeoutMs: Infinity,
+};
+
+/** More than any request needs; without it one message may take all memory. */
+const MAX_MESSAGE_BYTES = 64 * 2 ** 20;
+
+const ignore = () => {};
+
+/** Its base forgets a connection that the server has ended before that tells of its error, which nobody would catch. */
+class SessionManager extends Http2SessionManager {
+  override async request(...call: Parameters<Http2SessionManager['request']>) {
+    const stream = await super.request(...call);
+    const { session } = stream;
+    if (session && !session.listeners('error').includes(ignore)) session.on('error', ignore);
+    return stream;
+  }
+}
 
 export interface NodeTransportOptions {
   /** The language server's port now; throws while there is none. */
@@ -44,7 +64,7 @@ export function nodeTransportFactory(
     if (current?.port !== port) {
       end('language server port changed');
       const createConnection = () => createPinnedConnection(host, port, pinnedCertsPem, log);
-      current = { port, session: new Http2SessionManager(baseUrl, PINGS, { createConnection }) };
+      current = { port, session: new SessionManager(baseUrl, PINGS, { createConnection }) };
     }
     const { session } = current;
     return createConnectTransport({
@@ -52,6 +72,7 @@ export function nodeTransportFactory(
       baseUrl,
       sessionManager: session,
       useBinaryFormat: true,
+      readMaxBytes: MAX_MESSAGE_BYTES,
       interceptors,
     });
   };

@@ -28,6 +28,8 @@ export const ACTUATOR_PROTOCOL_VERSION = 1;
 /** How long a shutdown waits for a pending ack, to say goodbye on the session that it opens. */
 const SHUTDOWN_ACK_WAIT_MS = 2000;
 
+const HOUR_MS = 3_600_000;
+
 type StreamEnd = ReconnectDecision & { acked: boolean };
 
 /** One actuator type on its client. Holds one Subscribe stream at a time and keeps it alive. */
@@ -60,6 +62,8 @@ export class ActuatorRegistration implements Registration {
   /** Tells a shutdown that a start has overtaken it. */
   #generation = 0;
   #saidUnimplemented = false;
+  #toldReason = '';
+  #toldAtMs = 0;
 
   constructor(
     host: ClientHost,
@@ -114,6 +118,12 @@ export class ActuatorRegistration implements Registration {
     this.#forceReconnect = true;
     this.#attempt?.abort(cancellation('resubscribe'));
     this.#wait?.abort();
+  }
+
+  /** Another server has other limits. */
+  followServer(): void {
+    this.#link.limits = undefined;
+    this.resubscribe();
   }
 
   async unsubscribe(): Promise<void> {
@@ -244,6 +254,8 @@ export class ActuatorRegistration implements Registration {
     host.service = undefined;
     if (failure instanceof ActuatorLimitError) {
       host.logger.error(`${label} cannot subscribe: ${reason}`);
+      // They may be those of a server that has gone: let the next one judge for itself.
+      link.limits = undefined;
     }
     return { ...decideReconnect(failure, { ...host, backoff: this.#backoff }), acked };
   }
@@ -322,7 +334,13 @@ export class ActuatorRegistration implements Registration {
     const { state, delayMs, reason, acked } = retry;
     this.state = state;
     if (state === 'backoff') {
-      host.logger.info(`${label} stream lost (${reason}); reconnecting in ${delayMs} ms`);
+      // The same every few seconds would push everything else out of the log.
+      if (reason !== this.#toldReason || Date.now() - this.#toldAtMs > HOUR_MS) {
+        const text = reason.slice(0, 256);
+        host.logger.info(`${label} stream lost (${text}); reconnecting in ${delayMs} ms`);
+        this.#toldReason = reason;
+        this.#toldAtMs = Date.now();
+      }
     } else {
       this.#updates.settleAll(this.#notSubscribed(reason));
       if (!this.#saidUnimplemented) {

@@ -228,8 +228,9 @@ async function startUp(): Promise<void> {
   console.log(`Starting app (v${app.getVersion()}) with dynamic port…`);
   await openHostBridge();
   if (lifecycle.isQuitting) return;
-  const [port] = await Promise.all([startLanguageServer(), loadActuators()]);
-  // The server may have ended again since it reported its port.
+  const [reported] = await Promise.all([startLanguageServer(), loadActuators()]);
+  // The server may have ended again since it reported its port, or returned on another.
+  const port = languageServer.getLsPort() || reported;
   flagSync = startKestrowFlagSync({
     port: languageServer.getLsPort(),
     csrfToken,
