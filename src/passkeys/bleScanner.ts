@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import { whyNotStarted } from '../util/childProcesses.ts';
 import { type CableEid, decryptCableEid } from './cableEid.ts';
 
+const MAX_LINE = 1024;
+
 export interface AppFolders {
   isPackaged: boolean;
   resourcesPath: string;
@@ -51,7 +53,8 @@ export async function readAdvert(
   let rest = '';
   scanner.stdout.setEncoding('utf8').on('data', (text: string) => {
     const lines = (rest + text).split('\n');
-    rest = lines.pop()!;
+    // No line of use is longer.
+    rest = lines.pop()!.slice(0, MAX_LINE);
     for (const line of lines) readLine(line.trim());
   });
   // Unread, it would fill its pipe and stall the scanner.

@@ -8,6 +8,7 @@ import {
 import { isValidRpIdForOrigin } from './rpId.ts';
 
 const MIN_WEBAUTHN_CHALLENGE_BYTES = 16;
+const MAX_CREDENTIALS = 1024;
 
 export interface PreparedAssertion {
   /** As the page spells it. */
@@ -37,9 +38,14 @@ export function prepareAssertion(
     canonicalBase64Url,
     origin,
   );
-  const allowCredentialIds = (request.allowCredentials ?? []).map(({ idBase64Url }) =>
-    Buffer.from(idBase64Url, 'base64url'),
-  );
+  if ((request.allowCredentials?.length ?? 0) > MAX_CREDENTIALS) {
+    throw new Error('[TypeError] Too many allowed credentials');
+  }
+  const allowCredentialIds = (request.allowCredentials ?? []).map(({ idBase64Url }) => {
+    // Anything else with a length would become as many bytes.
+    if (typeof idBase64Url !== 'string') throw new Error('[TypeError] Invalid credential ID');
+    return Buffer.from(idBase64Url, 'base64url');
+  });
   const command = encodeCtapGetAssertionRequest({
     // The phone hashes the id as it comes, and only the hash of its lower case is right.
     rpId: rpId.toLowerCase(),

@@ -2,10 +2,17 @@ import { hash, randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import type { Duplex } from 'node:stream';
-import { encodeWebSocketFrame, Opcode, WebSocketReader } from './webSocketFrames.ts';
+import {
+  encodeWebSocketFrame,
+  MAX_WEBSOCKET_MESSAGE_BYTES,
+  Opcode,
+  WebSocketReader,
+} from './webSocketFrames.ts';
 
 const CABLE_WEBSOCKET_SUBPROTOCOL = 'fido.cable';
 const WEBSOCKET_GUID = '258EAFA5-E914-47DA-95CA-C5AB0DC85B11';
+/** A sign-in takes a few kilobytes: whoever sends more only keeps us busy. */
+const MAX_RECEIVED_BYTES = 4 * MAX_WEBSOCKET_MESSAGE_BYTES;
 /** How long a server may take to accept our last words. */
 const GOODBYE_MS = 2000;
 
@@ -37,6 +44,7 @@ export function connectCableWebSocket(
   const key = randomBytes(16).toString('base64');
   let closed = false;
   let socket: Duplex | undefined;
+  let received = 0;
 
   const request = requestImpl({
     host: url.hostname,
@@ -71,13 +79,18 @@ export function connectCableWebSocket(
 
   function receive(reader: WebSocketReader, chunk: Buffer): void {
     if (closed) return;
+    received += chunk.length;
+    if (received > MAX_RECEIVED_BYTES) return fail(new Error('The tunnel server sends too much'));
+    let ping: Buffer | undefined;
     try {
       for (const { kind, payload } of reader.read(chunk)) {
         if (kind === 'data') callbacks.onMessage(payload);
-        else if (kind === 'ping') write(Opcode.PONG, payload);
+        else if (kind === 'ping') ping = payload;
         else hangUp();
         if (closed) return;
       }
+      // Only the latest wants an answer, and none if the server doesn't read.
+      if (ping && !socket?.writableNeedDrain) write(Opcode.PONG, ping);
     } catch (error) {
       fail(error as Error);
     }

@@ -14,6 +14,8 @@ export const Opcode = {
 
 const FINAL = 0x80;
 const MASKED = 0x80;
+const CONTROL = 0x8;
+const MAX_CONTROL_BYTES = 125;
 
 /** One whole frame of a client, which has to mask what it sends. */
 export function encodeWebSocketFrame(opcode: number, payload: Uint8Array): Buffer {
@@ -78,7 +80,8 @@ export class WebSocketReader {
       if (bytes.length < start) return;
       length = Number(bytes.readBigUInt64BE(2));
     }
-    if (length > MAX_WEBSOCKET_MESSAGE_BYTES) throw new Error('Oversized WebSocket frame');
+    const max = bytes[0]! & CONTROL ? MAX_CONTROL_BYTES : MAX_WEBSOCKET_MESSAGE_BYTES;
+    if (length > max) throw new Error('Oversized WebSocket frame');
     const end = start + length;
     if (bytes.length < end) return;
     this.#stream.skip(end);
