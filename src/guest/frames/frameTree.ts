@@ -4,6 +4,7 @@
  */
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents, WebFrameMain } from 'electron';
+import { within } from '../../util/within.ts';
 import type { FrameSessions } from '../frameSessions.ts';
 import { hasLiveFrames } from '../liveFrames.ts';
 
@@ -36,8 +37,10 @@ export async function collectTree(
   const readings = [own, ...sessions.all.values()].map(
     async ({ sessionId, parentSessionId }): Promise<SessionTree | undefined> => {
       try {
-        const { frameTree } = await sessions.send(sessionId, 'Page.getFrameTree');
-        return { sessionId, parentSessionId, tree: frameTree };
+        const reading = sessions.send(sessionId, 'Page.getFrameTree');
+        // A frame that stands still holds up nobody else.
+        const read = await (sessionId ? within(1500, reading) : reading);
+        return read && { sessionId, parentSessionId, tree: read.frameTree };
       } catch {
         // A frame that goes away meanwhile takes its tree along.
         return undefined;
