@@ -75,7 +75,10 @@ export class WebFrameMain extends Offered implements Offers {
     return [...this.#live.children].map((frame) => real(frame));
   }
   get framesInSubtree(): Electron.WebFrameMain[] {
-    return [real<WebFrameMain>(this), ...this.frames.flatMap((frame) => frame.framesInSubtree)];
+    const below = this.frames.flatMap((frame) =>
+      frame.isDestroyed() ? [frame] : frame.framesInSubtree,
+    );
+    return [real<WebFrameMain>(this), ...below];
   }
   get processId(): number {
     return this.#live.tree.processOf(this);
