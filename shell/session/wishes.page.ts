@@ -83,6 +83,11 @@ function guardWishes(ask: (question: object) => unknown): void {
     });
   }
 
+  // The protocol intercepts these pickers, but can't answer them: without them pages use plain inputs and downloads.
+  for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
+    Reflect.deleteProperty(window, name);
+  }
+
   /** The machine's own devices stay out of it, and the engine's choosers can't be answered. */
   const choosers = {
     hid: 'requestDevice',
