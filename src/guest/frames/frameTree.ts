@@ -10,6 +10,8 @@ import { hasLiveFrames } from '../liveFrames.ts';
 
 export interface StitchedFrameNode {
   id: string;
+  /** Of the document that stands there now. */
+  loaderId: string;
   parentId: string;
   url: string;
   securityOrigin: string;
@@ -82,14 +84,14 @@ export function stitchFrameTree(
     execSid: string,
     parent: { id: string; execSid: string } | undefined,
   ): StitchedFrameNode | undefined => {
-    const { id, url, securityOrigin, name = '', mimeType } = frame;
+    const { id, loaderId, url, securityOrigin, name = '', mimeType } = frame;
     if (seen.has(id)) return undefined;
     const own = treeOfFrame.get(id);
     if (own && own.sessionId !== execSid) return build(own.tree, own.sessionId, parent);
     seen.add(id);
     const parentId = frame.parentId ?? parent?.id ?? '';
     const ownerSid = parent?.execSid ?? '';
-    const node = { id, parentId, url, securityOrigin, name, mimeType, execSid, ownerSid };
+    const node = { id, loaderId, parentId, url, securityOrigin, name, mimeType, execSid, ownerSid };
     const isTop = parent?.execSid !== execSid;
     const apart = trees.filter(({ tree, parentSessionId }) =>
       tree.frame.parentId ? tree.frame.parentId === id : isTop && parentSessionId === execSid,

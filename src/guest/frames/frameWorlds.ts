@@ -13,13 +13,14 @@ const STALE_RE = new RegExp(
 
 interface World {
   sessionId: string;
+  loaderId: string;
   created: Promise<number | undefined>;
   contextId?: number | undefined;
 }
 
 export interface WorldStep<Result> {
   /** Asked before each attempt: the process that runs the frame now, if the step may still run there. */
-  findSession(): Promise<string>;
+  findSession(): Promise<{ sessionId: string; loaderId: string }>;
   run(sessionId: string, contextId: number): Promise<Result>;
   /** Whether nothing is lost when the step begins once more after it was broken off. */
   isRepeatable: boolean;
@@ -64,18 +65,19 @@ export class FrameWorlds {
     { findSession }: Pick<WorldStep<unknown>, 'findSession'>,
     { anew = false } = {},
   ): Promise<[sessionId: string, contextId: number]> {
-    const sessionId = await findSession();
-    if (anew) this.#worlds.delete(keyOf(sessionId, frameId));
-    const contextId = await this.#worldOf(sessionId, frameId);
+    const { sessionId, loaderId } = await findSession();
+    const known = this.#worlds.get(keyOf(sessionId, frameId));
+    if (anew || known?.loaderId !== loaderId) this.#worlds.delete(keyOf(sessionId, frameId));
+    const contextId = await this.#worldOf(sessionId, frameId, loaderId);
     if (!contextId) throw new Error(`ISOLATED_WORLD_UNAVAILABLE: Frame ${frameId}`);
     return [sessionId, contextId];
   }
 
-  #worldOf(sessionId: string, frameId: string): Promise<number | undefined> {
+  #worldOf(sessionId: string, frameId: string, loaderId: string): Promise<number | undefined> {
     const key = keyOf(sessionId, frameId);
     const known = this.#worlds.get(key);
     if (known) return known.created;
-    const world: World = { sessionId, created: this.#create(sessionId, frameId) };
+    const world: World = { sessionId, loaderId, created: this.#create(sessionId, frameId) };
     this.#worlds.set(key, world);
     const settle = (contextId?: number) => {
       world.contextId = contextId;

@@ -84,7 +84,12 @@ export class GuestFrameBridgeController {
         requireOpen(guest, fence);
         const main = await collectTree(guest, state.sessions);
         if (!main) throw new Error(NO_DEBUGGER);
-        return requireFrame(findFrameChain(main, frameId), { frameId, origin, fence }).execSid;
+        const { execSid: sessionId, loaderId } = requireFrame(findFrameChain(main, frameId), {
+          frameId,
+          origin,
+          fence,
+        });
+        return { sessionId, loaderId };
       },
       run: async (sessionId, contextId) => {
         const evaluation = state.sessions.send(sessionId, 'Runtime.evaluate', {
