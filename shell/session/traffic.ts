@@ -21,6 +21,8 @@ const CANCELLED = 'net::ERR_BLOCKED_BY_CLIENT';
 /** A document has taken in these before anybody may change them: only a new answer can. */
 const POLICY = /^(content-security-policy.*|x-frame-options|cross-origin-.*)$/;
 
+const ENGINES_OWN = /^chrome(-extension)?:/;
+
 interface ServerAnswer {
   status: number;
   statusText: string;
@@ -46,6 +48,8 @@ export class Traffic {
   }
 
   judge(request: HeldRequest): boolean | Promise<boolean> {
+    // Parts of Chromium itself, such as its viewer of PDFs: nobody else can fetch them.
+    if (ENGINES_OWN.test(request.event.request.url)) return false;
     if (!request.isAnswered && WebRequest.isIdle(this.#hooks)) {
       return Schemes.answer(this.#schemes, request);
     }
