@@ -136,7 +136,7 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
   const run = (code: string, world: number, userGesture: boolean) => {
     const { id, promise } = expectReply();
     const request = { kind: 'run', id, code, world, userGesture };
-    if (isPreloading) ask(request);
+    if (isPreloading && self === top) ask(request);
     else send(request);
     return promise;
   };
