@@ -101,6 +101,16 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     this.#current.delete(loaderId);
   }
 
+  /** The page has refused to be left: the engine says nothing of it. */
+  stay(): void {
+    const refused = [...this.#current.values()].filter(({ isMainFrame }) => isMainFrame);
+    for (const navigation of refused) {
+      this.#current.delete(navigation.loaderId);
+      this.#fail(navigation, 'net::ERR_ABORTED');
+      this.left(navigation.frame.frameToken);
+    }
+  }
+
   /** A refused certificate ends a load as if somebody had cancelled it: the reason is kept here. */
   noteCertificate(url: string, error: string | undefined): void {
     const { origin } = new URL(url);

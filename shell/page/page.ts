@@ -209,7 +209,11 @@ export class Page extends EventEmitter<PageEvents> {
       this.surface.isFullscreen = true;
     });
     this.on('title', (title) => this.navigations.history.retitle(title));
-    this.questions.answer('leave', () => this.#rules.mayLeave());
+    this.questions.answer('leave', () => {
+      const mayLeave = this.#rules.mayLeave();
+      if (!mayLeave) this.navigations.stay();
+      return mayLeave;
+    });
     this.questions.answer('navigate', ({ url }: { url: string }, frame) => {
       const isMainFrame = frame === this.frames.main;
       const navigation = { url, frame, isMainFrame, loaderId: '' };
