@@ -137,7 +137,7 @@ export class SshAttempt {
       connection.throwIfCancelled(),
     );
     connection.throwIfCancelled();
-    const args = (connectTimeout: boolean) =>
+    const args = (connectTimeout: boolean, overrides?: string[]) =>
       buildControlSshArgs({
         destination,
         socksPort: this.#socksPort,
@@ -145,15 +145,16 @@ export class SshAttempt {
         batchMode: !opts.askpass,
         connectTimeout,
         configFile,
+        overrides,
       });
-    const { proxied } = await checkConfig(ssh, args(true), {
+    const { proxied, overrides } = await checkConfig(ssh, args(true), {
       env: opts.env,
       signal: connection.closedSignal,
       log: (line) => connection.log(line),
       withUserPaths: (text) => connection.withUserPaths(text),
     });
     // ssh would count the login at a proxy, and so the user's time to answer.
-    return args(!(opts.askpass && proxied));
+    return args(!(opts.askpass && proxied), overrides);
   }
 
   #startRelay(): Promise<AskpassRelay> | undefined {

@@ -12,6 +12,8 @@ export interface ControlSshOptions {
   /** Off when a proxy's login may ask: ssh would count the user's time to answer, too. */
   connectTimeout?: boolean;
   configFile?: string;
+  /** Settings that the user's configuration has otherwise. */
+  overrides?: string[];
 }
 
 /** The user's own ssh, or the one that a variable names. */
@@ -47,6 +49,7 @@ export function buildControlSshArgs(options: ControlSshOptions): string[] {
     'ControlPath=none',
     // Its messages explain failures, also to those who configured silence.
     'LogLevel=INFO',
+    ...(options.overrides ?? []),
   ];
   return [
     ...(configFile === undefined ? [] : ['-F', configFile]),
