@@ -126,8 +126,8 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
       label: this.label,
       closing: this.closedSignal,
       fetch: async (url, init) => {
-        if (!this.#transport) throw notConnected();
-        return this.#transport.fetch(url, init);
+        if (!this.#tunnel) throw notConnected();
+        return this.#tunnel.fetch(url, init);
       },
       log: (line) => this.log(line),
       onError: (error) => this.emit('signInError', error),
@@ -153,7 +153,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
 
   /** Serves the pages of the host's sidecars. */
   get sidecarFetch(): Transport['sidecars'] | undefined {
-    return this.#state === 'ready' ? this.#transport?.sidecars : undefined;
+    return this.#state === 'ready' ? this.#tunnel?.sidecars : undefined;
   }
 
   async connect(): Promise<SshSession> {
@@ -366,10 +366,15 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     return this.configCopy.withUserPaths(text);
   }
 
+  /** None once ssh has ended: from then on anybody may take its port, also while its end is awaited. */
+  get #tunnel(): Transport | undefined {
+    return this.#attempt?.sshExited ? undefined : this.#transport;
+  }
+
   /** The server, while it can be reached. */
   get #server(): TunnelledServer | undefined {
-    if (this.#state !== 'ready' || !this.#transport || !this.#session) return undefined;
-    return new TunnelledServer(this.#transport, this.#session.discovery);
+    if (this.#state !== 'ready' || !this.#tunnel || !this.#session) return undefined;
+    return new TunnelledServer(this.#tunnel, this.#session.discovery);
   }
 
   async #attemptWithForwardRetry(): Promise<SshSession> {
