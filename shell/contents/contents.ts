@@ -22,6 +22,7 @@ import { Popups } from './popups.ts';
 import { PageProcess } from './process.ts';
 import { followScriptDialogs } from './scriptDialogs.ts';
 import { PageStyles } from './styles.ts';
+import { mayCapture, serveCaptures } from './tabCapture.ts';
 import { followTheme } from './theme.ts';
 import { PageUserAgent } from './userAgent.ts';
 import { PageZoom } from './zoom.ts';
@@ -52,6 +53,7 @@ type Offers = Pick<
   | 'close'
   | 'setWindowOpenHandler'
   | 'capturePage'
+  | 'getMediaSourceId'
   | 'invalidate'
   | 'executeJavaScript'
   | 'executeJavaScriptInIsolatedWorld'
@@ -69,6 +71,7 @@ type Offers = Pick<
   | 'selectAll'
   | 'setAudioMuted'
   | 'isAudioMuted'
+  | 'getWebRTCIPHandlingPolicy'
   | 'setWebRTCIPHandlingPolicy'
   | 'reloadIgnoringCache'
   | 'getZoomLevel'
@@ -122,6 +125,7 @@ export class WebContents extends Offered implements Offers {
   #userAgent: PageUserAgent;
   #debugger: Debugger;
   #isMuted = false;
+  #addressPolicy = 'default';
 
   constructor(preferences: Preferences = {}, opened?: OpenedWindow, opener?: WebFrameMain) {
     super();
@@ -150,6 +154,8 @@ export class WebContents extends Offered implements Offers {
       };
       return { webContents: popup as unknown as Electron.WebContents, load };
     });
+    // Before the session's guards, which ask the application first.
+    serveCaptures(this.#page);
     Session.serve(this.#session, this.#page);
     this.#userAgent = new PageUserAgent(this.#page, this.#session.getUserAgent());
     this.#input = new PageInput(this, this.#page);
@@ -283,6 +289,9 @@ export class WebContents extends Offered implements Offers {
     const picture = nativeImage.createFromBuffer(await surface.capture());
     return picture.crop(part ?? { x: 0, y: 0, ...surface.size });
   }
+  getMediaSourceId(requester: Electron.WebContents): string {
+    return mayCapture((requester as unknown as WebContents).#page, this.#page);
+  }
   /** Every picture is a new one. */
   invalidate(): void {}
 
@@ -384,14 +393,19 @@ export class WebContents extends Offered implements Offers {
     this.#edit('selectAll');
   }
 
-  /** Nothing sounds here, and no peer looks for addresses. */
+  /** Nothing sounds here, and peers find all addresses: both are only kept. */
   setAudioMuted(muted: boolean): void {
     this.#isMuted = muted;
   }
   isAudioMuted(): boolean {
     return this.#isMuted;
   }
-  setWebRTCIPHandlingPolicy(): void {}
+  getWebRTCIPHandlingPolicy(): string {
+    return this.#addressPolicy;
+  }
+  setWebRTCIPHandlingPolicy(policy: string): void {
+    this.#addressPolicy = policy;
+  }
 
   getUserAgent(): string {
     return this.#userAgent.value;

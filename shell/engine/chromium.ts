@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { accessSync, constants, existsSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -12,6 +13,9 @@ const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-s
 
 /** Electron restricts no cookies of third parties; Chromium does until told otherwise. */
 const PREFERENCES = { profile: { cookie_controls_mode: 0, block_third_party_cookies: false } };
+
+/** Whoever asks to capture a tab gets the one with this title, without a question. */
+export const CAPTURED_TITLE = `captured-${randomUUID()}`;
 
 /** Of several switches that hold a list only the last counts, so the application's are joined in. */
 const LISTS: Record<string, string[]> = {
@@ -43,6 +47,7 @@ const SWITCHES: Record<string, string> = {
   'disable-popup-blocking': '',
   'disable-print-preview': '',
   'disable-infobars': '',
+  'auto-select-tab-capture-source-by-title': CAPTURED_TITLE,
   // A browser tries a page that failed again by itself, Electron never does.
   'disable-auto-reload': '',
   // Else a click is lost that comes before a new document has been painted.

@@ -1,5 +1,6 @@
 import { EventEmitter, once } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
+import { CAPTURED_TITLE } from '../engine/chromium.ts';
 import type { Commands, Session } from '../engine/devtools.ts';
 import type { BrowserContext, Engine, Target } from '../engine/engine.ts';
 import type { HeldRequest } from '../engine/interceptor.ts';
@@ -177,6 +178,8 @@ export class Page extends EventEmitter<PageEvents> {
       if (isFullscreen !== undefined) return this.#fullscreenChanged(isFullscreen);
       if (scroll) return this.navigations.history.scrolled(scroll);
       if (icons) return void this.emit('icons', icons);
+      // The shell has put it there for a moment, and then the old one back.
+      if (title === CAPTURED_TITLE || title === this.title) return;
       this.title = title;
       this.emit('title', title);
     });

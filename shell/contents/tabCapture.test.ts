@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { BrowserWindow, protocol, session, type WebContents, WebContentsView } from 'electron';
+import { startShell } from '../../test/shell.ts';
+import { switches } from '../testing/index.ts';
+
+protocol.registerSchemesAsPrivileged([{ scheme: 'capture', privileges: { standard: true } }]);
+// Peers on one machine then find each other, whatever else it is connected to.
+switches.set('allow-loopback-in-peer-connection', '');
+
+const server = createServer(({ url = '/' }, response) =>
+  response
+    .writeHead(200, { 'content-type': 'text/html' })
+    .end(`<title>Page ${url}</title><style>html{background:${url.slice(1)}}</style>`),
+);
+let stop: () => Promise<void>;
+let origin: string;
+
+before(async () => {
+  ({ stop } = await startShell());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+after(async () => {
+  server.close().closeAllConnections();
+  await stop();
+});
+
+async function open(partition: string, color: string): Promise<WebContents> {
+  const { webContents } = new WebContentsView({ webPreferences: { partition } });
+  await webContents.loadURL(`${origin}/${color}`);
+  return webContents;
+}
+
+/** A page that may do nothing, in a window that nobody sees. */
+async function openCapturer(): Promise<WebContents> {
+  const policy = "default-src 'none'; script-src 'self'; connect-src 'none'; frame-src 'none'";
+  session.fromPartition('capturer').protocol.handle(
+    'capture',
+    () =>
+      new Response('', {
+        headers: { 'content-type': 'text/html', 'content-security-policy': policy },
+      }),
+  );
+  const { webContents } = new BrowserWindow({
+    show: false,
+    webPreferences: { partition: 'capturer' },
+  });
+  await webContents.loadURL('capture://page/');
+  return webContents;
+}
+
+const capture = (capturer: WebContents, id: string, name: string) =>
+  capturer.executeJavaScript(`navigator.mediaDevices.getUserMedia({ audio: false, video: {
+    mandatory: { chromeMediaSource: 'tab', chromeMediaSourceId: '${id}', maxWidth: 1600, maxHeight: 1200 },
+  } }).then((stream) => { globalThis.${name} = stream; return 'captured' }, (error) => error.name)`);
+
+/** The name of the colour in the middle of a stream's next picture. */
+const colorOf = (page: WebContents, stream: string): Promise<string> =>
+  page.executeJavaScript(`(async () => {
+    const track = ${stream}.getVideoTracks()[0].clone();
+    const { value: picture } = await new MediaStreamTrackProcessor({ track }).readable.getReader().read();
+    const canvas = new OffscreenCanvas(1, 1).getContext('2d');
+    canvas.drawImage(picture, -200, -200);
+    picture.close();
+    track.stop();
+    const [red, green, blue] = canvas.getImageData(0, 0, 1, 1).data;
+    return red > 200 ? 'red' : blue > 200 ? 'blue' : green > 100 ? 'green' : 'none';
+  })()`);
+
+async function becomes(color: string, page: WebContents, stream: string): Promise<void> {
+  while ((await colorOf(page, stream)) !== color);
+}
+
+test('a page captures tabs of other sessions, and sends them on to a peer', async () => {
+  const tabs = await Promise.all([open('one', 'red'), open('two', 'blue')]);
+  const [red, blue] = tabs;
+  const titles: string[] = [];
+  red.on('page-title-updated', (_event, title) => titles.push(title));
+  const capturer = await openCapturer();
+  const ids = tabs.map((tab) => tab.getMediaSourceId(capturer));
+  const captured = ids.map((id, index) => capture(capturer, id, `stream${index}`));
+  assert.deepEqual(await Promise.all(captured), ['captured', 'captured']);
+  await becomes('red', capturer, 'stream0');
+  await becomes('blue', capturer, 'stream1');
+  assert.equal(await red.executeJavaScript('document.title'), 'Page /red');
+
+  const viewer = await open('viewer', 'white');
+  const offer = await viewer.executeJavaScript(`(async () => {
+    globalThis.peer = new RTCPeerConnection();
+    peer.addTransceiver('video', { direction: 'recvonly' });
+    peer.ontrack = ({ streams }) => { globalThis.received = streams[0]; };
+    const channel = peer.createDataChannel('words');
+    globalThis.heard = new Promise((resolve) => { channel.onmessage = ({ data }) => resolve(data); });
+    await peer.setLocalDescription();
+    while (peer.iceGatheringState !== 'complete') await new Promise((resolve) => setTimeout(resolve, 5));
+    return peer.localDescription.sdp;
+  })()`);
+  const answer = await capturer.executeJavaScript(`(async () => {
+    globalThis.peer = new RTCPeerConnection();
+    peer.ondatachannel = ({ channel }) => { channel.onopen = () => channel.send('hello'); };
+    await peer.setRemoteDescription({ type: 'offer', sdp: ${JSON.stringify(offer)} });
+    peer.addTrack(stream0.getVideoTracks()[0], stream0);
+    await peer.setLocalDescription();
+    while (peer.iceGatheringState !== 'complete') await new Promise((resolve) => setTimeout(resolve, 5));
+    return peer.localDescription.sdp;
+  })()`);
+  const description = JSON.stringify({ type: 'answer', sdp: answer });
+  await viewer.executeJavaScript(`peer.setRemoteDescription(${description})`);
+  assert.equal(await viewer.executeJavaScript('heard'), 'hello');
+  await becomes('red', viewer, 'received');
+  await red.loadURL(`${origin}/green`);
+  await becomes('green', viewer, 'received');
+  assert.deepEqual(titles, ['Page /green']);
+
+  const ended = capturer.executeJavaScript(
+    `new Promise((resolve) => { stream1.getVideoTracks()[0].onended = () => resolve('ended'); })`,
+  );
+  blue.close();
+  assert.equal(await ended, 'ended');
+  for (const page of [red, viewer, capturer]) page.close();
+});
+
+test('an id is good for one capture, by the page that it was made for', async () => {
+  const [tab, capturer, stranger] = await Promise.all([
+    open('one', 'red'),
+    open('two', 'white'),
+    open('two', 'white'),
+  ]);
+  const id = tab.getMediaSourceId(capturer);
+  assert.equal(await capture(stranger, id, 'stream'), 'AbortError');
+  assert.equal(await capture(capturer, 'unknown', 'stream'), 'AbortError');
+  assert.equal(await capture(capturer, id, 'stream'), 'captured');
+  assert.equal(await capture(capturer, id, 'stream'), 'AbortError');
+  for (const page of [tab, capturer, stranger]) page.close();
+});
+
+test('the application may refuse a capture, which counts as no device', async () => {
+  const [tab, capturer] = await Promise.all([open('one', 'red'), open('asked', 'white')]);
+  const asked: unknown[] = [];
+  capturer.session.setPermissionRequestHandler((_contents, permission, answer, details) => {
+    asked.push([permission, (details as Electron.MediaAccessPermissionRequest).mediaTypes]);
+    answer(false);
+  });
+  const id = tab.getMediaSourceId(capturer);
+  assert.equal(await capture(capturer, id, 'stream'), 'NotAllowedError');
+  assert.deepEqual(asked, [['media', []]]);
+  for (const page of [tab, capturer]) page.close();
+});
