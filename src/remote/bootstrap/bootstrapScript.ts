@@ -8,6 +8,7 @@ import {
   LOGIN_SHELL_INJECTED_ENV,
   LOGIN_SHELLS_READING_STDIN,
 } from '../../languageServer/loginShellPolicy.ts';
+import type { Displace } from '../displace.ts';
 import {
   REMOTE_CONNECT_TIMEOUT_SEC,
   REMOTE_INSTALL_ROOT,
@@ -24,13 +25,6 @@ import run from './run.sh';
 import { isPlainName } from './serverArtifacts.ts';
 import sharedHome from './sharedHome.sh';
 import start from './start.sh';
-
-/** A running server to stop first. */
-export type Displace =
-  /** An older server of this host. */
-  | { kind: 'replace'; server: { version: string; pid: number } }
-  /** The server that another host with the same home directory runs, as the user confirmed. */
-  | { kind: 'takeOver'; server: { host: string; pid: number } };
 
 export interface BootstrapParams {
   /** From `newMarker`. */

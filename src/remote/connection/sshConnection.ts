@@ -1,10 +1,10 @@
 import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AskpassOptions } from '../askpass/relay.ts';
-import type { Displace } from '../bootstrap/bootstrapScript.ts';
 import type { DiscoveryRecord, ServerFeature } from '../bootstrap/protocol.ts';
 import type { ArtifactsLookup } from '../bootstrap/serverArtifacts.ts';
 import { parseSshDestination } from '../destination.ts';
+import type { Displace } from '../displace.ts';
 import { errorMessage, RemoteError, toRemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import { REMOTE_CONNECT_TIMEOUT_SEC } from '../remoteServer.ts';

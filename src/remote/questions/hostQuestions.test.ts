@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, mock, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import { app, BaseWindow } from 'electron';
+import { openBoxes } from '../../../shell/testing/index.ts';
+import { HostQuestions } from './hostQuestions.ts';
+
+const box = (message: string) => ({ message, buttons: ['Yes', 'No'], cancelId: 1 });
+const shown = () => openBoxes.map(({ options }) => options.message);
+
+// Without a listener the end of the last window is the end of the process.
+app.on('window-all-closed', () => {});
+
+let window: BaseWindow;
+let questions: HostQuestions;
+let now: number;
+
+beforeEach(() => {
+  now = 1000;
+  mock.method(performance, 'now', () => now);
+  window = new BaseWindow();
+  questions = new HostQuestions();
+});
+afterEach(() => {
+  if (!window.isDestroyed()) window.destroy();
+  mock.restoreAll();
+  assert.deepEqual(shown(), []);
+});
+
+/** Presses "Yes" once the box that shows has been there for this long. */
+async function pressAfter(ms: number): Promise<void> {
+  now += ms;
+  openBoxes[0]?.answer(0);
+  await turn();
+}
+
+test('the boxes of a window come one after another, and each is deaf at first', async () => {
+  const answers = [questions.ask(window, box('first')), questions.ask(window, box('second'))];
+  assert.deepEqual([shown(), questions.isBusy(window)], [['first'], true]);
+  await pressAfter(500);
+  assert.deepEqual(shown(), ['second']);
+  await pressAfter(499);
+  const [first, second] = await Promise.all(answers);
+  assert.deepEqual([first?.response, second], [0, undefined]);
+  assert.equal(questions.isBusy(window), false);
+});
+
+test("a question behind the page's own sheet is deaf from its own showing on", async () => {
+  const answer = questions.ask(window, box('held back'));
+  now += 10_000;
+  window.emit('sheet-begin');
+  await pressAfter(499);
+  assert.equal(await answer, undefined);
+});
+
+test('nobody waits for an answer from a window that closes', async () => {
+  const waiting = [questions.ask(window, box('shows')), questions.ask(window, box('waits'))];
+  window.once('close', (event) => event.preventDefault());
+  window.close();
+  assert.deepEqual(await Promise.all(waiting), [undefined, undefined]);
+  await turn();
+  assert.deepEqual([shown(), questions.isBusy(window)], [[], false]);
+
+  const other = questions.ask(window, box('on a window that is destroyed'));
+  window.destroy();
+  assert.equal(await other, undefined);
+  const ofClosing = new HostQuestions({ isClosing: () => true }).ask(new BaseWindow(), box('late'));
+  assert.equal(await ofClosing, undefined);
+});
+
+test('a question ends with its signal, even while it waits', async () => {
+  const first = questions.ask(window, box('first'));
+  const signals = [new AbortController(), new AbortController()];
+  const waiting = signals.map(({ signal }) => questions.ask(window, { ...box('x'), signal }));
+  signals[0]?.abort();
+  assert.equal(await waiting[0], undefined);
+  await pressAfter(500);
+  assert.equal((await first)?.response, 0);
+  await turn();
+  assert.deepEqual(shown(), ['x']);
+  signals[1]?.abort();
+  assert.equal(await waiting[1], undefined);
+  assert.equal(
+    await questions.ask(window, { ...box('x'), signal: AbortSignal.abort() }),
+    undefined,
+  );
+});
+
+test('a box that fails holds up no other, nor does a listener', async (t) => {
+  const log = t.mock.method(console, 'warn', () => {});
+  const heard: BaseWindow[] = [];
+  questions.onBeforeAsk(() => {
+    throw new Error('closing a menu failed');
+  });
+  const stop = questions.onBeforeAsk((each) => heard.push(each));
+  const failing = questions.queue(window, () => {
+    throw new Error('no box');
+  });
+  const answer = questions.ask(window, box('next'));
+  await assert.rejects(failing, { message: 'no box' });
+  await turn();
+  stop();
+  await pressAfter(500);
+  assert.equal((await answer)?.response, 0);
+  assert.deepEqual([heard, log.mock.callCount()], [[window], 1]);
+});

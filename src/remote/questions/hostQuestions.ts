@@ -1,0 +1,126 @@
+import {
+  type BaseWindow,
+  dialog,
+  type MessageBoxOptions,
+  type MessageBoxReturnValue,
+} from 'electron';
+
+/** Outlasts a double click, and the delay before a held key repeats. */
+export const HOST_QUESTION_ARMING_MS = 500;
+
+/**
+ * Shows the message boxes of each window one after another. Where a host chooses the moment, a click
+ * that was meant for something else must not answer: such a question is deaf at first.
+ */
+export class HostQuestions {
+  readonly #isClosing: (window: BaseWindow) => boolean;
+  /** Settles with the last box that is queued on the window. */
+  readonly #chains = new WeakMap<BaseWindow, Promise<void>>();
+  /** When the window's latest sheet began. Only macOS tells. */
+  readonly #sheetStarts = new WeakMap<BaseWindow, number>();
+  /** How many questions wait or show. */
+  readonly #asking = new WeakMap<BaseWindow, number>();
+  readonly #beforeAsk = new Set<(window: BaseWindow) => void>();
+
+  constructor({ isClosing }: { isClosing?: (window: BaseWindow) => boolean } = {}) {
+    this.#isClosing = isClosing ?? (() => false);
+  }
+
+  isBusy(window: BaseWindow): boolean {
+    return (this.#asking.get(window) ?? 0) > 0;
+  }
+
+  /** Told of the window right before a question shows there. Returns the listener's removal. */
+  onBeforeAsk(listener: (window: BaseWindow) => void): () => void {
+    this.#beforeAsk.add(listener);
+    return () => this.#beforeAsk.delete(listener);
+  }
+
+  /** Shows a box of the application's own once the window's earlier ones have closed. */
+  queue<T>(window: BaseWindow, show: () => Promise<T>): Promise<T> {
+    const shown = showAfter(this.#chains.get(window), show);
+    const chain = shown.then(
+      () => {},
+      () => {},
+    );
+    this.#chains.set(window, chain);
+    void chain.then(() => {
+      if (this.#chains.get(window) === chain) this.#chains.delete(window);
+    });
+    return shown;
+  }
+
+  /**
+   * Asks at a moment that the host has chosen. There is no answer when the window closes, the signal
+   * aborts or the click came too early.
+   */
+  async ask(
+    window: BaseWindow,
+    { signal, ...options }: MessageBoxOptions,
+  ): Promise<MessageBoxReturnValue | undefined> {
+    const over = new AbortController();
+    const isOver = () =>
+      over.signal.aborted || window.isDestroyed() || this.#isClosing(window) || signal?.aborted;
+    if (isOver()) return undefined;
+    const ended = Promise.withResolvers<undefined>();
+    const end = () => {
+      over.abort();
+      ended.resolve(undefined);
+    };
+    this.#count(window, 1);
+    window.once('close', end);
+    // A destroyed window doesn't say that it closes.
+    window.once('closed', end);
+    signal?.addEventListener('abort', end);
+    const show = async () => {
+      if (isOver()) return undefined;
+      const answer = await this.#show(window, { ...options, signal: over.signal });
+      return isOver() ? undefined : answer;
+    };
+    try {
+      return await Promise.race([ended.promise, this.queue(window, show)]);
+    } finally {
+      this.#count(window, -1);
+      window.off('close', end);
+      window.off('closed', end);
+      signal?.removeEventListener('abort', end);
+    }
+  }
+
+  async #show(
+    window: BaseWindow,
+    options: MessageBoxOptions,
+  ): Promise<MessageBoxReturnValue | undefined> {
+    this.#followSheets(window);
+    for (const listener of this.#beforeAsk) {
+      try {
+        listener(window);
+      } catch (error) {
+        console.warn('[SSH] A listener failed before a question:', error);
+      }
+    }
+    const asked = performance.now();
+    const answer = await dialog.showMessageBox(window, options);
+    // The page may have had a sheet of its own up, which held this one back.
+    const shown = Math.max(asked, this.#sheetStarts.get(window) ?? 0);
+    return performance.now() - shown < HOST_QUESTION_ARMING_MS ? undefined : answer;
+  }
+
+  #followSheets(window: BaseWindow): void {
+    if (this.#sheetStarts.has(window)) return;
+    this.#sheetStarts.set(window, 0);
+    window.on('sheet-begin', () => this.#sheetStarts.set(window, performance.now()));
+  }
+
+  #count(window: BaseWindow, change: 1 | -1): void {
+    this.#asking.set(window, (this.#asking.get(window) ?? 0) + change);
+  }
+}
+
+async function showAfter<T>(
+  earlier: Promise<void> | undefined,
+  show: () => Promise<T>,
+): Promise<T> {
+  if (earlier) await earlier;
+  return show();
+}
