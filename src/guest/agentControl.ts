@@ -8,6 +8,7 @@ export type GuestListener = (guestId: number) => void;
 const controlPredicates = new Set<GuestPredicate>();
 const ownershipPredicates = new Set<GuestPredicate>();
 const armedListeners = new Set<GuestListener>();
+const leftListeners = new Set<GuestListener>();
 
 /** For those who know that the agent acts on a guest right now. Must answer at once, from memory. */
 export const registerGuestAgentControlPredicate = (predicate: GuestPredicate) =>
@@ -20,6 +21,9 @@ export const registerGuestAgentOwnershipPredicate = (predicate: GuestPredicate) 
 /** Called at each assertion of control, so also several times for one take-over. */
 export const onGuestAgentControlArmed = (listener: GuestListener) => join(armedListeners, listener);
 
+/** Called when whoever drove a guest for the agent is gone: what was set for it ends here. */
+export const onGuestAgentLeft = (listener: GuestListener) => join(leftListeners, listener);
+
 export const isGuestAgentControlled = (guestId: number): boolean =>
   isValidWebContentsId(guestId) && anyAgrees(controlPredicates, guestId);
 
@@ -27,9 +31,13 @@ export const isGuestAgentOwned = (guestId: number): boolean =>
   isGuestAgentControlled(guestId) ||
   (isValidWebContentsId(guestId) && anyAgrees(ownershipPredicates, guestId));
 
-export function notifyGuestAgentControlArmed(guestId: number): void {
+export const notifyGuestAgentControlArmed = (guestId: number) => notify(armedListeners, guestId);
+
+export const notifyGuestAgentLeft = (guestId: number) => notify(leftListeners, guestId);
+
+function notify(listeners: Set<GuestListener>, guestId: number): void {
   if (!isValidWebContentsId(guestId)) return;
-  for (const listener of [...armedListeners]) {
+  for (const listener of [...listeners]) {
     try {
       listener(guestId);
     } catch {

@@ -5,6 +5,7 @@ import { getFocusedHubWindow, resolveHubWindowFromWebContents } from '../windows
 import {
   isGuestAgentControlled,
   onGuestAgentControlArmed,
+  onGuestAgentLeft,
   registerGuestAgentControlPredicate,
 } from './agentControl.ts';
 import {
@@ -17,6 +18,7 @@ import {
 } from './configuredGuests.ts';
 import { guestDialogController } from './dialogs/guestDialogController.ts';
 import {
+  forgetAgentMarks,
   getArmedGuestDownloadDirectory,
   isGuestMarkedAgentControlled,
   recordAgentControlTombstone,
@@ -24,6 +26,7 @@ import {
 import { ensureSessionDownloadListener } from './downloads/downloadGate.ts';
 import { clearInlinePdfDedupeForOwner } from './downloads/inlinePdf.ts';
 import { GuestFavicons } from './favicons/guestFavicons.ts';
+import { guestFileChooserController } from './files/guestFileChooserController.ts';
 import { createExternalLaunchDispatcher } from './navigation/externalLaunch.ts';
 import { GuestNavigationChecks } from './navigation/guestNavigationChecks.ts';
 import { ExternalAuthNavigationGate } from './navigation/signInGate.ts';
@@ -63,6 +66,11 @@ export function startGuestPolicy(): void {
   onGuestAgentControlArmed((id) => {
     const configured = getConfiguredWebview(id);
     if (configured) closeGuestDevToolsIfOpen(configured.guest);
+  });
+  onGuestAgentLeft((id) => {
+    forgetAgentMarks(id);
+    guestDialogController.endPolicy(id);
+    guestFileChooserController.endPolicy(id);
   });
 }
 

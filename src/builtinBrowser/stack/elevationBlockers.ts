@@ -1,4 +1,5 @@
 /** What keeps a tab below the Hub view: something of the Hub page over it, or an agent's step. */
+import { notifyGuestAgentLeft } from '../../guest/agentControl.ts';
 import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
 import type { HubWindow } from '../../windows/registry.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
@@ -116,6 +117,7 @@ export function clearWindowElevationBlockers(
     if (entry.htmlFullscreen) registry.exitHtmlFullscreen(tabKey);
     if (wasVisible && entry.visible) registry.hide(tabKey);
     registry.setAgentStepActive(tabKey, false);
+    notifyGuestAgentLeft(entry.webContentsId);
     if (hadStep) controller.resetViewportOverride(entry);
     const rec = controller.tabStates.get(tabKey);
     if (!rec) continue;

@@ -39,6 +39,11 @@ export class GuestDialogController {
     return dialogs.setPolicy(policy);
   }
 
+  /** The document that has set the guest's policy is gone. */
+  endPolicy(guestId: number): void {
+    void this.#guests.get(guestId)?.endPolicy();
+  }
+
   /** To be called when the agent's step in a tab has begun or ended. */
   async syncFallbackContext(guest: WebContents): Promise<boolean> {
     if (guest.isDestroyed()) return false;

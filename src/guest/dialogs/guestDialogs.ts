@@ -90,6 +90,11 @@ export class GuestDialogs {
     return policy.enabled ? this.#takeOver() : this.#release();
   }
 
+  endPolicy(): Promise<boolean> {
+    this.#policy = undefined;
+    return this.syncContext();
+  }
+
   /** The tab's agent step has begun or ended. */
   syncContext(): Promise<boolean> {
     return this.isArmed ? this.#takeOver() : this.#release();

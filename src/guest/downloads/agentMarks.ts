@@ -64,10 +64,12 @@ function assertControl(guest: WebContents, id: number): void {
   notifyGuestAgentControlArmed(id);
   if (watchedGuests.has(guest)) return;
   watchedGuests.add(guest);
-  guest.once('destroyed', () => {
-    release(guestDownloadDirByWcId, id);
-    release(agentControlledGuestIds, id);
-  });
+  guest.once('destroyed', () => forgetAgentMarks(id));
+}
+
+export function forgetAgentMarks(guestId: number): void {
+  release(guestDownloadDirByWcId, guestId);
+  release(agentControlledGuestIds, guestId);
 }
 
 function release(marks: { delete(id: number): boolean }, id: number): void {

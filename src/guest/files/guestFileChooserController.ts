@@ -54,6 +54,11 @@ export class GuestFileChooserController {
     return choosers.setPolicy(policy);
   }
 
+  /** The document that has set the guest's policy is gone. */
+  endPolicy(guestId: number): void {
+    void this.#guests.get(guestId)?.setPolicy({ enabled: false, tabKey: undefined });
+  }
+
   async handleFileChooser(
     guest: WebContents,
     decision: GuestFileChooserDecision,

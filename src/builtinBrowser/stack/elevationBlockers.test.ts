@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { startShell } from '../../../test/shell.ts';
+import { openTabWindow } from '../../../test/tabWindow.ts';
+import { isGuestAgentControlled } from '../../guest/agentControl.ts';
+import { dialogPolicyOf } from '../../guest/channels/records.ts';
+import { startGuestPolicy } from '../../guest/configureGuest.ts';
+import { setGuestAgentControlled } from '../../guest/downloads/agentMarks.ts';
+
+const site = createServer((_request, response) => {
+  response.setHeader('content-type', 'text/html').end('<input type=file>');
+});
+let stop: () => Promise<void>;
+let address: string;
+before(async () => {
+  ({ stop } = await startShell());
+  startGuestPolicy();
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+});
+after(async () => {
+  site.close().closeAllConnections();
+  await stop();
+});
+
+test('what a Hub page lets an agent do to a tab ends with that page', async (t) => {
+  const { controller, window, page, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a', { initialUrl: address });
+  const { dialogController, fileChooserController } = controller;
+  const accept = dialogPolicyOf({ enabled: true, action: 'accept' });
+  const isUsers = () => guest.executeJavaScript('/native code/.test(confirm)');
+  const cases: Record<string, () => unknown> = {
+    'a step': () => controller.setAgentControlling('a', true),
+    'a mark': () => setGuestAgentControlled(guest, true),
+    'an answer to all dialogs': () => dialogController.setPolicy(guest, page, accept),
+    'files to choose': () =>
+      fileChooserController.setPolicy(guest, page, { enabled: true, tabKey: undefined }),
+  };
+  for (const [what, give] of Object.entries(cases)) {
+    await give();
+    await dialogController.syncFallbackContext(guest);
+    controller.clearWindowElevationBlockers(window, 'hub-reload');
+    assert.equal(isGuestAgentControlled(guest.id), false, what);
+    assert.equal(fileChooserController.isFileChooserAllowed(guest.id), false, what);
+    await guest.loadURL(address);
+    assert.ok(await isUsers(), what);
+  }
+});
