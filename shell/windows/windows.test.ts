@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { after, before, test } from 'node:test';
 import { BaseWindow, BrowserWindow, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { state } from '../state.ts';
 
 let stop: () => Promise<void>;
 before(async () => {
@@ -33,6 +34,18 @@ test('a window tells of its end at once, and may be ended while it closes', () =
   window.on('closed', () => news.push(`closed ${window.isDestroyed()}`));
   window.close();
   assert.deepEqual(news, ['closed true']);
+});
+
+test('a modal window that outlives its parent is a fault', () => {
+  for (const ends of ['parent', 'child'] as const) {
+    const parent = new BaseWindow();
+    const child = new BaseWindow({ parent, modal: true });
+    const first = { parent, child }[ends];
+    first.destroy();
+    const faults = state.faults.splice(0);
+    assert.equal(faults.length, ends === 'parent' ? 1 : 0);
+  }
+  for (const window of BaseWindow.getAllWindows()) window.destroy();
 });
 
 test('a view whose page is gone can’t be added', async () => {

@@ -36,6 +36,7 @@ type Offers = Pick<
   | 'getTitle'
   | 'setBackgroundColor'
   | 'setTitleBarOverlay'
+  | 'removeMenu'
   | 'close'
   | 'destroy'
   | 'isDestroyed'
@@ -56,6 +57,7 @@ export class BaseWindow extends Offered implements Offers {
   #visible = false;
   #title: string;
   #overlay: Electron.TitleBarOverlayOptions | undefined;
+  #modals = new Set<BaseWindow>();
 
   constructor(options: Electron.BaseWindowConstructorOptions = {}) {
     super();
@@ -73,6 +75,11 @@ export class BaseWindow extends Offered implements Offers {
       this.#overlay = typeof titleBarOverlay === 'object' ? { ...titleBarOverlay } : {};
     }
     if (fullscreen) this.#shape = 'fullscreen';
+    const parent = options.parent as unknown as BaseWindow | undefined;
+    if (options.modal && parent) {
+      parent.#modals.add(this);
+      this.once('closed', () => parent.#modals.delete(this));
+    }
     this.#layOut();
     state.windows.add(this);
     if (show) this.show();
@@ -209,6 +216,9 @@ export class BaseWindow extends Offered implements Offers {
     Object.assign(this.#overlay, options);
   }
 
+  /** No window has one here. */
+  removeMenu(): void {}
+
   close(): void {
     const event = preventable();
     const leave = this.leave.bind(this);
@@ -225,6 +235,10 @@ export class BaseWindow extends Offered implements Offers {
   /** Ends the window at once. The pages in its views live on until the application closes them. */
   destroy(): void {
     if (!state.windows.delete(this)) return;
+    // The real shell crashes once they end.
+    for (const { id } of this.#modals) {
+      state.faults.push(`window ${this.id} was destroyed before its modal window ${id}`);
+    }
     this.blur();
     const closed = this.emit.bind(this, 'closed');
     markDestroyed(this);
