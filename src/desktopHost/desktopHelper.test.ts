@@ -1,0 +1,137 @@
+import assert from 'node:assert/strict';
+import { after, afterEach, test } from 'node:test';
+import { DesktopPrograms } from '../../standins/desktop/program.ts';
+import { until } from '../../test/actuator.ts';
+import { DesktopHelper, type DesktopHelperOptions } from './desktopHelper.ts';
+
+const programs = new DesktopPrograms();
+after(() => programs[Symbol.dispose]());
+const helpers: DesktopHelper[] = [];
+afterEach(() => {
+  for (const helper of helpers.splice(0)) helper.stop();
+});
+
+function start(options: Partial<DesktopHelperOptions> = {}) {
+  const log: string[] = [];
+  const exits: string[] = [];
+  const helper = new DesktopHelper({
+    binaryPath: programs.helper,
+    log: (line) => log.push(line),
+    ...options,
+  });
+  helpers.push(helper);
+  helper.onExit((how) => exits.push(how));
+  /** Lets the program do what no good one does. */
+  const run = (code: string, timeoutMs?: number) => helper.call('run', { code }, timeoutMs);
+  return { helper, log, exits, run };
+}
+
+const HANG = 'return new Promise(() => {})';
+
+test('each call gets its own reply, whatever else the helper says', async () => {
+  const { helper, log, run } = start();
+  const heard: unknown[] = [];
+  for (const name of ['exit', 'odd', 'newListener']) {
+    helper.onEvent(name, (event) => heard.push(event));
+  }
+  const slow = run(
+    `return new Promise((resolve) => setTimeout(resolve, 30, { text: 'a\u2028b' }))`,
+  );
+  const lines = ['[]', 'nonsense', '{"id":"1"}', '{"id":99,"ok":true}', '{"event":"error","id":1}'];
+  const said = await run(
+    `for (const line of ${JSON.stringify(lines)}) globalThis.process.stdout.write(line + '\\n');
+     for (const event of ['exit', 'odd', 'newListener']) say({ event, id: 1 });`,
+  );
+  assert.deepEqual(said, { id: 2, ok: true });
+  assert.deepEqual(await slow, { id: 1, ok: true, text: 'a\u2028b' });
+  assert.deepEqual(
+    heard,
+    ['exit', 'odd', 'newListener'].map((event) => ({ event, id: 1 })),
+  );
+  assert.deepEqual(log.slice(1), [
+    '[DesktopHelper] non-object line: []',
+    '[DesktopHelper] bad line: nonsense',
+    '[DesktopHelper] helper error event: {"event":"error","id":1}',
+  ]);
+});
+
+test('a helper that hangs is replaced, and all who wait for it hear so', async () => {
+  const { helper, exits, run } = start();
+  const other = run(HANG);
+  const late = await run(HANG, 300);
+  assert.equal(late.error, "ACTION_FAILED: helper op 'run' timed out after 300ms");
+  assert.equal(helper.running, false);
+  assert.deepEqual(await run('return { text: "new" }'), { id: 3, ok: true, text: 'new' });
+  assert.equal((await other).error, 'ACTION_FAILED: helper exited (code=null, signal=SIGKILL)');
+  assert.deepEqual(exits, ['code=null, signal=SIGKILL']);
+});
+
+test('a line without an end costs the helper its life', async () => {
+  const { run } = start();
+  const endless = `const more = 'x'.repeat(2 ** 20);
+    const write = () => globalThis.process.stdout.write(more, write);
+    write(); ${HANG}`;
+  assert.match(String((await run(endless)).error), /helper exited \(code=null, signal=SIGKILL\)/);
+});
+
+test('a helper that ends starts again, later each time until it is ready', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const failing = start({ binaryPath: '/bin/false' });
+  failing.helper.start();
+  for (const delay of [500, 1000, 2000]) {
+    await until(() => failing.log.at(-1)?.endsWith(`restarting in ${delay}ms`));
+    t.mock.timers.tick(delay);
+  }
+  assert.equal(failing.exits[0], 'code=1, signal=null');
+
+  const { log, run } = start();
+  for (const _ of [1, 2]) {
+    const { error } = await run('globalThis.process.exit(3)');
+    assert.equal(error, 'ACTION_FAILED: helper exited (code=3, signal=null)');
+    assert.match(log.at(-1) ?? '', /restarting in 500ms$/);
+  }
+});
+
+test('a program that cannot be started fails its callers and is not tried again', async () => {
+  // The second is refused before there is a process.
+  for (const binaryPath of ['/missing', '/\0']) {
+    const { helper, log, exits } = start({ binaryPath });
+    const replies = await Promise.all([helper.call('a'), helper.call('b')]);
+    for (const { ok, error } of replies) {
+      assert.equal(ok, false);
+      assert.match(String(error), /^ACTION_FAILED: helper spawn error: /);
+    }
+    assert.equal(log.length, 2);
+    assert.deepEqual(exits, []);
+    await assert.rejects(helper.probe(), /helper spawn error/);
+  }
+});
+
+test('stopped, a helper ends and stays down', async () => {
+  const { helper, exits, run } = start();
+  const waiting = run(HANG);
+  const { pid } = await run('return { pid: globalThis.process.pid }');
+  helper.stop();
+  helper.start();
+  for (const { error } of [await waiting, await helper.call('probe')]) {
+    assert.equal(error, 'ACTION_FAILED: desktop helper stopped');
+  }
+  const isAlive = () => {
+    try {
+      return process.kill(Number(pid), 0);
+    } catch {
+      return false;
+    }
+  };
+  await until(() => !isAlive());
+  assert.deepEqual([helper.running, helper.started, exits], [false, true, []]);
+});
+
+test('media that a helper does not take is dropped', async () => {
+  const { helper, run } = start({ mediaOut: true });
+  const part = new Uint8Array(2 ** 20);
+  assert.equal(helper.writeMedia(part), false);
+  await run('');
+  const taken = Array.from({ length: 6 }, () => helper.writeMedia(part));
+  assert.deepEqual(taken, [true, true, true, false, false, false]);
+});

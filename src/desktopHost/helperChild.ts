@@ -1,0 +1,186 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Writable } from 'node:stream';
+import { LineTooLong, SplitLines } from '../computerActuator/splitLines.ts';
+import { endWithApplication } from '../util/childProcesses.ts';
+import { isRecord } from '../util/isRecord.ts';
+
+/** More than any picture of a display takes. */
+const MAX_LINE_BYTES = 64 * 2 ** 20;
+const MAX_MEDIA_BACKLOG_BYTES = 2 * 2 ** 20;
+const EXCERPT_CHARS = 200;
+
+/** Where one of the native helper programs lies, and how it is run. */
+export interface HelperProgram {
+  binaryPath: string;
+  /** After `serve`. */
+  args?: string[];
+  /** Absent: the application's own. */
+  env?: NodeJS.ProcessEnv;
+  /** It takes media on descriptor 3. */
+  mediaOut?: boolean;
+}
+
+/** What a failed one says reaches the model as it stands. */
+export interface HelperReply {
+  ok: boolean;
+  error_code?: unknown;
+  error?: unknown;
+  [field: string]: unknown;
+}
+
+export type HelperEvent = Record<string, unknown> & { event: string };
+
+interface HelperChildListener {
+  log: (text: string) => void;
+  onEvent: (event: HelperEvent) => void;
+  onExit: (how: string) => void;
+  onStartFailed: () => void;
+}
+
+interface Waiting {
+  resolve: (reply: HelperReply) => void;
+  timer: NodeJS.Timeout;
+}
+
+export const helperFailure = (reason: string): HelperReply => ({
+  ok: false,
+  error_code: 'ACTION_FAILED',
+  error: `ACTION_FAILED: ${reason}`,
+});
+
+/**
+ * One run of a helper program: requests go in and replies and events come out as lines of JSON. Once it
+ * is left, nothing that it still says is heard.
+ */
+export class HelperChild {
+  readonly #listener: HelperChildListener;
+  readonly #waiting = new Map<number, Waiting>();
+  readonly #lines = new SplitLines(MAX_LINE_BYTES);
+  #process: ChildProcess | undefined;
+  #media: Writable | undefined;
+  #isLeft = false;
+
+  constructor(
+    { binaryPath, args = [], env, mediaOut }: HelperProgram,
+    listener: HelperChildListener,
+  ) {
+    this.#listener = listener;
+    try {
+      this.#process = spawn(binaryPath, ['serve', ...args], {
+        ...(env && { env }),
+        stdio: ['pipe', 'pipe', 'pipe', ...(mediaOut ? (['pipe'] as const) : [])],
+      });
+    } catch (error) {
+      // Told later, like every other failed start.
+      process.nextTick(() => this.#startFailed(error as Error));
+      return;
+    }
+    const child = this.#process;
+    const { log, onExit } = listener;
+    child.on('error', (error) => {
+      if (child.pid === undefined) this.#startFailed(error);
+      else log(`failed: ${error.message}`);
+    });
+    child.on('exit', (code, signal) => {
+      if (!this.#isLeft) onExit(`code=${code}, signal=${signal}`);
+    });
+    endWithApplication(child);
+    // Where file handles have run out there are no pipes.
+    child.stdin?.on('error', ({ message }) => log(`stdin error: ${message}`));
+    child.stdout?.on('error', ({ message }) => log(`stdout error: ${message}`));
+    child.stdout?.on('data', (chunk: Buffer) => this.#read(chunk));
+    child.stderr?.on('error', ({ message }) => log(`stderr error: ${message}`));
+    child.stderr?.on('data', (chunk: Buffer) => {
+      const text = chunk.toString().trim();
+      if (text) log(text);
+    });
+    if (mediaOut) {
+      this.#media = child.stdio[3] as Writable | undefined;
+      this.#media?.on('error', ({ message }) => log(`media pipe error: ${message}`));
+    }
+  }
+
+  get isRunning(): boolean {
+    return !this.#isLeft && !this.#process?.killed;
+  }
+
+  /** Never rejects. A helper serves its requests in order, so one that it hangs on is the end of it. */
+  call(id: number, op: string, fields: object, timeoutMs: number): Promise<HelperReply> {
+    return new Promise((resolve) => {
+      const timer = setTimeout(() => {
+        this.#waiting.delete(id);
+        resolve(helperFailure(`helper op '${op}' timed out after ${timeoutMs}ms`));
+        this.#process?.kill('SIGKILL');
+      }, timeoutMs);
+      this.#waiting.set(id, { resolve, timer });
+      this.send({ ...fields, id, op });
+    });
+  }
+
+  send(message: object): void {
+    this.#process?.stdin?.write(`${JSON.stringify(message)}\n`);
+  }
+
+  /** Drops what a slow helper has no room for, rather than keep it. */
+  writeMedia(bytes: Uint8Array): boolean {
+    const media = this.#media;
+    if (!media?.writable || media.writableLength > MAX_MEDIA_BACKLOG_BYTES) return false;
+    media.write(bytes);
+    return true;
+  }
+
+  /** Whoever waits for it hears why it is left. */
+  leave(reason: string): void {
+    this.#isLeft = true;
+    for (const { resolve, timer } of this.#waiting.values()) {
+      clearTimeout(timer);
+      resolve(helperFailure(reason));
+    }
+    this.#waiting.clear();
+  }
+
+  end(): void {
+    this.#process?.stdin?.end();
+    this.#process?.kill();
+  }
+
+  #startFailed({ message }: Error): void {
+    this.#listener.log(`spawn error: ${message}`);
+    if (this.#isLeft) return;
+    this.leave(`helper spawn error: ${message}`);
+    this.#listener.onStartFailed();
+  }
+
+  #read(chunk: Buffer): void {
+    try {
+      for (const line of this.#lines.push(chunk)) {
+        if (this.#isLeft) return;
+        this.#onLine(line.toString());
+      }
+    } catch (error) {
+      if (!(error instanceof LineTooLong)) throw error;
+      this.#listener.log(`a line longer than ${MAX_LINE_BYTES} bytes`);
+      this.#process?.stdout?.destroy();
+      this.#process?.kill('SIGKILL');
+    }
+  }
+
+  #onLine(line: string): void {
+    const { log, onEvent } = this.#listener;
+    let message: unknown;
+    try {
+      message = JSON.parse(line);
+    } catch {
+      return log(`bad line: ${line.slice(0, EXCERPT_CHARS)}`);
+    }
+    if (!isRecord(message)) return log(`non-object line: ${line.slice(0, EXCERPT_CHARS)}`);
+    // Whatever else it holds.
+    if (typeof message.event === 'string') return onEvent(message as HelperEvent);
+    const { id } = message;
+    const waiting = typeof id === 'number' && this.#waiting.get(id);
+    if (!waiting) return;
+    this.#waiting.delete(id as number);
+    clearTimeout(waiting.timer);
+    waiting.resolve(message as HelperReply);
+  }
+}

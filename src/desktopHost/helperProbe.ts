@@ -1,0 +1,97 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { endWithApplication } from '../util/childProcesses.ts';
+import { isRecord } from '../util/isRecord.ts';
+
+const ONE_SHOT_PROBE_TIMEOUT_MS = 5000;
+
+/** What macOS lets the application do. */
+export interface HelperGrants {
+  accessibility: boolean;
+  screen_recording: boolean;
+}
+
+/** What a helper says of itself and of the desktop, in its own words. */
+export type SurfaceInformation = Record<string, unknown>;
+
+export interface OneShotProbeOptions {
+  env?: NodeJS.ProcessEnv;
+  /** Looks at no grant. Even a look from a new process can make macOS alert the user. */
+  noTcc?: boolean;
+}
+
+/** Runs the helper once, only to ask it. */
+export async function probeHelperOnce(
+  binaryPath: string,
+  { env, noTcc = false }: OneShotProbeOptions = {},
+): Promise<SurfaceInformation> {
+  const call = promisify(execFile)(binaryPath, ['probe', ...(noTcc ? ['--no-tcc'] : [])], {
+    ...(env && { env }),
+    timeout: ONE_SHOT_PROBE_TIMEOUT_MS,
+    killSignal: 'SIGKILL',
+  });
+  endWithApplication(call.child, 'SIGKILL');
+  const { stdout } = await call;
+  const information: unknown = JSON.parse(stdout.trim().split('\n').at(-1) ?? '');
+  const grants = isRecord(information) && isRecord(information.grants) ? information.grants : {};
+  const { accessibility, screen_recording: screenRecording } = grants;
+  if (typeof accessibility !== 'boolean' || typeof screenRecording !== 'boolean') {
+    throw new Error('helper probe: no grants in its output');
+  }
+  return { ...(information as SurfaceInformation), ok: true };
+}
+
+export interface IdleHelperProbeOptions {
+  probeOnce: () => Promise<SurfaceInformation>;
+  /** The application's own, which the helper shares. */
+  hubGrants: () => HelperGrants;
+  /** What is known without the helper. */
+  fallback: () => SurfaceInformation;
+  warn?: (text: string, error: unknown) => void;
+}
+
+/** Tells of the desktop while no helper runs, so that none has to start before an agent needs it. */
+export class IdleHelperProbe {
+  readonly #options: IdleHelperProbeOptions;
+  #running: Promise<SurfaceInformation> | undefined;
+  #isFailing = false;
+
+  constructor(options: IdleHelperProbeOptions) {
+    this.#options = options;
+  }
+
+  /** Those who ask at the same time share one run. */
+  probe(): Promise<SurfaceInformation> {
+    this.#running ??= this.#probe().finally(() => {
+      this.#running = undefined;
+    });
+    return this.#running;
+  }
+
+  hubGrants(): HelperGrants {
+    try {
+      const { accessibility, screen_recording } = this.#options.hubGrants();
+      return {
+        accessibility: accessibility === true,
+        screen_recording: screen_recording === true,
+      };
+    } catch {
+      return { accessibility: false, screen_recording: false };
+    }
+  }
+
+  async #probe(): Promise<SurfaceInformation> {
+    const { probeOnce, fallback, warn = console.warn } = this.#options;
+    try {
+      const information = await probeOnce();
+      this.#isFailing = false;
+      return { ...information, grants: this.hubGrants() };
+    } catch (error) {
+      if (!this.#isFailing) {
+        warn('[ComputerUse] helper probe failed; reporting the Hub grants:', error);
+      }
+      this.#isFailing = true;
+      return fallback();
+    }
+  }
+}
