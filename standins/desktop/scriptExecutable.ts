@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { writeProgram } from './program.ts';
 
 /**
  * An executable that runs a script with no sandbox at all, so that it can also misbehave. The script
@@ -12,9 +13,7 @@ export class ScriptExecutable {
   readonly path = join(this.#dir, 'desktop-script');
 
   constructor() {
-    // Started without an environment, it finds nothing by name.
-    const start = `import(${JSON.stringify(import.meta.url)}).then((it) => it.runScript());`;
-    writeFileSync(this.path, `#!${process.execPath}\n${start}\n`, { mode: 0o700 });
+    writeProgram(this.path, import.meta.url, 'runScript()');
   }
 
   [Symbol.dispose](): void {

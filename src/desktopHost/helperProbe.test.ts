@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { DesktopPrograms } from '../../standins/desktop/program.ts';
+import { IdleHelperProbe, probeHelperOnce } from './helperProbe.ts';
+
+test('a helper tells of the desktop without being kept', async () => {
+  using programs = new DesktopPrograms();
+  const { ok, helper_version } = await probeHelperOnce(programs.helper, { env: {}, noTcc: true });
+  assert.deepEqual([ok, helper_version], [true, '1.0']);
+  const [start] = programs.notes();
+  assert.deepEqual(start?.args, ['probe', '--no-tcc']);
+  await assert.rejects(probeHelperOnce('/bin/echo'), SyntaxError);
+  await assert.rejects(probeHelperOnce('/bin/false'));
+});
+
+test('while the helper is idle its answer carries the grants of the application', async () => {
+  let runs = 0;
+  let isFailing = false;
+  const warnings: string[] = [];
+  const idle = new IdleHelperProbe({
+    async probeOnce() {
+      runs++;
+      if (isFailing) throw new Error('gone');
+      return { version: 1, grants: { accessibility: false, screen_recording: false } };
+    },
+    hubGrants: () => ({ accessibility: true, screen_recording: 'yes' as never }),
+    fallback: () => ({ version: 0 }),
+    warn: (text, error) => warnings.push(`${text} ${error}`),
+  });
+  const grants = { accessibility: true, screen_recording: false };
+  const both = await Promise.all([idle.probe(), idle.probe()]);
+  assert.deepEqual(both, Array(2).fill({ version: 1, grants }));
+  assert.equal(runs, 1);
+  isFailing = true;
+  assert.deepEqual([await idle.probe(), await idle.probe()], Array(2).fill({ version: 0 }));
+  const warning = '[ComputerUse] helper probe failed; reporting the Hub grants: Error: gone';
+  assert.deepEqual(warnings, [warning]);
+});
