@@ -20,7 +20,11 @@ import {
   registerComputerActuator,
 } from '../src/computerActuator/registration.ts';
 import { DesktopSurface } from '../standins/desktop/surface.ts';
-import type { Received } from '../standins/languageServer/actuatorService.ts';
+import type {
+  ActuatorServiceStandin,
+  ActuatorSession,
+  Received,
+} from '../standins/languageServer/actuatorService.ts';
 import { cleanUp, connect, serve, until } from './actuator.ts';
 
 type Action = MessageInitShape<typeof ComputerActionSchema>;
@@ -71,21 +75,6 @@ export async function desktop(
   let { session, message: subscribe } = await ls.next('subscribe');
   await until(() => registration.state().connected);
 
-  /** Each agent has the id of its requests' first word: `a 1` and `a 2` are of agent `a`. */
-  const request = (requestId: string, fields: Request, rillowId = requestId.split(' ')[0]) => {
-    const payload = anyPack(ComputerRequestSchema, create(ComputerRequestSchema, fields));
-    session.request({ requestId, rillowId, rootConversationId: 'root', payload });
-  };
-  const answer = async (requestId: string) => {
-    for (;;) {
-      for (const entry of ls.journal) {
-        if (entry.call !== 'fulfill' || entry.message.requestId !== requestId) continue;
-        const { blobs } = entry.message;
-        return { ...decode(entry.message), blobs };
-      }
-      await new Promise(setImmediate);
-    }
-  };
   return {
     ls,
     client,
@@ -94,13 +83,7 @@ export async function desktop(
     log,
     activities,
     subscribe,
-    request,
-    answer,
-    /** Sends a request and waits for its answer. */
-    async run(requestId: string, fields: Request): Promise<ComputerResult> {
-      request(requestId, fields);
-      return (await answer(requestId)).result;
-    },
+    ...agents(ls, () => session),
     lease: (ownerConversationId: string, agentActive: boolean, pausedByUser = false) =>
       session.notice({
         case: 'leaseStatus',
@@ -113,6 +96,34 @@ export async function desktop(
     },
     /** What the server heard, in order: reports and answers. */
     journal: () => ls.journal.flatMap(brief),
+  };
+}
+
+/** What a language server's agents can do over the session that it has now. */
+export function agents(ls: ActuatorServiceStandin, session: () => ActuatorSession) {
+  /** Each agent has the id of its requests' first word: `a 1` and `a 2` are of agent `a`. */
+  const request = (requestId: string, fields: Request, rillowId = requestId.split(' ')[0]) => {
+    const payload = anyPack(ComputerRequestSchema, create(ComputerRequestSchema, fields));
+    session().request({ requestId, rillowId, rootConversationId: 'root', payload });
+  };
+  const answer = async (requestId: string) => {
+    for (;;) {
+      for (const entry of ls.journal) {
+        if (entry.call !== 'fulfill' || entry.message.requestId !== requestId) continue;
+        const { blobs } = entry.message;
+        return { ...decode(entry.message), blobs };
+      }
+      await new Promise(setImmediate);
+    }
+  };
+  return {
+    request,
+    answer,
+    /** Sends a request and waits for its answer. */
+    async run(requestId: string, fields: Request): Promise<ComputerResult> {
+      request(requestId, fields);
+      return (await answer(requestId)).result;
+    },
   };
 }
 

@@ -67,7 +67,7 @@ export class HelperChild {
     this.#listener = listener;
     try {
       this.#process = spawn(binaryPath, ['serve', ...args], {
-        ...(env && { env }),
+        env,
         stdio: ['pipe', 'pipe', 'pipe', ...(mediaOut ? (['pipe'] as const) : [])],
       });
     } catch (error) {

@@ -26,7 +26,7 @@ export async function probeHelperOnce(
   { env, noTcc = false }: OneShotProbeOptions = {},
 ): Promise<SurfaceInformation> {
   const call = promisify(execFile)(binaryPath, ['probe', ...(noTcc ? ['--no-tcc'] : [])], {
-    ...(env && { env }),
+    env,
     timeout: ONE_SHOT_PROBE_TIMEOUT_MS,
     killSignal: 'SIGKILL',
   });

@@ -1,0 +1,91 @@
+/**
+ * Serves a Mac's desktop to a language server without the Hub: `node src/desktopHost/headless.ts`. All it
+ * has to know stands in its environment.
+ */
+import { existsSync, mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { createNodeActuatorClient } from '../actuator/nodeClient.ts';
+import { startDesktopHost } from './desktopHost.ts';
+import { clearSavedPause, persistedActuatorId } from './hostConfig.ts';
+
+const CLIENT_NAME = 'desktop-host';
+const KEEP_ALIVE_MS = 60_000;
+const PROGRAM_DIR = join(import.meta.dirname, '../../bin');
+
+export interface HeadlessConfig {
+  /** Of the language server. */
+  port: number;
+  /** The language server's admin token. */
+  csrf: string;
+  helperPath: string;
+  scriptPath: string;
+  stateDir: string;
+}
+
+/** The settings, or what is wrong with them. */
+export function headlessConfig(env = process.env): HeadlessConfig | string {
+  const port = Number(env.VMR_LS_PORT);
+  if (!Number.isInteger(port) || port < 1 || port > 65_535) {
+    return 'VMR_LS_PORT must be the language server port';
+  }
+  if (!env.VMR_LS_CSRF) return 'VMR_LS_CSRF must be the language server CSRF token';
+  return {
+    port,
+    csrf: env.VMR_LS_CSRF,
+    helperPath: env.VMR_DESKTOP_HELPER || join(PROGRAM_DIR, 'vmr-desktop-helper'),
+    scriptPath: env.VMR_DESKTOP_SCRIPT || join(PROGRAM_DIR, 'vmr-desktop-script'),
+    stateDir: env.VMR_DESKTOP_HOST_DIR || join(homedir(), '.vmr-desktop-host'),
+  };
+}
+
+/** Returns what ends it. */
+export function runHeadless(config: HeadlessConfig): () => Promise<void> {
+  const { port, csrf, helperPath, scriptPath, stateDir } = config;
+  mkdirSync(stateDir, { recursive: true, mode: 0o700 });
+  const { client, transports } = createNodeActuatorClient({
+    clientName: CLIENT_NAME,
+    clientVersion: '0.0.0',
+    connection: () => ({ port, csrf }),
+  });
+  clearSavedPause(join(stateDir, 'desktop_pause.json'));
+  const host = startDesktopHost({
+    client,
+    clientName: CLIENT_NAME,
+    helperPath,
+    ...(existsSync(scriptPath) && { scriptPath }),
+    actuatorId: persistedActuatorId(join(stateDir, 'desktop_endpoint_id')),
+  });
+  client.start();
+  return async () => {
+    try {
+      await host.stop();
+      await client.stop();
+    } finally {
+      transports.close();
+    }
+  };
+}
+
+function main(): void {
+  const config = headlessConfig();
+  const refusal =
+    typeof config === 'string' ? config : process.platform !== 'darwin' && 'macOS only';
+  if (refusal || typeof config === 'string') {
+    console.error(`[DesktopHost] ${refusal}`);
+    process.exitCode = 2;
+    return;
+  }
+  const stop = runHeadless(config);
+  // Switched off or without a server, nothing else would.
+  setInterval(() => {}, KEEP_ALIVE_MS);
+  let isStopping = false;
+  const quit = () => {
+    if (isStopping) return;
+    isStopping = true;
+    void stop().finally(() => process.exit(0));
+  };
+  process.on('SIGINT', quit).on('SIGTERM', quit);
+}
+
+if (import.meta.main) main();
