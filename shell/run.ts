@@ -16,6 +16,7 @@ import { later, state } from './state.ts';
 /** What a test may choose for a run, beside the switches. */
 export interface RunSettings extends Partial<Run> {
   platform?: NodeJS.Platform;
+  systemVersion?: string;
   resourcesPath?: string;
   /** The application's first module: its source, unless the build for Electron is to be tried. */
   main?: string;
@@ -36,6 +37,7 @@ delete process.env.HUB_SHELL_RUN;
 const manifest = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8'));
 const {
   platform = process.platform,
+  systemVersion = '15.1',
   resourcesPath = join(appPath, 'resources'),
   main = 'src/core/main.ts',
   ...chosen
@@ -56,6 +58,7 @@ Object.assign(process, {
   type: 'browser',
   defaultApp: !app.isPackaged,
   resourcesPath,
+  getSystemVersion: () => systemVersion,
 });
 Object.defineProperty(process.versions, 'electron', { value: '45.8.3', enumerable: true });
 

@@ -11,6 +11,8 @@ export interface Run {
   screen: { width: number; height: number };
   /** What stands beside it. */
   furtherDisplays: Electron.Rectangle[];
+  /** What a Mac lets the application do. */
+  grants: { accessibility: boolean; screen: boolean };
 }
 
 export const run: Run = {
@@ -20,6 +22,7 @@ export const run: Run = {
   packaged: false,
   screen: { width: 1920, height: 1080 },
   furtherDisplays: [],
+  grants: { accessibility: true, screen: true },
 };
 
 export function pathOf(name: Parameters<Electron.App['getPath']>[0]): string {

@@ -13,6 +13,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
+import type { JsonValue } from '@bufbuild/protobuf';
 import type { ActuatorServiceStandin } from './actuatorService.ts';
 import { standinEnvironment } from './environment.ts';
 import {
@@ -180,6 +181,9 @@ function obey(command: ServerCommand): void {
       break;
     case 'callBridge':
       void callBridge(command.procedure);
+      break;
+    case 'actuate':
+      void actuate(command.actuatorType, command.request);
   }
 }
 
@@ -195,6 +199,11 @@ async function callBridge(procedure: string): Promise<void> {
   note({ event: 'bridge', status: response.status, answer: await response.json() });
 }
 
+async function actuate(actuatorType: string, request: JsonValue): Promise<void> {
+  const { sendRequest } = await import('./actuatorJson.ts');
+  sendRequest(await serveActuators(), actuatorType, request);
+}
+
 let printed = Promise.resolve();
 
 /** Prints the text once, or until so many bytes are out. */
@@ -208,10 +217,17 @@ let actuatorService: Promise<ActuatorServiceStandin> | undefined;
 
 /** Loaded at the first call: most runs never make one. */
 function serveActuators(): Promise<ActuatorServiceStandin> {
-  actuatorService ??= import('./actuatorService.ts').then(
-    ({ ActuatorServiceStandin }) => new ActuatorServiceStandin({ csrfToken }),
-  );
+  actuatorService ??= makeActuatorService();
   return actuatorService;
+}
+
+async function makeActuatorService(): Promise<ActuatorServiceStandin> {
+  const { ActuatorServiceStandin } = await import('./actuatorService.ts');
+  const { jsonOf } = await import('./actuatorJson.ts');
+  const service = new ActuatorServiceStandin({ csrfToken });
+  service.onCall = (received) =>
+    note({ event: 'actuator', call: received.call, message: jsonOf(received) });
+  return service;
 }
 
 async function answer(request: Http2ServerRequest, response: Http2ServerResponse): Promise<void> {

@@ -1,3 +1,6 @@
+import type { JsonValue } from '@bufbuild/protobuf';
+import type { Received } from './actuatorService.ts';
+
 /** Environment variable that holds a `ServerScript` as JSON. */
 export const SCRIPT_ENV = 'HUB_STANDIN_LS';
 
@@ -38,9 +41,14 @@ export type ServerCommand =
   | { do: 'setFlags'; flags: string[] }
   /** Signs its user in: wants a page opened and waits for the callback on that port. */
   | { do: 'signIn'; port: number; state: string }
-  | { do: 'callBridge'; procedure: 'GetUpdateStatus' | 'ApplyUpdate' };
+  | { do: 'callBridge'; procedure: 'GetUpdateStatus' | 'ApplyUpdate' }
+  /** Sends an `ActuatorRequest` in its JSON form. */
+  | { do: 'actuate'; actuatorType: string; request: JsonValue };
 
 export const COMMAND_PATH = '/standin/command';
+
+// biome-ignore lint/suspicious/noExplicitAny: each call has a message of its own.
+type CallMessage = any;
 
 export type ServerEvent =
   | { event: 'start'; pid: number; args: string[]; env: Record<string, string> }
@@ -52,6 +60,8 @@ export type ServerEvent =
   | { event: 'signedIn'; callback: string }
   /** What the application's host bridge answered. */
   | { event: 'bridge'; status: number; answer: unknown }
+  /** An actuator's call, with its message in JSON form. */
+  | { event: 'actuator'; call: Received['call']; message: CallMessage }
   | {
       event: 'request';
       method: string;
