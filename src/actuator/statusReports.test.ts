@@ -124,3 +124,22 @@ test('observation times strictly increase', async () => {
   );
   assert.ok(Math.abs((times[0] ?? 0) - Date.now()) < 60_000);
 });
+
+test('what happens while the actuator is away is told once it returns', async () => {
+  const { ls, client, registration } = await start();
+  const report = (status: ActuatorStatus, rootConversationId = '') =>
+    registration.reportStatus({ status, rootConversationId });
+  await report(HEALTHY);
+  await report(USER_TAKEOVER, 'a');
+  client.start();
+  await ls.next('subscribe');
+  await until(() => registration.state === 'subscribed');
+  const leaving = registration.unsubscribe();
+  assert.deepEqual(await Promise.all([report(DEGRADED), report(USER_RESUME, 'a')]), [false, false]);
+  await leaving;
+  registration.resubscribe();
+  const { initialStatus, initialPauses } = (await ls.next('subscribe')).message;
+  assert.equal(initialStatus?.status, DEGRADED);
+  assert.deepEqual(initialPauses, []);
+  await until(() => reported(ls).some(({ status }) => status === USER_RESUME));
+});

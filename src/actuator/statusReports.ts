@@ -67,9 +67,9 @@ export class StatusReports {
   }
 
   async report(init: StatusReportInit): Promise<boolean> {
-    if (this.#link.unsubscribed) return false;
     const report = this.#remember(this.#make(init));
-    return report && this.#link.sessionToken ? this.#send({ report, replay: false }) : false;
+    const { sessionToken, unsubscribed } = this.#link;
+    return report && sessionToken && !unsubscribed ? this.#send({ report, replay: false }) : false;
   }
 
   async sayGoodbye(sessionToken: string): Promise<void> {
