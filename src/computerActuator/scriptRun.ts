@@ -1,7 +1,7 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { promisify } from 'node:util';
-import { endWithApplication } from '../util/childProcesses.ts';
+import { endWithApplication, signalGroup } from '../util/childProcesses.ts';
 import { isRecord } from '../util/isRecord.ts';
 import { truncateUtf8, utf8Length } from '../util/utf8.ts';
 import {
@@ -16,6 +16,8 @@ import {
 import { LineTooLong, SplitLines } from './splitLines.ts';
 
 export const MAX_STDOUT_LINE_BYTES = 4 * 1024 * 1024;
+/** Each call takes the main loop as long as it is: only the result may be long. */
+const MAX_RPC_LINE_BYTES = 64 * 1024;
 const MAX_STDERR_BYTES = 64 * 1024;
 const STDERR_HEAD_BYTES = 2048;
 const MAX_SCRIPT_ERROR_TEXT_BYTES = 2048;
@@ -91,14 +93,14 @@ export class ScriptRun {
     const onAbort = () => this.#fail(abortFault(signal?.reason), this.#child !== undefined);
     if (signal?.aborted) return onAbort();
     try {
-      this.#child = spawnFn(binaryPath, [], { env: {}, stdio: 'pipe' });
+      this.#child = spawnFn(binaryPath, [], { env: {}, stdio: 'pipe', detached: true });
     } catch (error) {
       return this.#notStarted(error);
     }
     const child = this.#child;
     // Later errors, such as of a failed kill, are told by the exit too.
     child.on('error', (error) => child.pid === undefined && this.#notStarted(error));
-    endWithApplication(child, 'SIGKILL');
+    endWithApplication(child, 'SIGKILL', { group: true });
     const { stdin, stdout, stderr } = child;
     for (const pipe of [stdin, stdout, stderr]) pipe?.on('error', () => {});
     if (!stdin || !stdout || !stderr) {
@@ -181,7 +183,9 @@ export class ScriptRun {
     if (!isRecord(message) || typeof message.type !== 'string') {
       return this.#breach('stdout message is not an object with a type');
     }
-    if (message.type === 'rpc') void this.#onCall(message);
+    if (message.type === 'rpc' && line.length > MAX_RPC_LINE_BYTES) {
+      this.#breach('rpc line exceeds 64 KiB');
+    } else if (message.type === 'rpc') void this.#onCall(message);
     else if (message.type === 'done') this.#onDone(message);
     else this.#breach('unexpected stdout message type');
   }
@@ -281,7 +285,7 @@ export class ScriptRun {
     for (const cleanUp of this.#cleanUps) cleanUp();
     const child = this.#child;
     for (const pipe of [child?.stdin, child?.stdout, child?.stderr]) pipe?.destroy();
-    child?.kill('SIGKILL');
+    if (child) signalGroup(child, 'SIGKILL');
     const diagnostics: ScriptDiagnostics = {
       sourceBytes: this.#sourceBytes,
       sourceSha256Prefix: this.#sourceSha256Prefix,

@@ -61,6 +61,7 @@ test('every breach of the protocol ends the child', async () => {
     [[rpc, done], 'done sent while an rpc is in flight'],
     [[{ ...rpc, method: 'x'.repeat(65) }], 'rpc method must be a non-empty string'],
     [[{ ...rpc, params: [] }], 'rpc params must be an object'],
+    [[{ ...rpc, params: { text: 'x'.repeat(65_536) } }], 'rpc line exceeds 64 KiB'],
     [[{ ...done, ok: 'true' }], 'done.ok must be a boolean'],
     [[{ ...done, ok: false }], 'done.error must be an object'],
   ];
@@ -181,4 +182,19 @@ test('what does not start is told apart, and nothing of the script is logged', a
     'SCRIPT_SPAWN_FAILED',
   ]);
   assert.equal(missing.lastDiagnostics?.sourceSha256Prefix, '2bb80d537b1d');
+});
+
+test('whatever a script has started ends with it', { timeout: 20_000 }, async () => {
+  const outcome = await run(`
+    const { spawn } = await import('node:child_process');
+    return spawn('/bin/sleep', ['60'], { stdio: 'ignore' }).pid;`);
+  assert.ok(outcome.ok);
+  const isRunning = () => {
+    try {
+      return process.kill(Number(outcome.valueJson), 0);
+    } catch {
+      return false;
+    }
+  };
+  await until(() => !isRunning());
 });

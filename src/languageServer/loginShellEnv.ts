@@ -3,7 +3,7 @@ import { realpathSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { userInfo } from 'node:os';
 import { basename } from 'node:path';
-import { endWithApplication, whyNotStarted } from '../util/childProcesses.ts';
+import { endWithApplication, signalGroup, whyNotStarted } from '../util/childProcesses.ts';
 import {
   LOGIN_SHELL_DROPPED_VARS,
   LOGIN_SHELL_INJECTED_ENV,
@@ -71,14 +71,6 @@ export class ShellEnvSearch {
   }
 }
 
-function signalGroup(group: number, signal: NodeJS.Signals): void {
-  try {
-    process.kill(-group, signal);
-  } catch {
-    // The group has ended by itself.
-  }
-}
-
 /** Runs one login shell and resolves with its environment as soon as that is printed. */
 export async function readLoginShellEnv(options: {
   shell: string;
@@ -93,8 +85,7 @@ export async function readLoginShellEnv(options: {
     stdio: [readsStdin ? 'pipe' : 'ignore', 'pipe', 'ignore'],
     env: { ...process.env, ...LOGIN_SHELL_INJECTED_ENV },
   });
-  const { pid } = child;
-  if (pid === undefined) throw await whyNotStarted(child);
+  if (child.pid === undefined) throw await whyNotStarted(child);
   endWithApplication(child, 'SIGKILL', { group: true });
   const stdout = child.stdout as Socket;
   child.stdin?.on('error', () => {}).end(`${COMMAND}\n`);
@@ -112,8 +103,8 @@ export async function readLoginShellEnv(options: {
   };
   const giveUp = (reason: string) => {
     fail(new Error(reason));
-    signalGroup(pid, 'SIGHUP');
-    setTimeout(signalGroup, KILL_GRACE_MS, pid, 'SIGKILL').unref();
+    signalGroup(child, 'SIGHUP');
+    setTimeout(signalGroup, KILL_GRACE_MS, child, 'SIGKILL').unref();
   };
   const timer = setTimeout(giveUp, timeoutMs, `timed out after ${timeoutMs} ms`).unref();
   const search = new ShellEnvSearch();

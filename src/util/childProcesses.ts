@@ -30,6 +30,15 @@ function endRunning(): void {
   }
 }
 
+/** Reaches all that a child has started, if it was started `detached`: it leads a group then. */
+export function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals): void {
+  try {
+    if (pid) process.kill(-pid, signal);
+  } catch {
+    // Nobody is left.
+  }
+}
+
 /** Why a child without an id has none. Where file handles have run out it has no pipes either. */
 export async function whyNotStarted(child: ChildProcess): Promise<Error> {
   const [error] = await once(child, 'error');

@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { endWithApplication } from '../../util/childProcesses.ts';
+import { endWithApplication, signalGroup } from '../../util/childProcesses.ts';
 
 const groupLeaders = new WeakSet<ChildProcess>();
 
@@ -38,12 +38,4 @@ export function trackChild(child: ChildProcess, leadsGroup: boolean): void {
   groupLeaders.add(child);
   // The ssh to a jump host may be left, and still ask.
   child.once('exit', () => signalGroup(child, 'SIGTERM'));
-}
-
-function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals): void {
-  try {
-    if (pid) process.kill(-pid, signal);
-  } catch {
-    // Nobody is left.
-  }
 }
