@@ -1,5 +1,6 @@
 import { toBinary } from '@bufbuild/protobuf';
 import { truncateUtf8, utf8Length } from '../util/utf8.ts';
+import type { BlobInit } from './contract.ts';
 import {
   type ActuatorLimits,
   BlobSchema,
@@ -99,6 +100,25 @@ function fieldSize(length: number): number {
   return 1 + Math.ceil((32 - Math.clz32(length | 1)) / 7) + length;
 }
 
+const exceeds = (size: number, max: number) => max > 0 && size > max;
+
+/** The first limit of the server that a blob breaks by itself, in words. */
+export function blobLimitViolation(
+  { name, data, mimeType, widthPx, heightPx }: BlobInit,
+  { maxBlobBytes, blobMimeTypes: allowed, maxBlobDimensionPx }: ActuatorLimits,
+): string | undefined {
+  if (exceeds(data.length, maxBlobBytes)) {
+    return `blob "${name}" is ${data.length} B, max ${maxBlobBytes} B`;
+  }
+  if (allowed.length > 0 && !allowed.includes(mimeType)) {
+    return `blob "${name}" has MIME type "${mimeType}", allowed: ${allowed.join(', ')}`;
+  }
+  if (exceeds(Math.max(widthPx, heightPx), maxBlobDimensionPx)) {
+    return `blob "${name}" is ${widthPx}x${heightPx} px, max ${maxBlobDimensionPx} px`;
+  }
+  return undefined;
+}
+
 /** The first limit of the server that an answer breaks, in words. */
 export function fulfillLimitViolation(
   request: FulfillRequest,
@@ -106,24 +126,15 @@ export function fulfillLimitViolation(
   size = fulfillSize(request),
 ): string | undefined {
   if (!limits) return undefined;
-  const exceeds = (size: number, max: number) => max > 0 && size > max;
   const { outcome, blobs } = request;
-  const { maxPayloadBytes, maxBlobs, maxBlobBytes, maxBlobDimensionPx, maxFulfillBytes } = limits;
+  const { maxPayloadBytes, maxBlobs, maxFulfillBytes } = limits;
 
   const payload = outcome.case === 'payload' ? outcome.value.value.length : 0;
   if (exceeds(payload, maxPayloadBytes)) return `payload is ${payload} B, max ${maxPayloadBytes} B`;
   if (exceeds(blobs.length, maxBlobs)) return `${blobs.length} blobs, max ${maxBlobs}`;
-  for (const { name, data, mimeType, widthPx, heightPx } of blobs) {
-    if (exceeds(data.length, maxBlobBytes)) {
-      return `blob "${name}" is ${data.length} B, max ${maxBlobBytes} B`;
-    }
-    const allowed = limits.blobMimeTypes;
-    if (allowed.length > 0 && !allowed.includes(mimeType)) {
-      return `blob "${name}" has MIME type "${mimeType}", allowed: ${allowed.join(', ')}`;
-    }
-    if (exceeds(Math.max(widthPx, heightPx), maxBlobDimensionPx)) {
-      return `blob "${name}" is ${widthPx}x${heightPx} px, max ${maxBlobDimensionPx} px`;
-    }
+  for (const blob of blobs) {
+    const violation = blobLimitViolation(blob, limits);
+    if (violation) return violation;
   }
   if (exceeds(size, maxFulfillBytes)) return `fulfill is ${size} B, max ${maxFulfillBytes} B`;
   return undefined;

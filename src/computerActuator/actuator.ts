@@ -1,6 +1,10 @@
 import type { Registration, RequestContext, StatusReportInit } from '../actuator/contract.ts';
 import { ENVELOPE_LIMITS } from '../actuator/limits.ts';
-import { ActuatorStatus, type SubscribeAck } from '../actuator/proto/gen/actuator_pb.js';
+import {
+  type ActuatorLimits,
+  ActuatorStatus,
+  type SubscribeAck,
+} from '../actuator/proto/gen/actuator_pb.js';
 import type {
   ComputerHelloSchema,
   ComputerRequest,
@@ -91,13 +95,15 @@ export class ComputerActuator {
   /** The surface serves agents side by side. */
   multi = false;
   pause: Pause | undefined;
-  /** How much an answer may hold, at the latest word of the server; 0: it hasn't said. */
-  maxFulfillBytes = 0;
-  /** The latest one: the language server gets reports in order. */
-  lastReport: Promise<unknown> = Promise.resolve();
+  /** What an answer may hold, at the latest word of the server. */
+  limits: ActuatorLimits | undefined;
+  /** Resolves when the server has been told all that the user did, or can't be. */
+  told: Promise<unknown> = Promise.resolve();
   readonly #options: ComputerActuatorOptions;
   /** The run that the user's pointer and keyboard belong to. */
   #pointerHolder: ComputerRun | undefined;
+  /** One agent's fence covers the whole surface, which served one agent at a time then. */
+  #isFencedForOne = false;
 
   constructor(options: ComputerActuatorOptions) {
     this.#options = options;
@@ -124,8 +130,9 @@ export class ComputerActuator {
     return this.isAbandoned(run) ? ERR_TEXT.ABANDONED : undefined;
   }
 
+  /** A run that has been answered is over, whatever still comes back for it. */
   isAbandoned(run: ComputerRun): boolean {
-    return run.abandoned || run.context.abandoned;
+    return run.abandoned || run.context.abandoned || !this.runs.has(run);
   }
 
   /** Gives up on a run, which still answers. */
@@ -150,7 +157,21 @@ export class ComputerActuator {
 
   /** Fences an agent on the surface. Where that would hit all agents, only while it is at work. */
   abortAgent(actorId: string): void {
-    if (this.multi || this.currents.has(actorId)) this.driver.abort(this.scopeOf(actorId));
+    if (!this.multi && !this.currents.has(actorId)) return;
+    this.#isFencedForOne ||= !this.multi;
+    this.driver.abort(this.scopeOf(actorId));
+  }
+
+  /** Lets an agent act on the surface again. */
+  async clearAgent(actorId: string): Promise<void> {
+    const scope = this.scopeOf(actorId);
+    if (!scope || this.#isFencedForOne) {
+      await this.driver.clearAbort();
+      this.#isFencedForOne = false;
+      // The lift may have overtaken a fence that was put up meanwhile.
+      if (this.pause) this.driver.abort();
+    }
+    if (scope) await this.driver.clearAbort(scope);
   }
 
   /** Only one run at a time may use pointer and keyboard, on any surface. */
@@ -176,13 +197,17 @@ export class ComputerActuator {
   async report(init: StatusReportInit): Promise<boolean> {
     if (!this.registration) return false;
     const detail = truncateUtf8(init.detail ?? '', ENVELOPE_LIMITS.maxDetailBytes);
-    const report = this.registration.reportStatus({ ...init, detail });
-    this.lastReport = report;
-    return report;
+    return this.registration.reportStatus({ ...init, detail });
   }
 
   /** Tells what the user did, again where it gets lost: the server could hold agents back for good. */
-  async reportControl(init: StatusReportInit): Promise<void> {
+  reportControl(init: StatusReportInit): Promise<void> {
+    const told = this.#reportUntilTold(init);
+    this.told = Promise.all([this.told, told]);
+    return told;
+  }
+
+  async #reportUntilTold(init: StatusReportInit): Promise<void> {
     const { stream } = this;
     for (let tries = 1; this.isDue(init) && !(await this.report(init)); tries++) {
       // The next stream is told anyway.

@@ -105,19 +105,17 @@ export class AgentControl {
 
   async #handBack(actorId: string, handBack: HandBack): Promise<void> {
     const actuator = this.#actuator;
-    const { driver, agents } = actuator;
+    const { agents } = actuator;
     const is = (state: HandBack['state']) => handBack.state === state;
     try {
       do {
         handBack.state = 'clearing';
         // Agents without fences of their own share the one that a pause holds.
-        if (actuator.multi || !actuator.pause) await driver.clearAbort(actuator.scopeOf(actorId));
+        if (actuator.multi || !actuator.pause) await actuator.clearAgent(actorId);
       } while (is('restart'));
     } finally {
       this.#handBacks.delete(actorId);
     }
-    // The lift may have overtaken a fence that was put up meanwhile.
-    if (!actuator.multi && actuator.pause) driver.abort();
     const takeover = agents.takeovers.get(actorId);
     if (agents.stopped.has(actorId) || (takeover && is('cancelled'))) {
       return actuator.abortAgent(actorId);

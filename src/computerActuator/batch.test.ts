@@ -186,3 +186,20 @@ test('a Stop at any wait wins, and hides what was read of the desktop', async ()
     assert.deepEqual([blobs, result.axSnapshotText, result.focusedAppName], [[], '', '']);
   }
 });
+
+test('nothing is read behind a fence that went up a moment before', async () => {
+  const { surface, registration, run } = await desktop();
+  for (let moment = 0; moment < 20; moment++) {
+    surface.onCall = async ({ name }) => {
+      if (name !== 'click') return;
+      surface.onCall = undefined;
+      void (async () => {
+        for (let i = 0; i < moment; i++) await undefined;
+        await registration.stop();
+      })();
+    };
+    // The surface itself tells of calls behind its fence.
+    await run(`a ${moment}`, { ...seen, actions: [click], captureAfter: true });
+    await registration.resume();
+  }
+});

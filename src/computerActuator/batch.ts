@@ -123,6 +123,7 @@ export class Batch {
 
   /** Why it doesn't even begin. */
   #refusal(): string | undefined {
+    if (this.#script?.ended()) return SCRIPT_ENDED;
     const { actions } = this.#request;
     const fence = this.#actuator.admit(this.#request, this.#run);
     if (fence) return fence;
@@ -234,7 +235,8 @@ export class Batch {
     const { driver } = this.#actuator;
     const { lastApp: appId, confined } = this.#calls;
     if (!this.#request.axSnapshotAfter || !appId || !supportsBackground(driver)) return;
-    if (!(await this.#mayRead())) return;
+    await this.#settle();
+    if (!this.#mayRead) return;
     try {
       this.#result.showTree(await driver.axSnapshot({ appId, includeMenubar: false, ...confined }));
     } catch (error) {
@@ -249,7 +251,9 @@ export class Batch {
   }
 
   async #readDisplay({ mainDisplay }: SurfaceDescription): Promise<void> {
-    if (!this.#capture || this.#result.showsWindow || !(await this.#mayRead())) return;
+    if (!this.#capture || this.#result.showsWindow) return;
+    await this.#settle();
+    if (!this.#mayRead) return;
     const { maxLongEdgePx, confined } = this.#calls;
     let ok = false;
     try {
@@ -267,7 +271,7 @@ export class Batch {
   }
 
   async #readFocused(): Promise<void> {
-    if (!this.#foreground || this.#result.namesFocusedApp || this.#blind || this.#fence) return;
+    if (!this.#foreground || this.#result.namesFocusedApp || !this.#mayRead) return;
     const { signal } = this.#run.context;
     // Without an answer the result just doesn't name the app.
     this.#showFocused(await this.#actuator.driver.focused({ signal }).catch(() => undefined));
@@ -279,12 +283,16 @@ export class Batch {
     this.#actuator.setAppName(focused.appName || focused.appId);
   }
 
-  /** Lets the effect of the actions show, once, and tells whether the desktop may still be read. */
-  async #mayRead(): Promise<boolean> {
-    if (this.#blind || this.#fence) return false;
-    if (this.#unsettled) await this.#wait(this.#request.settleMs, MAX_SETTLE_MS);
+  /** Lets the effect of the actions show, once. */
+  async #settle(): Promise<void> {
+    if (!this.#unsettled || !this.#mayRead) return;
+    await this.#wait(this.#request.settleMs, MAX_SETTLE_MS);
     this.#unsettled = false;
-    return !this.#fence;
+  }
+
+  /** To be asked right before each look at the desktop: every wait may bring a fence. */
+  get #mayRead(): boolean {
+    return !this.#blind && !this.#fence;
   }
 
   #readFailed(what: string, error: unknown): void {

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import { DesktopSurface } from '../../standins/desktop/surface.ts';
 import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
+import { registerComputerActuator } from './registration.ts';
 
 afterEach(cleanUpDesktops);
 
@@ -41,6 +43,18 @@ test('agents that bind their apps at the same moment are listed with their own',
   await Promise.all([answer('a 1'), answer('b 1')]);
   const apps = registration.state().agents.map(({ actor, appName }) => `${actor.id} ${appName}`);
   assert.deepEqual(apps.sort(), ['a Notes', 'b Browser']);
+});
+
+test('the fence from when agents took turns does not outlive that time', async () => {
+  const { surface, registration, request, answer, run } = await desktop({}, singleAgent);
+  surface.onCall = ({ name }) => (name === 'click' ? never : undefined);
+  request('a 1', click);
+  await until(() => surface.names.includes('click'));
+  registration.stopAgent('a');
+  assert.equal((await answer('a 1')).result.errorCode, 'AGENT_STOPPED');
+  surface.agentsSideBySide = true;
+  await registration.refreshHello();
+  assert.equal((await run('b 1', typing)).error, '');
 });
 
 test('a newer request of an agent replaces the older ones, also those that still wait', async () => {
@@ -174,4 +188,17 @@ test('after dispose every run has answered, and nothing is called any more', asy
   await registration.refreshHello();
   await registration.dispose();
   assert.equal(states, after);
+});
+
+test('an actuator that cannot be registered leaves nobody listening', async () => {
+  const { client, surface } = await desktop();
+  const second = new DesktopSurface();
+  let listeners = 0;
+  second.onUserInput = () => {
+    listeners++;
+    return () => {};
+  };
+  assert.equal(second.surfaceId, surface.surfaceId);
+  assert.throws(() => registerComputerActuator({ client, driver: second }), /already registered/);
+  assert.equal(listeners, 0);
 });

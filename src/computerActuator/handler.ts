@@ -64,30 +64,33 @@ export class ComputerActuatorHandler
   readonly #options: ComputerActuatorHandlerOptions;
   /** By agent: the end of its latest request. */
   readonly #queues = new Map<string, Promise<void>>();
-  readonly #unsubscribers: (() => void)[];
+  readonly #unsubscribers: (() => void)[] = [];
   /** Set while the kill switch has taken the actuator off the client. */
   #unsubscribed: Promise<void> | undefined;
 
   constructor(options: ComputerActuatorHandlerOptions) {
-    const { driver } = options;
-    this.actuatorId = driver.surfaceId;
+    this.actuatorId = options.driver.surfaceId;
     this.#options = options;
     this.#actuator = new ComputerActuator(options);
     this.control = new AgentControl(this.#actuator);
     this.stopCycle = new StopCycle(this.#actuator, this.control);
     this.advertisement = new Advertisement(this.#actuator, options);
-    this.#unsubscribers = [driver.onUserInput((input) => this.#onUserInput(input))];
-    const unsubscribe = driver.onExecutorEvent?.((event) =>
-      this.advertisement.onExecutorEvent(event),
-    );
-    if (unsubscribe) this.#unsubscribers.push(unsubscribe);
   }
 
   /** Before the client starts. */
   register(client: ActuatorClient): void {
-    this.#actuator.registration = client.register(this);
-    this.#actuator.pushState();
-    this.#actuator.log(`registered as ${this.actuatorId}`);
+    const actuator = this.#actuator;
+    const { driver } = actuator;
+    actuator.registration = client.register(this);
+    const onExecutorEvent = driver.onExecutorEvent?.((event) =>
+      this.advertisement.onExecutorEvent(event),
+    );
+    this.#unsubscribers.push(
+      driver.onUserInput((input) => this.#onUserInput(input)),
+      ...(onExecutorEvent ? [onExecutorEvent] : []),
+    );
+    actuator.pushState();
+    actuator.log(`registered as ${this.actuatorId}`);
   }
 
   state() {
@@ -102,7 +105,7 @@ export class ComputerActuatorHandler
     if (this.#isLeaving) return;
     const actuator = this.#actuator;
     actuator.stream = ack;
-    actuator.maxFulfillBytes = ack.limits?.maxFulfillBytes ?? 0;
+    actuator.limits = ack.limits;
     actuator.log(`subscribed${holdsFence(ack) ? ' (LS fence active)' : ''}`);
     this.stopCycle.onSubscribed(ack);
     actuator.pushState();
@@ -253,7 +256,7 @@ export class ComputerActuatorHandler
     }
     // The language server must know what the user did before it reads of it here.
     if (run.pause || errorCode === 'USER_TAKEOVER' || errorCode === 'AGENT_PAUSED') {
-      await actuator.lastReport;
+      await actuator.told;
     }
     const isAbandoned = actuator.fenceOf(run) === ERR_TEXT.ABANDONED;
     if (isAbandoned) actuator.log(`${requestId} abandoned (${result.error})`);
@@ -270,7 +273,7 @@ export class ComputerActuatorHandler
     try {
       // An earlier request that was given up has left its fence on the surface.
       if (!actuator.fenceOf(run)) {
-        await actuator.driver.clearAbort(actuator.scopeOf(run.actor.id));
+        await actuator.clearAgent(run.actor.id);
       }
       const { advertisement } = this;
       const execution = request.script

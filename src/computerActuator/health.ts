@@ -9,14 +9,14 @@ export interface ComputerHealth {
   detail?: string;
 }
 
-const DEGRADED_REASONS: Record<string, DegradedReason> = {
-  permission_missing: DegradedReason.PERMISSION_MISSING,
-  executor_crashed: DegradedReason.EXECUTOR_CRASHED,
-  executor_not_installed: DegradedReason.EXECUTOR_NOT_INSTALLED,
-};
+const DEGRADED_REASONS: ReadonlyMap<string, DegradedReason> = new Map([
+  ['permission_missing', DegradedReason.PERMISSION_MISSING],
+  ['executor_crashed', DegradedReason.EXECUTOR_CRASHED],
+  ['executor_not_installed', DegradedReason.EXECUTOR_NOT_INSTALLED],
+]);
 
 export const toDegradedReason = (reason = ''): DegradedReason =>
-  DEGRADED_REASONS[reason] ?? DegradedReason.UNSPECIFIED;
+  DEGRADED_REASONS.get(reason) ?? DegradedReason.UNSPECIFIED;
 
 export function healthOf({ permissions }: SurfaceDescription): ComputerHealth {
   const missing: string[] = [];

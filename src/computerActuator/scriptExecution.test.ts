@@ -4,6 +4,7 @@ import { create } from '@bufbuild/protobuf';
 import { ScriptExecutable } from '../../standins/desktop/scriptExecutable.ts';
 import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
+import { ActuatorLimitsSchema } from '../actuator/proto/gen/actuator_pb.js';
 import { ComputerResultSchema } from '../actuator/proto/gen/computer_payload_pb.js';
 import type { ScriptModeRunner } from './scriptExecution.ts';
 import { attachScriptScreenshots } from './scriptResult.ts';
@@ -178,16 +179,22 @@ test('scripts are refused where there are none, and announced once there are', a
   assert.match(large.error, /^SCRIPT_ERROR: the return value is 262145 bytes as JSON/);
 });
 
-test('of screenshots too many for one answer, the latest are kept', () => {
+test('of screenshots too many for one answer, the latest that the server takes are kept', () => {
   const data = new Uint8Array(1000);
   const blob = { name: 'screenshot', mimeType: 'image/png', data, widthPx: 8, heightPx: 6 };
-  const screenshots = ['a', 'b', 'c'].map((name) => ({ name, blob, appId: '' }));
-  for (const [frame, firstIndex, expected] of [
-    [blob, 1, ['c']],
-    [undefined, 0, ['b', 'c']],
+  const widths: Record<string, number> = { a: 8, b: 8, c: 8, wide: 9 };
+  const screenshots = Object.entries(widths).map(([name, widthPx]) => {
+    return { name, blob: { ...blob, widthPx }, appId: '' };
+  });
+  const narrow = { maxBlobDimensionPx: 8 };
+  for (const [frame, firstIndex, limits, expected] of [
+    [blob, 1, { ...narrow, maxFulfillBytes: 3000 }, ['c']],
+    [undefined, 0, { ...narrow, maxFulfillBytes: 3000 }, ['b', 'c']],
+    [blob, 1, { maxBlobs: 3 }, ['c', 'wide']],
+    [blob, 1, { ...narrow, maxPayloadBytes: 30 }, ['b', 'c']],
   ] as const) {
     const output = { result: create(ComputerResultSchema), blob: frame, extraBlobs: [] };
-    attachScriptScreenshots(output, screenshots, 3000);
+    attachScriptScreenshots(output, screenshots, create(ActuatorLimitsSchema, limits));
     const { extraScreenshots } = output.result;
     assert.deepEqual(
       extraScreenshots.map(({ name }) => name),
@@ -196,4 +203,39 @@ test('of screenshots too many for one answer, the latest are kept', () => {
     assert.equal(extraScreenshots[0]?.blobIndex, firstIndex);
     assert.equal(output.extraBlobs.length, expected.length);
   }
+});
+
+test('a call that comes back after its script has ended claims nothing', async (t) => {
+  const scripts = runner();
+  const { surface, registration, request, answer, run, lease } = await desktop({ script: scripts });
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  const lookAgain = () => {
+    surface.onDescribe = undefined;
+    setImmediate(() => {
+      scripts.abort('SCRIPT_TIMEOUT', 'too late');
+      t.mock.timers.enable({ apis: ['setTimeout'] });
+      setImmediate(() => {
+        t.mock.timers.tick(3000);
+        t.mock.timers.reset();
+      });
+    });
+    return held;
+  };
+  // After a picture of the display the next call looks at the surface again.
+  surface.onCall = () => {
+    surface.onDescribe = lookAgain;
+  };
+  const source = 'await desktop.screenshot(); await desktop.click({ x: 1, y: 1 })';
+  request('a 1', { ...seen, foreground: true, script: source });
+  assert.equal((await answer('a 1')).result.errorCode, 'SCRIPT_TIMEOUT');
+  surface.onCall = undefined;
+  await until(() => !registration.state().agentActive);
+  lease('', false);
+  await until(() => registration.state().agents.length === 0);
+  letGo();
+  const click = { ...seen, actions: [action('CLICK')] };
+  assert.equal((await run('b 1', click)).error, '');
+  assert.deepEqual(surface.names, ['capture', 'click']);
+  const agents = registration.state().agents.map(({ actor }) => actor.id);
+  assert.deepEqual(agents, ['b']);
 });

@@ -238,7 +238,7 @@ export class ScriptExecution {
     }
     if (!mustLift || isFenced()) return true;
     try {
-      await actuator.driver.clearAbort(actuator.scopeOf(id));
+      await actuator.clearAgent(id);
       return true;
     } catch (error) {
       actuator.log(`the fence after a script stays up: ${error}`);
@@ -327,7 +327,7 @@ export class ScriptExecution {
       if (tree) output.result.axSnapshotText = tree.result.axSnapshotText;
     }
     const { screenshots } = this.#mediator;
-    attachScriptScreenshots(output, screenshots, this.#actuator.maxFulfillBytes);
+    attachScriptScreenshots(output, screenshots, this.#actuator.limits);
   }
 
   /** The script's outcome stands, whether or not there is something to see of it. */

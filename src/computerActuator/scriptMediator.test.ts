@@ -150,6 +150,7 @@ test('failures get the codes that scripts know', () => {
     ['clickRef', 'ACTION_FAILED', 'Nothing changed', 'ACTION_FAILED'],
     ['axSelect', 'ACTION_FAILED', 'it broke', 'AX_ACTION_FAILED'],
     ['axSelect', 'ACTION_FAILED', 'has No Window', 'NO_WINDOW'],
+    ['click', 'constructor', '', 'constructor'],
   ] as const) {
     assert.equal(scriptCode(method, code, text), expected);
   }

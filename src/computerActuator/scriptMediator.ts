@@ -279,13 +279,13 @@ const takesScreenshot = ({ method }: Op) =>
 
 const ELEMENT_METHODS = new Set(['axPress', 'axSetValue', 'axSelect', 'axScroll']);
 
-const SCRIPT_CODES: Record<string, string> = {
-  APP_NOT_ALLOWED: 'APP_NEEDS_PERMISSION',
-  KEY_DENIED: 'SYSTEM_HOTKEY_DENIED',
-  URL_BLOCKED: 'URL_POLICY_BLOCKED',
-  URL_NEEDS_PERMISSION: 'URL_POLICY_BLOCKED',
-  PERMISSION_MISSING: 'TCC_REVOKED',
-};
+const SCRIPT_CODES: ReadonlyMap<string, string> = new Map([
+  ['APP_NOT_ALLOWED', 'APP_NEEDS_PERMISSION'],
+  ['KEY_DENIED', 'SYSTEM_HOTKEY_DENIED'],
+  ['URL_BLOCKED', 'URL_POLICY_BLOCKED'],
+  ['URL_NEEDS_PERMISSION', 'URL_POLICY_BLOCKED'],
+  ['PERMISSION_MISSING', 'TCC_REVOKED'],
+]);
 
 /** The surface's words tell more than its code; the first that fits counts. */
 const FAILURE_TEXTS: readonly (readonly [RegExp, string])[] = [
@@ -296,7 +296,7 @@ const FAILURE_TEXTS: readonly (readonly [RegExp, string])[] = [
 
 /** The code by which a script knows a failure. */
 export function scriptCode(method: string, code: string, message: string): string {
-  if (code !== 'ACTION_FAILED') return SCRIPT_CODES[code] ?? code;
+  if (code !== 'ACTION_FAILED') return SCRIPT_CODES.get(code) ?? code;
   const known = FAILURE_TEXTS.find(([text]) => text.test(message));
   if (known) return known[1];
   if (!ELEMENT_METHODS.has(method)) return code;

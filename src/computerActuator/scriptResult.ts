@@ -1,4 +1,6 @@
 import { create, toBinary } from '@bufbuild/protobuf';
+import { blobLimitViolation } from '../actuator/limits.ts';
+import { type ActuatorLimits, ActuatorLimitsSchema } from '../actuator/proto/gen/actuator_pb.js';
 import {
   ComputerNamedScreenshotSchema,
   ComputerResultSchema,
@@ -32,14 +34,14 @@ export function verdictOn(outcome: ScriptOutcome) {
   return failure(truncateUtf8(text, MAX_SCRIPT_ERROR_BYTES), code);
 }
 
-/** As many of the latest screenshots as the answer has room for. */
+/** As many of the latest screenshots as the server takes: one too many would lose the whole answer. */
 export function attachScriptScreenshots(
   output: BatchOutput,
   screenshots: readonly ScriptScreenshot[],
-  maxFulfillBytes: number,
+  limits: ActuatorLimits = create(ActuatorLimitsSchema),
 ): void {
   const { result, blob: frame } = output;
-  const kept = [...screenshots];
+  const kept = screenshots.filter(({ blob }) => !blobLimitViolation(blob, limits));
   const list = () => {
     result.extraScreenshots = kept.map(({ name, appId, blob: { widthPx, heightPx } }, index) =>
       create(ComputerNamedScreenshotSchema, {
@@ -51,13 +53,19 @@ export function attachScriptScreenshots(
       }),
     );
   };
-  const size = () => {
+  const { maxBlobs, maxPayloadBytes, maxFulfillBytes } = limits;
+  const isTooMuch = () => {
     const blobs = kept.map(({ blob }) => blob).concat(frame ?? []);
+    const payload = toBinary(ComputerResultSchema, result).length;
     const bytes = blobs.map(({ data }) => data.length + BLOB_OVERHEAD_BYTES);
-    return bytes.reduce((sum, each) => sum + each, toBinary(ComputerResultSchema, result).length);
+    const size = bytes.reduce((sum, each) => sum + each, payload);
+    return (
+      blobs.length > (maxBlobs || Number.POSITIVE_INFINITY) ||
+      payload > (maxPayloadBytes || Number.POSITIVE_INFINITY) ||
+      size > (maxFulfillBytes || MAX_FULFILL_FALLBACK_BYTES)
+    );
   };
-  const max = maxFulfillBytes || MAX_FULFILL_FALLBACK_BYTES;
-  for (list(); kept.length > 0 && size() > max; list()) kept.shift();
+  for (list(); kept.length > 0 && isTooMuch(); list()) kept.shift();
   output.extraBlobs = kept.map(({ blob }, index) => ({
     ...blob,
     name: `script_screenshot_${index + 1}`,

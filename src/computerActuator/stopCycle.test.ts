@@ -102,6 +102,19 @@ test('a resume that the server does not take is sent again, three times at most'
   await Promise.all([stopWith(2), stopWith(9)]);
 });
 
+test('an answer waits until the server knows of the Stop, or cannot be told', async () => {
+  const { ls, registration, answer, journal } = await clicking();
+  ls.onCall = (received) => {
+    if (received.call !== 'reportStatus') return;
+    if (received.message.status?.status !== ActuatorStatus.USER_STOP) return;
+    throw refusal(Code.Unavailable, '');
+  };
+  await registration.stop();
+  await answer('a 1');
+  const report = 'USER_STOP user Stop @time';
+  assert.deepEqual(journal().slice(1), [report, report, report, 'a 1: USER_STOP', resumed]);
+});
+
 test('a fence that the server still holds from before is lifted at subscribe', async () => {
   const { ls, registration, reconnect, journal } = await desktop();
   registration.pauseAgent('x');

@@ -87,16 +87,16 @@ export function toProtoGeometry(display: SurfaceDisplay): ComputerGeometry {
   });
 }
 
-const PAGE_VERDICTS: Record<string, ComputerPageVerdict> = {
-  allowed: ComputerPageVerdict.ALLOWED,
-  neutral: ComputerPageVerdict.NEUTRAL,
-  needs_permission: ComputerPageVerdict.NEEDS_PERMISSION,
-  unreadable: ComputerPageVerdict.UNREADABLE,
-  policy_blocked: ComputerPageVerdict.POLICY_BLOCKED,
-};
+const PAGE_VERDICTS: ReadonlyMap<string, ComputerPageVerdict> = new Map([
+  ['allowed', ComputerPageVerdict.ALLOWED],
+  ['neutral', ComputerPageVerdict.NEUTRAL],
+  ['needs_permission', ComputerPageVerdict.NEEDS_PERMISSION],
+  ['unreadable', ComputerPageVerdict.UNREADABLE],
+  ['policy_blocked', ComputerPageVerdict.POLICY_BLOCKED],
+]);
 
 export const toPageVerdict = (word: string): ComputerPageVerdict =>
-  PAGE_VERDICTS[word] ?? ComputerPageVerdict.UNSPECIFIED;
+  PAGE_VERDICTS.get(word) ?? ComputerPageVerdict.UNSPECIFIED;
 
 export function toProtoBrowserPages(
   pages: readonly SurfacePageReport[] = [],
