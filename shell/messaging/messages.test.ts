@@ -65,7 +65,7 @@ test('the preload has run before the first script of the page, and shows nothing
   const bare = 'Object.getOwnPropertyNames(frames[0])';
   assert.deepEqual(
     await inPage(`{ const plain = new Set(${bare}); ${names}.filter((name) => !plain.has(name)) }`),
-    ['0', 'early', 'api', 'first'],
+    ['0', 'api', 'early', 'first'],
   );
 });
 

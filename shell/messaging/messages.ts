@@ -23,7 +23,6 @@ type Preferences = Pick<
 interface Call {
   document: DocumentMessages;
   id: number;
-  runsCode: boolean;
   answer(findPath?: () => Promise<string>): Promise<string>;
   finish(): void;
 }
@@ -155,7 +154,11 @@ export class PageMessages {
   #receive(session: Session, document: DocumentMessages, message: PageMessage): void {
     const { calls } = this.#processOf(session);
     if (message.kind === 'over') {
-      return calls.find((call) => call.document === document && call.id === message.call)?.finish();
+      const call = calls.find((one) => one.document === document && one.id === message.call);
+      call?.finish();
+      // Nobody hears the answer any more, but the question still counts.
+      call?.answer().catch(() => {});
+      return;
     }
     if ('call' in message && message.call !== undefined) {
       return this.#stop(session, document, message as Question);
@@ -171,7 +174,6 @@ export class PageMessages {
     const call: Call = {
       document,
       id: question.call,
-      runsCode: question.kind === 'run',
       // Asked for twice if the page has to repeat the question.
       answer: (findPath = async () => '') => (answer ??= document.answer(question, findPath)),
       finish: () => {
@@ -223,8 +225,6 @@ export class PageMessages {
     const calls = world ? this.#processOf(world.session).calls : [];
     const call = calls.find((one) => one.document === document && one.id === id);
     // The page may go meanwhile.
-    const answer = call?.answer().catch(() => '');
-    // Its code runs only once the page goes on.
-    return call?.runsCode ? undefined : answer;
+    return call?.answer().catch(() => '');
   }
 }

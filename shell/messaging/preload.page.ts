@@ -46,10 +46,13 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
       return call.answer;
     },
   }[stopName] as (call: { file?: File }) => string | undefined;
-  const ask = (request: object, file?: File) => {
+  const announce = (request: object) => {
     lastId += 1;
-    const call = lastId;
-    send({ ...request, call });
+    send({ ...request, call: lastId });
+    return lastId;
+  };
+  const ask = (request: object, file?: File) => {
+    const call = announce(request);
     const answer = stop({ file }) ?? repeat(call);
     return typeof answer === 'string' ? codec.decode(answer) : undefined;
   };
@@ -127,16 +130,26 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     },
   };
 
-  /** Code for the page must run before its first script. Later a stop would keep its listeners still. */
-  let isPreloading = true;
-  queueMicrotask(() => {
-    isPreloading = false;
-  });
+  /**
+   * Code for the page must run before its first script, which waits for these. Sooner the document
+   * isn't in its place yet, and a stop there could end the whole engine.
+   */
+  let early: object[] | undefined = document.documentElement ? undefined : [];
+  new MutationObserver((_changes, observer) => {
+    observer.disconnect();
+    const requests = early ?? [];
+    early = undefined;
+    for (const request of requests) {
+      const call = announce(request);
+      // What couldn't run in the stop runs right after it.
+      if (stop({}) === undefined) send({ kind: 'over', call });
+    }
+  }).observe(document, { childList: true });
 
   const run = (code: string, world: number, userGesture: boolean) => {
     const { id, promise } = expectReply();
     const request = { kind: 'run', id, code, world, userGesture };
-    if (isPreloading && self === top) ask(request);
+    if (early) early.push(request);
     else send(request);
     return promise;
   };

@@ -5,7 +5,14 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { BrowserWindow, ipcMain, type WebContents, type WebFrameMain } from 'electron';
+import { setTimeout } from 'node:timers/promises';
+import {
+  BrowserWindow,
+  ipcMain,
+  type WebContents,
+  WebContentsView,
+  type WebFrameMain,
+} from 'electron';
 import { startShell } from '../../test/shell.ts';
 
 /** Runs in every frame: reports itself, and lends the application its isolated world. */
@@ -19,6 +26,8 @@ const answer = ipcRenderer.sendSync('ask');
 if (answer !== location.href) ipcRenderer.send('wrong answer', [location.href, answer]);
 `;
 
+const SCRIPT = '<script>console.log("early: " + globalThis.isEarly)</script>';
+
 /** Documents by path. Policies keep pages from doing anything, but not the application. */
 const PAGES: Record<string, (port: number) => string> = {
   '/': (port) => `<title>Top</title><iframe src="http://middle.test:${port}/middle"></iframe>`,
@@ -27,6 +36,10 @@ const PAGES: Record<string, (port: number) => string> = {
      <iframe sandbox="allow-scripts" srcdoc="<p>Own markup</p>"></iframe>`,
   '/boxed': (port) => `<iframe name="deep" src="http://deep.test:${port}/deep"></iframe>`,
   '/deep': () => '<p>Deep</p>',
+  '/scripted': (port) =>
+    `${SCRIPT}<iframe src="http://one.test:${port}/script"></iframe>
+     <iframe src="http://two.test:${port}/script"></iframe>`,
+  '/script': () => SCRIPT,
   '/twins': (port) =>
     `<iframe src="http://twin.test:${port}/deep"></iframe><iframe src="/deep"></iframe>`.repeat(3),
 };
@@ -36,7 +49,10 @@ let contents: WebContents;
 let port: number;
 const server = createServer((request, response) => {
   response.setHeader('Content-Type', 'text/html');
-  response.setHeader('Content-Security-Policy', "default-src 'none'; frame-src *");
+  response.setHeader(
+    'Content-Security-Policy',
+    "default-src 'none'; frame-src *; script-src 'unsafe-inline'",
+  );
   response.end(PAGES[request.url ?? '']?.(port));
 });
 
@@ -174,6 +190,38 @@ test('frames of several processes may all stand in calls at once', async () => {
     for (const frame of contents.mainFrame.framesInSubtree) await runInWorld(frame, '0');
   }
   assert.deepEqual(wrong, []);
+});
+
+test("code of a preload comes before each frame's own, and reloads amid it end nothing", async () => {
+  const script = join(shell.userData, 'early.js');
+  writeFileSync(
+    script,
+    `require('electron').webFrame.executeJavaScript('globalThis.isEarly = true')`,
+  );
+  const id = contents.session.registerPreloadScript({ type: 'frame', filePath: script });
+  const told: string[] = [];
+  const hear = ({ message }: { message: string }) => told.push(message);
+  contents.on('console-message', hear);
+  await contents.loadURL(`http://top.test:${port}/scripted`);
+  for (const frame of contents.mainFrame.framesInSubtree) await runInWorld(frame, '0');
+  assert.deepEqual(told, ['early: true', 'early: true', 'early: true']);
+  contents.off('console-message', hear);
+
+  const webPreferences = { nodeIntegrationInSubFrames: true };
+  const open = () => new WebContentsView({ webPreferences }).webContents;
+  const pages = Array.from({ length: 5 }, open);
+  await Promise.all(pages.map((page) => page.loadURL(`http://top.test:${port}/scripted`)));
+  for (let round = 0; round < 24; round += 1) {
+    for (const page of pages) page.reload();
+    // Whatever their frames are at by then.
+    await setTimeout(round * 5);
+  }
+  for (const page of pages) {
+    await page.loadURL(`http://top.test:${port}/deep`);
+    assert.equal(await page.executeJavaScript('1'), 1);
+    page.close();
+  }
+  contents.session.unregisterPreloadScript(id);
 });
 
 test("a session's frame scripts come and go with the next document", async () => {
