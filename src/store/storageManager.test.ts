@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, mock, test } from 'node:test';
-import timers from 'node:timers/promises';
+import timers, { setTimeout as wait } from 'node:timers/promises';
 import { type Changes, StorageFullError, StorageManager } from './storageManager.ts';
 
 let dir: string;
@@ -54,6 +54,50 @@ test('copies left by a kill go, but never the only one', async () => {
     await new StorageManager({ storagePath }).removeLeftovers();
     assert.deepEqual(filesBeside(/tmp|bak/), [...kept].sort());
   }
+});
+
+test('copies left by a kill go while the next run saves', async (t) => {
+  await write('{}');
+  const own = `app_storage.json.${process.pid}.1.tmp`;
+  writeFileSync(join(dir, 'profile', own), '{}');
+  const { rename } = fs;
+  t.mock.method(fs, 'rename', async (from: string, to: string) => {
+    await wait(50);
+    return rename(from, to);
+  });
+  const store = new StorageManager({ storagePath });
+  await Promise.all([store.removeLeftovers(), store.updateItems({ a: '1' })]);
+  assert.deepEqual(stored(), { a: '1' });
+  assert.deepEqual(filesBeside(/tmp$/), []);
+});
+
+test('what replaces the store is on the disk by then', async (t) => {
+  await write('{}');
+  const handle = await fs.open(storagePath);
+  const steps: string[] = [];
+  const { rename } = fs;
+  t.mock.method(Object.getPrototypeOf(handle), 'sync', async () => void steps.push('flushed'));
+  t.mock.method(fs, 'rename', (from: string, to: string) => {
+    steps.push('replaced');
+    return rename(from, to);
+  });
+  await handle.close();
+  await new StorageManager({ storagePath }).updateItems({ a: '1' });
+  assert.deepEqual(steps, ['flushed', 'replaced']);
+});
+
+test('a store that can only be read gathers no copies', async (t) => {
+  await write('{"old":"1"}');
+  const refusal = Object.assign(new Error('held'), { code: 'EACCES' });
+  const { writeFile } = fs;
+  t.mock.method(fs, 'rename', () => Promise.reject(refusal));
+  t.mock.method(fs, 'writeFile', (path: string, text: string) =>
+    path === storagePath ? Promise.reject(refusal) : writeFile(path, text),
+  );
+  const store = new StorageManager({ storagePath });
+  for (let i = 0; i < 3; i++) await assert.rejects(store.updateItems({ a: '1' }), refusal);
+  assert.deepEqual(stored(), { old: '1' });
+  assert.deepEqual(filesBeside(/tmp$/), []);
 });
 
 test('any text can be a key', async () => {

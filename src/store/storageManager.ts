@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -84,23 +84,12 @@ export class StorageManager {
   }
 
   /**
-   * Removes the copies that a kill amid a save has left, unless one may be all there is. For the start
-   * of a run, before its first update.
+   * Removes the copies that a kill amid a save has left, unless one may be all there is. In turn with the
+   * updates: a process may have the id of the one that was killed, and write a copy of the same name.
    */
-  async removeLeftovers(): Promise<void> {
-    const folder = dirname(this.#storagePath);
-    const leftover = new RegExp(
-      `^${RegExp.escape(basename(this.#storagePath))}\\.\\d+\\.\\d+\\.tmp$`,
-    );
-    try {
-      const names = (await fs.readdir(folder)).filter((name) => leftover.test(name));
-      if (names.length === 0) return;
-      const text = await fs.readFile(this.#storagePath, 'utf8');
-      if (!text.trim() || !parseItems(text)) return;
-      await Promise.all(names.map((name) => fs.rm(join(folder, name))));
-    } catch {
-      // Without a sound store they stay.
-    }
+  removeLeftovers(): Promise<void> {
+    this.#writeChain = this.#writeChain.then(() => this.#removeCopies());
+    return this.#writeChain;
   }
 
   onDidChange(listener: ChangeListener): { dispose(): void } {
@@ -160,6 +149,22 @@ export class StorageManager {
     }
   }
 
+  async #removeCopies(): Promise<void> {
+    const folder = dirname(this.#storagePath);
+    const leftover = new RegExp(
+      `^${RegExp.escape(basename(this.#storagePath))}\\.\\d+\\.\\d+\\.tmp$`,
+    );
+    try {
+      const names = (await fs.readdir(folder)).filter((name) => leftover.test(name));
+      if (names.length === 0) return;
+      const text = await fs.readFile(this.#storagePath, 'utf8');
+      if (!text.trim() || !parseItems(text)) return;
+      await Promise.all(names.map((name) => fs.rm(join(folder, name))));
+    } catch {
+      // Without a sound store they stay.
+    }
+  }
+
   async #save(text: string): Promise<void> {
     await fs.mkdir(dirname(this.#storagePath), { recursive: true });
     const tmp = `${this.#storagePath}.${process.pid}.${++this.#writeSeq}.tmp`;
@@ -174,9 +179,10 @@ export class StorageManager {
     }
     if (replaced) return;
     try {
-      await fs.writeFile(this.#storagePath, text);
+      await fs.writeFile(this.#storagePath, text, { flush: true });
     } catch (error) {
-      console.error(`The new ${this.#storagePath} stays in ${tmp}`);
+      await this.#removeCopies();
+      if (existsSync(tmp)) console.error(`The new ${this.#storagePath} stays in ${tmp}`);
       throw error;
     }
     await removeTmp();
