@@ -6,6 +6,7 @@ import {
   readFileSync,
   rmdirSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -29,7 +30,7 @@ async function install(t: TestContext) {
     feed.close();
     rmSync(dir, { recursive: true, force: true, maxRetries: 5 });
   });
-  const executable = join(dir, 'Hub.AppImage');
+  const executable = join(dir, 'Hub-1.0.0.AppImage');
   const started = join(dir, 'started');
   writeFileSync(executable, 'the old version');
   writeFileSync(
@@ -132,4 +133,17 @@ test('without a display a Hub restarts into an update as soon as it has it', onL
   await callBridge(hub, 'ApplyUpdate');
   const switches = '--ozone-platform=headless --headless --disable-gpu --no-sandbox';
   assert.equal(await updated(hub), `started ${switches}\n`);
+});
+
+test('an ordinary quit leaves the new version in the place of the old one', onLinux, async (t) => {
+  const { feed, executable, update, start } = await install(t);
+  feed.offer('1.1.0', update);
+  const hub = start();
+  const page = await hub.page();
+  await hub.evaluate(page, 'electronUpdater.checkForUpdates()');
+  const isReady = "electronUpdater.getState().then(({ type }) => type === 'ready')";
+  await hub.until('the download', () => hub.evaluate(page, isReady));
+  await hub.quit();
+  assert.equal(readFileSync(executable, 'utf8'), update.toString());
+  assert.equal(statSync(executable).mode & 0o777, 0o755);
 });

@@ -170,10 +170,7 @@ app.on('before-quit', (event) => {
   if (!app.isReady()) return;
   event.preventDefault();
   if (showQuitConfirmation()) void confirmQuit();
-  else {
-    const installUpdate = () => updater?.installAtQuit();
-    void runQuitSequence({ languageServer, flagSync, hostBridge, actuators, installUpdate });
-  }
+  else void runQuitSequence({ languageServer, flagSync, hostBridge, actuators, updater });
 });
 app.on('activate', () => {
   if (!HEADLESS && getHubWindows().length === 0) openLocalWindow();

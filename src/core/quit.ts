@@ -11,6 +11,7 @@ import {
   setShowQuitConfirmation,
 } from '../windows/registry.ts';
 import { flushTrackedWindowState } from '../windows/windowState.ts';
+import type { AutoUpdater } from './updates/autoUpdater.ts';
 import { restartAfterQuit } from './updates/restartAfterQuit.ts';
 
 const QUIT_BUTTON = 1;
@@ -54,7 +55,7 @@ export interface RunningServices {
   flagSync: KestrowFlagSync | undefined;
   hostBridge: HostBridgeServerHandle | undefined;
   actuators: typeof import('../actuator/mainClient.ts') | undefined;
-  installUpdate: () => Promise<void> | undefined;
+  updater: AutoUpdater | undefined;
 }
 
 /** Brings everything down in order, then lets the shell quit. */
@@ -63,7 +64,7 @@ export async function runQuitSequence({
   flagSync,
   hostBridge,
   actuators,
-  installUpdate,
+  updater,
 }: RunningServices) {
   lifecycle.isQuitting = true;
   flagSync?.dispose();
@@ -79,7 +80,7 @@ export async function runQuitSequence({
   ]);
   // Last, since the language server is its only client.
   await hostBridge?.close().catch(logged('Failed to close host bridge server:'));
-  await installUpdate()?.catch(logged('Failed to install the update:'));
+  await updater?.installAtQuit().catch(logged('Failed to install the update:'));
   if (!lifecycle.hasFailed) return app.quit();
   // An ordinary quit would report a success.
   startAgainIfWanted();

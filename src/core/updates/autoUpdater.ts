@@ -1,7 +1,7 @@
 import type { App } from 'electron';
 import { SettingKey, type SettingsService } from '../../store/settingsService.ts';
 import { lifecycle } from '../../util/lifecycle.ts';
-import { layOutUpdate, replaceExecutable, restartAfterQuit } from './restartAfterQuit.ts';
+import { layOutUpdate, removeAbandonedUpdates, restartAfterQuit } from './restartAfterQuit.ts';
 import { loadUpdateClient, type UpdateClient } from './updateClient.ts';
 import type { UpdateDisplay } from './updateDisplay.ts';
 import {
@@ -63,6 +63,7 @@ export class AutoUpdater {
     const { settingsService } = this.#options;
     const key = SettingKey.AUTO_CHECK_FOR_UPDATES;
     this.#updaterInitialized = true;
+    if (this.#options.app.isPackaged) void removeAbandonedUpdates();
     setTimeout(async () => {
       this.setAutoUpdateChecking(await settingsService.getSetting(key));
     }, INITIAL_CHECK_DELAY_MS);
@@ -147,7 +148,7 @@ export class AutoUpdater {
   async installAtQuit(): Promise<void> {
     if (!process.env.APPIMAGE || !this.#options.app.isPackaged || this.#installingUpdate) return;
     const installerPath = (await this.#client)?.installerPath;
-    if (installerPath) await replaceExecutable(installerPath);
+    if (installerPath) await layOutUpdate(installerPath, { replaceNow: true });
   }
 
   getLastState(): UpdateStatus {

@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -22,7 +31,8 @@ function setUp(t: TestContext, padding = '') {
   writeFileSync(`${executable}.lock`, '');
   writeFileSync(update, program('new') + padding);
   const run = (code: string) => {
-    const script = `const { layOutUpdate, restartAfterQuit } = await import(process.argv[1]); ${code}`;
+    const members = 'layOutUpdate, removeAbandonedUpdates, restartAfterQuit';
+    const script = `const { ${members} } = await import(process.argv[1]); ${code}`;
     const module = import.meta.resolve('./restartAfterQuit.ts');
     const node = [process.execPath, '--input-type=module', '-e', script, module, update];
     // As an AppImage's runtime does, it leaves files open. No file may get more than 32 blocks.
@@ -50,4 +60,31 @@ test('an update that cannot be laid out fails before the quit', onLinux, async (
   assert.match(run(`${tell}; restartAfterQuit([])`), /\nEFBIG\n$/);
   assert.equal(await restarted(), 'old \n0\n');
   assert.ok(!readdirSync(dir).some((name) => name.endsWith('new')));
+});
+
+test('an update replaces the old version whole or not at all', onLinux, async (t) => {
+  const replace = `await layOutUpdate(process.argv[2], { replaceNow: true }).catch(() => {})`;
+  for (const [padding, version] of [
+    ['', 'new'],
+    ['x'.repeat(100_000), 'old'],
+  ]) {
+    const { dir, run } = setUp(t, padding);
+    run(replace);
+    const executable = join(dir, 'Hub.AppImage');
+    assert.match(readFileSync(executable, 'utf8'), new RegExp(`echo "${version} `));
+    assert.equal(statSync(executable).mode & 0o777, 0o755);
+    assert.ok(!readdirSync(dir).some((name) => name.endsWith('new')));
+  }
+});
+
+test('a copy that was broken off goes, one under way stays', onLinux, async (t) => {
+  const { dir, run } = setUp(t);
+  const names = ['Hub.AppImage.1.new', 'Hub.AppImage.2.new', 'Other.AppImage.1.new'];
+  for (const name of names) writeFileSync(join(dir, name), 'half');
+  for (const name of [names[0], names[2]]) utimesSync(join(dir, name ?? ''), 0, 0);
+  run('await removeAbandonedUpdates()');
+  assert.deepEqual(
+    readdirSync(dir).filter((name) => name.endsWith('.new')),
+    names.slice(1),
+  );
 });

@@ -1,9 +1,13 @@
 import { spawn } from 'node:child_process';
-import { chmod, copyFile, rename, rm } from 'node:fs/promises';
+import { copyFile, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 
 /** The file that starts the application: an AppImage, from outside, is a single one. */
 const executable = () => process.env.APPIMAGE || process.execPath;
+/** Each run has its own: another profile may be updated from the same file. */
 const successor = () => `${executable()}.${process.pid}.new`;
+/** Longer than any copy goes without a write, or a restart without an end of the run before. */
+const ABANDONED_AFTER_MS = 600_000;
 
 /**
  * Waits for the application's end and starts it again, on the update if there is one. What an
@@ -24,25 +28,41 @@ exec "$(command -v bash || echo sh)" -c "$close" sh "$executable" "$@"
 `;
 
 /**
- * Lays the update beside the executable, whose place it takes at the next restart. Fails, and leaves
- * nothing behind, where that can't be: the application is still there to say so.
+ * Lays the update beside the executable, whose place it takes at the next restart, or right away. Fails,
+ * and leaves nothing behind, where that can't be: the application is still there to say so.
  */
-export async function layOutUpdate(downloadedFile: string): Promise<void> {
+export async function layOutUpdate(
+  downloadedFile: string,
+  { replaceNow = false } = {},
+): Promise<void> {
   const file = successor();
   console.log(`[AutoUpdater] Will manually replace ${executable()} with ${downloadedFile}`);
   try {
     await copyFile(downloadedFile, file);
-    await chmod(file, 0o755);
+    await using copy = await open(file);
+    await copy.chmod(0o755);
+    // A power cut after the replacement would leave an empty file.
+    await copy.sync();
+    if (replaceNow) await rename(file, executable());
   } catch (error) {
     await rm(file, { force: true }).catch(() => {});
     throw error;
   }
 }
 
-/** Puts the update in the executable's place, whole or not at all. */
-export async function replaceExecutable(downloadedFile: string): Promise<void> {
-  await layOutUpdate(downloadedFile);
-  await rename(successor(), executable());
+/** Removes what copies have left that were broken off, by a shutdown for instance. */
+export async function removeAbandonedUpdates(): Promise<void> {
+  const folder = dirname(executable());
+  const isUpdate = new RegExp(`^${RegExp.escape(basename(executable()))}\\.\\d+\\.new$`);
+  const names = await readdir(folder).catch(() => []);
+  for (const name of names.filter((name) => isUpdate.test(name))) {
+    const file = join(folder, name);
+    try {
+      if (Date.now() - (await stat(file)).mtimeMs > ABANDONED_AFTER_MS) await rm(file);
+    } catch {
+      // Another run was faster, or the folder isn't the user's.
+    }
+  }
 }
 
 /** Leaves a script behind that starts the application again once it has quit. */
