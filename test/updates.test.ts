@@ -138,8 +138,11 @@ test('without a display a Hub restarts into an update as soon as it has it', onL
 test('an ordinary quit leaves the new version in the place of the old one', onLinux, async (t) => {
   const { feed, executable, update, start } = await install(t);
   feed.offer('1.1.0', update);
-  const hub = start();
+  const hub = start({ ARGV0: executable });
   const page = await hub.page();
+  const server = hub.serverEvents().find((each) => each.event === 'start');
+  assert.equal(server?.env.APPIMAGE, executable);
+  assert.equal(server.env.ARGV0, undefined, 'zsh would call every program so');
   await hub.evaluate(page, 'electronUpdater.checkForUpdates()');
   const isReady = "electronUpdater.getState().then(({ type }) => type === 'ready')";
   await hub.until('the download', () => hub.evaluate(page, isReady));

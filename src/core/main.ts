@@ -78,6 +78,8 @@ import { updateDisplay } from './updates/updateDisplay.ts';
 import { prepareWslServer } from './wslStart.ts';
 
 surviveClosedOutput();
+// Set by an AppImage's runtime. Every zsh below would give it to all programs as their name.
+delete process.env.ARGV0;
 redactWarnings();
 const isOnlyInstance = app.requestSingleInstanceLock();
 requireWritableFolder(app.getPath('userData'));

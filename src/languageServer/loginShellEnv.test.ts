@@ -51,6 +51,11 @@ test('the listing ends at the first marker that begins a line', () => {
       { A: 'x', B: '', C: '3' },
     ],
     ['only skipped names', `${MARK}PWD=/\nSHLVL=1\nDISABLE_AUTO_UPDATE=true\n${MARK}`, {}],
+    [
+      'whole values, a title before the first and before the end',
+      `${MARK}\x1b]0;env\x07A=1\nPATH=/evil\0B=\x1b[1mx\n${MARK}\0\x1b]0;echo\x07${MARK}`,
+      { A: '1\nPATH=/evil', B: `\x1b[1mx\n${MARK}` },
+    ],
     ['no variable at all', `${MARK}=x\nnothing\n${MARK}`, undefined],
     ['an open listing', `${MARK}A=1\nB=2${MARK}`, undefined],
     ['no listing', 'A=1', undefined],
@@ -71,8 +76,11 @@ const SHELLS: [shell: string, startUpFile: string, exports: string][] = [
 for (const [shell, file, exports] of SHELLS) {
   test(`${shell} tells what its start-up files export`, { skip: !existsSync(shell) }, async () => {
     writeFileSync(join(home, file), `${exports}\necho hi\n${LASTING_JOB}\n`);
+    process.env.PRIVATE_KEY = 'BEGIN\nPATH=/evil\nEND';
     const environment = await readLoginShellEnv({ shell, timeoutMs: 10_000 });
     assert.equal(environment.FROM_PROFILE, 'a b');
+    assert.equal(environment.PRIVATE_KEY, process.env.PRIVATE_KEY);
+    assert.notEqual(environment.PATH, '/evil');
     assert.equal(environment.VELMORA_RESOLVING_ENVIRONMENT, undefined);
     assert.equal(environment.PWD, undefined);
   });

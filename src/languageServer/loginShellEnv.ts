@@ -13,7 +13,10 @@ import {
 export type Environment = Record<string, string>;
 
 const DELIMITER = '_VMR_SHELL_ENV_DELIMITER_';
-/** `env` by its path: no alias of that name runs, and csh has no `command` to get round one. */
+/**
+ * `env` by its path: no alias of that name runs, and csh has no `command` to get round one. Where it can't
+ * end values with a NUL, those with line breaks are cut.
+ */
 const COMMAND = `echo -n "${DELIMITER}"; /usr/bin/env -0 || /usr/bin/env; echo -n "${DELIMITER}"; exit`;
 const MAX_OUTPUT_CHARS = 1_048_576;
 /** Longer than a caller waits: a slow read can still answer the next one. */
@@ -25,31 +28,28 @@ const SKIPPED_VARS = new Set([
   ...LOGIN_SHELL_DROPPED_VARS,
 ]);
 
-/** Both stop at a line's end, so that an unfinished sequence never swallows the next lines. */
-const OPERATING_SYSTEM_COMMAND = /\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)?/g;
-const CONTROL_SEQUENCE = /\x1b\[[\d;?]*[\x20-\x2f]*[\x40-\x7e]/g;
+/** Titles and colours. Both kinds stop at a line's end: an unfinished one never swallows the next lines. */
+const SEQUENCES = /\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)?|\x1b\[[\d;?]*[\x20-\x2f]*[\x40-\x7e]/g;
+const LEADING_SEQUENCES = new RegExp(`^(?:${SEQUENCES.source})+`);
 
 /** The environment between the two markers, or undefined while it isn't there. */
 export function parseShellEnvOutput(text: string): Environment | undefined {
   const opening = text.indexOf(DELIMITER);
   if (opening < 0) return undefined;
-  const start = opening + DELIMITER.length;
-  // A variable may hold the marker too (`_` does in some shells), but never at a line's start.
-  const isExact = text.includes(`\0${DELIMITER}`, start);
-  const separator = isExact ? '\0' : '\n';
-  const end = text.indexOf(separator + DELIMITER, start);
+  const listing = text.slice(opening + DELIMITER.length);
+  // Ended by NULs, values are whole and as they were set.
+  const isExact = listing.includes('\0');
+  const noise = isExact ? LEADING_SEQUENCES : SEQUENCES;
+  const entries = listing.split(isExact ? '\0' : '\n').map((entry) => entry.replace(noise, ''));
+  // A variable may hold the marker too (`_` does in some shells), but never at its start.
+  const end = entries.findIndex((entry, index) => index > 0 && entry.startsWith(DELIMITER));
   if (end < 0) return undefined;
-  const lines = text
-    .slice(start, end)
-    .replace(OPERATING_SYSTEM_COMMAND, '')
-    .replace(CONTROL_SEQUENCE, '')
-    .split(separator)
-    .filter((line) => line.indexOf('=') > 0);
-  if (!lines.length) return undefined;
+  const variables = entries.slice(0, end).filter((entry) => entry.indexOf('=') > 0);
+  if (!variables.length) return undefined;
   const environment: Environment = {};
-  for (const line of lines) {
-    const name = line.slice(0, line.indexOf('='));
-    if (!SKIPPED_VARS.has(name)) environment[name] = line.slice(name.length + 1);
+  for (const variable of variables) {
+    const name = variable.slice(0, variable.indexOf('='));
+    if (!SKIPPED_VARS.has(name)) environment[name] = variable.slice(name.length + 1);
   }
   return environment;
 }

@@ -47,8 +47,6 @@ export function lsEnvironment(options: LsEnvironmentOptions): NodeJS.ProcessEnv 
     VMR_REQUIRE_AUTHENTICATED_UI_BOOTSTRAP: '1',
     ...DEVTOOLS_MCP_ENV,
   };
-  // An AppImage's own: zsh would give it to every program as its name.
-  delete env.ARGV0;
   if (options.isWsl) appendWslAuthEnvForwarding(env);
   // Each profile keeps a server configuration of its own.
   else env.TAVEN_CONFIG_DIR ||= app.userDataDir;
