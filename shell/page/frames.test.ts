@@ -14,6 +14,7 @@ import {
   type WebFrameMain,
 } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { WebContents as ShellContents } from '../testing/index.ts';
 
 /** Runs in every frame: reports itself, and lends the application its isolated world. */
 const PRELOAD = `
@@ -190,6 +191,19 @@ test('frames of several processes may all stand in calls at once', async () => {
     for (const frame of contents.mainFrame.framesInSubtree) await runInWorld(frame, '0');
   }
   assert.deepEqual(wrong, []);
+});
+
+test('a frame whose process ends leaves its page, which still names it', async () => {
+  await contents.loadURL(`http://top.test:${port}/`);
+  if (contents.isLoading()) await once(contents, 'did-stop-loading');
+  const [frame] = contents.mainFrame.frames;
+  const { sessions } = ShellContents.pageOf(contents as unknown as ShellContents);
+  sessions.all[1]?.post('Page.crash');
+  while (!frame?.isDestroyed()) await setTimeout(1);
+  assert.throws(() => frame.url, /disposed/);
+  assert.deepEqual(contents.mainFrame.framesInSubtree, [contents.mainFrame, frame]);
+  await contents.loadURL(`http://top.test:${port}/`);
+  assert.equal(contents.mainFrame.frames.length, 1);
 });
 
 test("code of a preload comes before each frame's own, and reloads amid it end nothing", async () => {

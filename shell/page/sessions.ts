@@ -97,5 +97,7 @@ export class PageSessions {
       flatten: true,
     });
     for (const preparation of this.#preparations) preparation(session, session === this.#page);
+    // Scripts that are added from now on count for the next document, as everywhere.
+    session.readyFrame = undefined;
   }
 }
