@@ -31,3 +31,9 @@ test('what has no site is foreign to everything', () => {
   assert.equal(isCrossSite('http://a.test/', 'https://a.test/'), true);
   assert.equal(isCrossSite('about:blank', 'about:blank'), true);
 });
+
+test('a host of thousands of labels stops nobody for long', () => {
+  const began = performance.now();
+  assert.equal(getSchemefulSite(`http://${'a.'.repeat(30_000)}test/`), 'http://a.test');
+  assert.ok(performance.now() - began < 500);
+});

@@ -42,5 +42,8 @@ function siteHostOf(host: string): string {
   return labels.slice(isBelowSuffix ? -3 : -2).join('.');
 }
 
+/** None of the suffixes has more labels than four, but a page may name hosts of thousands. */
 const isSharedHost = (labels: string[]) =>
-  labels.some((_, index) => SHARED_HOSTING_SUFFIXES.has(labels.slice(index).join('.')));
+  labels
+    .slice(-4)
+    .some((_, index, last) => SHARED_HOSTING_SUFFIXES.has(last.slice(index).join('.')));
