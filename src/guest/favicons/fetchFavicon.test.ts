@@ -156,6 +156,17 @@ test('an icon is fetched once for each session, signed in as its pages are', asy
   assert.deepEqual(asked, ['/signed-in/1', '/signed-in/1']);
 });
 
+test('a page can have nothing done elsewhere in the user’s name', async () => {
+  const signedIn = session.fromPartition('victim');
+  await signedIn.fetch(at('sign-in/user=1', 'bank.test'));
+  const page = at('').slice(0, -1);
+  const bank = at('signed-in/transfer', 'bank.test');
+  for (const url of [bank, at(`to/${encodeURIComponent(bank)}`)]) {
+    assert.equal(await fetchFaviconCandidateInMain(signedIn, url, page), undefined, url);
+  }
+  assert.ok(await fetchFaviconCandidateInMain(signedIn, bank, new URL(bank).origin));
+});
+
 test('a page from a private network gets its own icon, but none of its neighbours’', async () => {
   const near = session.fromPartition('near');
   server.on('connect', (_request, tunnel) => {

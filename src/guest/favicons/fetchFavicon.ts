@@ -7,7 +7,7 @@ import {
   FaviconStore,
   MAX_RAW_FAVICON_BYTES,
 } from '../../windows/favicons/faviconStore.ts';
-import { fetchWithoutFollowing } from '../../windows/schemes/fetchWithoutFollowing.ts';
+import { fetchForPage } from '../session/requestsForPages.ts';
 import { isCloudMetadataIp, isPrivateNetworkHost } from '../urls/hostClasses.ts';
 import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
 import { encodeFaviconBufferToDataUrl, isInlineIcon, sniffImageMimeType } from './iconImages.ts';
@@ -64,7 +64,7 @@ async function request(
 ): Promise<Response> {
   let url = iconUrl;
   for (let redirects = 0; ; redirects++) {
-    const response = await fetchWithoutFollowing(url, new Request(url, { signal }), session);
+    const response = await fetchForPage(session, url, { origin: documentOrigin, signal });
     const isRedirect = response.status >= 300 && response.status < 400;
     const target = response.headers.get('location');
     if (!isRedirect || !target || redirects === MAX_FAVICON_REDIRECTS) return response;
