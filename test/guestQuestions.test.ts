@@ -73,6 +73,11 @@ test('a card goes away when its page does', async () => {
 
 test('without a person at the page there is no card', async () => {
   assert.equal(await hub.evaluate(hidden, 'prompt("hidden")'), null);
+  const leaving = `new Promise((resolve) => {
+    addEventListener('beforeunload', () => resolve(prompt('leaving')), { once: true });
+    dispatchEvent(new Event('beforeunload'));
+  })`;
+  assert.equal(await hub.evaluate(tab, leaving), null);
   await page.call('setAgentControlling', 'tab', true);
   assert.equal(await hub.evaluate(tab, 'prompt("driven", "d")'), null);
   await page.call('setAgentControlling', 'tab', false);

@@ -33,6 +33,7 @@ type Offers = Pick<
   | 'frames'
   | 'framesInSubtree'
   | 'processId'
+  | 'detached'
   | 'isDestroyed'
   | 'executeJavaScript'
   | 'send'
@@ -82,6 +83,9 @@ export class WebFrameMain extends Offered implements Offers {
   }
   get processId(): number {
     return this.#live.tree.processOf(this);
+  }
+  get detached(): boolean {
+    return !FrameTree.has(this);
   }
   isDestroyed(): boolean {
     return this.#state.isLost;

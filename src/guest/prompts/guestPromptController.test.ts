@@ -4,18 +4,31 @@ import { test } from 'node:test';
 import type { IpcMainEvent, WebContents } from 'electron';
 import { deriveVerifiedOrigin, GuestPromptController } from './guestPromptController.ts';
 
-test('a Hub page that shows another document has no cards until it says so again', () => {
+function setUp() {
   const controller = new GuestPromptController();
   const contents = { isDestroyed: () => false, getURL: () => '', send() {} };
   const page = Object.assign(new EventEmitter(), contents) as unknown as WebContents;
   const guest = Object.assign(new EventEmitter(), contents, { id: 1 });
   controller.setHostResolver(() => ({ hostSender: page, tabKey: 'tab', visible: true }));
-  const ask = () => {
-    const event = { sender: guest, senderFrame: null } as unknown as IpcMainEvent;
+  const document = { url: '', origin: '', detached: false, isDestroyed: () => false };
+  const ask = (senderFrame: object | null = document) => {
+    const event = { sender: guest, senderFrame } as unknown as IpcMainEvent;
     controller.handleSyncPrompt(event, '{}');
     return event;
   };
   controller.setHostSubscribed(page, true);
+  return { controller, page, document, ask };
+}
+
+test('a document that was left can’t ask in the name of the next one', () => {
+  const { ask, document } = setUp();
+  for (const left of [null, { ...document, detached: true }]) {
+    assert.equal(ask(left).returnValue, null);
+  }
+});
+
+test('a Hub page that shows another document has no cards until it says so again', () => {
+  const { controller, page, ask } = setUp();
   const asked = ask();
   assert.equal(asked.returnValue, undefined);
   page.emit('did-navigate');

@@ -5,15 +5,15 @@ import {
   type WebContentsDidStartNavigationEventParams as NavigationStart,
   type Session,
   type WebContents,
+  type WebFrameMain,
 } from 'electron';
 import { getPageScriptPath } from '../../util/paths.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
 import { onDocumentGone } from '../documentEnd.ts';
 import type { GuestHostContext } from '../hostContext.ts';
-import type { HumanPrompt } from './humanPrompts.ts';
+import { clampText, type HumanPrompt, readPrompt } from './humanPrompts.ts';
 
 export const WEBVIEW_PROMPT_REQUEST_CHANNEL = 'webview:prompt-request';
-const MAX_HUMAN_PROMPT_TEXT_LENGTH = 2_000;
 const DEFAULT_HUMAN_PROMPT_TIMEOUT_MS = 5 * 60_000;
 
 /** What the Hub page shows on a card. */
@@ -75,10 +75,13 @@ export class GuestPromptController {
 
   /** The page gets its answer when `returnValue` is set. */
   handleSyncPrompt(event: IpcMainEvent, request: unknown): void {
-    const host = this.#hostOf(event.sender);
+    const { sender: guest, senderFrame: frame } = event;
+    const host = this.#hostOf(guest);
     const canAsk =
       host?.visible && !host.hostSender.isDestroyed() && this.#hosts.has(host.hostSender);
-    if (canAsk) this.#ask(event, host, readPrompt(request));
+    // A document that was left would ask in the name of the one that took its place.
+    const isInPage = frame && !frame.isDestroyed() && !frame.detached;
+    if (canAsk && isInPage) this.#ask(event, { guest, frame }, host, readPrompt(request));
     else event.returnValue = null;
   }
 
@@ -116,13 +119,17 @@ export class GuestPromptController {
     return embedder ? { hostSender: embedder, visible: true } : undefined;
   }
 
-  #ask(event: IpcMainEvent, { hostSender, tabKey }: PromptHost, prompt: HumanPrompt): void {
-    const { sender: guest, senderFrame: frame } = event;
+  #ask(
+    event: IpcMainEvent,
+    { guest, frame }: { guest: WebContents; frame: WebFrameMain },
+    { hostSender, tabKey }: PromptHost,
+    prompt: HumanPrompt,
+  ): void {
     const webContentsId = guest.id;
     this.cancelForGuest(webContentsId);
     const promptId = `hprompt_${++this.#lastPrompt}`;
-    const url = frame?.url || guest.getURL();
-    const origin = deriveVerifiedOrigin(frame?.origin ?? '', url);
+    const url = frame.url || guest.getURL();
+    const origin = deriveVerifiedOrigin(frame.origin, url);
     const request: GuestPromptRequest = {
       ...{ promptId, webContentsId, ...(tabKey && { tabKey }), origin, url },
       ...prompt,
@@ -163,19 +170,6 @@ export function configureSessionPromptPreload(session: Session): void {
   if (session.getPreloadScripts().some((script) => script.id === id)) return;
   session.registerPreloadScript({ type: 'frame', id, filePath: getPageScriptPath('humanPrompt') });
 }
-
-function readPrompt(request: unknown): HumanPrompt {
-  let prompt: Partial<HumanPrompt> | null = null;
-  try {
-    prompt = JSON.parse(String(request));
-  } catch {
-    // A page can say anything.
-  }
-  return { message: clampText(prompt?.message), defaultValue: clampText(prompt?.defaultValue) };
-}
-
-const clampText = (text: unknown): string =>
-  typeof text === 'string' ? text.slice(0, MAX_HUMAN_PROMPT_TEXT_LENGTH) : '';
 
 /** Who asks, as the card names it: the origin of a web page, else what kind of address it has. */
 export function deriveVerifiedOrigin(frameOrigin: string, url: string): string {

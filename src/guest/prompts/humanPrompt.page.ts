@@ -4,7 +4,7 @@
  */
 import { ipcRenderer, webFrame } from 'electron';
 import { SET_PROMPT_FALLBACK_SYMBOL_KEY } from '../dialogs/mainWorldDialogs.ts';
-import { HUMAN_PROMPT_SYNC_CHANNEL } from './humanPrompts.ts';
+import { HUMAN_PROMPT_SYNC_CHANNEL, readPrompt } from './humanPrompts.ts';
 import { isProtectedIdentityProviderUrl } from './promptProtection.ts';
 
 if (!isProtectedIdentityProviderWindow()) installWebviewPromptBridge();
@@ -29,7 +29,7 @@ function installWebviewPromptBridge(): void {
 
 function ask(request: unknown): string | null {
   try {
-    const text = typeof request === 'string' ? request : '{}';
+    const text = JSON.stringify(readPrompt(request));
     const reply: unknown = ipcRenderer.sendSync(HUMAN_PROMPT_SYNC_CHANNEL, text);
     return typeof reply === 'string' ? reply : null;
   } catch {
@@ -50,9 +50,12 @@ function runWebviewPromptMainWorldBootstrap(
   const listen = addEventListener.bind(performance);
   const unlisten = removeEventListener.bind(performance);
   const dispatch = dispatchEvent.bind(performance);
+  const currentEvent = Object.getOwnPropertyDescriptor(window, 'event')?.get?.bind(window);
 
   const { prompt } = {
     prompt(message: unknown = '', defaultValue: unknown = ''): string | null {
+      // Whoever leaves a page is asked nothing by it.
+      if (currentEvent?.()?.type === 'beforeunload') return null;
       const data = stringify({ message: text(message), defaultValue: text(defaultValue) });
       let result: string | null = null;
       const hear = (event: Event) => {
