@@ -1,5 +1,8 @@
+import { atMostPerSecond } from '../../util/perSecond.ts';
 import {
   type InterceptorSecrets,
+  MAX_DIALOG_TEXT_LENGTH,
+  MAX_TOLD_DIALOGS_PER_SECOND,
   type MainWorldDialogConfig,
   type MainWorldDialogReport,
   SET_PROMPT_FALLBACK_SYMBOL_KEY,
@@ -76,6 +79,12 @@ function takeBinding(name: string): Report | undefined {
 /** Brings reports to the main process. Until there is a way there, some of them wait. */
 function createReports(token: string, binding: Report | undefined) {
   const { stringify } = JSON;
+  const slice: (text: string, start: number, end: number) => string = Function.prototype.call.bind(
+    String.prototype.slice,
+  );
+  const cut = (_key: string, value: unknown) =>
+    typeof value === 'string' ? slice(value, 0, MAX_DIALOG_TEXT_LENGTH) : value;
+  const mayTell = atMostPerSecond(MAX_TOLD_DIALOGS_PER_SECOND);
   let send = binding;
   let waiting: string[] = [];
   /** The page must not notice if it fails. */
@@ -87,7 +96,8 @@ function createReports(token: string, binding: Report | undefined) {
   return {
     add: (report: Omit<MainWorldDialogReport, 'token'>) =>
       quietly(() => {
-        const text = stringify({ token, ...report });
+        if (!mayTell()) return;
+        const text = stringify({ token, ...report }, cut);
         if (send) send(text);
         else if (waiting.length < MAX_WAITING_REPORTS) waiting.push(text);
       }),

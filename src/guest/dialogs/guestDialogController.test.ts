@@ -161,6 +161,34 @@ test('nobody waits for the dialogs of a crashed page', async () => {
   guest.close();
 });
 
+test('a page that opens dialogs without end gets its answers, but fills no Hub page', async () => {
+  const flood = `Array.from({ length: 60 }, () => confirm('x'.repeat(20_000))).every(Boolean)`;
+  for (const frame of [undefined, 1]) {
+    const { guest, load, ask, events, setPolicy } = openGuest(new GuestDialogController());
+    await load('a');
+    await setPolicy({ action: 'accept' });
+    assert.equal(await ask(flood, frame), true);
+    await setPolicy({ action: 'accept' });
+    assert.ok(events.length >= 20 && events.length <= 40, `${events.length} dialogs`);
+    for (const { message } of events) assert.equal(message.length, 10_000);
+    guest.close();
+  }
+});
+
+test('a page that stands still holds up no policy', async () => {
+  const controller = new GuestDialogController({ pageEnableTimeoutMs: 100 });
+  const { guest, load, ask, setPolicy } = openGuest(controller);
+  await load('a');
+  await setPolicy({ action: 'accept' });
+  const stands = ask('for (const end = Date.now() + 1_000; Date.now() < end;);');
+  assert.equal(await setPolicy({ action: 'dismiss' }), false);
+  assert.equal(await setPolicy({ enabled: false }), false);
+  await stands;
+  assert.equal(await setPolicy({ enabled: false }), true);
+  assert.equal(await ask('/native code/.test(confirm)'), true);
+  guest.close();
+});
+
 test('a dialog waits for the Hub page, a page that wants to be left does not', async () => {
   const controller = new GuestDialogController({ manualTimeoutMs: 300 });
   const { guest, load, ask, heard, setPolicy } = openGuest(controller);

@@ -1,5 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
+import { atMostPerSecond } from '../../util/perSecond.ts';
+import { within } from '../../util/within.ts';
 import { notifyGuestAgentControlArmed } from '../agentControl.ts';
 import type { DialogDecision, DialogPolicy } from '../channels/records.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';
@@ -17,7 +19,11 @@ import {
   mainWorldConfigFor,
   normalizeDialogType,
 } from './dialogRules.ts';
-import type { MainWorldDialogReport } from './mainWorldDialogs.ts';
+import {
+  MAX_DIALOG_TEXT_LENGTH,
+  MAX_TOLD_DIALOGS_PER_SECOND,
+  type MainWorldDialogReport,
+} from './mainWorldDialogs.ts';
 
 export const WEBVIEW_DIALOG_OPENING_CHANNEL = 'webview:javascript-dialog-opening';
 
@@ -34,6 +40,10 @@ export interface GuestDialogEvent {
   handled: boolean;
   accepted?: boolean;
   userInput?: string;
+}
+
+interface Outcome extends Pick<GuestDialogEvent, 'handled' | 'accepted'> {
+  userInput?: string | undefined;
 }
 
 export interface GuestDialogsOptions {
@@ -67,6 +77,7 @@ export class GuestDialogs {
   readonly #options: GuestDialogsOptions;
   readonly #domain: PageDomain;
   readonly #interceptor: DialogInterceptor;
+  readonly #mayTell = atMostPerSecond(MAX_TOLD_DIALOGS_PER_SECOND);
   #policy: DialogPolicy | undefined;
   #pending: PendingDialog | undefined;
 
@@ -131,8 +142,7 @@ export class GuestDialogs {
 
   async #release(): Promise<boolean> {
     this.#dismissPending();
-    await this.#interceptor.sync();
-    return true;
+    return this.#syncInterceptor();
   }
 
   async #arm(): Promise<boolean> {
@@ -144,9 +154,13 @@ export class GuestDialogs {
   }
 
   async #intercept(): Promise<boolean> {
-    if (!(await this.#domain.enable())) return false;
-    await this.#interceptor.sync();
-    return true;
+    return (await this.#domain.enable()) && this.#syncInterceptor();
+  }
+
+  /** Whether the page has heard in time. One that stands still hears as soon as it moves again. */
+  async #syncInterceptor(): Promise<boolean> {
+    const synced = this.#interceptor.sync().then(() => true);
+    return (await within(this.#options.pageEnableTimeoutMs, synced)) ?? false;
   }
 
   #followSession(): void {
@@ -196,11 +210,8 @@ export class GuestDialogs {
   #reported(report: MainWorldDialogReport | undefined): void {
     if (!report) return;
     const { accepted, userInput } = report;
-    this.#tell(this.#options.nextDialogId(), report, {
-      handled: true,
-      accepted: Boolean(accepted),
-      ...(typeof userInput === 'string' && { userInput }),
-    });
+    const outcome = { handled: true, accepted: Boolean(accepted), userInput };
+    this.#tell(this.#options.nextDialogId(), report, outcome);
   }
 
   /** A dialog that no script of ours has reached. */
@@ -248,12 +259,15 @@ export class GuestDialogs {
   #tell(
     dialogId: string,
     { type, message, defaultPrompt, url }: DialogOpening,
-    outcome: Pick<GuestDialogEvent, 'handled' | 'accepted' | 'userInput'>,
+    { userInput, ...outcome }: Outcome,
   ): void {
     const tab = this.context?.();
     const host = tab?.hostSender ?? this.owner;
     if (!host || host.isDestroyed()) return;
-    const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+    // One that waits for the Hub page must reach it.
+    if (!this.#mayTell() && outcome.handled) return;
+    const textOf = (value: unknown) =>
+      typeof value === 'string' ? value.slice(0, MAX_DIALOG_TEXT_LENGTH) : '';
     const tabKey = this.#policy?.tabKey || tab?.tabKey;
     const event: GuestDialogEvent = {
       dialogId,
@@ -264,6 +278,7 @@ export class GuestDialogs {
       defaultPrompt: textOf(defaultPrompt),
       url: textOf(url) || this.guest.getURL(),
       ...outcome,
+      ...(typeof userInput === 'string' && { userInput: textOf(userInput) }),
     };
     host.send(WEBVIEW_DIALOG_OPENING_CHANNEL, event);
   }

@@ -1,5 +1,9 @@
 /** What the main process and its script in a guest's own world tell each other about dialogs. */
 
+/** A page may open dialogs without end, of any length. All are answered, but not all are told of. */
+export const MAX_DIALOG_TEXT_LENGTH = 10_000;
+export const MAX_TOLD_DIALOGS_PER_SECOND = 20;
+
 export interface MainWorldDialogConfig {
   action: 'accept' | 'dismiss';
   /** What an accepted prompt gives, instead of its default. */
