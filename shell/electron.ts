@@ -15,6 +15,7 @@ import { dialog, nativeTheme } from './system/dialog.ts';
 import { nativeImage } from './system/nativeImage.ts';
 import { Notification } from './system/notification.ts';
 import { powerSaveBlocker } from './system/power.ts';
+import { powerMonitor } from './system/powerMonitor.ts';
 import { systemPreferences } from './system/systemPreferences.ts';
 import { shell } from './system/systemShell.ts';
 import { Menu, MenuItem } from './windows/menu.ts';
@@ -36,6 +37,7 @@ export {
   nativeImage,
   nativeTheme,
   net,
+  powerMonitor,
   powerSaveBlocker,
   protocol,
   screen,

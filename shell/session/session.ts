@@ -37,6 +37,7 @@ type Offers = Pick<
   | 'clearStorageData'
   | 'setPermissionRequestHandler'
   | 'setPermissionCheckHandler'
+  | 'setDevicePermissionHandler'
   | 'fetch'
   | 'downloadURL'
 >;
@@ -61,6 +62,7 @@ export class Session extends Offered implements Offers {
   #userAgent: string | undefined;
   /** As set last, for tests to read. */
   proxy: Electron.ProxyConfig = {};
+  devicePermissionHandler: Parameters<Electron.Session['setDevicePermissionHandler']>[0] = null;
   /** Only kept: no page is checked here. */
   spellCheckerLanguages: string[] = [];
 
@@ -114,6 +116,11 @@ export class Session extends Offered implements Offers {
   }
   setPermissionCheckHandler(handler: Permissions['checkHandler']): void {
     this.#permissions.checkHandler = handler;
+  }
+
+  /** Only kept: no page here keeps a device from one visit to the next. */
+  setDevicePermissionHandler(handler: typeof this.devicePermissionHandler): void {
+    this.devicePermissionHandler = handler;
   }
 
   fetch(input: string | globalThis.Request, init?: RequestInit): Promise<Response> {

@@ -5,6 +5,7 @@ import { type DeviceKind, devices } from '../session/devices.ts';
 import { startupPhases } from '../startup.ts';
 import { errorBoxes, nativeTheme, openBoxes, openFileDialogs } from '../system/dialog.ts';
 import { shownNotifications } from '../system/notification.ts';
+import { powerMonitor } from '../system/powerMonitor.ts';
 import { opened } from '../system/systemShell.ts';
 import { menuCommands } from '../windows/menuCommands.ts';
 import { BaseWindow } from '../windows/windows.ts';
@@ -121,6 +122,7 @@ export const commands = {
     nativeTheme.systemIsDark = dark;
     nativeTheme.emit('updated');
   },
+  wakeUp: () => void powerMonitor.emit('resume'),
   activate: () => void app.emit('activate', {}, BaseWindow.getAllWindows().length > 0),
   openUrl: (url: string) => void app.emit('open-url', { preventDefault() {} }, url),
   startupPhases,

@@ -14,6 +14,7 @@ type Offers = Pick<
   | 'contentView'
   | 'getBounds'
   | 'setBounds'
+  | 'getNormalBounds'
   | 'getContentBounds'
   | 'getContentSize'
   | 'getSize'
@@ -115,6 +116,9 @@ export class BaseWindow extends Offered implements Offers {
     const before = this.getBounds();
     this.#normal = { ...before, ...bounds };
     this.#reshape('normal', before);
+  }
+  getNormalBounds(): Electron.Rectangle {
+    return { ...this.#normal };
   }
   getContentBounds(): Electron.Rectangle {
     return this.getBounds();
