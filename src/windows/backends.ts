@@ -1,10 +1,4 @@
-import {
-  type BaseWindow,
-  type BrowserWindow,
-  type Session,
-  session,
-  type WebContents,
-} from 'electron';
+import { BaseWindow, type BrowserWindow, type Session, session, type WebContents } from 'electron';
 
 /** What a window shows in place of the local language server. */
 export interface RemoteBackendInfo {
@@ -20,12 +14,17 @@ const remoteBackends = new Map<number, RemoteBackendInfo>();
 /** Each host's pages have a browsing session of their own. */
 const remoteSessions = new WeakSet<Session>();
 
+/** From now on no page of the session passes for a local one. To be called before it has any. */
+export function markRemoteSession(session: Session): void {
+  remoteSessions.add(session);
+}
+
 /** From now on the window never passes for a local one, nor does any page of its session. */
 export function registerRemoteWindow(window: BrowserWindow, info: RemoteBackendInfo): void {
   const { webContents } = window;
   const { id } = webContents;
   remoteBackends.set(id, info);
-  remoteSessions.add(webContents.session);
+  markRemoteSession(webContents.session);
   const forget = () => remoteBackends.delete(id);
   window.once('closed', forget);
   webContents.once('destroyed', forget);
@@ -33,6 +32,17 @@ export function registerRemoteWindow(window: BrowserWindow, info: RemoteBackendI
 
 export function remoteBackendOf(contents: WebContents | undefined): RemoteBackendInfo | undefined {
   return contents && !contents.isDestroyed() ? remoteBackends.get(contents.id) : undefined;
+}
+
+export function remoteBackendOfWindow(window: BaseWindow): RemoteBackendInfo | undefined {
+  return window.isDestroyed() ? undefined : remoteBackendOf((window as BrowserWindow).webContents);
+}
+
+/** The open windows of a host, the oldest first. */
+export function windowsForHost(hostId: string): BrowserWindow[] {
+  const isOfHost = (window: BaseWindow): window is BrowserWindow =>
+    remoteBackendOfWindow(window)?.hostId === hostId;
+  return BaseWindow.getAllWindows().filter(isOfHost);
 }
 
 /**

@@ -1,0 +1,61 @@
+import type { WebContents } from 'electron';
+import { isSameOrigin, openExternalSafely } from '../../../windows/externalLinks.ts';
+import type { NavigationPolicy } from '../../../windows/navigationGuard.ts';
+import { isRemoteOpenableUrl } from '../../localNetwork.ts';
+import {
+  type DisconnectedPageAction,
+  disconnectedPageAction,
+  isDisconnectedPageLink,
+} from '../disconnectedPage.ts';
+
+/** Confines the page of an SSH window, beside the rules of its session. */
+export function hardenRemoteContents(contents: WebContents): void {
+  contents.on('will-attach-webview', (event) => event.preventDefault());
+  // Left alone, the engine would take the first device.
+  contents.on('select-bluetooth-device', (event, _devices, choose) => {
+    event.preventDefault();
+    choose('');
+  });
+  // The tunnel carries no UDP, which would leave from this computer.
+  contents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp');
+}
+
+interface RemoteNavigationOptions {
+  /** The origin of the host's page; none while the host isn't connected. */
+  allowedOrigin(): string | undefined;
+  /** A button of the page that shows while there is no connection was pressed. */
+  onPageAction(action: DisconnectedPageAction): void;
+  openUrl(url: string): void;
+}
+
+/** Keeps an SSH window on the page of its host. Pages of the application's own are never navigated to. */
+export function remoteNavigationPolicy(options: RemoteNavigationOptions): NavigationPolicy {
+  const { allowedOrigin, onPageAction, openUrl } = options;
+  return {
+    allowsNavigation(url) {
+      const own = allowedOrigin();
+      return own !== undefined && isSameOrigin(url, own);
+    },
+    openOutside(url, contents) {
+      if (!isDisconnectedPageLink(url)) {
+        openRemoteUrl(url, openUrl);
+        return;
+      }
+      const action = disconnectedPageAction(contents, url);
+      if (action) onPageAction(action);
+    },
+  };
+}
+
+/**
+ * Opens a link of an SSH page, unless it leads into the local network: the browser would take the
+ * user's cookies there.
+ */
+export function openRemoteUrl(
+  url: unknown,
+  open: (url: string) => void = (link) => void openExternalSafely(link, 'unconfirmed'),
+): 'opened' | 'blocked' {
+  if (typeof url !== 'string' || !isRemoteOpenableUrl(url)) return 'blocked';
+  open(url);
+  return 'opened';
+}
