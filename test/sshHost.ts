@@ -66,6 +66,12 @@ export class SshHost {
     return readFileSync(this.path('host_key.pub'), 'utf8');
   }
 
+  /** The address of the page that its language server shows, once one has started. */
+  get pageUrl(): string {
+    const { port } = this.home.events().findLast((each) => each.event === 'port') ?? {};
+    return `https://127.0.0.1:${port}/`;
+  }
+
   /** The host's section in the configuration of ssh, followed by more lines of it. */
   clientConfig(...more: string[]): string {
     const { port } = this.#listener.address() as AddressInfo;
@@ -82,6 +88,11 @@ export class SshHost {
       ...more,
     ];
     return [`Host ${this.alias}`, ...settings].join('\n  ');
+  }
+
+  /** How many there are. */
+  get connections(): number {
+    return this.#processes.size;
   }
 
   /** Cuts every connection, as a network does that fails. */

@@ -20,11 +20,15 @@ import {
 import { findLsBinary, getLsCL } from '../languageServer/lsBinary.ts';
 import type { LsStartOptions } from '../languageServer/lsLaunch.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
+import { openRemoteUrl } from '../remote/hosts/hardening/remoteWindow.ts';
+import { HostStores } from '../remote/hosts/hostStores.ts';
+import { RemoteManager } from '../remote/hosts/remoteManager.ts';
+import { registerSshBridgeIpc } from '../remote/hosts/sshBridgeIpc.ts';
 import { DEFAULTS, SettingKey, SettingsService } from '../store/settingsService.ts';
 import { SleepBlocker } from '../store/sleepBlocker.ts';
 import { StorageManager } from '../store/storageManager.ts';
 import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
-import { isDevelopmentHost } from '../util/edition.ts';
+import { isDevelopmentHost, isForemarkBuild } from '../util/edition.ts';
 import { lifecycle, returnsInstead } from '../util/lifecycle.ts';
 import { logFilePath } from '../util/logFile.ts';
 import {
@@ -130,6 +134,8 @@ const deepLinks = new DeepLinks({
 let settings: SettingsService;
 let updater: AutoUpdater;
 let browser: BuiltinBrowser;
+let remoteManager: RemoteManager;
+let hostStores: HostStores;
 /** The server inside a WSL distribution, which then runs in place of the local one. */
 let wsl: LsStartOptions['wsl'];
 /** The language server asks it for updates; without it everything else still works. */
@@ -172,7 +178,10 @@ app.on('before-quit', (event) => {
   if (!app.isReady()) return;
   event.preventDefault();
   if (showQuitConfirmation()) void confirmQuit();
-  else void runQuitSequence({ languageServer, flagSync, hostBridge, actuators, updater });
+  else {
+    const running = { languageServer, flagSync, hostBridge, actuators, remoteManager, updater };
+    void runQuitSequence(running);
+  }
 });
 app.on('activate', () => {
   if (!HEADLESS && getHubWindows().length === 0) openLocalWindow();
@@ -273,6 +282,18 @@ function createServices(): void {
       restart: async () => void (await startLanguageServer()),
     },
   });
+  remoteManager = new RemoteManager({
+    mainStorage: store,
+    appVersion: appFacts.version,
+    isForemark: isForemarkBuild(),
+    openLocalWindow: () => openLocalWindow({ rillow: true }),
+    onWindowOpened: () => {},
+  });
+  hostStores = new HostStores({
+    folder: appFacts.userDataDir,
+    mainStore: store,
+    publish: (scope) => publishToHubPages(hubPages, scope),
+  });
 }
 
 function keepLaunchLink(): void {
@@ -284,14 +305,25 @@ function keepLaunchLink(): void {
 }
 
 function answerHubPages(): void {
-  registerIpcHandlers({
+  const { hostQuestions } = remoteManager.questions;
+  registerSshBridgeIpc(remoteManager);
+  const { closeContextMenu } = registerIpcHandlers({
     storage: store,
     updater,
     takeDeepLink: () => deepLinks.take(),
     appLogPath: logFilePath,
     ideInstallPath: getIdeInstallPath,
     guests: guestHandlers(browser.wcvBrowserRegistry),
+    remote: {
+      resolveStorage: (sender) => hostStores.forSender(sender),
+      hostQuestionBusy: (window) => hostQuestions.isBusy(window),
+      sidecarRoutesFor: (sender) => remoteManager.sidecarRoutesFor(sender),
+      openRemoteUrl: (sender, url) =>
+        openRemoteUrl(url, (link) => remoteManager.openUrlFrom(sender, link)),
+    },
   });
+  // It would cover the question.
+  hostQuestions.onBeforeAsk(closeContextMenu);
 }
 
 function showAboutPanel(): void {

@@ -73,6 +73,8 @@ export interface HubWindowOptions {
   builtInBrowser?: boolean;
   navigationPolicy?: NavigationPolicy;
   onNewWindow?: () => void;
+  /** Loads the page's last address again after a crash, where that takes more than the address. */
+  reload?: (url: string) => void;
 }
 
 /** Opens a Hub window on the page of a language server. Returns while the page still loads. */
@@ -142,8 +144,8 @@ export function createWindow(
   const skipBootstrapMint = partition !== undefined || navigationPolicy !== undefined;
   const load = (address: string) => loadHubWindowUrl(window, address, { skipBootstrapMint });
   // The server may have moved since the page came.
-  const currentOf = skipBootstrapMint ? (address: string) => address : resolveCurrentHubUrl;
-  reloadAfterCrash(contents, (current) => void load(currentOf(current || url)));
+  const reload = options.reload ?? ((address) => void load(resolveCurrentHubUrl(address)));
+  reloadAfterCrash(contents, (current) => reload(current || url));
   void load(url);
   return window;
 }

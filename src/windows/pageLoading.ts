@@ -82,7 +82,8 @@ async function load(window: HubWindow, url: string): Promise<Outcome> {
   return 'loaded';
 }
 
-async function navigate(contents: WebContents, url: string): Promise<void> {
+/** Loads an address from its server again, whatever the page shows. Rejects as the engine does. */
+export async function navigate(contents: WebContents, url: string): Promise<void> {
   // For a new fragment alone the engine would stay in the old document, whose server is gone.
   const isSamePage = withoutFragment(contents.getURL()) === withoutFragment(url);
   if (isSamePage) await contents.loadURL('about:blank');

@@ -8,26 +8,30 @@ import { isLocalHubTopFrame } from './senders.ts';
 /** The main store, or that of an SSH window's host. */
 export interface PageStore {
   getItems(): Promise<Items>;
-  updateItems(changes: Changes): Promise<void>;
+  /** Refuses what is no record of texts. */
+  updateItems(changes: unknown): Promise<void>;
 }
 
 type HostStoreOf = (sender: WebContents) => PageStore | undefined;
 
 /** Pages read and change the main store; those of SSH windows only their host's own. */
 export function storageHandlers(storage: StorageManager, hostStoreOf: HostStoreOf): Handlers {
+  const mainStore: PageStore = {
+    getItems: () => storage.getItems(),
+    async updateItems(changes) {
+      if (!areChanges(changes)) throw new Error('Storage changes must be a record of texts');
+      await storage.updateItems(changes);
+    },
+  };
   const storageFor = (sender: WebContents): PageStore => {
     const hostStore = hostStoreOf(sender);
     if (hostStore) return hostStore;
     if (isRemoteContents(sender)) throw new Error('Storage is not available in this SSH window');
-    return storage;
+    return mainStore;
   };
   return {
     'storage:get-items': ({ sender }) => storageFor(sender).getItems(),
-    'storage:update-items': ({ sender }, changes) => {
-      const store = storageFor(sender);
-      if (!areChanges(changes)) throw new Error('Storage changes must be a record of texts');
-      return store.updateItems(changes);
-    },
+    'storage:update-items': ({ sender }, changes) => storageFor(sender).updateItems(changes),
     'storage:get-items-sync': (event) => {
       event.returnValue = isLocalHubTopFrame(event) ? storage.getItemsSync() : null;
     },

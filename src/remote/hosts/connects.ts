@@ -1,0 +1,254 @@
+import type { BaseWindow } from 'electron';
+import type { ArtifactsLookup } from '../bootstrap/serverArtifacts.ts';
+import type { SshConnection, SshSession } from '../connection/sshConnection.ts';
+import type { ConnectionInputs } from '../connectionInputs.ts';
+import { type Displace, displaceKey, type ServerProcess, serverOf } from '../displace.ts';
+import { type RemoteError, toRemoteError } from '../errors/remoteError.ts';
+import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
+import { cancelled, logFailure } from './failures.ts';
+import type { HostEntry, HostLink, Hosts, UpLink } from './hostEntry.ts';
+import type { KeptServers } from './keptServers.ts';
+
+/** What a connect may do. */
+export interface ConnectRights {
+  /** Only finds a running server: it installs, starts and stops none. */
+  attachOnly: boolean;
+  /** Where ssh may ask its questions; whoever joins adds their window. Without them it can't ask. */
+  promptParents?: BaseWindow[];
+  displace?: Displace;
+}
+
+export interface ConnectAttempt extends ConnectRights {
+  session: Promise<SshSession>;
+}
+
+export interface ConnectOptions {
+  onStatus?: (text: string) => void;
+  attachOnly?: boolean;
+  promptParent?: BaseWindow;
+  displace?: Displace;
+}
+
+/** Makes the connection of one attempt, which nobody has used yet. */
+export type CreateConnection = (
+  host: HostEntry,
+  rights: ConnectRights,
+  inputs: { env: NodeJS.ProcessEnv; server: ArtifactsLookup },
+) => SshConnection;
+
+interface ConnectsOptions {
+  hosts: Hosts;
+  inputs: Pick<ConnectionInputs, 'loginShellEnv' | 'serverFor'>;
+  keptServers: KeptServers;
+  createConnection: CreateConnection;
+  /** Leads the windows of a host through its new connection, before any of them loads. */
+  route: (host: HostEntry, socksPort: number) => Promise<void>;
+  onUp: (host: HostEntry, link: UpLink) => void;
+  /** A session has ended by itself, and its connection with it. */
+  onDrop: (host: HostEntry, error: RemoteError, sessionMs: number) => void;
+}
+
+/**
+ * Brings hosts up, each through one attempt at a time. Whoever needs a host joins the attempt that is
+ * under way, or extends it if that may do less than they may.
+ */
+export class Connects {
+  readonly #options: ConnectsOptions;
+
+  constructor(options: ConnectsOptions) {
+    this.#options = options;
+  }
+
+  /** The session of a host, which is connected first if need be. */
+  async connect(host: HostEntry, options: ConnectOptions = {}): Promise<SshSession> {
+    const { onStatus, ...wanted } = options;
+    // One of its own for each call, since it goes with the call.
+    const listener = (text: string) => onStatus?.(text);
+    host.statusListeners.add(listener);
+    try {
+      return await this.#obtain(host, wanted);
+    } finally {
+      host.statusListeners.delete(listener);
+    }
+  }
+
+  async #obtain(host: HostEntry, options: ConnectOptions): Promise<SshSession> {
+    if (host.link.state === 'up') return host.link.session;
+    try {
+      return await this.#join(host, options).session;
+    } catch (error) {
+      // Somebody who may do more goes on where this attempt had to give up.
+      if (!host.attempt) throw error;
+      const { displace: _, ...rest } = options;
+      return this.#obtain(host, rest);
+    }
+  }
+
+  #join(host: HostEntry, options: ConnectOptions): ConnectAttempt {
+    const { attachOnly = false, promptParent, displace } = options;
+    const running = host.attempt;
+    const isSameWork =
+      !displace || (running?.displace && displaceKey(running.displace) === displaceKey(displace));
+    const current = isSameWork ? running : undefined;
+    const mayStart = attachOnly || !current?.attachOnly;
+    const mayAsk = !promptParent || current?.promptParents;
+    if (current && mayStart && mayAsk) {
+      if (promptParent) current.promptParents?.push(promptParent);
+      return current;
+    }
+    const rights = { attachOnly, promptParents: promptParent && [promptParent], displace };
+    const session = current ? this.#extend(host, current, rights) : this.#open(host, rights);
+    const attempt: ConnectAttempt = {
+      ...rights,
+      // Before any of its waiters goes on: one that finds it still in place would wait for it again.
+      session: session.finally(() => {
+        if (host.attempt === attempt) host.attempt = undefined;
+      }),
+    };
+    host.attempt = attempt;
+    return attempt;
+  }
+
+  /** Waits for an attempt, and tries again where it failed for want of a right. */
+  async #extend(
+    host: HostEntry,
+    previous: ConnectAttempt,
+    { displace: _, ...rights }: ConnectRights,
+  ): Promise<SshSession> {
+    try {
+      return await previous.session;
+    } catch (error) {
+      const { code } = toRemoteError(error);
+      const mayStartNow = previous.attachOnly && !rights.attachOnly;
+      const mayAskNow = !previous.promptParents && rights.promptParents;
+      const helps =
+        (mayStartNow && code === 'LS_STOPPED') ||
+        (mayAskNow && (code === 'AUTH_FAILED' || code === 'HOSTKEY_REJECTED'));
+      if (!helps) throw error;
+    }
+    return this.#open(host, rights);
+  }
+
+  async #open(host: HostEntry, rights: ConnectRights): Promise<SshSession> {
+    const { displace } = rights;
+    try {
+      return await this.#connectOnce(host, rights);
+    } catch (failure) {
+      const error = toRemoteError(failure);
+      const canDoWithout = displace?.kind === 'replace' && !host.disposed;
+      if (!canDoWithout || error.code === 'CANCELLED') throw error;
+      logFailure(host, 'Could not restart the SSH server', error);
+      return this.#doWithOlderServer(host, rights, displace.server, error);
+    }
+  }
+
+  /** Finds the server that couldn't be replaced, or starts one if it is gone all the same. */
+  async #doWithOlderServer(
+    host: HostEntry,
+    { promptParents }: ConnectRights,
+    server: ServerProcess,
+    error: RemoteError,
+  ): Promise<SshSession> {
+    this.#options.keptServers.keep(host, server, 'failed');
+    const session = await this.#connectOnce(host, { attachOnly: false, promptParents });
+    const running = serverOf(session.discovery);
+    if (running.version !== session.expectedVersion) {
+      host.olderServer = { kind: 'not replaced', server: running, error };
+    }
+    return session;
+  }
+
+  async #connectOnce(host: HostEntry, rights: ConnectRights): Promise<SshSession> {
+    const { hosts, inputs, createConnection, route, onUp } = this.#options;
+    const [loginEnv, server] = await Promise.all([
+      inputs.loginShellEnv(),
+      inputs.serverFor(rights.attachOnly),
+    ]);
+    if (host.disposed) throw cancelled();
+    // Another attempt was faster.
+    if (host.link.state === 'up') return host.link.session;
+    hosts.disconnect(host);
+    const env = { ...process.env, ...loginEnv };
+    const connection = createConnection(host, rights, { env, server });
+    const link: HostLink = { state: 'connecting', connection };
+    host.link = link;
+    connection.on('status', (text) => {
+      for (const listener of host.statusListeners) listener(text);
+    });
+    const dropped = this.#followDrop(host, connection);
+    const check = () => {
+      if (host.link !== link) throw cancelled();
+      const drop = dropped();
+      if (drop) throw drop;
+    };
+    try {
+      const session = await connection.connect();
+      check();
+      const older = this.#findOlderServer(host, rights, session, server);
+      if (older) {
+        const { trajectories, terminals } = await connection.remoteActivity();
+        check();
+        if (trajectories === 0 && terminals === 0) {
+          hosts.disconnect(host);
+          return await this.#replaceIdle(host, rights, older, session);
+        }
+        host.olderServer = { kind: 'busy', server: older, terminals };
+      }
+      await route(host, session.socksPort);
+      check();
+      const { origin } = new URL(session.url);
+      const up: UpLink = { state: 'up', connection, session, origin, since: Date.now() };
+      host.link = up;
+      onUp(host, up);
+      return session;
+    } catch (error) {
+      if (host.link === link) hosts.disconnect(host);
+      throw error;
+    }
+  }
+
+  /** Tells how the connection has ended; before it is up, that is up to its attempt. */
+  #followDrop(host: HostEntry, connection: SshConnection): () => RemoteError | undefined {
+    let drop: RemoteError | undefined;
+    connection.on('disconnected', (error) => {
+      drop ??= error;
+      const { link } = host;
+      if (link.state !== 'up' || link.connection !== connection) return;
+      this.drop(host, link, error);
+    });
+    return () => drop;
+  }
+
+  /** Gives up a session that has ended, unless somebody has done so already. */
+  drop(host: HostEntry, link: UpLink, error: RemoteError): void {
+    if (host.link !== link) return;
+    const why = sanitizeRemoteText(error.message);
+    console.warn(`[SSH] Lost connection to ${host.label}: ${why}`);
+    this.#options.hosts.disconnect(host);
+    this.#options.onDrop(host, error, Date.now() - link.since);
+  }
+
+  #findOlderServer(
+    host: HostEntry,
+    { attachOnly, displace }: ConnectRights,
+    session: SshSession,
+    server: ArtifactsLookup,
+  ): ServerProcess | undefined {
+    if (attachOnly || displace?.kind === 'replace') return undefined;
+    return this.#options.keptServers.olderServer(host, session, server);
+  }
+
+  #replaceIdle(
+    host: HostEntry,
+    { promptParents }: ConnectRights,
+    server: ServerProcess,
+    { expectedVersion }: SshSession,
+  ): Promise<SshSession> {
+    const running = sanitizeRemoteText(server.version, 64);
+    console.log(
+      `[SSH] ${host.label} runs an older Quorvane server (${running}) with no conversations or terminals; restarting it with ${expectedVersion}.`,
+    );
+    const displace: Displace = { kind: 'replace', server };
+    return this.#open(host, { attachOnly: false, promptParents, displace });
+  }
+}

@@ -1,0 +1,103 @@
+import type { BaseWindow } from 'electron';
+import { windowsForHost } from '../../windows/backends.ts';
+import type { SshSession } from '../connection/sshConnection.ts';
+import { type Displace, type ServerProcess, serverKey, serverOf } from '../displace.ts';
+import { toRemoteError } from '../errors/remoteError.ts';
+import { userMessage } from '../errors/userTexts.ts';
+import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
+import {
+  type ReplaceOffer,
+  replaceFailedSheet,
+  restartSheet,
+  takeOverSheet,
+} from '../questions/sheets.ts';
+import type { ConnectOptions, Connects } from './connects.ts';
+import { cancelled, isTeardown, logFailure } from './failures.ts';
+import type { HostEntry, Hosts } from './hostEntry.ts';
+import type { KeptServers } from './keptServers.ts';
+import type { SshWindows } from './sshWindows.ts';
+
+interface DisplacingOptions {
+  hosts: Hosts;
+  connects: Connects;
+  keptServers: KeptServers;
+  windows: SshWindows;
+  questions: RemoteQuestions;
+}
+
+/** Stops a running server for this application's own, with all agents on it, if the user agrees. */
+export class Displacing {
+  readonly #options: DisplacingOptions;
+
+  constructor(options: DisplacingOptions) {
+    this.#options = options;
+  }
+
+  /** Connects, and offers to take the server over if another machine with the same home runs it. */
+  async connectOrTakeOver(
+    host: HostEntry,
+    options: Pick<ConnectOptions, 'onStatus' | 'promptParent'>,
+  ): Promise<SshSession> {
+    const { connects, questions } = this.#options;
+    const { promptParent } = options;
+    try {
+      return await connects.connect(host, options);
+    } catch (error) {
+      const { code, otherHost } = toRemoteError(error);
+      const canAsk = code === 'SHARED_HOME_UNSUPPORTED' && !host.disposed;
+      if (!canAsk || !otherHost || !promptParent) throw error;
+      const displace: Displace = { kind: 'takeOver', server: otherHost };
+      const isOnHostWindow = windowsForHost(host.hostId).some((own) => own === promptParent);
+      const sheet = takeOverSheet(host, otherHost, isOnHostWindow);
+      const agreed = await questions.askOnce(host, displace, promptParent, sheet);
+      if (host.disposed) throw cancelled();
+      // Another connect has reached the server, which has closed the question.
+      if (host.link.state === 'up') return host.link.session;
+      if (!agreed) throw error;
+      return connects.connect(host, { ...options, displace });
+    }
+  }
+
+  /** Tells what the last connect has found out about an older server, now that a window shows. */
+  async afterConnect(host: HostEntry): Promise<void> {
+    const { olderServer } = host;
+    host.olderServer = undefined;
+    const [window] = windowsForHost(host.hostId);
+    if (!window || !olderServer || host.link.state !== 'up') return;
+    if (olderServer.kind === 'busy') await this.#askToRestart(host, olderServer, window);
+    else
+      await this.#options.questions.showSheet(window, replaceFailedSheet(host.label, olderServer));
+  }
+
+  async #askToRestart(host: HostEntry, offer: ReplaceOffer, window: BaseWindow): Promise<void> {
+    const { keptServers, questions } = this.#options;
+    const { server } = offer;
+    const { link } = host;
+    if (link.state !== 'up' || keptServers.reasonFor(host, server)) return;
+    const { session, connection } = link;
+    if (serverKey(serverOf(session.discovery)) !== serverKey(server)) return;
+    const displace: Displace = { kind: 'replace', server };
+    const sheet = restartSheet(host.label, offer, session.expectedVersion);
+    const agreed = await questions.askOnce(host, displace, window, sheet, connection.closedSignal);
+    if (agreed === false) keptServers.keep(host, server, 'later');
+    // Whatever has changed meanwhile goes its own way.
+    if (!agreed || host.link !== link || host.attempt || host.stopPhase) return;
+    await this.#restart(host, server, window);
+  }
+
+  async #restart(host: HostEntry, server: ServerProcess, promptParent: BaseWindow): Promise<void> {
+    const { hosts, connects, windows } = this.#options;
+    // Its end is wanted, and no drop to come back from.
+    hosts.disconnect(host);
+    windows.showPage(host, { state: 'restarting' });
+    try {
+      await connects.connect(host, { promptParent, displace: { kind: 'replace', server } });
+      void this.afterConnect(host);
+    } catch (failure) {
+      const error = toRemoteError(failure);
+      if (host.disposed || isTeardown(error)) return;
+      logFailure(host, 'Restart failed', error);
+      windows.showPage(host, { state: 'disconnected', detail: userMessage(error, host.label) });
+    }
+  }
+}

@@ -1,0 +1,32 @@
+import type { BaseWindow } from 'electron';
+import { RemoteError, toRemoteError } from '../errors/remoteError.ts';
+import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
+import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
+import { errorSheet } from '../questions/sheets.ts';
+import type { HostEntry } from './hostEntry.ts';
+
+/** What everybody gets whose host or connection was taken from under them. */
+export const cancelled = () => new RemoteError('CANCELLED', 'Connection cancelled.');
+
+/** Whether somebody ended it on purpose, and nobody needs to hear. A prompt's Cancel is told. */
+export const isTeardown = ({ code, userCancelled }: RemoteError) =>
+  code === 'CANCELLED' && !userCancelled;
+
+export function logFailure({ label }: Pick<HostEntry, 'label'>, title: string, failure: unknown) {
+  const { code, message } = toRemoteError(failure);
+  console.error(`[SSH] ${label}: ${title}: ${code} ${sanitizeRemoteText(message)}`);
+}
+
+/** Tells of a failure in a window, which may show one at a time. */
+export function reportFailure(
+  questions: RemoteQuestions,
+  window: BaseWindow,
+  host: Pick<HostEntry, 'label'>,
+  title: Parameters<typeof errorSheet>[0],
+  failure: unknown,
+): void {
+  const error = toRemoteError(failure);
+  if (error.code === 'CANCELLED') return;
+  logFailure(host, title, error);
+  void questions.showSheet(window, errorSheet(title, host.label, error));
+}

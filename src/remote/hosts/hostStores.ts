@@ -1,0 +1,136 @@
+import { join } from 'node:path';
+import type { BaseWindow, WebContents } from 'electron';
+import { SettingKey } from '../../store/settingsService.ts';
+import {
+  type ChangeListener,
+  type Changes,
+  type Items,
+  StorageFullError,
+  StorageManager,
+} from '../../store/storageManager.ts';
+import { isRecord } from '../../util/isRecord.ts';
+import { remoteBackendOf, remoteBackendOfWindow } from '../../windows/backends.ts';
+import type { PageStore } from '../../windows/ipc/storageHandlers.ts';
+
+const HOST_ID = /^[a-f0-9]{12}$/;
+const MAX_ENTRY_BYTES = 256 * 1024;
+/** Of a host's file, and of the entries of one update together. */
+const MAX_STORE_BYTES = 1024 * 1024;
+/** Each call reads or writes a whole file. */
+const CALL_BURST = 20;
+const CALLS_PER_SECOND = 10;
+
+const APP_SETTINGS: readonly string[] = Object.values(SettingKey);
+/** Whether the application updates itself is nobody's business but its own. */
+const SETTABLE: readonly string[] = [SettingKey.RUN_IN_BACKGROUND, SettingKey.KEEP_COMPUTER_AWAKE];
+const SETTABLE_VALUES: readonly unknown[] = ['true', 'false', null];
+
+/** What one window may hear of a saved update. */
+type Scope = (window: BaseWindow, changes: Changes) => Changes | undefined;
+
+interface HostStoresOptions {
+  /** Where the main store's file lies too. */
+  folder: string;
+  mainStore: Pick<StorageManager, 'getItems' | 'updateItems'>;
+  publish: (scope: Scope) => ChangeListener;
+}
+
+/** Gives the pages of each host a store of their own. Of the main one they see only the app settings. */
+export class HostStores {
+  readonly #options: HostStoresOptions;
+  readonly #stores = new Map<string, StorageManager>();
+  readonly #budgets = new WeakMap<WebContents, { calls: number; at: number }>();
+
+  constructor(options: HostStoresOptions) {
+    this.#options = options;
+  }
+
+  /** Nothing for whoever isn't the page of an SSH window. */
+  forSender(sender: WebContents): PageStore | undefined {
+    const backend = remoteBackendOf(sender);
+    if (!backend) return undefined;
+    const { hostId } = backend;
+    return {
+      getItems: async () => {
+        this.#spend(sender);
+        return this.#read(this.#storeOf(hostId));
+      },
+      updateItems: async (changes) => {
+        this.#spend(sender);
+        await this.#write(this.#storeOf(hostId), changes);
+      },
+    };
+  }
+
+  #storeOf(hostId: string): StorageManager {
+    // It becomes part of a file's name.
+    if (!HOST_ID.test(hostId)) throw new Error(`Invalid SSH host id: ${JSON.stringify(hostId)}`);
+    const { folder, publish } = this.#options;
+    const store =
+      this.#stores.get(hostId) ??
+      new StorageManager({
+        storagePath: join(folder, `app_storage.ssh-${hostId}.json`),
+        maxBytes: MAX_STORE_BYTES,
+        publish: publish((window, changes) =>
+          remoteBackendOfWindow(window)?.hostId === hostId ? changes : undefined,
+        ),
+      });
+    this.#stores.set(hostId, store);
+    return store;
+  }
+
+  #spend(sender: WebContents): void {
+    const now = Date.now();
+    const { calls, at } = this.#budgets.get(sender) ?? { calls: CALL_BURST, at: now };
+    const earned = (Math.max(now - at, 0) * CALLS_PER_SECOND) / 1000;
+    const left = Math.min(calls + earned, CALL_BURST);
+    this.#budgets.set(sender, { calls: left < 1 ? left : left - 1, at: now });
+    if (left < 1) throw new Error('Too many storage calls');
+  }
+
+  async #read(store: StorageManager): Promise<Items> {
+    const [items, main] = await Promise.all([store.getItems(), this.#options.mainStore.getItems()]);
+    for (const key of APP_SETTINGS) {
+      // An older release may have written one of its own into the host's store.
+      if (main[key] === undefined) delete items[key];
+      else items[key] = main[key];
+    }
+    return items;
+  }
+
+  /** Neither store can hold up the other, but a refused update changes none. */
+  async #write(store: StorageManager, changes: unknown): Promise<void> {
+    const { settings, own } = divide(changes);
+    const update = (target: Pick<StorageManager, 'updateItems'>, part: Changes) =>
+      Object.keys(part).length > 0 ? target.updateItems(part) : undefined;
+    const results = await Promise.allSettled([
+      update(this.#options.mainStore, settings),
+      update(store, own),
+    ]);
+    const failure = results.find((result) => result.status === 'rejected');
+    if (!failure) return;
+    if (failure.reason instanceof StorageFullError) throw failure.reason;
+    // The file system's own error names a path of this computer.
+    throw new Error("Couldn't save");
+  }
+}
+
+/** Tells what belongs into which store. App settings that the host may not change are left out. */
+function divide(changes: unknown): { settings: Changes; own: Changes } {
+  const settings: [string, string | null][] = [];
+  const own: [string, string | null][] = [];
+  let total = 0;
+  if (!isRecord(changes)) throw new Error('Invalid storage value');
+  for (const [key, value] of Object.entries(changes)) {
+    if (typeof value !== 'string' && value !== null) throw new Error('Invalid storage value');
+    if (APP_SETTINGS.includes(key)) {
+      if (SETTABLE.includes(key) && SETTABLE_VALUES.includes(value)) settings.push([key, value]);
+      continue;
+    }
+    const size = value === null ? 0 : Buffer.byteLength(key) + Buffer.byteLength(value);
+    total += size;
+    if (size > MAX_ENTRY_BYTES || total > MAX_STORE_BYTES) throw new StorageFullError();
+    own.push([key, value]);
+  }
+  return { settings: Object.fromEntries(settings), own: Object.fromEntries(own) };
+}

@@ -1,0 +1,51 @@
+import { app, net } from 'electron';
+import { protocolSchemeFor } from '../../util/deepLinkScheme.ts';
+import { getAppDataDirName } from '../../util/paths.ts';
+import { windowsForHost } from '../../windows/backends.ts';
+import { openExternalSafely } from '../../windows/externalLinks.ts';
+import { SshConnection } from '../connection/sshConnection.ts';
+import { openTransport } from '../connection/transport.ts';
+import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
+import { authSuccessUrl } from '../signIn/signInReturn.ts';
+import type { CreateConnection } from './connects.ts';
+import { logFailure, reportFailure } from './failures.ts';
+
+interface NewConnectionOptions {
+  questions: RemoteQuestions;
+  onSignedIn: (hostId: string) => void;
+}
+
+/** Gives connections all that they need of the application. */
+export const connectionsWith =
+  ({ questions, onSignedIn }: NewConnectionOptions): CreateConnection =>
+  (host, { attachOnly, displace }, { env, server }) => {
+    const { hostId, destination, configFile, label } = host;
+    const connection = new SshConnection({
+      destination,
+      configFile,
+      label,
+      server,
+      attachOnly,
+      displace,
+      userDataDir: app.getPath('userData'),
+      appDataDirName: getAppDataDirName(),
+      createTransport: (socksPort) => openTransport(hostId, socksPort),
+      openExternal: (url) => openExternalSafely(url, 'unconfirmed'),
+      confirmOrganizationSignIn: (provider, signal) =>
+        questions.confirmOrganizationSignIn(host, provider, signal),
+      confirmLoopbackSignIn: (origin, signal) =>
+        questions.confirmLoopbackSignIn(host, origin, signal),
+      signInSuccessUrl: authSuccessUrl(protocolSchemeFor(app.getName())),
+      onSignedIn: () => onSignedIn(hostId),
+      env,
+      fetch: net.fetch as typeof fetch,
+      log: (line) => console.log(line),
+    });
+    connection.on('signInError', (error) => {
+      const [window] = windowsForHost(hostId);
+      if (window) reportFailure(questions, window, host, 'Sign-in failed', error);
+      // A box of the whole application would block every window.
+      else logFailure(host, 'Sign-in failed', error);
+    });
+    return connection;
+  };

@@ -1,0 +1,113 @@
+import type { StorageManager } from '../../store/storageManager.ts';
+import { isRecord } from '../../util/isRecord.ts';
+
+/** A connection that the user made: the host as they named it, and its file if it isn't the usual one. */
+export interface RecentSshHost {
+  host: string;
+  configFile?: string;
+}
+
+const RECENT_KEY = 'ssh.recentConnections';
+/** What earlier releases know, which may share the store. They keep their files apart. */
+const RECENT_HOSTS_KEY = 'ssh.recentHosts';
+const RECENT_CONFIG_FILES_KEY = 'ssh.recentConfigFiles';
+const MAX_RECENT = 10;
+
+type Storage = Pick<StorageManager, 'getItems' | 'updateItems'>;
+/** Nothing for a list that stays as it is. */
+type Change = (recent: RecentSshHost[]) => RecentSshHost[] | undefined;
+
+/** The user's last connections, the newest first. */
+export class RecentSshHosts {
+  readonly #storage: Storage;
+  /** One save at a time, so that none loses what the one before it has added. */
+  #saving: Promise<void> = Promise.resolve();
+
+  constructor(storage: Storage) {
+    this.#storage = storage;
+  }
+
+  /** In all the forms that Hub pages know. */
+  async list() {
+    const recent = await this.#read();
+    // The newest entry of a host decides, also when it has no file.
+    const files = new Map(recent.toReversed().map(({ host, configFile }) => [host, configFile]));
+    return {
+      recent,
+      recentHosts: hostsOf(recent),
+      recentConfigFiles: Object.fromEntries([...files].filter(([, file]) => file !== undefined)),
+    };
+  }
+
+  /** A connect doesn't fail for its entry. */
+  remember(host: string, configFile?: string): void {
+    const entry = configFile === undefined ? { host } : { host, configFile };
+    this.#update((recent) => [entry, ...recent]).catch((error) =>
+      console.warn('[SSH] Could not save the recent hosts:', error),
+    );
+  }
+
+  forget(host: string, configFile?: string): Promise<void> {
+    const forgotten = identityOf({ host, configFile });
+    return this.#update((recent) => {
+      const rest = recent.filter((entry) => identityOf(entry) !== forgotten);
+      return rest.length < recent.length ? rest : undefined;
+    });
+  }
+
+  #update(change: Change): Promise<void> {
+    const saved = this.#saving.then(async () => {
+      const changed = change(await this.#read());
+      if (!changed) return;
+      const recent = newest(changed);
+      await this.#storage.updateItems({
+        [RECENT_KEY]: JSON.stringify(recent),
+        [RECENT_HOSTS_KEY]: JSON.stringify(hostsOf(recent)),
+      });
+    });
+    this.#saving = saved.catch(() => {});
+    return saved;
+  }
+
+  async #read(): Promise<RecentSshHost[]> {
+    const items = await this.#storage.getItems();
+    const parse = (key: string): unknown => {
+      try {
+        return JSON.parse(items[key] ?? 'null');
+      } catch (error) {
+        console.warn(`[SSH] Ignoring the unreadable ${key}:`, error);
+        return null;
+      }
+    };
+    const recent = parse(RECENT_KEY);
+    if (Array.isArray(recent)) return newest(recent.flatMap(toRecent));
+    const hosts = parse(RECENT_HOSTS_KEY);
+    const files = parse(RECENT_CONFIG_FILES_KEY);
+    const fileOf = (host: unknown) =>
+      isRecord(files) && Object.hasOwn(files, String(host)) ? files[String(host)] : undefined;
+    const known = Array.isArray(hosts) ? hosts : [];
+    return newest(
+      known.flatMap((host) => {
+        const configFile = fileOf(host);
+        return toRecent(typeof configFile === 'string' ? { host, configFile } : { host });
+      }),
+    );
+  }
+}
+
+const identityOf = ({ host, configFile }: RecentSshHost) => JSON.stringify([host, configFile]);
+const hostsOf = (recent: RecentSshHost[]) => [...new Set(recent.map(({ host }) => host))];
+
+/** The first entry of each connection. */
+const newest = (recent: RecentSshHost[]) =>
+  [...Map.groupBy(recent, identityOf).values()]
+    .flatMap(([first]) => first ?? [])
+    .slice(0, MAX_RECENT);
+
+/** Whatever lies in the store is an entry or nothing. */
+function toRecent(stored: unknown): RecentSshHost[] {
+  if (!isRecord(stored) || typeof stored.host !== 'string') return [];
+  const { host, configFile } = stored;
+  if (!('configFile' in stored)) return [{ host }];
+  return typeof configFile === 'string' ? [{ host, configFile }] : [];
+}

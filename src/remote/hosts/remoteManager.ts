@@ -1,0 +1,319 @@
+import { app, BaseWindow, type BrowserWindow, session, type WebContents } from 'electron';
+import type { StorageManager } from '../../store/storageManager.ts';
+import { isOAuthSuccessLink, protocolSchemeFor } from '../../util/deepLinkScheme.ts';
+import { isRemoteContents, remoteBackendOf, windowsForHost } from '../../windows/backends.ts';
+import { openExternalSafely } from '../../windows/externalLinks.ts';
+import {
+  getLastFocusedLocalHubWindow,
+  resolveHubWindowFromWebContents,
+} from '../../windows/registry.ts';
+import { SSH_LS_REMOTE_PATH_ENV, SSH_LS_VERSION_ENV } from '../bootstrap/serverArtifacts.ts';
+import { routeSessionThroughSsh } from '../connection/transport.ts';
+import { ConnectionInputs } from '../connectionInputs.ts';
+import { toRemoteError } from '../errors/remoteError.ts';
+import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
+import { userMessage } from '../errors/userTexts.ts';
+import { RemoteQuestions } from '../questions/remoteQuestions.ts';
+import { connectFailedSheet } from '../questions/sheets.ts';
+import type { RemoteSidecarRoutes } from '../sidecars/sidecarRoutes.ts';
+import { redirectsToLocalNetwork } from '../signIn/signInUrls.ts';
+import { resolveSshConfigFile } from '../sshConfig/chosenFile.ts';
+import { listSshConfigHosts } from '../sshConfig/configHosts.ts';
+import { chooseConfigFile } from './configFileChooser.ts';
+import { Connects } from './connects.ts';
+import type { DisconnectedPageAction } from './disconnectedPage.ts';
+import { Displacing } from './displacing.ts';
+import { cancelled, logFailure } from './failures.ts';
+import { type HostEntry, Hosts, type UpLink } from './hostEntry.ts';
+import { KeptServers } from './keptServers.ts';
+import { connectionsWith } from './newConnection.ts';
+import { type RecentSshHost, RecentSshHosts } from './recentHosts.ts';
+import { Reconnects } from './reconnects.ts';
+import { confirmAndStopServer } from './serverStop.ts';
+import { SignInReturns } from './signInReturns.ts';
+import { bringToFront, type HostOfWindow, partitionFor, SshWindows } from './sshWindows.ts';
+
+/** What the page of a host's window is to do once the user comes back to it by a connect. */
+export type ConnectIntent = 'newProject';
+
+interface RemoteManagerOptions {
+  mainStorage: StorageManager;
+  openLocalWindow: () => void;
+  onWindowOpened: (window: BrowserWindow, host: RecentSshHost) => void;
+  /** The application itself, whose release hosts install. */
+  appVersion: string;
+  isForemark: boolean;
+}
+
+interface UserConnect {
+  onStatus: (text: string) => void;
+  configFile?: string;
+  /** Where ssh may ask. */
+  promptParent?: BaseWindow;
+}
+
+/** All work with SSH hosts: one connection to each, and the windows that show their pages. */
+export class RemoteManager {
+  readonly questions = new RemoteQuestions({
+    windowOf: (hostId) => windowsForHost(hostId)[0],
+    closedSignalOf: (hostId) => this.#hosts.linkOf(hostId)?.connection.closedSignal,
+  });
+  readonly #openLocalWindow: () => void;
+  readonly #hosts = new Hosts();
+  readonly #windows: SshWindows;
+  readonly #displacing: Displacing;
+  readonly #reconnects: Reconnects;
+  readonly #recentHosts: RecentSshHosts;
+  readonly #signInReturns = new SignInReturns();
+  /** What the pages of hosts have not taken yet. */
+  readonly #intents = new WeakMap<WebContents, ConnectIntent>();
+
+  constructor(options: RemoteManagerOptions) {
+    const { mainStorage, openLocalWindow, onWindowOpened, ...application } = options;
+    const [hosts, questions] = [this.#hosts, this.questions];
+    const keptServers = new KeptServers();
+    this.#openLocalWindow = openLocalWindow;
+    this.#recentHosts = new RecentSshHosts(mainStorage);
+    const windows = new SshWindows({
+      hosts,
+      questions,
+      mainStorage,
+      openLocalWindow,
+      openUrl: (hostId, url) => this.#openUrlForHost(hostId, url),
+      onPageAction: (...pressed) => this.#onPageAction(...pressed),
+      onOpened: (window, { label, configFile }) =>
+        onWindowOpened(window, { host: label, configFile }),
+    });
+    const connects = new Connects({
+      hosts,
+      keptServers,
+      inputs: new ConnectionInputs(application),
+      createConnection: connectionsWith({
+        questions,
+        onSignedIn: (hostId) => this.#signInReturns.add(hostId),
+      }),
+      route: ({ hostId }, socksPort) =>
+        routeSessionThroughSsh(session.fromPartition(partitionFor(hostId)), socksPort),
+      onUp: (host, link) => this.#onUp(host, link),
+      onDrop: (...drop) => this.#reconnects.afterDrop(...drop),
+    });
+    this.#windows = windows;
+    this.#displacing = new Displacing({ hosts, connects, keptServers, windows, questions });
+    const displacing = this.#displacing;
+    this.#reconnects = new Reconnects({ hosts, connects, displacing, windows });
+    warnOfOverrides();
+  }
+
+  /** What a page may know of the hosts: the local one all, a host's only of its own. */
+  getState(sender: WebContents) {
+    const isRemote = isRemoteContents(sender);
+    const own = remoteBackendOf(sender);
+    const connected = this.#hosts
+      .all()
+      .filter(({ link, hostId }) => link.state === 'up' && (!isRemote || hostId === own?.hostId));
+    return {
+      currentHost: own?.label ?? null,
+      connectedHosts: connected.map(({ label }) => label),
+      connected: connected.map(({ label, configFile }) =>
+        configFile === undefined || isRemote ? { host: label } : { host: label, configFile },
+      ),
+    };
+  }
+
+  /** With a file, ssh reads neither the user's own nor the system's. */
+  async listHosts(chosenFile?: string) {
+    const listConfigHosts = async () => {
+      const configPath = chosenFile && (await resolveSshConfigFile(chosenFile));
+      return listSshConfigHosts(configPath ? { configPath, systemConfigPath: null } : {});
+    };
+    const [configHosts, recent] = await Promise.all([listConfigHosts(), this.#recentHosts.list()]);
+    return { configHosts, ...recent };
+  }
+
+  async forgetRecentHost({ host, configFile }: RecentSshHost): Promise<void> {
+    await this.#recentHosts.forget(host, configFile);
+    this.questions.forgetMicrophoneAnswer(host, configFile);
+  }
+
+  async chooseConfigFile(sender: WebContents) {
+    const parent = resolveHubWindowFromWebContents(sender);
+    return parent ? chooseConfigFile(parent) : null;
+  }
+
+  /** Opens the window of a host that the user has named. Every failure comes back as a result. */
+  async connect(
+    sender: WebContents,
+    typedHost: string,
+    onStatus: (text: string) => void,
+    { configFile: chosenFile, intent }: { configFile?: string; intent?: ConnectIntent },
+  ) {
+    const before = new Set<BaseWindow>(BaseWindow.getAllWindows());
+    try {
+      const configFile = chosenFile && (await resolveSshConfigFile(chosenFile));
+      const promptParent = resolveHubWindowFromWebContents(sender);
+      const window = await this.#openHost(typedHost, { onStatus, configFile, promptParent });
+      if (intent && before.has(window)) this.#leaveIntent(window.webContents, intent);
+      return { ok: true };
+    } catch (failure) {
+      const error = toRemoteError(failure);
+      const label = typedHost.trim();
+      logFailure({ label }, 'SSH connection failed', error);
+      return { ok: false, code: error.code, message: userMessage(error, label) };
+    }
+  }
+
+  /** The intent that a connect has left for a page, once. */
+  takeIntent(sender: WebContents): ConnectIntent | undefined {
+    const intent = this.#intents.get(sender);
+    this.#intents.delete(sender);
+    return intent;
+  }
+
+  async stopServer(sender: WebContents): Promise<void> {
+    const window = resolveHubWindowFromWebContents(sender);
+    if (window) await this.#confirmAndStopServer(window);
+  }
+
+  openLocalWindow(): void {
+    const window = getLastFocusedLocalHubWindow();
+    if (window) bringToFront(window);
+    else this.#openLocalWindow();
+  }
+
+  /** Opens the window of a host that a command line has named. */
+  async openFromCommandLine(typedHost: string, parent: BaseWindow | undefined): Promise<void> {
+    const onStatus = (text: string) => console.log(`[SSH] ${text}`);
+    try {
+      await this.#openHost(typedHost, { onStatus, promptParent: parent });
+    } catch (failure) {
+      const error = toRemoteError(failure);
+      if (error.code === 'CANCELLED') return;
+      const label = typedHost.trim();
+      logFailure({ label }, 'SSH connection failed', error);
+      if (parent) await this.questions.showSheet(parent, connectFailedSheet(label, error));
+    }
+  }
+
+  /** Whether a link comes from the last page of a host's sign-in, whose window then comes up. */
+  takeSignInReturn(url: string): boolean {
+    if (!isOAuthSuccessLink(url, protocolSchemeFor(app.getName()))) return false;
+    const taken = this.#signInReturns.take();
+    if (!taken) return false;
+    const [window] = taken.hostId ? windowsForHost(taken.hostId) : [];
+    if (window) {
+      // First, since it may raise another window.
+      app.focus({ steal: true });
+      bringToFront(window);
+    }
+    return true;
+  }
+
+  /** The sidecars of a page's host while they can be reached. */
+  sidecarRoutesFor(sender: WebContents): RemoteSidecarRoutes | undefined {
+    const connection = this.#hosts.linkOf(remoteBackendOf(sender)?.hostId ?? '')?.connection;
+    return connection?.sidecarFetch && connection.sidecars;
+  }
+
+  openUrlFrom(sender: WebContents, url: string): void {
+    this.#openUrlForHost(remoteBackendOf(sender)?.hostId ?? '', url);
+  }
+
+  /** Ends all connections. Their servers go on, and the next start finds them again. */
+  async disposeAll(): Promise<void> {
+    this.#reconnects.dispose();
+    this.#signInReturns.clear();
+    for (const host of this.#hosts.all()) this.#hosts.dispose(host);
+    await this.#hosts.settled();
+  }
+
+  async #openHost(
+    typedHost: string,
+    { configFile, ...options }: UserConnect,
+  ): Promise<BrowserWindow> {
+    const host = this.#hostFor(typedHost, configFile);
+    try {
+      await this.#displacing.connectOrTakeOver(host, options);
+    } catch (error) {
+      this.#forgetIfUnused(host);
+      throw error;
+    }
+    this.#recentHosts.remember(host.label, host.configFile);
+    if (host.disposed) throw cancelled();
+    const window = this.#windows.show(host);
+    void this.#displacing.afterConnect(host);
+    return window;
+  }
+
+  #hostFor(typedHost: string, configFile?: string): HostEntry {
+    const host = this.#hosts.entryFor(typedHost, configFile);
+    this.#reconnects.watchSleep();
+    return host;
+  }
+
+  /** A host that never came up starts over the next time. */
+  #forgetIfUnused(host: HostEntry): void {
+    if (host.attempt || host.link.state !== 'down') return;
+    if (windowsForHost(host.hostId).length === 0) this.#hosts.dispose(host);
+  }
+
+  #onUp(host: HostEntry, link: UpLink): void {
+    const { label } = host;
+    const { url, discovery, expectedVersion } = link.session;
+    host.lastServerPid = discovery.pid;
+    this.questions.closeDisplaceQuestion(host);
+    this.#reconnects.connected(host);
+    console.log(`[SSH] Connected to ${label} at ${url}`);
+    if (discovery.lsVersion !== expectedVersion) {
+      const running = sanitizeRemoteText(discovery.lsVersion, 64);
+      console.log(
+        `[SSH] ${label} runs Quorvane server ${running}; this app uses ${expectedVersion}.`,
+      );
+    }
+    this.#windows.loadAll(host, link);
+  }
+
+  /** A page that still loads asks by itself once it is ready. */
+  #leaveIntent(page: WebContents, intent: ConnectIntent): void {
+    this.#intents.set(page, intent);
+    if (!page.isLoadingMainFrame()) page.send('ssh:intent');
+  }
+
+  #onPageAction(action: DisconnectedPageAction, host: HostOfWindow, window: BrowserWindow): void {
+    const warn = (what: string) => (error: unknown) =>
+      console.warn(`[SSH] Could not ${what} ${host.label}:`, error);
+    if (action === 'close') window.close();
+    else if (action === 'stop') {
+      this.#confirmAndStopServer(window).catch(warn('stop the server on'));
+    } else this.#reconnects.reconnect(host, window).catch(warn('reconnect to'));
+  }
+
+  #confirmAndStopServer(window: BaseWindow): Promise<void> {
+    return confirmAndStopServer(window, { hosts: this.#hosts, questions: this.questions });
+  }
+
+  #openUrlForHost(hostId: string, url: string): void {
+    const link = this.#hosts.linkOf(hostId);
+    if (!link) return openUnrelayed(url);
+    link.connection
+      .openFromWindow(url)
+      .catch((error) => console.warn('[SSH] Could not open a link from an SSH window:', error));
+  }
+}
+
+/** Without a connection no sign-in can be led back to its host. */
+function openUnrelayed(address: string): void {
+  const url = URL.parse(address);
+  if (url && redirectsToLocalNetwork(url)) {
+    // Its code would go to whatever program listens on that port here.
+    const origin = sanitizeRemoteText(url.origin, 200);
+    console.warn(`[SSH] Not opening a sign-in from an SSH window with no connection: ${origin}.`);
+    return;
+  }
+  void openExternalSafely(address, 'unconfirmed');
+}
+
+function warnOfOverrides(): void {
+  for (const name of ['VELMORA_SSH_BIN', SSH_LS_VERSION_ENV, SSH_LS_REMOTE_PATH_ENV]) {
+    if (process.env[name]) console.warn(`[SSH] ${name} is set; using it for SSH connections.`);
+  }
+}

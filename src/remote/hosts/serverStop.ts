@@ -1,0 +1,71 @@
+import { type BaseWindow, dialog } from 'electron';
+import { remoteBackendOfWindow, windowsForHost } from '../../windows/backends.ts';
+import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
+import { stopSheet } from '../questions/sheets.ts';
+import { reportFailure } from './failures.ts';
+import type { HostEntry, Hosts, UpLink } from './hostEntry.ts';
+
+interface StopOptions {
+  hosts: Hosts;
+  questions: RemoteQuestions;
+}
+
+const STOP_BUTTON = 0;
+
+/** Stops the server of a window's host, and with it the host's windows, once the user has confirmed. */
+export async function confirmAndStopServer(window: BaseWindow, options: StopOptions) {
+  const { hosts, questions } = options;
+  const host = hosts.get(remoteBackendOfWindow(window)?.hostId ?? '');
+  if (!host || host.stopPhase) return;
+  const { link } = host;
+  if (link.state !== 'up') return questions.tellNotConnected(window, host.label);
+  try {
+    host.stopPhase = 'asking';
+    if (!(await isConfirmed(window, host, link, questions)) || host.disposed) return;
+    if (host.link !== link) {
+      void questions.tellNotConnected(window, host.label);
+      return;
+    }
+    host.stopPhase = 'stopping';
+    if (!(await stop(window, host, link, questions))) return;
+    console.log(`[SSH] Stopped the remote server on ${host.label}.`);
+    const windows = windowsForHost(host.hostId);
+    // First of all, so that no window tells of a lost connection.
+    hosts.dispose(host);
+    for (const each of windows) each.close();
+  } finally {
+    host.stopPhase = undefined;
+  }
+}
+
+/** The user has asked for it, so it takes its answer at once. A drop answers for them. */
+function isConfirmed(
+  window: BaseWindow,
+  { label }: HostEntry,
+  { connection }: UpLink,
+  { hostQuestions }: RemoteQuestions,
+): Promise<boolean> {
+  return hostQuestions.queue(window, async () => {
+    if (window.isDestroyed()) return false;
+    const sheet = { ...stopSheet(label), signal: connection.closedSignal };
+    return (await dialog.showMessageBox(window, sheet)).response === STOP_BUTTON;
+  });
+}
+
+async function stop(
+  window: BaseWindow,
+  host: HostEntry,
+  link: UpLink,
+  questions: RemoteQuestions,
+): Promise<boolean> {
+  try {
+    await link.connection.stopRemoteServer();
+    return true;
+  } catch (error) {
+    // A drop has ways of its own.
+    if (host.link === link) {
+      reportFailure(questions, window, host, 'Could not stop the SSH server', error);
+    }
+    return false;
+  }
+}

@@ -1,0 +1,187 @@
+import { type BrowserWindow, session as sessions } from 'electron';
+import type { StorageManager } from '../../store/storageManager.ts';
+import { registerRemoteWindow, windowsForHost } from '../../windows/backends.ts';
+import { BACKEND_SWITCH } from '../../windows/bridge/pageArguments.ts';
+import { createWindow } from '../../windows/hubWindow.ts';
+import { navigate } from '../../windows/pageLoading.ts';
+import { isLightTheme } from '../../windows/theme.ts';
+import type { WindowState } from '../../windows/windowGeometry.ts';
+import { logBlockedRequest } from '../blockedRequests.ts';
+import { toRemoteError } from '../errors/remoteError.ts';
+import { userMessage } from '../errors/userTexts.ts';
+import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
+import { installRemoteSidecarProtocol } from '../sidecars/sidecarProtocol.ts';
+import {
+  type DisconnectedPageAction,
+  type DisconnectedPageContent,
+  showDisconnectedPage,
+} from './disconnectedPage.ts';
+import { cancelled, logFailure } from './failures.ts';
+import { hardenRemoteSession } from './hardening/remoteSession.ts';
+import { hardenRemoteContents, remoteNavigationPolicy } from './hardening/remoteWindow.ts';
+import type { HostEntry, Hosts, UpLink } from './hostEntry.ts';
+import { uiUrl, withoutUiToken } from './uiTokens.ts';
+
+/** What a window remembers of its host. The entry may end and another take its place. */
+export type HostOfWindow = Pick<HostEntry, 'hostId' | 'label' | 'configFile'>;
+
+interface SshWindowsOptions {
+  hosts: Hosts;
+  /** Holds the zoom that all windows share. */
+  mainStorage: StorageManager;
+  questions: RemoteQuestions;
+  openLocalWindow: () => void;
+  openUrl: (hostId: string, url: string) => void;
+  /** A button was pressed on the page that shows while there is no connection. */
+  onPageAction: (action: DisconnectedPageAction, host: HostOfWindow, window: BrowserWindow) => void;
+  onOpened: (window: BrowserWindow, host: HostOfWindow) => void;
+}
+
+interface Placement {
+  bounds?: WindowState;
+  inactive?: boolean;
+}
+
+export const partitionFor = (hostId: string) => `persist:ssh-${hostId}`;
+
+/** The windows that show the pages of hosts. */
+export class SshWindows {
+  readonly #options: SshWindowsOptions;
+
+  constructor(options: SshWindowsOptions) {
+    this.#options = options;
+  }
+
+  /** The window of a host that has just been connected: its own, or a new one. */
+  show(host: HostEntry): BrowserWindow {
+    const [known] = windowsForHost(host.hostId);
+    if (known) return bringToFront(known);
+    const { link } = host;
+    if (link.state !== 'up') throw cancelled();
+    const window = this.open(host);
+    void this.load(host, link, window);
+    return window;
+  }
+
+  /** Opens a window that shows nothing yet. */
+  open(host: HostEntry, placement: Placement = {}): BrowserWindow {
+    const { hosts, onOpened } = this.#options;
+    const { hostId, label } = host;
+    let window: BrowserWindow;
+    try {
+      window = this.#create(host, placement);
+    } catch (error) {
+      console.error(`[SSH] Could not open a window on ${label}:`, error);
+      this.#disposeIfUnused(host);
+      throw error;
+    }
+    window.once('closed', () => this.#disposeIfUnused(hosts.get(hostId)));
+    console.log(`[SSH] Opened a window on ${label}.`);
+    onOpened(window, host);
+    return window;
+  }
+
+  /** Loads a session's page with a new token, or says why there is none. */
+  async load(host: HostEntry, link: UpLink, window: BrowserWindow): Promise<void> {
+    let url: string;
+    try {
+      url = await uiUrl(host, link);
+    } catch (error) {
+      return this.#failLoad(host, link, window, error);
+    }
+    if (host.link !== link || window.isDestroyed()) return;
+    await navigate(window.webContents, url).catch((error) => {
+      console.warn(`[SSH] Could not load ${host.label} in its window:`, withoutUiToken(error));
+      const hasGoneElsewhere = error.code === 'ERR_ABORTED' || window.isDestroyed();
+      // Otherwise the window would stay blank.
+      if (!hasGoneElsewhere) this.#failLoad(host, link, window, withoutUiToken(error));
+    });
+  }
+
+  loadAll(host: HostEntry, link: UpLink): void {
+    for (const window of windowsForHost(host.hostId)) void this.load(host, link, window);
+  }
+
+  /** Shows one of the application's own pages on all windows of a host. */
+  showPage(host: HostEntry, content: DisconnectedPageContent): void {
+    for (const window of windowsForHost(host.hostId)) this.showPageIn(window, host, content);
+  }
+
+  showPageIn(window: BrowserWindow, { label }: HostEntry, content: DisconnectedPageContent): void {
+    showDisconnectedPage(window, content, { label, dark: !isLightTheme() });
+  }
+
+  /** Nothing else would ever end the connection of a host without windows. */
+  #disposeIfUnused(host: HostEntry | undefined): void {
+    if (host && windowsForHost(host.hostId).length === 0) this.#options.hosts.dispose(host);
+  }
+
+  /**
+   * Makes a window that is confined to its host before it loads anything. Without a wait between the
+   * steps, so that nobody ever meets it half confined.
+   */
+  #create(host: HostEntry, { bounds, inactive = false }: Placement): BrowserWindow {
+    const { hosts, questions, mainStorage, openLocalWindow, openUrl, onPageAction } = this.#options;
+    const { hostId, label } = host;
+    const allowedOrigin = () => hosts.linkOf(hostId)?.origin;
+    const session = sessions.fromPartition(partitionFor(hostId));
+    hardenRemoteSession(session, {
+      allowedOrigin,
+      onBlocked: (address) => logBlockedRequest(hosts.get(hostId) ?? host, address),
+      askMicrophone: (page) => questions.askMicrophone(hostId, label, page),
+      microphoneRefused: () => questions.isMicrophoneRefused(hostId),
+    });
+    installRemoteSidecarProtocol(session, () => hosts.linkOf(hostId)?.connection);
+    const window = createWindow('about:blank', mainStorage, {
+      rillow: true,
+      initialState: bounds,
+      inactive,
+      persistBounds: false,
+      partition: partitionFor(hostId),
+      titleSuffix: ` (SSH: ${label})`,
+      additionalArguments: [`${BACKEND_SWITCH}ssh`],
+      builtInBrowser: false,
+      navigationPolicy: remoteNavigationPolicy({
+        allowedOrigin,
+        onPageAction: (action) => onPageAction(action, host, window),
+        openUrl: (address) => openUrl(hostId, address),
+      }),
+      // A copy of this one would show the host's page with the rights of a local window.
+      onNewWindow: openLocalWindow,
+      reload: (address) => this.#reload(hostId, window, address),
+    }) as BrowserWindow;
+    try {
+      registerRemoteWindow(window, { kind: 'ssh', hostId, label });
+      hardenRemoteContents(window.webContents);
+    } catch (error) {
+      window.destroy();
+      throw error;
+    }
+    return window;
+  }
+
+  /** The host's page signs in anew each time; the application's own pages are all in their address. */
+  #reload(hostId: string, window: BrowserWindow, address: string): void {
+    const { hosts } = this.#options;
+    const [host, link] = [hosts.get(hostId), hosts.linkOf(hostId)];
+    if (host && link) void this.load(host, link, window);
+    else navigate(window.webContents, address).catch(() => {});
+  }
+
+  /** The session stays, so that the page's buttons can get another token or stop the server. */
+  #failLoad(host: HostEntry, link: UpLink, window: BrowserWindow, failure: unknown): void {
+    const error = toRemoteError(failure);
+    if (error.code === 'CANCELLED' || host.link !== link) return;
+    logFailure(host, 'Could not load its window', error);
+    const detail = userMessage(error, host.label);
+    this.showPageIn(window, host, { state: 'disconnected', detail, canStop: true });
+  }
+}
+
+/** Restores a minimised window, and gives it the focus. */
+export function bringToFront<W extends Electron.BaseWindow>(window: W): W {
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+  return window;
+}
