@@ -112,6 +112,21 @@ test('a start tells the port, a stop ends the server, and no token is on a comma
   await until(() => readFileSync(log, 'utf8').includes('listening on'));
 });
 
+test('a sleep longer than the time for a start does not end it', async () => {
+  setUp({}, { lsBinary: 'server', startupTimeoutMs: 1000 });
+  const body = `: > "$0.up"; sleep 0.1; echo listening on fixed port at 5 for HTTP; exec sleep 60`;
+  const script = join(server.dir, 'server');
+  writeFileSync(script, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
+  const starting = start();
+  await until(() => existsSync(`${script}.up`));
+  // Nothing goes on meanwhile, and then the timers come first.
+  host.getLsProcess()?.kill('SIGSTOP');
+  for (const end = performance.now() + 1100; performance.now() < end; );
+  await pause(1);
+  host.getLsProcess()?.kill('SIGCONT');
+  assert.equal((await starting).port, 5);
+});
+
 const bridge = { url: 'http://127.0.0.1:9', token: 'secret' };
 const INPUTS: [string, Partial<LsStartOptions>, input: string, ends: boolean][] = [
   ['a desktop start closes the input', {}, '', true],

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { Agent, request } from 'node:http';
+import { connect as connectTo } from 'node:net';
 import { afterEach, beforeEach, test } from 'node:test';
 import { type Client, Code, createClient } from '@connectrpc/connect';
 import { createConnectTransport } from '@connectrpc/connect-node';
@@ -89,6 +90,22 @@ test('a caller without the right host name and token learns nothing', async (t) 
     const line = `[HostBridgeServer] Rejected request: ${reason}`;
     assert.equal(warn.mock.calls[index]?.arguments[0], line);
   }
+});
+
+test('whoever knocks again and again fills neither the log nor the open files', async (t) => {
+  const warn = t.mock.method(console, 'warn', () => {});
+  for (let i = 0; i < 60; i++) await post({ host: 'x'.repeat(5000) });
+  const logged = warn.mock.calls.map((call) => String(call.arguments[0]));
+  assert.equal(logged.length, 50);
+  assert.ok(logged.join('').length < 50 * 300);
+
+  const port = Number(URL.parse(bridge.url)?.port);
+  let refused = 0;
+  const sockets = Array.from({ length: 60 }, () =>
+    connectTo(port, '127.0.0.1').on('close', () => refused++),
+  );
+  while (refused < 10) await new Promise(setImmediate);
+  for (const socket of sockets) socket.destroy();
 });
 
 test('closing never waits for a connection that is only kept open', async () => {

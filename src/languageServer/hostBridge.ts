@@ -5,8 +5,10 @@ import type { AddressInfo } from 'node:net';
 import { promisify } from 'node:util';
 import type { HostBridgeOptions } from './hostBridgeService.ts';
 
-const MAX_LOGGED_REFUSALS = 50;
+/** Any program on this machine may knock, as often as it likes. */
 const MAX_CONNECTIONS = 50;
+const MAX_LOGGED_REFUSALS = 50;
+const MAX_LOGGED_DETAIL = 200;
 const BIND_HOST = '127.0.0.1';
 const LOOPBACK_ADDRESSES = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
 /** A caller can't tell from these which check has failed. */
@@ -41,9 +43,8 @@ export async function startHostBridgeServer(
       return (await service)(request, response);
     }
     const { status, reason, detail } = refusal;
-    // Any program on this machine may knock, as often as it likes.
     if (++refusals <= MAX_LOGGED_REFUSALS) {
-      const more = detail ? ` (${detail.slice(0, 200)})` : '';
+      const more = detail ? ` (${detail.slice(0, MAX_LOGGED_DETAIL)})` : '';
       console.warn(`[HostBridgeServer] Rejected request: ${reason}${more}`);
     }
     const body = status === 403 ? FORBIDDEN_BODY : UNAUTHORIZED_BODY;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -67,4 +67,19 @@ test('a new server begins its log anew, and late lines of the old one leave no g
   await formerEnd;
   await logged('late');
   assert.equal(log(), 'new\nlate\n');
+});
+
+test('a log that has grown long begins anew, and loses no line', async (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'ls-output-'));
+  t.after(() => rmSync(dir, { recursive: true }));
+  const path = join(dir, 'log');
+  const lines = 60_000;
+  const print = `seq ${lines} | sed "s/$/ $(head -c 1000 /dev/zero | tr '\\0' x)/"`;
+  await followOutput(spawn('sh', ['-c', print]), path, () => {});
+  const read = (file: string) => readFileSync(file, 'utf8').split('\n').slice(0, -1);
+  let logged: string[] = [];
+  // The end of the log may still be on its way.
+  while (logged.length < lines) logged = [...read(`${path}.old`), ...read(path)];
+  assert.ok(logged.every((line, index) => Number.parseInt(line, 10) === index + 1));
+  assert.ok(statSync(path).size < 20_000_000);
 });

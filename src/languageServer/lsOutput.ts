@@ -66,6 +66,14 @@ function openLog(path: string): WriteStream {
   return createWriteStream(path, { flags: 'a' });
 }
 
+function setAside(path: string): void {
+  try {
+    renameSync(path, `${path}.old`);
+  } catch {
+    // Then what it holds is lost.
+  }
+}
+
 /**
  * Writes every line that the server prints to a log file, emptied first, and hands it to `onLine`.
  * Resolves after the server's exit, when its output has ended, with the crash trace if there is one.
@@ -75,36 +83,30 @@ export function followOutput(
   logPath: string,
   onLine: (line: string) => void,
 ): Promise<string | undefined> {
-  let log = openLog(logPath);
-  let logLength = 0;
   const stderrTail = new TextTail();
   const outputs = [child.stdout, child.stderr] as Socket[];
   const resume = () => {
     for (const output of outputs) output.resume();
   };
-  const watch = () => {
-    log.on('error', (error) => console.error('Cannot write the language server log:', error));
-    // A server that prints faster than the disk takes it has to wait, or the lines pile up here.
-    log.on('drain', resume).on('close', resume);
-  };
-  watch();
-  const beginAnew = () => {
-    logLength = 0;
-    log.end();
-    try {
-      renameSync(logPath, `${logPath}.old`);
-    } catch {
-      // Then the file is emptied.
-    }
-    log = openLog(logPath);
-    watch();
-  };
+  // A server that prints faster than the disk takes it has to wait, or the lines pile up here.
+  const beginLog = () =>
+    openLog(logPath)
+      .on('error', (error) => console.error('Cannot write the language server log:', error))
+      .on('drain', resume)
+      .on('close', resume);
+  let log = beginLog();
+  let logLength = 0;
 
   const take = (lines: string[]) => {
     if (!lines.length) return;
     const text = `${lines.join('\n')}\n`;
     logLength += text.length;
-    if (logLength > MAX_LOG_LENGTH && log.writable) beginAnew();
+    if (logLength > MAX_LOG_LENGTH && log.writable) {
+      log.end();
+      setAside(logPath);
+      log = beginLog();
+      logLength = text.length;
+    }
     const isBehind = log.writable && !log.write(text);
     if (isBehind) for (const output of outputs) output.pause();
     for (const line of lines) onLine(line);
