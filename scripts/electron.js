@@ -1,11 +1,15 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const folder = join(dirname(fileURLToPath(import.meta.url)), '..', 'node_modules', 'electron');
 /** A developer's own build, named as Electron's package wants it. */
 const distFolder = process.env.ELECTRON_OVERRIDE_DIST_PATH || join(folder, 'dist');
+
+/** Written after a try to fetch Electron that failed. */
+const failureMark = `${distFolder}.failed`;
+const DAY_MS = 86_400_000;
 
 const onLinux = process.platform === 'linux';
 const isRoot = process.getuid?.() === 0;
@@ -63,6 +67,15 @@ function setting(name) {
  */
 export function installElectron(node) {
   if (electronPath() || isRoot || !(hasDisplay || isHeadless)) return;
+  if (existsSync(failureMark) && Date.now() - statSync(failureMark).mtimeMs < DAY_MS) return;
+  console.log('Fetching Electron, for 3 minutes at most…');
   const shell = process.platform === 'win32';
   spawnSync(node, [join(folder, 'install.js')], { stdio: 'ignore', timeout: 180_000, shell });
+  if (electronPath()) return;
+  console.log('It can’t be had now. The next try is due in a day.');
+  try {
+    writeFileSync(failureMark, '');
+  } catch {
+    // The packages may be another user's. Then each start tries anew.
+  }
 }

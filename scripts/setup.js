@@ -4,11 +4,12 @@
  */
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { installElectron, usesElectron } from './electron.js';
 import { runInPlace } from './runInPlace.js';
+import { installFromSystem } from './systemPackages.js';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const modules = join(root, 'node_modules');
@@ -63,32 +64,16 @@ function isInstalled(name) {
 
 const hasChromium = () => process.env.HUB_CHROMIUM || CHROMIUM_NAMES.some(isInstalled);
 
-/** @param {string[]} packages */
-function installFromSystem(packages) {
-  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return;
-  console.log(`Installing ${packages.join(', ')}…`);
-  process.env.DEBIAN_FRONTEND = 'noninteractive';
-  // Tests start an SSH server of their own: the package may not open this machine to the network.
-  const policy = '/usr/sbin/policy-rc.d';
-  const forbidsServices = !existsSync(policy);
-  // Ctrl+C reaches the installer by itself. This process must outlive it, or the policy stays for good.
-  process.on('SIGINT', () => {});
-  if (forbidsServices) writeFileSync(policy, '#!/bin/sh\nexit 101\n', { mode: 0o755 });
-  const install = ['install', '--yes', '--no-install-recommends', ...packages];
-  const isStopped = [['update'], install].some(
-    (args) => spawnSync('apt-get', ['-qq', ...args], { stdio: 'inherit' }).signal,
-  );
-  if (forbidsServices) rmSync(policy);
-  if (isStopped) process.exit(130);
-  process.removeAllListeners('SIGINT');
-}
-
 /** @param {boolean} needsChromium @param {Record<string, string[]>} tools */
-function installPrograms(needsChromium, tools) {
+async function installPrograms(needsChromium, tools) {
   const missing = () => Object.keys(tools).filter((name) => !isInstalled(name));
   const packages = missing().flatMap((name) => tools[name] ?? []);
   if (needsChromium && !hasChromium()) packages.push('chromium');
-  if (packages.length > 0) installFromSystem(packages);
+  const mayInstall = process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
+  if (packages.length > 0 && mayInstall) {
+    console.log(`Installing ${packages.join(', ')}…`);
+    await installFromSystem(packages);
+  }
   if (needsChromium && !hasChromium()) {
     stop('Chromium is missing: install it with your package manager, or name it in HUB_CHROMIUM.');
   }
@@ -102,7 +87,7 @@ const node = join(modules, '.bin', onWindows ? 'node.cmd' : 'node');
 installPackages();
 const isStart = script === 'scripts/start.ts';
 if (isStart) installElectron(node);
-installPrograms(!isStart || !usesElectron(), isStart ? TOOLS : TEST_TOOLS);
+await installPrograms(!isStart || !usesElectron(), isStart ? TOOLS : TEST_TOOLS);
 runInPlace(node, ['--disable-warning=ExperimentalWarning', script, ...args], {
   cwd: root,
   shell: onWindows,
