@@ -15,6 +15,8 @@ export interface DeepLinksOptions {
   openWindow(): void;
   /** The user has signed in, which can change what is switched on. */
   onSignedIn(): void;
+  /** Whether the link ends a sign-in of an SSH window, which then comes up by itself. */
+  takeSignInReturn(link: string): boolean;
 }
 
 /**
@@ -51,7 +53,8 @@ export class DeepLinks {
   }
 
   handle(link: string): void {
-    const { scheme, headless, openWindow, onSignedIn } = this.#options;
+    const { scheme, headless, openWindow, onSignedIn, takeSignInReturn } = this.#options;
+    if (takeSignInReturn(link)) return this.#tellQuietly(link);
     if (isOAuthSuccessLink(link, scheme)) onSignedIn();
     const [window] = getLocalHubPageWindows();
     if (!window) {
@@ -67,6 +70,14 @@ export class DeepLinks {
     app.focus({ steal: true });
     if (isReadyForPush(window)) getHubWebContents(window)?.send('deep-link', link);
     else this.keep(link);
+  }
+
+  /** Of a sign-in elsewhere a local page may want to know too, but it has no claim to the user. */
+  #tellQuietly(link: string): void {
+    const [window] = getLocalHubPageWindows();
+    if (!window) return;
+    if (isReadyForPush(window)) getHubWebContents(window)?.send('deep-link', link);
+    else this.#pending ??= link;
   }
 }
 

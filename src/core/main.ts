@@ -20,15 +20,12 @@ import {
 import { findLsBinary, getLsCL } from '../languageServer/lsBinary.ts';
 import type { LsStartOptions } from '../languageServer/lsLaunch.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
-import { openRemoteUrl } from '../remote/hosts/hardening/remoteWindow.ts';
-import { HostStores } from '../remote/hosts/hostStores.ts';
-import { RemoteManager } from '../remote/hosts/remoteManager.ts';
-import { registerSshBridgeIpc } from '../remote/hosts/sshBridgeIpc.ts';
+import type { RemoteWork } from '../remote/hosts/remoteWork.ts';
 import { DEFAULTS, SettingKey, SettingsService } from '../store/settingsService.ts';
 import { SleepBlocker } from '../store/sleepBlocker.ts';
 import { StorageManager } from '../store/storageManager.ts';
 import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
-import { isDevelopmentHost, isForemarkBuild } from '../util/edition.ts';
+import { isDevelopmentHost } from '../util/edition.ts';
 import { lifecycle, returnsInstead } from '../util/lifecycle.ts';
 import { logFilePath } from '../util/logFile.ts';
 import {
@@ -53,6 +50,7 @@ import {
   getHubWebContents,
   getHubWindows,
   getLocalHubPageWindows,
+  type HubWindow,
   showQuitConfirmation,
 } from '../windows/registry.ts';
 import {
@@ -129,13 +127,13 @@ const deepLinks = new DeepLinks({
   headless: HEADLESS,
   openWindow: () => openLocalWindow(),
   onSignedIn: () => void flagSync?.refresh(),
+  takeSignInReturn: (link) => remote?.takeSignInReturn(link) ?? false,
 });
 /** Made once the shell is ready, which they need. */
 let settings: SettingsService;
 let updater: AutoUpdater;
 let browser: BuiltinBrowser;
-let remoteManager: RemoteManager;
-let hostStores: HostStores;
+let closeContextMenu: (window: HubWindow) => void;
 /** The server inside a WSL distribution, which then runs in place of the local one. */
 let wsl: LsStartOptions['wsl'];
 /** The language server asks it for updates; without it everything else still works. */
@@ -143,6 +141,8 @@ let hostBridge: HostBridgeServerHandle | undefined;
 let flagSync: KestrowFlagSync | undefined;
 /** The agents' way to this application, once the language server has started. */
 let actuators: typeof import('../actuator/mainClient.ts') | undefined;
+/** All about SSH hosts, loaded before the first window opens. */
+let remote: RemoteWork | undefined;
 
 if (!DEV_URL) languageServer.prefetchShellEnv();
 setEngineSwitches();
@@ -152,12 +152,14 @@ registerCustomSchemes();
 
 app.on('second-instance', (_event, argv) => {
   if (returnsInstead(...argv.slice(1))) return;
-  if (!HEADLESS && lifecycle.hasStartedMainApplication) {
+  const link = deepLinks.findIn(argv);
+  if (link) return deepLinks.handle(link);
+  if (!lifecycle.hasStartedMainApplication) return;
+  if (!HEADLESS) {
     showOrCreateWindow();
     app.focus({ steal: true });
   }
-  const link = deepLinks.findIn(argv);
-  if (link) deepLinks.handle(link);
+  remote?.openFromArguments(argv);
 });
 app.on('open-url', (event, url) => {
   event.preventDefault();
@@ -179,7 +181,7 @@ app.on('before-quit', (event) => {
   event.preventDefault();
   if (showQuitConfirmation()) void confirmQuit();
   else {
-    const running = { languageServer, flagSync, hostBridge, actuators, remoteManager, updater };
+    const running = { languageServer, flagSync, hostBridge, actuators, remote, updater };
     void runQuitSequence(running);
   }
 });
@@ -230,13 +232,16 @@ async function startUp(): Promise<void> {
   showAboutPanel();
   if (!HEADLESS) await maybeShowIdeInstallWizard(store);
   await preconfigureWebviewPartitionProxies(browser.configureWebviewSessionProxy);
-  if (DEV_URL) return openDevelopmentPage(DEV_URL);
+  if (DEV_URL) {
+    await loadRemoteWork();
+    return openDevelopmentPage(DEV_URL);
+  }
   wsl = await prepareWslServer();
   if (!wsl) requireLanguageServer();
   console.log(`Starting app (v${app.getVersion()}) with dynamic port…`);
   await openHostBridge();
   if (lifecycle.isQuitting) return;
-  const [reported] = await Promise.all([startLanguageServer(), loadActuators()]);
+  const [reported] = await Promise.all([startLanguageServer(), loadActuators(), loadRemoteWork()]);
   // The server may have ended again since it reported its port, or returned on another.
   const port = languageServer.getLsPort() || reported;
   flagSync = startKestrowFlagSync({
@@ -249,6 +254,7 @@ async function startUp(): Promise<void> {
   printBanner(hubUrl);
   if (HEADLESS) forwardInput();
   else showUserInterface(hubUrl);
+  openSshWindows();
   updater.initAutoUpdater();
   lifecycle.hasStartedMainApplication = true;
 }
@@ -282,18 +288,6 @@ function createServices(): void {
       restart: async () => void (await startLanguageServer()),
     },
   });
-  remoteManager = new RemoteManager({
-    mainStorage: store,
-    appVersion: appFacts.version,
-    isForemark: isForemarkBuild(),
-    openLocalWindow: () => openLocalWindow({ rillow: true }),
-    onWindowOpened: () => {},
-  });
-  hostStores = new HostStores({
-    folder: appFacts.userDataDir,
-    mainStore: store,
-    publish: (scope) => publishToHubPages(hubPages, scope),
-  });
 }
 
 function keepLaunchLink(): void {
@@ -305,25 +299,15 @@ function keepLaunchLink(): void {
 }
 
 function answerHubPages(): void {
-  const { hostQuestions } = remoteManager.questions;
-  registerSshBridgeIpc(remoteManager);
-  const { closeContextMenu } = registerIpcHandlers({
+  ({ closeContextMenu } = registerIpcHandlers({
     storage: store,
     updater,
     takeDeepLink: () => deepLinks.take(),
     appLogPath: logFilePath,
     ideInstallPath: getIdeInstallPath,
     guests: guestHandlers(browser.wcvBrowserRegistry),
-    remote: {
-      resolveStorage: (sender) => hostStores.forSender(sender),
-      hostQuestionBusy: (window) => hostQuestions.isBusy(window),
-      sidecarRoutesFor: (sender) => remoteManager.sidecarRoutesFor(sender),
-      openRemoteUrl: (sender, url) =>
-        openRemoteUrl(url, (link) => remoteManager.openUrlFrom(sender, link)),
-    },
-  });
-  // It would cover the question.
-  hostQuestions.onBeforeAsk(closeContextMenu);
+    remote: () => remote?.services,
+  }));
 }
 
 function showAboutPanel(): void {
@@ -340,6 +324,7 @@ function openDevelopmentPage(url: string): void {
   console.log(`Starting in dev mode with URL: ${redactUrlTokens(url)}`);
   createWindow(url, store);
   lifecycle.hasStartedMainApplication = true;
+  openSshWindows();
 }
 
 function requireLanguageServer(): void {
@@ -388,6 +373,25 @@ async function loadActuators(): Promise<void> {
   // The server's process comes first.
   await nextTurn();
   actuators = await import('../actuator/mainClient.ts');
+}
+
+async function loadRemoteWork(): Promise<void> {
+  await nextTurn();
+  const { RemoteWork } = await import('../remote/hosts/remoteWork.ts');
+  remote = new RemoteWork({
+    mainStore: store,
+    publish: (scope) => publishToHubPages(hubPages, scope),
+    openLocalWindow: () => openLocalWindow({ rillow: true }),
+    closeContextMenu,
+  });
+}
+
+/** Opens those of the last run, and the one that this start asks for. */
+function openSshWindows(): void {
+  if (lifecycle.isQuitting) return;
+  void remote?.reopenWindows({ inactive: deepLinks.isPending });
+  // Whoever opens a link doesn't choose a host by it.
+  if (!deepLinks.findIn(process.argv)) remote?.openFromArguments(process.argv);
 }
 
 /** Moves all that talks to the language server to the port that it has now. */

@@ -2,7 +2,7 @@ import { app, BaseWindow, dialog, session } from 'electron';
 import type { KestrowFlagSync } from '../languageServer/flagSync.ts';
 import type { LanguageServerHost } from '../languageServer/host.ts';
 import type { HostBridgeServerHandle } from '../languageServer/hostBridge.ts';
-import type { RemoteManager } from '../remote/hosts/remoteManager.ts';
+import type { RemoteWork } from '../remote/hosts/remoteWork.ts';
 import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
 import { lifecycle } from '../util/lifecycle.ts';
 import { within } from '../util/within.ts';
@@ -56,7 +56,7 @@ export interface RunningServices {
   flagSync: KestrowFlagSync | undefined;
   hostBridge: HostBridgeServerHandle | undefined;
   actuators: typeof import('../actuator/mainClient.ts') | undefined;
-  remoteManager: RemoteManager | undefined;
+  remote: RemoteWork | undefined;
   updater: AutoUpdater | undefined;
 }
 
@@ -66,7 +66,7 @@ export async function runQuitSequence({
   flagSync,
   hostBridge,
   actuators,
-  remoteManager,
+  remote,
   updater,
 }: RunningServices) {
   lifecycle.isQuitting = true;
@@ -74,7 +74,7 @@ export async function runQuitSequence({
   // A destroyed window reports no close, so its place is saved before.
   flushTrackedWindowState(getFocusedHubWindow());
   // Before their windows go, so that none of them tells of a lost connection.
-  const sshEnded = remoteManager?.disposeAll();
+  const sshEnded = remote?.end();
   for (const window of BaseWindow.getAllWindows()) window.destroy();
   if (actuators) await within(GOODBYE_LIMIT_MS, actuators.stopMainActuatorClient());
   await Promise.all([
@@ -82,7 +82,7 @@ export async function runQuitSequence({
       .closeAllConnections()
       .catch(logged('Failed to close session connections:')),
     languageServer.killLanguageServer(),
-    sshEnded?.catch(logged('Failed to end the SSH connections:')),
+    sshEnded?.catch(logged('Failed to close SSH connections:')),
   ]);
   // Last, since the language server is its only client.
   await hostBridge?.close().catch(logged('Failed to close host bridge server:'));

@@ -20,6 +20,8 @@ export const getAppStoragePath = () => inUserData('app_storage.json');
 export const getWindowStatePath = () => inUserData('window_state.json');
 /** Holds the WSL distribution that the next start runs in. */
 export const getWslStatePath = () => inUserData('wsl_state.json');
+/** The SSH windows to open again at the next start. */
+export const getSshWindowsPath = () => inUserData('ssh_windows.json');
 export const getActivePortFilePath = () => inUserData('DevToolsActivePort');
 export const getLsLogPath = () => join(app.getPath('logs'), LS_LOG_FILE_NAME);
 

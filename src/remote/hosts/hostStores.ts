@@ -28,7 +28,7 @@ const SETTABLE_VALUES: readonly unknown[] = ['true', 'false', null];
 /** What one window may hear of a saved update. */
 type Scope = (window: BaseWindow, changes: Changes) => Changes | undefined;
 
-interface HostStoresOptions {
+export interface HostStoresOptions {
   /** Where the main store's file lies too. */
   folder: string;
   mainStore: Pick<StorageManager, 'getItems' | 'updateItems'>;

@@ -1,11 +1,6 @@
 import type { StorageManager } from '../../store/storageManager.ts';
 import { isRecord } from '../../util/isRecord.ts';
-
-/** A connection that the user made: the host as they named it, and its file if it isn't the usual one. */
-export interface RecentSshHost {
-  host: string;
-  configFile?: string;
-}
+import { distinct, identityOf, type NamedHost } from './namedHost.ts';
 
 const RECENT_KEY = 'ssh.recentConnections';
 /** What earlier releases know, which may share the store. They keep their files apart. */
@@ -15,7 +10,7 @@ const MAX_RECENT = 10;
 
 type Storage = Pick<StorageManager, 'getItems' | 'updateItems'>;
 /** Nothing for a list that stays as it is. */
-type Change = (recent: RecentSshHost[]) => RecentSshHost[] | undefined;
+type Change = (recent: NamedHost[]) => NamedHost[] | undefined;
 
 /** The user's last connections, the newest first. */
 export class RecentSshHosts {
@@ -69,7 +64,7 @@ export class RecentSshHosts {
     return saved;
   }
 
-  async #read(): Promise<RecentSshHost[]> {
+  async #read(): Promise<NamedHost[]> {
     const items = await this.#storage.getItems();
     const parse = (key: string): unknown => {
       try {
@@ -95,17 +90,12 @@ export class RecentSshHosts {
   }
 }
 
-const identityOf = ({ host, configFile }: RecentSshHost) => JSON.stringify([host, configFile]);
-const hostsOf = (recent: RecentSshHost[]) => [...new Set(recent.map(({ host }) => host))];
+const hostsOf = (recent: NamedHost[]) => [...new Set(recent.map(({ host }) => host))];
 
-/** The first entry of each connection. */
-const newest = (recent: RecentSshHost[]) =>
-  [...Map.groupBy(recent, identityOf).values()]
-    .flatMap(([first]) => first ?? [])
-    .slice(0, MAX_RECENT);
+const newest = (recent: NamedHost[]) => distinct(recent).slice(0, MAX_RECENT);
 
 /** Whatever lies in the store is an entry or nothing. */
-function toRecent(stored: unknown): RecentSshHost[] {
+function toRecent(stored: unknown): NamedHost[] {
   if (!isRecord(stored) || typeof stored.host !== 'string') return [];
   const { host, configFile } = stored;
   if (!('configFile' in stored)) return [{ host }];

@@ -7,6 +7,7 @@ import {
   getLastFocusedLocalHubWindow,
   resolveHubWindowFromWebContents,
 } from '../../windows/registry.ts';
+import type { WindowState } from '../../windows/windowGeometry.ts';
 import { SSH_LS_REMOTE_PATH_ENV, SSH_LS_VERSION_ENV } from '../bootstrap/serverArtifacts.ts';
 import { routeSessionThroughSsh } from '../connection/transport.ts';
 import { ConnectionInputs } from '../connectionInputs.ts';
@@ -26,8 +27,9 @@ import { Displacing } from './displacing.ts';
 import { cancelled, logFailure } from './failures.ts';
 import { type HostEntry, Hosts, type UpLink } from './hostEntry.ts';
 import { KeptServers } from './keptServers.ts';
+import type { NamedHost } from './namedHost.ts';
 import { connectionsWith } from './newConnection.ts';
-import { type RecentSshHost, RecentSshHosts } from './recentHosts.ts';
+import { RecentSshHosts } from './recentHosts.ts';
 import { Reconnects } from './reconnects.ts';
 import { confirmAndStopServer } from './serverStop.ts';
 import { SignInReturns } from './signInReturns.ts';
@@ -39,7 +41,7 @@ export type ConnectIntent = 'newProject';
 interface RemoteManagerOptions {
   mainStorage: StorageManager;
   openLocalWindow: () => void;
-  onWindowOpened: (window: BrowserWindow, host: RecentSshHost) => void;
+  onWindowOpened: (window: BrowserWindow, host: NamedHost) => void;
   /** The application itself, whose release hosts install. */
   appVersion: string;
   isForemark: boolean;
@@ -130,7 +132,7 @@ export class RemoteManager {
     return { configHosts, ...recent };
   }
 
-  async forgetRecentHost({ host, configFile }: RecentSshHost): Promise<void> {
+  async forgetRecentHost({ host, configFile }: NamedHost): Promise<void> {
     await this.#recentHosts.forget(host, configFile);
     this.questions.forgetMicrophoneAnswer(host, configFile);
   }
@@ -181,7 +183,7 @@ export class RemoteManager {
   }
 
   /** Opens the window of a host that a command line has named. */
-  async openFromCommandLine(typedHost: string, parent: BaseWindow | undefined): Promise<void> {
+  async openFromCommandLine(typedHost: string, parent: BaseWindow): Promise<void> {
     const onStatus = (text: string) => console.log(`[SSH] ${text}`);
     try {
       await this.#openHost(typedHost, { onStatus, promptParent: parent });
@@ -190,8 +192,22 @@ export class RemoteManager {
       if (error.code === 'CANCELLED') return;
       const label = typedHost.trim();
       logFailure({ label }, 'SSH connection failed', error);
-      if (parent) await this.questions.showSheet(parent, connectFailedSheet(label, error));
+      await this.questions.showSheet(parent, connectFailedSheet(label, error));
     }
+  }
+
+  /** Opens the window of the last run again at once, and connects its host then. */
+  restoreWindow(
+    { host: typedHost, configFile, bounds }: NamedHost & { bounds?: WindowState },
+    { inactive }: { inactive: boolean },
+  ): BrowserWindow {
+    const host = this.#hostFor(typedHost, configFile);
+    const [known] = windowsForHost(host.hostId);
+    if (known) return known;
+    const window = this.#windows.open(host, { bounds, inactive });
+    if (host.link.state === 'up') void this.#windows.load(host, host.link, window);
+    else void this.#reconnect(host, window);
+    return window;
   }
 
   /** Whether a link comes from the last page of a host's sign-in, whose window then comes up. */
@@ -279,12 +295,20 @@ export class RemoteManager {
   }
 
   #onPageAction(action: DisconnectedPageAction, host: HostOfWindow, window: BrowserWindow): void {
-    const warn = (what: string) => (error: unknown) =>
-      console.warn(`[SSH] Could not ${what} ${host.label}:`, error);
     if (action === 'close') window.close();
     else if (action === 'stop') {
-      this.#confirmAndStopServer(window).catch(warn('stop the server on'));
-    } else this.#reconnects.reconnect(host, window).catch(warn('reconnect to'));
+      this.#confirmAndStopServer(window).catch((error) =>
+        console.warn(`[SSH] Could not stop the server on ${host.label}:`, error),
+      );
+    } else void this.#reconnect(host, window);
+  }
+
+  async #reconnect(host: HostOfWindow, window: BrowserWindow): Promise<void> {
+    try {
+      await this.#reconnects.reconnect(host, window);
+    } catch (error) {
+      console.warn(`[SSH] Could not reconnect to ${host.label}:`, error);
+    }
   }
 
   #confirmAndStopServer(window: BaseWindow): Promise<void> {

@@ -4,7 +4,7 @@ import { isRemoteContents, remoteBackendOf } from '../../windows/backends.ts';
 import { type Guard, registerHandlers } from '../../windows/ipc/registerHandlers.ts';
 import { isLocalHubTopFrame, windowForSender } from '../../windows/ipc/senders.ts';
 import { RemoteError } from '../errors/remoteError.ts';
-import type { RecentSshHost } from './recentHosts.ts';
+import type { NamedHost } from './namedHost.ts';
 import type { ConnectIntent, RemoteManager } from './remoteManager.ts';
 
 /** As long as a destination may be. */
@@ -92,7 +92,7 @@ function configFileOf(options: unknown): { configFile?: string } | undefined {
   return Buffer.byteLength(configFile) <= MAX_CONFIG_FILE_BYTES ? { configFile } : undefined;
 }
 
-function hostEntryOf(entry: unknown): RecentSshHost {
+function hostEntryOf(entry: unknown): NamedHost {
   const { host } = isRecord(entry) ? entry : {};
   const chosen = configFileOf(entry);
   if (typeof host === 'string' && host && host.length <= MAX_HOST_INPUT && chosen) {

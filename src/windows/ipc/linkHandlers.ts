@@ -15,11 +15,11 @@ export interface RemoteLinks {
   openRemoteUrl(sender: WebContents, url: unknown): 'opened' | 'blocked';
 }
 
-export function linkHandlers(remote: RemoteLinks | undefined): Handlers {
+export function linkHandlers(remote: () => RemoteLinks | undefined): Handlers {
   return {
     'shell:open-external': async ({ sender }, url) => {
       if (!isRemoteContents(sender)) return openExternalSafely(url, 'confirmed');
-      if (remote?.openRemoteUrl(sender, url) === 'opened') return;
+      if (remote()?.openRemoteUrl(sender, url) === 'opened') return;
       const label = remoteBackendOf(sender)?.label ?? 'an SSH window';
       console.warn(`[SSH] Not opening a link from ${label}: blocked.`);
     },
@@ -36,7 +36,7 @@ export function linkHandlers(remote: RemoteLinks | undefined): Handlers {
         return;
       }
       const backend = remoteBackendOf(sender);
-      const routes = remote?.sidecarRoutesFor(sender);
+      const routes = remote()?.sidecarRoutesFor(sender);
       if (!backend || !routes) {
         throw new Error('extensions:send-authorities is not available in this SSH window');
       }

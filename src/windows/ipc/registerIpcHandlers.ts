@@ -37,16 +37,17 @@ export interface IpcHandlerDeps {
   takeDeepLink(): string | null;
   appLogPath(): string;
   ideInstallPath(): string;
-  remote?: RemoteServices;
+  /** There once SSH hosts can be worked with. */
+  remote?: () => RemoteServices | undefined;
   /** The channels of the built-in browser's guests. */
   guests?: Handlers;
 }
 
 /** Answers the Hub pages. Returns the way to close a page's menu that would cover something else. */
 export function registerIpcHandlers(deps: IpcHandlerDeps) {
-  const { storage, remote } = deps;
+  const { storage, remote = () => undefined } = deps;
   setHubZoomStorageManager(storage);
-  const contextMenus = new ContextMenus((window) => remote?.hostQuestionBusy(window) ?? false);
+  const contextMenus = new ContextMenus((window) => remote()?.hostQuestionBusy(window) ?? false);
   const handlers: Handlers = {
     ...windowHandlers,
     ...contextMenus.handlers,
@@ -55,7 +56,7 @@ export function registerIpcHandlers(deps: IpcHandlerDeps) {
     ...workspaceHandlers,
     ...wslHandlers,
     ...applicationHandlers(deps),
-    ...storageHandlers(storage, (sender) => remote?.resolveStorage(sender)),
+    ...storageHandlers(storage, (sender) => remote()?.resolveStorage(sender)),
     ...linkHandlers(remote),
     ...themeColorHandlers(storage),
     ...deps.guests,

@@ -49,13 +49,13 @@ registerIpcHandlers({
   takeDeepLink: () => 'hub://link',
   appLogPath: () => '',
   ideInstallPath: () => '',
-  remote: {
+  remote: () => ({
     hostQuestionBusy: () => true,
     resolveStorage: (sender) => (sender === sshPage ? hostStore : undefined),
     sidecarRoutesFor: (sender) =>
       sender === sshPage ? { refresh: async () => refreshFailure } : undefined,
     openRemoteUrl: (_sender, url) => (url === 'https://docs.example/' ? 'opened' : 'blocked'),
-  },
+  }),
 });
 
 async function call(sender: WebContents, channel: string, ...args: unknown[]): Promise<unknown> {

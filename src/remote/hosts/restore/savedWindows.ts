@@ -1,0 +1,86 @@
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { isRecord } from '../../../util/isRecord.ts';
+import { parseWindowState, type WindowState } from '../../../windows/windowGeometry.ts';
+import { parseSshDestination } from '../../destination.ts';
+import { distinct, type NamedHost } from '../namedHost.ts';
+
+const FILE_VERSION = 1;
+/** A damaged file can't open windows without end. */
+const MAX_RESTORED_WINDOWS = 20;
+/** After so many starts in a row at which it couldn't be reopened, a window is forgotten. */
+export const MAX_CHECK_MISSES = 3;
+
+export interface SavedSshWindow extends NamedHost {
+  bounds?: WindowState;
+  /** Starts in a row at which it couldn't be reopened. */
+  misses?: number;
+}
+
+/** The windows to reopen, the one focused last at the end. None if the file can't be read. */
+export function readSavedWindows(file: string): SavedSshWindow[] {
+  let saved: unknown;
+  try {
+    saved = JSON.parse(readFileSync(file, 'utf8'));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+      console.warn('[SSH] Could not read the SSH windows to reopen:', error);
+    }
+    return [];
+  }
+  if (isRecord(saved) && saved.version === FILE_VERSION && Array.isArray(saved.windows)) {
+    return latest(saved.windows.flatMap(toSavedWindow));
+  }
+  console.warn(`[SSH] Ignoring ${file}: not a list of SSH windows.`);
+  return [];
+}
+
+/** Synchronously, since a quit waits for nothing. A crash leaves the old list or the new one. */
+export function writeSavedWindows(file: string, windows: readonly SavedSshWindow[]): void {
+  const text = JSON.stringify({ version: FILE_VERSION, windows: latest(windows) }, null, 2);
+  const next = `${file}.${process.pid}.tmp`;
+  const options = { mode: 0o600 };
+  try {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(next, text, options);
+    try {
+      renameSync(next, file);
+    } catch {
+      // On Windows a scanner may hold the file open.
+      writeFileSync(file, text, options);
+    }
+  } catch (error) {
+    console.warn('[SSH] Could not save the open SSH windows:', error);
+  }
+  try {
+    rmSync(next, { force: true });
+  } catch {
+    // The next save takes its place.
+  }
+}
+
+/** The last window of each connection, and no more than there may be. */
+const latest = (windows: readonly SavedSshWindow[]) =>
+  distinct(windows.toReversed()).slice(0, MAX_RESTORED_WINDOWS).toReversed();
+
+function toSavedWindow(entry: unknown): SavedSshWindow[] {
+  if (!isRecord(entry) || typeof entry.host !== 'string') return [];
+  const { configFile, bounds, misses } = entry;
+  if ('configFile' in entry && typeof configFile !== 'string') return [];
+  const host = entry.host.trim();
+  try {
+    parseSshDestination(host);
+  } catch {
+    return [];
+  }
+  const isMissed =
+    Number.isInteger(misses) && Number(misses) > 0 && Number(misses) < MAX_CHECK_MISSES;
+  return [
+    {
+      host,
+      ...(typeof configFile === 'string' && { configFile }),
+      ...(isRecord(bounds) && { bounds: parseWindowState(bounds) }),
+      ...(isMissed && { misses: Number(misses) }),
+    },
+  ];
+}

@@ -1,0 +1,190 @@
+import type { EventEmitter } from 'node:events';
+import { existsSync } from 'node:fs';
+import type { BrowserWindow } from 'electron';
+import type { WindowState } from '../../../windows/windowGeometry.ts';
+import { errorMessage } from '../../errors/remoteError.ts';
+import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
+import { resolveSshConfigFile } from '../../sshConfig/chosenFile.ts';
+import { identityOf, type NamedHost } from '../namedHost.ts';
+import {
+  MAX_CHECK_MISSES,
+  readSavedWindows,
+  type SavedSshWindow,
+  writeSavedWindows,
+} from './savedWindows.ts';
+
+/** All moves of one drag end in one save, and all windows of a start too. */
+const SAVE_DELAY_MS = 250;
+/** A file may lie on a mount that hangs. */
+const CONFIG_CHECK_BUDGET_MS = 2000;
+/** An update's quit that hasn't come by then has failed. */
+const UPDATE_QUIT_GRACE_MS = 60_000;
+
+/** Linux never says that a move or a change of size is over. */
+const BOUNDS_EVENTS = [
+  ...['move', 'resize', 'maximize', 'unmaximize'],
+  ...['enter-full-screen', 'leave-full-screen'],
+];
+
+/** Whether the list still follows the windows. */
+type Freeze =
+  | { until: 'never' }
+  /** Unless the quit for an update doesn't come. */
+  | { until: 'thaw'; timer: NodeJS.Timeout }
+  | undefined;
+
+interface Reopened extends NamedHost {
+  bounds?: WindowState;
+}
+
+/** Brings the SSH windows back at the next start that are open when the application quits. */
+export class SshWindowRestore {
+  readonly #file: string;
+  /** Saved windows that haven't been reopened. */
+  #pending: SavedSshWindow[];
+  /** The open windows, the one focused last at the end. */
+  readonly #tracked = new Map<BrowserWindow, SavedSshWindow>();
+  #freeze: Freeze;
+  #saveTimer: NodeJS.Timeout | undefined;
+
+  constructor(file: string) {
+    this.#file = file;
+    this.#pending = readSavedWindows(file);
+  }
+
+  /** Reopens the windows of the last run, and gives the focus to the one that had it last. */
+  async restore(
+    open: (saved: Reopened) => BrowserWindow,
+    { focus = true }: { focus?: boolean } = {},
+  ): Promise<void> {
+    const checks = new Map<string, Promise<string | undefined>>();
+    const reopen = async (saved: SavedSshWindow) => {
+      const { host, bounds } = saved;
+      let { configFile } = saved;
+      if (configFile !== undefined) {
+        const check = checks.get(configFile) ?? checkConfigFile(configFile);
+        checks.set(configFile, check);
+        try {
+          configFile = await check;
+        } catch (error) {
+          if (!this.#freeze) this.#miss(saved, sanitizeRemoteText(errorMessage(error), 300));
+          return undefined;
+        }
+      }
+      if (this.#freeze) return undefined;
+      try {
+        const window = open({ host, configFile, bounds });
+        this.track(window, { host, configFile });
+        this.#pending = this.#pending.filter((each) => each !== saved);
+        return window;
+      } catch (error) {
+        console.warn(`[SSH] Could not reopen the window on ${shown(host)}:`, error);
+        this.#miss(saved, 'its window failed to open');
+        return undefined;
+      }
+    };
+    const windows = await Promise.all(this.#pending.map(reopen));
+    const last = windows.findLast((window) => window !== undefined);
+    if (focus && !this.#freeze && last && !last.isDestroyed()) last.focus();
+    this.#saveSoon();
+  }
+
+  /** Keeps an open window in the list until the user closes it. */
+  track(window: BrowserWindow, { host, configFile }: NamedHost): void {
+    if (this.#freeze?.until === 'never' || this.#tracked.has(window)) return;
+    const saved: SavedSshWindow = configFile === undefined ? { host } : { host, configFile };
+    this.#tracked.set(window, saved);
+    // It takes the place of one that couldn't be reopened, and both go when the user closes it.
+    this.#pending = this.#pending.filter((each) => identityOf(each) !== identityOf(saved));
+    const events: EventEmitter = window;
+    for (const event of BOUNDS_EVENTS) events.on(event, () => this.#saveSoon());
+    window.on('focus', () => {
+      this.#tracked.delete(window);
+      this.#tracked.set(window, saved);
+      this.#saveSoon();
+    });
+    // Windows closes them without any quit of the application's.
+    window.on('session-end', () => this.freeze());
+    window.once('closed', () => {
+      if (this.#freeze) return;
+      this.#tracked.delete(window);
+      this.#saveSoon();
+    });
+    this.#saveSoon();
+  }
+
+  /** Saves the list for good, before a quit closes the windows. */
+  freeze(): void {
+    if (!this.#freeze) this.#save();
+    else if (this.#freeze.until === 'thaw') clearTimeout(this.#freeze.timer);
+    this.#freeze = { until: 'never' };
+  }
+
+  /** The same before the quit for an update, unless that doesn't come. */
+  freezeForUpdate(): void {
+    if (this.#freeze) return;
+    this.#save();
+    const timer = setTimeout(() => this.#thaw(), UPDATE_QUIT_GRACE_MS).unref();
+    this.#freeze = { until: 'thaw', timer };
+  }
+
+  #thaw(): void {
+    this.#freeze = undefined;
+    for (const [window, saved] of this.#tracked) {
+      if (!window.isDestroyed()) continue;
+      this.#tracked.delete(window);
+      this.#pending.push(saved);
+    }
+    this.#saveSoon();
+  }
+
+  #miss(saved: SavedSshWindow, reason: string): void {
+    saved.misses = (saved.misses ?? 0) + 1;
+    const isLast = saved.misses >= MAX_CHECK_MISSES;
+    if (isLast) this.#pending = this.#pending.filter((each) => each !== saved);
+    const when = isLast ? 'any more' : 'this time';
+    console.warn(`[SSH] Not reopening the window on ${shown(saved.host)} ${when}: ${reason}`);
+  }
+
+  #saveSoon(): void {
+    if (this.#freeze) return;
+    clearTimeout(this.#saveTimer);
+    this.#saveTimer = setTimeout(() => this.#save(), SAVE_DELAY_MS).unref();
+  }
+
+  #save(): void {
+    clearTimeout(this.#saveTimer);
+    for (const [window, saved] of this.#tracked) saved.bounds = boundsOf(window) ?? saved.bounds;
+    const windows = [...this.#pending, ...this.#tracked.values()];
+    // Who never had such a window gets no file.
+    if (windows.length > 0 || existsSync(this.#file)) writeSavedWindows(this.#file, windows);
+  }
+}
+
+const shown = (host: string) => sanitizeRemoteText(host, 200);
+
+/** A quit can't be held up by a window that is just going. */
+function boundsOf(window: BrowserWindow): WindowState | undefined {
+  try {
+    if (window.isDestroyed()) return undefined;
+    return {
+      ...window.getNormalBounds(),
+      isMaximized: window.isMaximized(),
+      isFullScreen: window.isFullScreen(),
+    };
+  } catch {
+    return undefined;
+  }
+}
+
+async function checkConfigFile(file: string): Promise<string | undefined> {
+  const late = Promise.withResolvers<never>();
+  const timer = setTimeout(() => {
+    late.reject(new Error('its SSH config file took too long to check.'));
+  }, CONFIG_CHECK_BUDGET_MS);
+  try {
+    return await Promise.race([resolveSshConfigFile(file), late.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
