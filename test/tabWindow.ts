@@ -32,7 +32,6 @@ export function openTabWindow(
   const window = createWindow('data:text/html,Hub', store);
   const page = getHubWebContents(window)!;
   t.after(() => {
-    controller.dispose();
     if (!window.isDestroyed()) window.destroy();
   });
   const acquire = async (tabKey: string, request: Partial<WcvAcquireRequest> = {}) => {

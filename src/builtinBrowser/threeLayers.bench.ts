@@ -55,7 +55,7 @@ export async function bench(): Promise<void> {
   );
   print('sizes that its page had', await ask('widths.length'));
 
-  const catcher = controller.catcherOf(window)!;
+  const catcher = controller.stackOf(window).catcher!;
   catcher.handleHubCursor({ dipX: 310, dipY: 60, isHole: true });
   await settled('places.length > 0');
   await ask('void places.splice(0)');

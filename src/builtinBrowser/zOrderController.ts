@@ -1,3 +1,6 @@
+import type { Protocol } from 'devtools-protocol';
+import type { NativeImage, Size } from 'electron';
+import { isGuestAgentControlled, onGuestAgentControlArmed } from '../guest/agentControl.ts';
 import {
   type GuestDialogController,
   guestDialogController,
@@ -8,24 +11,13 @@ import {
 } from '../guest/files/guestFileChooserController.ts';
 import type { HubWindow } from '../windows/registry.ts';
 import type { WcvBrowserRegistry } from './browserRegistry.ts';
-import { methodsOf } from './methodsOf.ts';
-import * as capture from './stack/capture.ts';
-import type { WindowCatcher } from './stack/catcher.ts';
-import * as catcherHover from './stack/catcherHover.ts';
-import * as elevationBlockers from './stack/elevationBlockers.ts';
-import * as emulation from './stack/emulation.ts';
-import * as focusGrants from './stack/focusGrants.ts';
-import * as guestHooks from './stack/guestHooks.ts';
-import * as layering from './stack/layering.ts';
-import * as navigation from './stack/navigation.ts';
-import * as pinch from './stack/pinch.ts';
-import * as popupSuppression from './stack/popupSuppression.ts';
-import * as protocolInput from './stack/protocolInput.ts';
-import * as protocolSession from './stack/protocolSession.ts';
-import * as tabRecords from './stack/tabRecords.ts';
-import * as viewportOverride from './stack/viewportOverride.ts';
-import * as windowHooks from './stack/windowHooks.ts';
-import type { WcvViewportOverride, WcvZOrderTabRecord } from './stack/zOrderState.ts';
+import { captureTab, toSmallDataUrl } from './stack/capture.ts';
+import { layerTabs } from './stack/layering.ts';
+import { type HistoryDirection, moveInHistory, openAddress } from './stack/navigation.ts';
+import type { WcvCdpMouseParams } from './stack/protocolInput.ts';
+import { StackedTab, type WcvZOrderState } from './stack/stackedTab.ts';
+import { WindowStack } from './stack/windowStack.ts';
+import type { WcvTabEntry } from './tabs/tab.ts';
 
 export interface WcvZOrderControllerOptions {
   /** How long a page may take to answer before its input comes. */
@@ -35,59 +27,240 @@ export interface WcvZOrderControllerOptions {
   fileChooserController: GuestFileChooserController;
 }
 
+/** They pass, and leave a tab in fullscreen as it is. */
+const TRANSIENT_REASONS = ['window-blur', 'hub-focus'];
+
 /**
  * Decides of each tab whether it lies above or below its Hub page, and so who gets the user's input;
  * and gives tabs the input of those who can't reach them natively. It never makes or ends a tab: it
- * reads the registry's records in place. What it can do stands in the modules below.
+ * reads the registry's records in place. Others name tabs by their keys; one that is gone does nothing.
  */
-export class WcvZOrderController extends methodsOf(
-  tabRecords,
-  layering,
-  windowHooks,
-  focusGrants,
-  elevationBlockers,
-  protocolSession,
-  protocolInput,
-  pinch,
-  navigation,
-  capture,
-  popupSuppression,
-  emulation,
-  viewportOverride,
-  guestHooks,
-  catcherHover,
-) {
+export class WcvZOrderController {
   readonly registry: WcvBrowserRegistry;
   readonly dialogController: GuestDialogController;
   readonly fileChooserController: GuestFileChooserController;
   readonly pageEnableTimeoutMs: number;
   readonly pinchTimeoutMs: number;
-
-  readonly tabStates = new Map<string, WcvZOrderTabRecord>();
-  readonly viewportOverrides = new Map<string, WcvViewportOverride>();
-
-  /** Windows where something of the Hub page covers everything. */
-  readonly windowPortalOpen = new WeakMap<HubWindow, boolean>();
-  /** Windows whose Hub view makes room for a tab in fullscreen. */
-  readonly windowHubHiddenForFullscreen = new Set<HubWindow>();
-  readonly catchers = new Map<HubWindow, WindowCatcher>();
-
-  readonly trackedWindows = new WeakSet<HubWindow>();
-  /** Undo everything that the controller has subscribed to. */
-  readonly disposers = new Set<() => void>();
-  disposed = false;
+  readonly #tabs = new Map<string, StackedTab>();
+  readonly #stacks = new Map<HubWindow, WindowStack>();
 
   constructor(
     registry: WcvBrowserRegistry,
     dialogController = guestDialogController,
     options: Partial<WcvZOrderControllerOptions> = {},
   ) {
-    super();
     this.registry = registry;
     this.dialogController = dialogController;
     this.pageEnableTimeoutMs = options.pageEnableTimeoutMs ?? 1500;
     this.pinchTimeoutMs = options.pinchTimeoutMs ?? 250;
     this.fileChooserController = options.fileChooserController ?? guestFileChooserController;
-    this.followRegistry();
+    registry.onHtmlFullscreenChanged((entry, active) => this.#changeFullscreen(entry, active));
+    registry.onClipVisibilityChanged((window, reason) => this.reconcileWindow(window, reason));
+    registry.onTabAcquired((entry) => this.#receive(entry));
+    // Highlights may not get into the agent's pictures.
+    onGuestAgentControlArmed((guestId) => {
+      const tabKey = registry.getEntryByWebContentsId(guestId)?.tabKey;
+      if (tabKey && registry.hasActiveFind(tabKey)) registry.stopFind(tabKey, 'clearSelection');
+    });
+  }
+
+  /** What is kept of the tab's page, from the first question on. */
+  tabOf(entry: WcvTabEntry): StackedTab {
+    const known = this.#tabs.get(entry.tabKey);
+    if (known?.entry === entry) return known;
+    const tab = new StackedTab(this, entry);
+    // What covered the key's last page covers this one.
+    tab.overlayActive = known?.overlayActive ?? false;
+    this.#tabs.set(entry.tabKey, tab);
+    tab.syncMenuShortcuts();
+    tab.document.popups.sync();
+    return tab;
+  }
+
+  stackOf(window: HubWindow): WindowStack {
+    const known = this.#stacks.get(window);
+    if (known) return known;
+    const stack = new WindowStack(this, window);
+    if (window.isDestroyed()) return stack;
+    this.#stacks.set(window, stack);
+    window.once('closed', () => {
+      this.#stacks.delete(window);
+      stack.endCatcher();
+    });
+    return stack;
+  }
+
+  reconcileWindow(window: HubWindow | undefined, reason: string): void {
+    const { registry } = this;
+    for (const key of this.#tabs.keys()) if (!registry.getEntry(key)) this.#tabs.delete(key);
+    if (window && !window.isDestroyed()) layerTabs(this.stackOf(window), reason);
+  }
+
+  getState(tabKey: string): WcvZOrderState | undefined {
+    return this.#find(tabKey)?.state;
+  }
+
+  /** Gives the tab the keyboard, if nothing keeps it below the Hub view. */
+  elevate(tabKey: string, reason = 'pointerdown', focusBrowser = true): WcvZOrderState | undefined {
+    const tab = this.#find(tabKey);
+    if (!tab) return undefined;
+    const { guest, parentWindow, isAgentStepActive } = tab.entry;
+    this.reconcileWindow(parentWindow, reason);
+    if (focusBrowser && tab.zOrder === 1) {
+      tab.grantFocus();
+      guest.focus();
+    } else if (focusBrowser && !isAgentStepActive) {
+      this.registry.requestRemoteControlRevocation(tabKey);
+    }
+    return tab.state;
+  }
+
+  /** Takes the keyboard from the tab, and moves nothing. */
+  demote(tabKey: string, reason = 'hub-interaction'): WcvZOrderState | undefined {
+    const tab = this.#find(tabKey);
+    if (tab && !(TRANSIENT_REASONS.includes(reason) && tab.isUsersFullscreen)) {
+      this.registry.exitHtmlFullscreen(tabKey);
+      tab.revokeFocus();
+    }
+    return tab?.state;
+  }
+
+  /** Gives the keyboard to the Hub page. */
+  focusHub(tabKey: string): void {
+    const tab = this.#find(tabKey);
+    if (!tab?.entry.visible || isGuestAgentControlled(tab.entry.webContentsId)) return;
+    if (tab.entry.isAgentStepActive || tab.stack.window.isDestroyed()) return;
+    this.registry.exitHtmlFullscreen(tabKey);
+    tab.revokeFocus();
+    tab.stack.hub?.focus();
+  }
+
+  revokeFocusGrant(tabKey: string): void {
+    this.#find(tabKey)?.revokeFocus();
+  }
+
+  setOverlayActive(tabKey: string, active: boolean): WcvZOrderState | undefined {
+    const reason = active ? 'overlay-active' : 'overlay-inactive';
+    return this.#block(tabKey, { overlayActive: active }, reason);
+  }
+
+  setHumanPromptOpen(tabKey: string, open: boolean): WcvZOrderState | undefined {
+    const reason = open ? 'human-prompt-open' : 'human-prompt-closed';
+    return this.#block(tabKey, { humanPromptOpen: open }, reason);
+  }
+
+  setPortalOverlayOpen(window: HubWindow, open: boolean): void {
+    this.stackOf(window).isPortalOpen = open;
+    this.reconcileWindow(window, open ? 'portal-overlay-open' : 'portal-overlay-closed');
+  }
+
+  /** A drag over a tab changes nothing about its place. */
+  setDragOverActive(tabKey: string, _active: boolean): WcvZOrderState | undefined {
+    return this.getState(tabKey);
+  }
+
+  /** An agent's step on the tab begins or ends. */
+  setAgentControlling(tabKey: string, active: boolean): WcvZOrderState | undefined {
+    this.registry.setAgentStepActive(tabKey, active);
+    const tab = this.#find(tabKey);
+    if (!tab) return undefined;
+    const { guest, parentWindow } = tab.entry;
+    if (active) tab.stack.catcher?.drags.cancel(tab);
+    this.reconcileWindow(parentWindow, active ? 'agent-controlling' : 'agent-controlling-ended');
+    if (active) {
+      void tab.session.attach();
+    } else {
+      tab.viewport.reset();
+      tab.dismissAgentsPopups();
+    }
+    void tab.session.syncFocusEmulation();
+    void tab.session.syncDragInterception();
+    void this.dialogController.syncFallbackContext(guest);
+    return tab.state;
+  }
+
+  /** Whether the tab moved in its history. */
+  navigateGuestHistory(tabKey: string, direction: HistoryDirection): boolean {
+    const tab = this.#find(tabKey);
+    return tab !== undefined && moveInHistory(tab, direction);
+  }
+
+  /** Whether the tab may go there. */
+  async navigate(tabKey: string, url: string): Promise<boolean> {
+    const tab = this.#find(tabKey);
+    return tab !== undefined && openAddress(tab, url);
+  }
+
+  async dispatchMouseEvent(tabKey: string, params: WcvCdpMouseParams): Promise<void> {
+    await this.#find(tabKey)?.input.mouse(params);
+  }
+
+  async dispatchKeyEvent(
+    tabKey: string,
+    params: Protocol.Input.DispatchKeyEventRequest,
+  ): Promise<void> {
+    await this.#find(tabKey)?.input.key(params);
+  }
+
+  async insertText(tabKey: string, text: string): Promise<void> {
+    await this.#find(tabKey)?.input.text(text);
+  }
+
+  /** Whether the size was applied or cleared. */
+  async setViewportSize(tabKey: string, size: Size | null): Promise<boolean> {
+    return this.#find(tabKey)?.viewport.set(size) ?? false;
+  }
+
+  /** A picture of the tab in full size, hidden or not. */
+  async capturePageImage(tabKey: string): Promise<NativeImage | null> {
+    const tab = this.#find(tabKey);
+    return tab ? captureTab(tab) : null;
+  }
+
+  async capturePage(tabKey: string): Promise<string | null> {
+    const image = await this.capturePageImage(tabKey);
+    return image && toSmallDataUrl(image);
+  }
+
+  #find(tabKey: string): StackedTab | undefined {
+    const entry = this.registry.getEntry(tabKey);
+    return entry && !entry.guest.isDestroyed() ? this.tabOf(entry) : undefined;
+  }
+
+  #block(
+    tabKey: string,
+    blocker: Partial<Pick<StackedTab, 'overlayActive' | 'humanPromptOpen'>>,
+    reason: string,
+  ): WcvZOrderState | undefined {
+    const tab = this.#find(tabKey);
+    if (!tab) return undefined;
+    Object.assign(tab, blocker);
+    this.reconcileWindow(tab.entry.parentWindow, reason);
+    return tab.state;
+  }
+
+  /** A tab is new in its window. */
+  async #receive(entry: WcvTabEntry): Promise<void> {
+    if (entry.guest.isDestroyed()) return;
+    const tab = this.tabOf(entry);
+    if (!entry.visible) {
+      tab.showCursor('default');
+      const wasSeen = tab.zOrder === 1 || tab.hasFocusGrant;
+      if (wasSeen) this.reconcileWindow(entry.parentWindow, 'tab-reparented');
+    }
+    await tab.session.syncFocusEmulation();
+    await tab.session.syncDragInterception();
+    await tab.viewport.sync();
+  }
+
+  /** The registry has let the tab into fullscreen, or the tab has left it. */
+  #changeFullscreen(entry: WcvTabEntry, active: boolean): void {
+    const { guest, parentWindow, tabKey } = entry;
+    if (!active) return this.reconcileWindow(parentWindow, 'leave-html-full-screen');
+    const tab = this.tabOf(entry);
+    if (tab.isBlocked) return this.registry.exitHtmlFullscreen(tabKey);
+    tab.grantFocus();
+    this.reconcileWindow(parentWindow, 'enter-html-full-screen');
+    guest.focus();
   }
 }

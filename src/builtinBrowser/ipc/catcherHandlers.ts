@@ -36,7 +36,7 @@ type Is<Payload> = (value: unknown) => value is Payload;
 export function catcherHandlers(controller: WcvZOrderController): Handlers {
   const catcherFor = (page: WebContents) => {
     const window = resolveHubWindowFromCatcherWebContents(page);
-    return window && controller.catcherOf(window);
+    return window && controller.stackOf(window).catcher;
   };
   const fromCatcher =
     <Payload>(
@@ -56,7 +56,7 @@ export function catcherHandlers(controller: WcvZOrderController): Handlers {
     ): Handler =>
     (event, payload) => {
       const window = resolveHubWindowFromWebContents(event.sender);
-      const catcher = window && isMainFrame(event) ? controller.catcherOf(window) : undefined;
+      const catcher = window && isMainFrame(event) ? controller.stackOf(window).catcher : undefined;
       if (catcher && isValid(payload)) handle(catcher, payload);
     };
 

@@ -8,7 +8,7 @@ import type {
   CatcherPointerUp,
   CatcherWheel,
 } from '../stack/catcherPresses.ts';
-import type { PinchGesture } from '../stack/zOrderState.ts';
+import type { PinchGesture } from '../stack/pinch.ts';
 
 const MAX_TYPES = 64;
 const MAX_TYPE_LENGTH = 256;

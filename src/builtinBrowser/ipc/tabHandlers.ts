@@ -64,7 +64,7 @@ export function tabHandlers(
         const hasCatcher = getHubCatcherView(window) !== null;
         if (hasCatcher && !isFiniteRectangle(slot)) return;
         registry.setBounds(tabKey, ...placeInWindow(page, window, slot, slotOptions));
-        if (hasCatcher && registry.getEntry(tabKey)) controller.syncCatcher(window);
+        if (hasCatcher && registry.getEntry(tabKey)) controller.stackOf(window).syncCatcher();
       }),
     ),
 

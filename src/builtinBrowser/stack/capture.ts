@@ -2,31 +2,21 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { type NativeImage, nativeImage } from 'electron';
 import { within } from '../../util/within.ts';
-import { getHubClipView } from '../../windows/registry.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
-import type { WcvZOrderController } from '../zOrderController.ts';
+import type { StackedTab } from './stackedTab.ts';
 
 /** About two frames at 60 Hz. */
 const CAPTURE_RETRY_MS = 35;
 const CDP_CAPTURE_TIMEOUT_MS = 2000;
 const MAX_SIDE = 1024;
 
-export async function capturePageImage(
-  controller: WcvZOrderController,
-  tabKey: string,
-): Promise<NativeImage | null> {
-  const entry = controller.registry.getEntry(tabKey);
-  if (!entry || entry.guest.isDestroyed()) return null;
-  const hasClip = getHubClipView(entry.parentWindow) !== undefined;
-  if (hasClip) {
-    // A tab that was never shown has no surface without a size.
-    await controller.applyViewportOverride(entry).catch(() => {});
-    if (entry.guest.isDestroyed()) return null;
-  }
-  controller.registry.prepareHiddenCapture(tabKey);
-  const image = await captureSurface(entry);
-  if (image || !hasClip) return image;
-  return takeScreenshot(controller, entry);
+export async function captureTab(tab: StackedTab): Promise<NativeImage | null> {
+  const { entry, controller, stack } = tab;
+  // A tab that was never shown in a three-layer window has no surface without a size.
+  await tab.viewport.sync().catch(() => {});
+  if (!tab.isLive) return null;
+  controller.registry.prepareHiddenCapture(entry.tabKey);
+  return (await captureSurface(entry)) ?? (stack.hasClip ? takeScreenshot(tab) : null);
 }
 
 async function captureSurface({ guest }: WcvTabEntry): Promise<NativeImage | null> {
@@ -39,10 +29,7 @@ async function captureSurface({ guest }: WcvTabEntry): Promise<NativeImage | nul
   return null;
 }
 
-async function takeScreenshot(
-  controller: WcvZOrderController,
-  { tabKey, guest }: WcvTabEntry,
-): Promise<NativeImage | null> {
+async function takeScreenshot({ entry, session }: StackedTab): Promise<NativeImage | null> {
   const half = Math.floor(CDP_CAPTURE_TIMEOUT_MS / 2);
   // On macOS a picture that isn't of the surface would ask for the right to record the screen.
   const attempts =
@@ -53,8 +40,8 @@ async function takeScreenshot(
           { budgetMs: half, params: { format: 'png', fromSurface: false } },
         ];
   for (const { budgetMs, params } of attempts) {
-    if (guest.isDestroyed()) return null;
-    const shot = controller.sendCdp(tabKey, 'Page.captureScreenshot', params);
+    if (entry.guest.isDestroyed()) return null;
+    const shot = session.send('Page.captureScreenshot', params);
     const { data } = ((await within(budgetMs, shot).catch(() => undefined)) ?? {}) as {
       data?: unknown;
     };
@@ -65,13 +52,8 @@ async function takeScreenshot(
   return null;
 }
 
-/** A PNG data URL of the tab, small enough for whoever asks often. */
-export async function capturePage(
-  controller: WcvZOrderController,
-  tabKey: string,
-): Promise<string | null> {
-  const image = await controller.capturePageImage(tabKey);
-  if (!image) return null;
+/** A PNG data URL of the picture, small enough for whoever asks often. */
+export function toSmallDataUrl(image: NativeImage): string {
   const { width, height } = image.getSize();
   if (Math.max(width, height) <= MAX_SIDE) return image.toDataURL();
   const side = width >= height ? { width: MAX_SIDE } : { height: MAX_SIDE };

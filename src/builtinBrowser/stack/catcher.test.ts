@@ -31,19 +31,20 @@ async function pointAtTab(t: TestContext) {
     opened.show(tabKey);
     controller.reconcileWindow(window, 'tab-shown');
   };
-  await open('a');
+  const entry = await open('a');
   show('a');
-  const catcher = controller.catcherOf(window)!;
+  const catcher = controller.stackOf(window).catcher!;
 
   /** What tabs got, as "type x y", and what the Hub page was asked. */
   const sent: string[] = [];
   const probes: { requestId: number; dipX: number; dipY: number }[] = [];
-  const dispatch = async (_key: string, { type, x, y }: WcvCdpMouseParams) => {
+  const dispatch = async ({ type, x, y }: WcvCdpMouseParams) => {
     sent.push(`${type} ${x} ${y}`);
     await setImmediate();
   };
-  t.mock.method(controller, 'dispatchMouseEvent', dispatch);
-  t.mock.method(controller, 'emitBestEffortDragCancel', (_entry: unknown, { x, y }: Point) => {
+  const { input } = controller.tabOf(entry);
+  t.mock.method(input, 'mouse', dispatch);
+  t.mock.method(input, 'cancelDrag', ({ x, y }: Point) => {
     sent.push(`dragCancel ${x} ${y}`);
   });
   t.mock.method(page, 'send', (channel: string, probe: (typeof probes)[number]) => {
@@ -90,9 +91,7 @@ test('the pointer leaves a tab in order: drags end, then buttons, then it is gon
   }
   const entry = registry.getEntry('a')!;
   const data = { items: [], dragOperationsMask: 1 };
-  controller.handleDragIntercepted(entry, controller.ensureRecord(entry), 'Input.dragIntercepted', {
-    data,
-  });
+  catcher.drags.intercept(controller.tabOf(entry), data);
   catcher.presses.wheel({ ...AT, deltaX: 0, deltaY: 9 });
   const presses = ['mousePressed 10 20', 'mousePressed 10 20'];
   assert.deepEqual(sent.splice(0), presses, 'no wheel while a button is held');
@@ -135,8 +134,8 @@ test('only the newest answer says whether the pointer is still over the tab', as
 });
 
 test('another tab below a resting pointer has it once the Hub page agrees', async (t) => {
-  const { controller, catcher, open, show, probes, answer, isShown } = await pointAtTab(t);
-  const cursor = t.mock.method(controller, 'resolveLiveWindowCursorDip', () => ({ x: 0, y: 0 }));
+  const { catcher, open, show, probes, answer, isShown } = await pointAtTab(t);
+  const cursor = t.mock.getter(catcher.stack, 'pointer', () => ({ x: 0, y: 0 }));
   await open('b');
   show('b');
   assert.deepEqual([isShown(), probes.length], [false, 0], 'the pointer is elsewhere by now');

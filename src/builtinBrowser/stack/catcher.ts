@@ -3,20 +3,19 @@
  * of the Hub page that shows a tab, or while a button is held. Else the Hub page has the pointer.
  */
 import type { Point, Rectangle, View, WebContents } from 'electron';
-import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
 import {
   getHubCatcherView,
   getHubClipView,
   getHubView,
   type HubWindow,
 } from '../../windows/registry.ts';
-import type { WcvTabEntry } from '../tabs/tab.ts';
 import { placeAt } from '../viewTree.ts';
-import type { WcvZOrderController } from '../zOrderController.ts';
 import { CatcherDrags } from './catcherDrags.ts';
 import { CatcherPresses } from './catcherPresses.ts';
-import { type CatcherPoint, type TabRef, toDip, toWindowDip } from './catcherState.ts';
+import { type CatcherPoint, toDip, toWindowDip } from './catcherState.ts';
 import { PressChain } from './pressChain.ts';
+import type { StackedTab } from './stackedTab.ts';
+import type { WindowStack } from './windowStack.ts';
 
 const RESET_DRAG_CHANNEL = 'wcv:catcher-reset-drag';
 const SET_CURSOR_CHANNEL = 'wcv:catcher-set-cursor';
@@ -42,13 +41,12 @@ interface Probe {
 interface HideOptions {
   noIpc?: boolean;
   noHover?: boolean;
-  /** Pages whose popups are dismissed already. */
-  skip?: Set<number>;
+  /** Tabs whose popups are dismissed already. */
+  skip?: Set<StackedTab>;
 }
 
 export class WindowCatcher {
-  readonly controller: WcvZOrderController;
-  readonly window: HubWindow;
+  readonly stack: WindowStack;
   readonly #page: WebContents;
   readonly presses = new CatcherPresses(this);
   readonly drags = new CatcherDrags(this);
@@ -61,7 +59,7 @@ export class WindowCatcher {
   /** Nothing of the Hub page lies over the tab at the pointer, as far as is known. */
   #isOverTab = false;
   /** Where the catcher is while it is shown, and over which tab. */
-  #cover?: { slot: Rectangle; tabKey: string; webContentsId: number };
+  #cover?: { slot: Rectangle; tab: StackedTab };
   #shownCursor = 'default';
 
   /** What was begun under an older one is void. */
@@ -75,74 +73,55 @@ export class WindowCatcher {
   /** The resting pointer must be asked for, or was. */
   #needsRecovery = false;
   #recovery?: { requestId: number; point: Point };
-  /** Gives up everything, as the end of the window does. */
-  readonly end: () => void;
 
-  constructor(controller: WcvZOrderController, window: HubWindow, page: WebContents) {
-    this.controller = controller;
-    this.window = window;
+  constructor(stack: WindowStack, page: WebContents) {
+    this.stack = stack;
     this.#page = page;
     // A page that was loaded anew has lost its cursor.
-    const onReady = () => this.syncCursor(true);
-    const onLoad = () => this.sync();
-    const onGone = (_event: unknown, { reason }: { reason: string }) => this.#crashed(reason);
-    page.on('dom-ready', onReady);
-    page.on('did-finish-load', onLoad);
-    page.on('render-process-gone', onGone);
-    this.end = controller.onWinClosed(window, () => {
-      page.off('dom-ready', onReady);
-      page.off('did-finish-load', onLoad);
-      page.off('render-process-gone', onGone);
-      this.#abort();
-      controller.catchers.delete(window);
-    });
+    page.on('dom-ready', () => this.syncCursor(true));
+    page.on('did-finish-load', () => this.sync());
+    page.on('render-process-gone', (_event, { reason }) => this.#crashed(reason));
   }
 
   /** The window still has its catcher. */
   get isLive(): boolean {
-    const { controller, window } = this;
-    return !controller.disposed && !window.isDestroyed() && getHubCatcherView(window) !== null;
+    return this.stack.catcher === this;
   }
 
   get isShown(): boolean {
     return this.#cover !== undefined;
   }
 
-  get hub(): WebContents | undefined {
-    return this.controller.liveHub(this.window);
-  }
-
-  covers({ tabKey, webContentsId }: Pick<TabRef, 'tabKey' | 'webContentsId'>): boolean {
-    return this.#cover?.tabKey === tabKey && this.#cover.webContentsId === webContentsId;
+  covers(tab: StackedTab): boolean {
+    return this.#cover?.tab === tab;
   }
 
   /** Makes the question whether work that begins now still counts. */
   liveness(): () => boolean {
     const epoch = this.#epoch;
-    return () => this.#epoch === epoch && !this.controller.disposed && !this.window.isDestroyed();
+    return () => this.#epoch === epoch && !this.stack.window.isDestroyed();
   }
 
   /** The tab that the catcher may cover. */
-  eligibleTab(): WcvTabEntry | undefined {
-    const { controller, window } = this;
-    const { registry } = controller;
-    const entry = registry
-      .getEntriesForWindow(window)
-      .find((candidate) => registry.isClipEntryRevealed(candidate));
-    const { width = 0, height = 0 } = entry?.boundsDip ?? {};
-    if (!entry || entry.htmlFullscreen || width <= 0 || height <= 0) return undefined;
-    return controller.isElevationBlocked(entry, controller.ensureRecord(entry)) ? undefined : entry;
+  eligibleTab(): StackedTab | undefined {
+    const { controller, tabs } = this.stack;
+    const tab = tabs.find(({ entry }) => controller.registry.isClipEntryRevealed(entry));
+    const { htmlFullscreen, boundsDip } = tab?.entry ?? {};
+    if (!boundsDip || htmlFullscreen || boundsDip.width <= 0 || boundsDip.height <= 0) {
+      return undefined;
+    }
+    return tab?.isBlocked ? undefined : tab;
   }
 
   /** The tab below the shown catcher. `sync`: where the tab is now counts. */
-  target(sync = false): { entry: WcvTabEntry; slot: Rectangle } | undefined {
+  target(sync = false): { tab: StackedTab; slot: Rectangle } | undefined {
     if (!this.isShown || !this.isLive) return undefined;
-    const entry = this.eligibleTab();
-    const isCovered = entry !== undefined && this.covers(entry);
-    const hasMoved = sync && !isSameRectangle(entry?.boundsDip, this.#cover?.slot);
+    const tab = this.eligibleTab();
+    const isCovered = tab !== undefined && this.covers(tab);
+    const hasMoved = sync && !isSameRectangle(tab?.entry.boundsDip, this.#cover?.slot);
     if (!isCovered || hasMoved) this.sync();
     const slot = this.#cover?.slot;
-    return isCovered && slot ? { entry, slot } : undefined;
+    return isCovered && slot ? { tab, slot } : undefined;
   }
 
   /** A point of the catcher in the window's. */
@@ -150,17 +129,17 @@ export class WindowCatcher {
     if (this.#cover) this.cursor = toWindowDip(this.#cover.slot, point);
   }
 
-  /** Shows, moves or hides the catcher. `skip`: pages whose popups are dismissed already. */
-  sync(skip?: Set<number>, noHover = false): void {
-    const { controller, window } = this;
+  /** Shows, moves or hides the catcher. `skip`: tabs whose popups are dismissed already. */
+  sync(skip?: Set<StackedTab>, noHover = false): void {
+    const { window } = this.stack;
     const view = getHubCatcherView(window);
-    if (!this.isLive || !view) return controller.syncCatcher(window);
-    const entry = this.#page.isDestroyed() ? undefined : this.eligibleTab();
-    const slot = entry?.boundsDip;
+    if (!this.isLive || !view) return;
+    const tab = this.#page.isDestroyed() ? undefined : this.eligibleTab();
+    const slot = tab?.entry.boundsDip;
     const isAttached = window.contentView.children.includes(view);
-    const isCovered = entry !== undefined && this.covers(entry);
+    const isCovered = tab !== undefined && this.covers(tab);
     const isElsewhere = !this.#isOverTab && !this.presses.areHeld;
-    if (!entry || !slot || isElsewhere || (this.isShown && !isCovered)) {
+    if (!tab || !slot || isElsewhere || (this.isShown && !isCovered)) {
       if (this.isShown) {
         // The pointer may rest over the next tab, of which the Hub page has nothing new to report.
         if (!isCovered) this.#needsRecovery = true;
@@ -181,56 +160,45 @@ export class WindowCatcher {
     if (!view.getVisible()) this.#cover = undefined;
     const wasShown = this.isShown;
     if (!isSameRectangle(slot, this.#cover?.slot)) view.setBounds(slot);
-    const { tabKey, webContentsId } = entry;
-    this.#cover = { slot: { ...slot }, tabKey, webContentsId };
+    this.#cover = { slot: { ...slot }, tab };
     if (wasShown) return;
     view.setVisible(true);
     if (!noHover && !this.drags.isFromOutside) this.#hoverAtCursor();
   }
 
   hide({ noIpc, noHover, skip }: HideOptions = {}): void {
-    const { controller, window } = this;
-    const cover = this.#cover;
+    const { window } = this.stack;
+    const tab = this.#cover?.tab;
     this.#isOverTab = false;
     this.#cover = undefined;
-    this.#abort();
-    if (!cover) return;
+    this.abort();
+    if (!tab) return;
 
-    const view = window.isDestroyed() ? null : getHubCatcherView(window);
-    view?.setVisible(false);
+    if (!window.isDestroyed()) getHubCatcherView(window)?.setVisible(false);
     if (!noIpc) this.resetDrag();
-    const { tabKey, webContentsId } = cover;
-    if (noHover) controller.cancelQueuedHover(tabKey);
-
-    const known = controller.registry.getEntry(tabKey);
-    const entry = known?.webContentsId === webContentsId ? known : undefined;
-    if (!entry || entry.crashed || entry.guest.isDestroyed()) {
-      const rec = controller.tabStates.get(tabKey);
-      if (rec && rec.webContentsId === webContentsId) rec.pendingLeaveBlur = false;
+    const { document, entry } = tab;
+    if (noHover) document.hover.cancel();
+    if (!document.isLive) {
+      tab.pendingLeaveBlur = false;
       return;
     }
-    const handBack = () => this.#handKeyboardBack(entry);
+    const handBack = () => this.#handKeyboardBack(tab);
     if (noHover || entry.htmlFullscreen) handBack();
-    else controller.fireHover(tabKey, -1, -1, 0, true, handBack);
-    if (skip?.has(webContentsId)) return;
-    const shouldStillDismiss = () => !this.isShown;
-    dismissNativeGuestPopups(entry.guest, { onlyPopupControls: true, shouldStillDismiss });
+    else void document.hover.move({ x: -1, y: -1, modifiers: 0 }, true).then(handBack);
+    if (!skip?.has(tab)) tab.dismissPopups(() => !this.isShown);
   }
 
   /** Its page has nothing to drag any more. */
   resetDrag(): void {
-    const page = this.window.isDestroyed() ? undefined : this.#page;
-    if (page && !page.isDestroyed()) page.send(RESET_DRAG_CHANNEL);
+    if (!this.#page.isDestroyed()) this.#page.send(RESET_DRAG_CHANNEL);
   }
 
-  /** The tab that was covered, if its popups must go. Its page's id, for who would close them too. */
-  dismissCoveredPopups(): Set<number> | undefined {
-    const entry = this.#cover && this.controller.registry.getEntry(this.#cover.tabKey);
-    if (!entry || !this.covers(entry) || entry.crashed || entry.guest.isDestroyed())
-      return undefined;
-    const shouldStillDismiss = () => !this.isShown || !this.#isOverTab;
-    dismissNativeGuestPopups(entry.guest, { onlyPopupControls: true, shouldStillDismiss });
-    return new Set([entry.webContentsId]);
+  /** Closes what the covered tab has open. Gives the tab, for who would do so too. */
+  dismissCoveredPopups(): Set<StackedTab> | undefined {
+    const tab = this.#cover?.tab;
+    if (!tab?.document.isLive) return undefined;
+    tab.dismissPopups(() => !this.isShown || !this.#isOverTab);
+    return new Set([tab]);
   }
 
   /** The Hub page tells of the pointer while nothing covers it. */
@@ -269,7 +237,7 @@ export class WindowCatcher {
     const target = this.target(true);
     if (!target) return;
     this.notePointer({ x, y });
-    this.controller.fireHover(target.entry.tabKey, x, y, modifiers);
+    void target.tab.document.hover.move({ x, y, modifiers });
     this.probeHover();
   }
 
@@ -324,7 +292,7 @@ export class WindowCatcher {
 
   /** The Hub page will not tell of the pointer by itself. */
   expectRestingPointer(): void {
-    this.cursor = this.controller.resolveLiveWindowCursorDip(this.window) ?? this.cursor;
+    this.cursor = this.stack.pointer ?? this.cursor;
     this.#needsRecovery = true;
   }
 
@@ -341,17 +309,11 @@ export class WindowCatcher {
   /** Shows the cursor of the tab in view. */
   syncCursor(force = false): void {
     if (!this.isLive || this.#page.isDestroyed()) return;
-    const { registry, tabStates } = this.controller;
-    const entries = registry.getEntriesForWindow(this.window);
-    const active = entries.findLast((entry) => registry.isClipEntryRevealed(entry));
-    let cursor = 'default';
-    for (const entry of entries) {
-      const rec = tabStates.get(entry.tabKey);
-      if (rec?.webContentsId !== entry.webContentsId) continue;
-      // Who isn't in view forgets its cursor.
-      if (entry === active) cursor = rec.guestCssCursor || 'default';
-      else rec.guestCssCursor = 'default';
-    }
+    const { controller, tabs } = this.stack;
+    const active = tabs.findLast(({ entry }) => controller.registry.isClipEntryRevealed(entry));
+    // Who isn't in view forgets its cursor.
+    for (const tab of tabs) if (tab !== active) tab.cursor = 'default';
+    const cursor = active?.cursor ?? 'default';
     const shown = this.#shownCursor;
     this.#shownCursor = cursor;
     if (force || cursor !== shown) this.#page.send(SET_CURSOR_CHANNEL, cursor);
@@ -363,8 +325,9 @@ export class WindowCatcher {
 
   #hoverAtCursor(): void {
     if (!this.#cover || !this.cursor) return;
-    const { slot, tabKey } = this.#cover;
-    this.controller.fireHover(tabKey, this.cursor.x - slot.x, this.cursor.y - slot.y);
+    const { slot, tab } = this.#cover;
+    const { x, y } = this.cursor;
+    void tab.document.hover.move({ x: x - slot.x, y: y - slot.y, modifiers: 0 });
   }
 
   /** Draws the consequences that had to wait for the end of a press. */
@@ -379,7 +342,7 @@ export class WindowCatcher {
   }
 
   /** Makes everything void that is under way. */
-  #abort(): void {
+  abort(): void {
     this.#epoch++;
     this.#hoverProbe = undefined;
     this.#queuedHover = undefined;
@@ -400,8 +363,8 @@ export class WindowCatcher {
   #findPointer(slot: Rectangle): void {
     if (!this.#needsRecovery || !this.isIdle) return;
     this.#needsRecovery = false;
-    const point = this.controller.resolveLiveWindowCursorDip(this.window) ?? this.cursor;
-    const { hub } = this;
+    const point = this.stack.pointer ?? this.cursor;
+    const { hub } = this.stack;
     if (!point || !hub || !contains(slot, point)) return;
     const requestId = ++this.#lastProbe;
     this.#recovery = { requestId, point };
@@ -418,8 +381,8 @@ export class WindowCatcher {
     onDone: (isHole: boolean | undefined) => void,
     isDown = false,
   ): number | undefined {
-    const { hub } = this;
-    if (this.controller.disposed || !this.isShown || !hub) return undefined;
+    const { hub } = this.stack;
+    if (!this.isShown || !hub) return undefined;
     const isLive = this.liveness();
     const requestId = ++this.#lastProbe;
     const onSettle = (answer: boolean | undefined, fromHubPage: boolean) => {
@@ -446,31 +409,27 @@ export class WindowCatcher {
   }
 
   #crashed(reason: string): void {
-    const { controller, window } = this;
-    if (reason === 'clean-exit' || controller.disposed || window.isDestroyed()) return;
+    const { controller, window } = this.stack;
+    if (reason === 'clean-exit' || window.isDestroyed()) return;
     // The window gives its catcher up after too many crashes, and has done so by now.
     const isGivenUp = getHubCatcherView(window) === null;
     if (this.isShown && !isGivenUp) this.#needsRecovery = true;
     this.hide({ noIpc: true });
-    if (!isGivenUp) return;
-    this.end();
-    controller.reconcileWindow(window, 'catcher-exhausted');
+    if (isGivenUp) controller.reconcileWindow(window, 'catcher-exhausted');
   }
 
   /** What the end of the tab's focus grant left for the time when nothing covers the tab. */
-  #handKeyboardBack(entry: WcvTabEntry): void {
-    const { controller, window, hub } = this;
-    const { tabKey, webContentsId, guest } = entry;
-    const rec = controller.tabStates.get(tabKey);
-    if (!rec?.pendingLeaveBlur || rec.webContentsId !== webContentsId) return;
-    rec.pendingLeaveBlur = false;
-    if (controller.disposed || window.isDestroyed() || guest.isDestroyed()) return;
-    if (hub && !hub.isFocused() && !controller.findFocusGrantedVisibleTab(window)) {
+  #handKeyboardBack(tab: StackedTab): void {
+    const { hub, focusedTab } = this.stack;
+    if (!tab.pendingLeaveBlur) return;
+    tab.pendingLeaveBlur = false;
+    if (!tab.isLive) return;
+    if (hub && !hub.isFocused() && !focusedTab) {
       // Only a page that has the focus can lose it.
-      guest.focus();
+      tab.entry.guest.focus();
       hub.focus();
     }
-    controller.syncTabFocusEmulation(entry, rec);
+    tab.syncFocusEmulation();
   }
 }
 

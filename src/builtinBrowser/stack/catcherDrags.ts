@@ -3,12 +3,13 @@
  * page gets them over its protocol session, as if they were native.
  */
 import type { Protocol } from 'devtools-protocol';
-import type { WebContents } from 'electron';
+import { isRecord } from '../../util/isRecord.ts';
 import { within } from '../../util/within.ts';
-import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WindowCatcher } from './catcher.ts';
 import type { CatcherPointerUp, CatcherPress, InterceptedDrag } from './catcherPresses.ts';
-import { type CatcherPoint, isSameTab, type TabRef, toWindowDip } from './catcherState.ts';
+import { type CatcherPoint, toWindowDip } from './catcherState.ts';
+import type { StackedTab } from './stackedTab.ts';
+import type { TabDocument } from './tabDocument.ts';
 
 type DragData = Protocol.Input.DragData;
 type DragEvent = Protocol.Input.DispatchDragEventRequest;
@@ -46,7 +47,7 @@ const buildDropDragData = ({ items = [], files = [] }: CatcherDrag): DragData =>
 export class CatcherDrags {
   readonly #catcher: WindowCatcher;
   /** Comes from outside, and is over that tab. */
-  #outside?: TabRef & { point: CatcherPoint; data: DragData };
+  #outside?: { document: TabDocument; point: CatcherPoint; data: DragData };
 
   constructor(catcher: WindowCatcher) {
     this.#catcher = catcher;
@@ -58,7 +59,6 @@ export class CatcherDrags {
 
   async handle(drag: CatcherDrag): Promise<void> {
     const catcher = this.#catcher;
-    const { controller } = catcher;
     const { phase, x, y, modifiers } = drag;
     const isMove = phase === 'enter' || phase === 'over';
     const target = catcher.target(isMove);
@@ -71,104 +71,113 @@ export class CatcherDrags {
     if (isMove) catcher.probeHover();
 
     const isLive = catcher.liveness();
-    const ref = controller.refOf(target.entry);
-    const { tabKey } = ref;
+    const { tab } = target;
+    const { document } = tab;
     const probe = phase === 'drop' ? catcher.probePress(point) : undefined;
-    const dragged = (): WcvTabEntry | undefined => {
-      const entry = isLive() && catcher.isShown ? catcher.eligibleTab() : undefined;
-      return entry && isSameTab(controller.refOf(entry), ref) ? entry : undefined;
-    };
-    const isOver = () => dragged() !== undefined;
+    const isOver = () =>
+      isLive() && catcher.isShown && catcher.eligibleTab()?.document === document;
     await catcher.chain.add(async () => {
       if (probe && !(await this.#mayDrop(probe, isLive))) return;
-      const entry = dragged();
-      const known = this.#outside && isSameTab(this.#outside, ref) ? this.#outside : undefined;
-      if (!entry) {
+      const known = this.#outside?.document === document ? this.#outside : undefined;
+      if (!isOver()) {
         if (!isMove) this.#cancelOutside();
       } else if (isMove) {
         const data = buildPlaceholderDragData(drag);
-        this.#outside = { ...ref, point: { x, y, modifiers }, data };
-        await this.enter(tabKey, { x, y, data, modifiers }, isOver);
+        this.#outside = { document, point: { x, y, modifiers }, data };
+        await this.enter(tab, { x, y, data, modifiers }, isOver);
       } else if (phase === 'drop') {
         this.#outside = undefined;
-        controller.grantFocusByPointer(entry);
+        tab.focus();
         const data = buildDropDragData(drag);
         const isThere = known?.point.x === x && known.point.y === y;
         // What the page was told of its files until now were placeholders.
         const isAnnounced = isThere && data.files?.length === 0;
         const event = { x, y, data, modifiers };
-        if (isAnnounced || (await this.enter(tabKey, event, isOver))) {
-          await this.#send(tabKey, { type: 'drop', ...event });
+        if (isAnnounced || (await this.enter(tab, event, isOver))) {
+          await this.#send(tab, { type: 'drop', ...event });
         }
       } else if (known) {
         this.#outside = undefined;
-        await this.#send(tabKey, { type: 'dragCancel', x, y, data: known.data, modifiers });
+        await this.#send(tab, { type: 'dragCancel', x, y, data: known.data, modifiers });
       }
     });
   }
 
   /** Whether the drag still goes on afterwards. */
   async enter(
-    tabKey: string,
+    tab: StackedTab,
     event: Omit<DragEvent, 'type'>,
     isLive: () => boolean,
   ): Promise<boolean> {
-    await this.#send(tabKey, { type: 'dragEnter', ...event });
+    await this.#send(tab, { type: 'dragEnter', ...event });
     if (!isLive()) return false;
-    await this.#send(tabKey, { type: 'dragOver', ...event });
+    await this.#send(tab, { type: 'dragOver', ...event });
     return isLive();
   }
 
   /** The button that drags something within the page is released. */
   async end(
-    entry: WcvTabEntry,
     press: CatcherPress,
     drag: InterceptedDrag,
     { x, y, modifiers, outOfBounds }: CatcherPointerUp,
     isEpochLive: () => boolean,
   ): Promise<void> {
-    const { controller } = this.#catcher;
-    const { tabKey, guest } = entry;
-    const isLive = () => isEpochLive() && controller.refOf(entry).commitSeq === press.commitSeq;
+    const { document, originPt } = press;
+    const { tab } = document;
+    const isLive = () => isEpochLive() && document.isLive;
     const event = { x, y, data: drag.data, modifiers };
-    if (outOfBounds) await this.#send(tabKey, { type: 'dragCancel', ...event });
-    else if (drag.entered || (await this.enter(tabKey, event, isLive))) {
-      await this.#send(tabKey, { type: 'drop', ...event });
+    if (outOfBounds) await this.#send(tab, { type: 'dragCancel', ...event });
+    else if (drag.entered || (await this.enter(tab, event, isLive))) {
+      await this.#send(tab, { type: 'drop', ...event });
     }
-    const { originPt } = press;
     const hasMoved = originPt.x !== x || originPt.y !== y;
-    if (!hasMoved || !isLive() || !hasCrossProcessSubframe(guest)) return;
-    await this.#send(tabKey, { type: 'dragCancel', ...event, ...originPt });
+    if (!hasMoved || !isLive() || !hasCrossProcessSubframe(tab)) return;
+    await this.#send(tab, { type: 'dragCancel', ...event, ...originPt });
+  }
+
+  /** Gives a drag that a tab's page has begun to the press that began it. */
+  intercept(tab: StackedTab, data: unknown): void {
+    if (!isRecord(data)) return;
+    const dragged = data as unknown as DragData;
+    const press = this.#catcher.presses.on(tab.document);
+    if (press) press.interceptedDrag = { data: dragged, entered: false };
+    else tab.input.cancelDrag({ x: 0, y: 0, modifiers: 0 }, dragged);
   }
 
   /** Ends all of them, or those over the tab. */
-  cancel(onlyTab?: WcvTabEntry): void {
-    if (!onlyTab || this.#isOutsideOver(onlyTab)) this.#cancelOutside();
-    this.cancelPresses(onlyTab);
+  cancel(onlyTab?: StackedTab): void {
+    if (!onlyTab || this.#outside?.document.tab === onlyTab) this.#cancelOutside();
+    this.#cancelPresses(onlyTab);
   }
 
-  /** Whether a press was dragging something. */
-  cancelPresses(onlyTab?: WcvTabEntry): boolean {
-    const { controller, presses } = this.#catcher;
-    const cancelled = presses.takeDragging(onlyTab);
-    for (const press of cancelled) {
-      const entry = controller.unchangedTab(press);
-      const { lastPt, originPt, lastModifiers: modifiers, interceptedDrag } = press;
-      if (!entry || !interceptedDrag) continue;
-      const { data } = interceptedDrag;
-      controller.emitBestEffortDragCancel(entry, { ...lastPt, modifiers }, data);
-      const hasMoved = originPt.x !== lastPt.x || originPt.y !== lastPt.y;
-      if (hasMoved && hasCrossProcessSubframe(entry.guest)) {
-        controller.emitBestEffortDragCancel(entry, { ...originPt, modifiers }, data);
-      }
-    }
-    return cancelled.length > 0;
+  /** The user gives up what the tab's page drags. Whether it did. */
+  escape(tab: StackedTab): boolean {
+    const wasDragging = this.#cancelPresses(tab);
+    if (wasDragging && this.#catcher.presses.isEmpty) this.#catcher.resetDrag();
+    return wasDragging;
   }
 
   /** Forgets the tab's drags without a word to its page. */
-  forget(tab: WcvTabEntry): void {
-    if (this.#isOutsideOver(tab)) this.#outside = undefined;
+  forget(tab: StackedTab): void {
+    if (this.#outside?.document.tab === tab) this.#outside = undefined;
     this.#catcher.presses.takeDragging(tab, true);
+  }
+
+  /** Whether a press was dragging something. */
+  #cancelPresses(onlyTab?: StackedTab): boolean {
+    const cancelled = this.#catcher.presses.takeDragging(onlyTab);
+    for (const press of cancelled) {
+      const { document, lastPt, originPt, lastModifiers: modifiers, interceptedDrag } = press;
+      if (!document.isLive || !interceptedDrag) continue;
+      const { tab } = document;
+      const { data } = interceptedDrag;
+      tab.input.cancelDrag({ ...lastPt, modifiers }, data);
+      const hasMoved = originPt.x !== lastPt.x || originPt.y !== lastPt.y;
+      if (hasMoved && hasCrossProcessSubframe(tab)) {
+        tab.input.cancelDrag({ ...originPt, modifiers }, data);
+      }
+    }
+    return cancelled.length > 0;
   }
 
   /** Something of the Hub page may lie over the tab by now. */
@@ -181,34 +190,27 @@ export class CatcherDrags {
     }
     if (isHole) return true;
     catcher.noteElsewhere();
-    catcher.controller.revokeWindowFocusGrants(catcher.window);
+    catcher.stack.revokeFocusGrants();
     catcher.leaveTab();
     return false;
-  }
-
-  #isOutsideOver({ tabKey, webContentsId }: WcvTabEntry): boolean {
-    return this.#outside?.tabKey === tabKey && this.#outside.webContentsId === webContentsId;
   }
 
   #cancelOutside(): void {
     const drag = this.#outside;
     this.#outside = undefined;
-    const { controller } = this.#catcher;
-    const entry = drag && controller.unchangedTab(drag);
-    if (entry) controller.emitBestEffortDragCancel(entry, drag.point, drag.data);
+    if (drag?.document.isLive) drag.document.tab.input.cancelDrag(drag.point, drag.data);
   }
 
   /** Waits only for so long. */
-  async #send(tabKey: string, event: DragEvent): Promise<void> {
-    const sent = this.#catcher.controller.dispatchDragEvent(tabKey, event);
-    await within(DRAG_OP_TIMEOUT_MS, sent).catch(() => {});
+  async #send({ input }: StackedTab, event: DragEvent): Promise<void> {
+    await within(DRAG_OP_TIMEOUT_MS, input.drag(event)).catch(() => {});
   }
 }
 
 /** The frame where a drag began may not hear of its end in another one's process. */
-function hasCrossProcessSubframe(guest: WebContents): boolean {
+function hasCrossProcessSubframe({ entry }: StackedTab): boolean {
   try {
-    const { processId, framesInSubtree } = guest.mainFrame;
+    const { processId, framesInSubtree } = entry.guest.mainFrame;
     return framesInSubtree.some((frame) => frame.processId !== processId);
   } catch {
     return false;

@@ -5,18 +5,13 @@
 import type { Protocol } from 'devtools-protocol';
 import type { MouseInputEvent, Point } from 'electron';
 import { within } from '../../util/within.ts';
-import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WindowCatcher } from './catcher.ts';
-import {
-  type CatcherPoint,
-  type DragButton,
-  isSameTab,
-  type TabRef,
-  toWindowDip,
-} from './catcherState.ts';
+import { type CatcherPoint, type DragButton, toWindowDip } from './catcherState.ts';
 import { modifierNames } from './inputModifiers.ts';
+import type { PinchGesture } from './pinch.ts';
 import type { WcvCdpMouseParams } from './protocolInput.ts';
-import type { PinchGesture } from './zOrderState.ts';
+import type { StackedTab } from './stackedTab.ts';
+import type { TabDocument } from './tabDocument.ts';
 
 /** A page that doesn't answer may hold up the pointer only so long. */
 const PRESS_OP_TIMEOUT_MS = 100;
@@ -47,7 +42,8 @@ export interface CatcherWheel extends CatcherPoint {
 }
 
 /** A mouse button that went down over a tab. */
-export interface CatcherPress extends TabRef {
+export interface CatcherPress {
+  document: TabDocument;
   button: DragButton;
   originPt: Point;
   lastPt: Point;
@@ -55,7 +51,7 @@ export interface CatcherPress extends TabRef {
   accepted: boolean;
   upQueued: boolean;
   /** The press was meant for the Hub page and is repeated there. */
-  hubReplay?: { originDip: Point; lastDip: Point; skip?: Set<number> };
+  hubReplay?: { originDip: Point; lastDip: Point; skip?: Set<StackedTab> };
   /** The page began to drag something with this press. */
   interceptedDrag?: InterceptedDrag;
 }
@@ -91,31 +87,28 @@ export class CatcherPresses {
       );
   }
 
-  /** The press on the tab as it is now. */
-  on(ref: TabRef): CatcherPress | undefined {
-    return this.#held.values().find((press) => !press.hubReplay && isSameTab(press, ref));
+  on(document: TabDocument): CatcherPress | undefined {
+    return this.#held.values().find((press) => !press.hubReplay && press.document === document);
   }
 
   async down(down: CatcherPointerDown): Promise<void> {
     const catcher = this.#catcher;
-    const { controller } = catcher;
     const target = catcher.target(true);
     if (!target) return;
-    const { entry, slot } = target;
+    const { slot } = target;
+    const { document } = target.tab;
     const { pressId, x, y, modifiers, button } = down;
     const point = toWindowDip(slot, { x, y });
     catcher.cursor = point;
     catcher.deferred = undefined;
-    controller.cancelQueuedHover(entry.tabKey);
+    document.hover.cancel();
 
     const isLive = catcher.liveness();
-    const ref = controller.refOf(entry);
     const press: CatcherPress | undefined =
       button === 'back' || button === 'forward'
         ? undefined
         : {
-            ...ref,
-            ...{ button, originPt: { x, y }, lastPt: { x, y }, lastModifiers: modifiers },
+            ...{ document, button, originPt: { x, y }, lastPt: { x, y }, lastModifiers: modifiers },
             ...{ accepted: false, upQueued: false },
           };
     if (press) this.#held.set(pressId, press);
@@ -124,7 +117,7 @@ export class CatcherPresses {
     await catcher.chain.add(async () => {
       const isHole = await probe;
       if (isHole === undefined || !isLive()) this.#forget(pressId, press);
-      else if (isHole) await this.#pressTab(down, ref, press);
+      else if (isHole) await this.#pressTab(down, document, press);
       else this.#pressHubPage(down, slot, press);
     });
   }
@@ -158,13 +151,13 @@ export class CatcherPresses {
     const isLive = catcher.liveness();
     await catcher.chain.add(async () => {
       const wasHeld = press.accepted && this.#held.get(pressId) === press;
-      const entry = this.#tabOf(pressId, press);
+      const isOnTab = this.#isOnTab(pressId, press);
       this.#forget(pressId, press);
       if (press.hubReplay) {
         if (wasHeld) this.#releaseOnHubPage(press.hubReplay, release);
         return;
       }
-      if (entry) await this.#releaseOnTab(entry, press, release, isLive);
+      if (isOnTab) await this.#releaseOnTab(press, release, isLive);
       if (outOfBounds && wasHeld && isLive()) this.#forgetHole();
     });
   }
@@ -180,39 +173,36 @@ export class CatcherPresses {
   }
 
   wheel({ x, y, deltaX, deltaY, modifiers }: CatcherWheel): void {
-    const entry = this.#takeTab();
-    if (entry) this.#mouse(entry, { type: 'mouseWheel', x, y, deltaX, deltaY, modifiers });
+    const tab = this.#takeTab();
+    if (tab) this.#mouse(tab, { type: 'mouseWheel', x, y, deltaX, deltaY, modifiers });
   }
 
   pinch({ x, y, scaleFactor }: PinchGesture): void {
-    const entry = this.#takeTab();
-    const { controller } = this.#catcher;
-    if (entry) void controller.synthesizePinchGesture(entry.tabKey, { x, y, scaleFactor });
+    void this.#takeTab()?.document.pinches.pinch({ x, y, scaleFactor });
   }
 
   /** Ends what is pressed, in the pages that know of it. */
   release(): void {
-    const { controller, hub } = this.#catcher;
+    const { hub } = this.#catcher.stack;
     const presses = [...this.#held.values()].filter(({ accepted }) => accepted);
     this.#held.clear();
     for (const press of presses) {
-      const { button, lastPt, hubReplay } = press;
+      const { document, button, lastPt, hubReplay } = press;
       if (hubReplay) {
         hub?.sendInputEvent({ type: 'mouseUp', ...hubReplay.lastDip, button, clickCount: 0 });
         continue;
       }
-      const entry = controller.unchangedTab(press);
       const release = { type: 'mouseReleased', ...lastPt, button, clickCount: 0 } as const;
-      if (entry) this.#mouse(entry, release);
+      if (document.isLive) this.#mouse(document.tab, release);
     }
   }
 
   /** Forgets the presses that drag something, and gives them. */
-  takeDragging(onlyTab?: Pick<TabRef, 'tabKey' | 'webContentsId'>, evenInHub = false) {
-    const isMeant = ({ tabKey, webContentsId, hubReplay, interceptedDrag }: CatcherPress) =>
+  takeDragging(onlyTab?: StackedTab, evenInHub = false) {
+    const isMeant = ({ document, hubReplay, interceptedDrag }: CatcherPress) =>
       interceptedDrag !== undefined &&
       (evenInHub || !hubReplay) &&
-      (!onlyTab || (onlyTab.tabKey === tabKey && onlyTab.webContentsId === webContentsId));
+      (!onlyTab || onlyTab === document.tab);
     const taken = [...this.#held].filter(([, press]) => isMeant(press));
     for (const [pressId] of taken) this.#held.delete(pressId);
     return taken.map(([, press]) => press);
@@ -222,36 +212,36 @@ export class CatcherPresses {
     if (press && this.#held.get(pressId) === press) this.#held.delete(pressId);
   }
 
-  /** The tab that has the press, if it is still there as it was. */
-  #tabOf(pressId: number, press: CatcherPress): WcvTabEntry | undefined {
+  /** Whether the tab that has the press is still there as it was. */
+  #isOnTab(pressId: number, press: CatcherPress): boolean {
     const catcher = this.#catcher;
     const isHeld = press.accepted && !press.hubReplay && this.#held.get(pressId) === press;
-    const entry = isHeld && catcher.isLive ? catcher.eligibleTab() : undefined;
-    return entry && isSameTab(catcher.controller.refOf(entry), press) ? entry : undefined;
+    return isHeld && catcher.isLive && catcher.eligibleTab()?.document === press.document;
   }
 
   async #pressTab(
     { pressId, x, y, button, clickCount, modifiers }: CatcherPointerDown,
-    ref: TabRef,
+    document: TabDocument,
     press?: CatcherPress,
   ): Promise<void> {
     const catcher = this.#catcher;
-    const { controller } = catcher;
-    const entry = catcher.isShown ? catcher.eligibleTab() : undefined;
-    if (!entry || !isSameTab(controller.refOf(entry), ref)) {
+    const { controller } = catcher.stack;
+    const tab = catcher.isShown ? catcher.eligibleTab() : undefined;
+    if (tab?.document !== document) {
       this.#forget(pressId, press);
       catcher.sync();
       return;
     }
     if (button === 'back' || button === 'forward') {
-      controller.registry.requestRemoteControlRevocation(entry.tabKey);
-      controller.navigateGuestHistory(entry.tabKey, button);
+      const { tabKey } = tab.entry;
+      controller.registry.requestRemoteControlRevocation(tabKey);
+      controller.navigateGuestHistory(tabKey, button);
       return;
     }
     if (!press || this.#held.get(pressId) !== press) return;
     press.accepted = true;
-    controller.grantFocusByPointer(entry);
-    await this.#mouse(entry, { type: 'mousePressed', x, y, button, clickCount, modifiers });
+    tab.focus();
+    await this.#mouse(tab, { type: 'mousePressed', x, y, button, clickCount, modifiers });
   }
 
   #pressHubPage(
@@ -260,9 +250,10 @@ export class CatcherPresses {
     press?: CatcherPress,
   ): void {
     const catcher = this.#catcher;
-    const { controller, hub } = catcher;
+    const { stack } = catcher;
+    const { hub } = stack;
     catcher.noteElsewhere();
-    controller.revokeWindowFocusGrants(catcher.window);
+    stack.revokeFocusGrants();
     const skip = catcher.dismissCoveredPopups();
     if (!press || !hub || this.#held.get(pressId) !== press) {
       this.#forget(pressId, press);
@@ -288,7 +279,7 @@ export class CatcherPresses {
     const { originDip, lastDip } = replay;
     const point = toWindowDip(originDip, { x, y });
     replay.lastDip = point;
-    this.#catcher.hub?.sendInputEvent({
+    this.#catcher.stack.hub?.sendInputEvent({
       ...{ type: 'mouseMove', ...point, button },
       ...{ movementX: point.x - lastDip.x, movementY: point.y - lastDip.y },
       modifiers: [...modifierNames(modifiers), `${button}buttondown`],
@@ -296,21 +287,20 @@ export class CatcherPresses {
   }
 
   async #dragOnTab(pressId: number, press: CatcherPress, move: CatcherPoint): Promise<void> {
-    const entry = this.#tabOf(pressId, press);
-    if (!entry) return;
+    if (!this.#isOnTab(pressId, press)) return;
+    const { tab } = press.document;
     const { x, y, modifiers } = move;
     press.lastPt = { x, y };
     press.lastModifiers = modifiers;
     if (!press.interceptedDrag) {
-      await this.#mouse(entry, { type: 'mouseMoved', ...move, button: press.button });
+      await this.#mouse(tab, { type: 'mouseMoved', ...move, button: press.button });
     }
     // This very move may have begun the drag, which the page must then hear of.
     const drag: InterceptedDrag | undefined = press.interceptedDrag;
-    if (!drag || !this.#tabOf(pressId, press)) return;
+    if (!drag || !this.#isOnTab(pressId, press)) return;
     drag.entered = true;
-    const isLive = () =>
-      press.interceptedDrag === drag && this.#tabOf(pressId, press) !== undefined;
-    await this.#catcher.drags.enter(entry.tabKey, { ...move, data: drag.data }, isLive);
+    const isLive = () => press.interceptedDrag === drag && this.#isOnTab(pressId, press);
+    await this.#catcher.drags.enter(tab, { ...move, data: drag.data }, isLive);
   }
 
   #releaseOnHubPage(
@@ -319,7 +309,7 @@ export class CatcherPresses {
   ): void {
     const catcher = this.#catcher;
     const point = toWindowDip(replay.originDip, { x, y });
-    catcher.hub?.sendInputEvent({
+    catcher.stack.hub?.sendInputEvent({
       ...{ type: 'mouseUp', ...point, button, clickCount },
       ...withModifiers(modifiers),
     });
@@ -328,16 +318,16 @@ export class CatcherPresses {
   }
 
   async #releaseOnTab(
-    entry: WcvTabEntry,
     press: CatcherPress,
     release: CatcherPointerUp,
     isLive: () => boolean,
   ): Promise<void> {
     const { x, y, button, clickCount, modifiers } = release;
     if (press.interceptedDrag) {
-      await this.#catcher.drags.end(entry, press, press.interceptedDrag, release, isLive);
+      await this.#catcher.drags.end(press, press.interceptedDrag, release, isLive);
     } else {
-      await this.#mouse(entry, { type: 'mouseReleased', x, y, button, clickCount, modifiers });
+      const { tab } = press.document;
+      await this.#mouse(tab, { type: 'mouseReleased', x, y, button, clickCount, modifiers });
     }
   }
 
@@ -347,17 +337,16 @@ export class CatcherPresses {
   }
 
   /** The tab under a pointer that holds nothing: the user takes it from whoever controls it. */
-  #takeTab(): WcvTabEntry | undefined {
-    const entry = this.#catcher.target()?.entry;
-    if (!entry || this.areHeld) return undefined;
-    this.#catcher.controller.registry.requestRemoteControlRevocation(entry.tabKey);
-    return entry;
+  #takeTab(): StackedTab | undefined {
+    const tab = this.#catcher.target()?.tab;
+    if (!tab || this.areHeld) return undefined;
+    tab.controller.registry.requestRemoteControlRevocation(tab.entry.tabKey);
+    return tab;
   }
 
   /** Done, failed or too late: the chain goes on. */
-  async #mouse({ tabKey }: WcvTabEntry, event: WcvCdpMouseParams): Promise<void> {
-    const options = { allowOutOfBounds: true };
-    const sent = this.#catcher.controller.dispatchMouseEvent(tabKey, event, options);
+  async #mouse({ input }: StackedTab, event: WcvCdpMouseParams): Promise<void> {
+    const sent = input.mouse(event, { allowOutOfBounds: true });
     await within(PRESS_OP_TIMEOUT_MS, sent).catch(() => {});
   }
 }

@@ -1,4 +1,4 @@
-/** Points and tabs as the page that catches a three-layer window's input speaks of them. */
+/** Points as the page that catches a three-layer window's input speaks of them. */
 import type { Point } from 'electron';
 
 export interface CatcherPoint extends Point {
@@ -6,16 +6,6 @@ export interface CatcherPoint extends Point {
 }
 
 export type DragButton = 'left' | 'middle' | 'right';
-
-/** A tab as it is at one moment: after another commit, what was begun on it is stale. */
-export interface TabRef {
-  tabKey: string;
-  webContentsId: number;
-  commitSeq: number;
-}
-
-export const isSameTab = (a: TabRef, b: TabRef): boolean =>
-  a.tabKey === b.tabKey && a.webContentsId === b.webContentsId && a.commitSeq === b.commitSeq;
 
 /** Halves go up, and there is no negative zero. */
 export const toDip = (value: number): number => Math.round(value) || 0;

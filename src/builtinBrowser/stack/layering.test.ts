@@ -23,7 +23,6 @@ async function showTab(t: TestContext) {
   assert.ok(page);
   const sent = t.mock.method(page, 'send', () => {});
   t.after(() => {
-    controller.dispose();
     window.destroy();
   });
   const acquire = (partition = 'persist:hub-browser-test') =>
@@ -56,11 +55,11 @@ test('a shown tab lies on the Hub view until something covers it', async (t) => 
   const moves = t.mock.method(window.contentView, 'addChildView');
   const entry = registry.getEntry('a');
   assert.ok(entry);
-  const rec = controller.ensureRecord(entry);
+  const tab = controller.tabOf(entry);
   assert.deepEqual(reconcile('tab-shown'), ['1 tab-shown']);
   assert.equal(isAboveHub(), 1);
 
-  rec.overlayActive = true;
+  tab.overlayActive = true;
   assert.deepEqual(reconcile('overlay-active'), ['0 overlay-active']);
   assert.equal(isAboveHub(), -1);
   assert.ok(hubWindowRecord(window)?.isSeeThrough);
@@ -68,12 +67,12 @@ test('a shown tab lies on the Hub view until something covers it', async (t) => 
   assert.deepEqual(reconcile('again'), []);
   assert.equal(moves.mock.callCount(), 0);
 
-  rec.overlayActive = false;
+  tab.overlayActive = false;
   reconcile('free');
   const blockers: ((blocks: boolean) => void)[] = [
-    (blocks) => Object.assign(rec, { humanPromptOpen: blocks }),
+    (blocks) => Object.assign(tab, { humanPromptOpen: blocks }),
     (blocks) => Object.assign(entry, { isAgentStepActive: blocks }),
-    (blocks) => controller.windowPortalOpen.set(window, blocks),
+    (blocks) => Object.assign(controller.stackOf(window), { isPortalOpen: blocks }),
   ];
   for (const block of blockers) {
     block(true);
@@ -90,19 +89,13 @@ test('a shown tab lies on the Hub view until something covers it', async (t) => 
 test('a new page for the same key starts afresh, below what covers its place', async (t) => {
   const { registry, controller, window, acquire } = await showTab(t);
   assert.equal(controller.getState('unknown'), undefined);
-  const entry = registry.getEntry('a');
-  assert.ok(entry);
-  const rec = controller.ensureRecord(entry);
-  Object.assign(rec, { overlayActive: true, userElevationLatch: true, queuedPinch: {} });
+  const tab = controller.tabOf(registry.getEntry('a')!);
+  Object.assign(tab, { overlayActive: true, hasFocusGrant: true });
   await acquire('persist:hub-browser-other');
-  const renewed = registry.getEntry('a');
-  assert.ok(renewed);
-  assert.equal(controller.ensureRecord(renewed), rec);
-  assert.deepEqual(
-    [rec.webContentsId, rec.overlayActive, rec.userElevationLatch, rec.queuedPinch],
-    [renewed.webContentsId, true, false, undefined],
-  );
+  const { overlayActive, userElevationLatch } = controller.getState('a')!;
+  assert.deepEqual([overlayActive, userElevationLatch, tab.isLive], [true, false, false]);
   registry.dispose('a');
   controller.reconcileWindow(window, 'disposed');
-  assert.equal(controller.tabStates.size, 0);
+  await acquire();
+  assert.equal(controller.getState('a')?.overlayActive, false);
 });

@@ -13,9 +13,10 @@ const at = (x: number, scaleFactor: number) => ({ x, y: 10, scaleFactor });
 
 test('a page that nobody sees can be pinched, and pinched back', async (t) => {
   const { controller, acquire } = openTabWindow(t, { pinchTimeoutMs: 60_000 });
-  const { guest } = await acquire('a');
+  const entry = await acquire('a');
+  const { guest } = entry;
   const scaleAfter = async (factor: number) => {
-    await controller.synthesizePinchGesture('a', at(100, factor));
+    await controller.tabOf(entry).document.pinches.pinch(at(100, factor));
     return Math.round(await guest.executeJavaScript('visualViewport.scale * 100'));
   };
   assert.deepEqual(
@@ -26,15 +27,14 @@ test('a page that nobody sees can be pinched, and pinched back', async (t) => {
 
 test('pinches that come during another become one, unless that one hangs', async (t) => {
   const { controller, acquire } = openTabWindow(t);
-  await acquire('a');
+  const { session, document } = controller.tabOf(await acquire('a'));
   let answer = Promise.withResolvers<void>();
-  const sent = t.mock.method(controller, 'sendCdp', () => answer.promise);
+  const sent = t.mock.method(session, 'send', () => answer.promise);
   const gestures = () =>
-    sent.mock.calls.flatMap(({ arguments: [, method, params] }) =>
+    sent.mock.calls.flatMap(({ arguments: [method, params] }) =>
       method === 'Input.synthesizePinchGesture' ? [params] : [],
     );
-  const pinch = (x: number, factor: number) =>
-    controller.synthesizePinchGesture('a', at(x, factor));
+  const pinch = (x: number, factor: number) => document.pinches.pinch(at(x, factor));
 
   for (const nothing of [1, 0, -2, Number.NaN]) await pinch(5, nothing);
   const done = [pinch(10, 10), pinch(20, 2), pinch(30, 1.5), pinch(40, 2)];

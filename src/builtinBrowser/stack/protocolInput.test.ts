@@ -24,9 +24,9 @@ function commandsTo(t: TestContext, guest: WebContents, domain: string, failing 
 
 test('input lands within the page, but for a held press that leaves it', async (t) => {
   const { controller, acquire, show } = openTabWindow(t);
-  const { guest } = await acquire('a');
+  const entry = await acquire('a');
   show('a');
-  const sent = commandsTo(t, guest, 'Input.dispatchMouseEvent');
+  const sent = commandsTo(t, entry.guest, 'Input.dispatchMouseEvent');
   const pointOf = async (
     type: 'mousePressed' | 'mouseMoved',
     x: unknown,
@@ -34,7 +34,7 @@ test('input lands within the page, but for a held press that leaves it', async (
     free = false,
   ) => {
     const params = { type, x: x as number, y: y as number };
-    await controller.dispatchMouseEvent('a', params, { allowOutOfBounds: free });
+    await controller.tabOf(entry).input.mouse(params, { allowOutOfBounds: free });
     return [sent.at(-1)?.[1].x, sent.at(-1)?.[1].y];
   };
   assert.deepEqual(await pointOf('mouseMoved', -5, 3000), [0, 499]);
@@ -47,12 +47,12 @@ test('input lands within the page, but for a held press that leaves it', async (
 
 test('a page whose session won’t begin gets its input all the same', async (t) => {
   const { controller, acquire } = openTabWindow(t);
-  const { guest } = await acquire('a');
-  const sent = commandsTo(t, guest, 'Input.', 'Page.enable');
+  const entry = await acquire('a');
+  const sent = commandsTo(t, entry.guest, 'Input.', 'Page.enable');
   const key = { type: 'keyUp', key: 'a', modifiers: 8 } as const;
   await controller.dispatchKeyEvent('a', { ...key, nativeVirtualKeyCode: 65 });
   assert.deepEqual(sent, [['Input.dispatchKeyEvent', key]]);
-  assert.equal(controller.tabStates.get('a')?.cdpAttached, false);
+  assert.equal(controller.tabOf(entry).session.isAttached, false);
 });
 
 test('a page believes to have the focus while an agent drives it, and hears of it no sooner', async (t) => {
@@ -61,13 +61,13 @@ test('a page believes to have the focus while an agent drives it, and hears of i
   const sent = commandsTo(t, entry.guest, 'Emulation.setFocus');
   const states = () => sent.splice(0).map(([, { enabled }]) => enabled);
   show('a');
-  await controller.ensureCdpAttached(entry);
+  await controller.tabOf(entry).session.attach();
   assert.deepEqual(states(), []);
   controller.setAgentControlling('a', true);
-  await controller.ensureCdpAttached(entry);
+  await controller.tabOf(entry).session.attach();
   assert.deepEqual(states(), [true]);
   controller.setAgentControlling('a', false);
-  await controller.ensureCdpAttached(entry);
+  await controller.tabOf(entry).session.attach();
   assert.deepEqual(states(), [false]);
 });
 
@@ -89,7 +89,8 @@ test('below a catcher a page has the focus that its user or its driver needs, an
     await gone;
     controller.setAgentControlling('a', true);
     await entry.guest.loadURL('data:text/html,text');
-    while (!controller.ensureRecord(entry).cdpAttached) await controller.ensureCdpAttached(entry);
+    while (!controller.tabOf(entry).session.isAttached)
+      await controller.tabOf(entry).session.attach();
   };
   const cases: [when: string, act: () => unknown, hasFocus: boolean, holdsDrags: boolean][] = [
     ['never shown', () => {}, true, true],
@@ -103,8 +104,8 @@ test('below a catcher a page has the focus that its user or its driver needs, an
   ];
   for (const [when, act, ...expected] of cases) {
     await act();
-    await controller.ensureCdpAttached(entry);
-    const { focusEmulationEnabled, dragInterceptionEnabled } = controller.ensureRecord(entry);
-    assert.deepEqual([focusEmulationEnabled, dragInterceptionEnabled], expected, when);
+    await controller.tabOf(entry).session.attach();
+    const { focusEmulation, dragInterception } = controller.tabOf(entry).session;
+    assert.deepEqual([focusEmulation.state, dragInterception.state], expected, when);
   }
 });

@@ -49,7 +49,6 @@ test('a page gets whole sizes within bounds, and only the last of those asked fo
   assert.deepEqual(await seen(), [8192, 51]);
   await controller.setViewportSize('a', null);
   assert.deepEqual(await seen(), before);
-  assert.equal(controller.viewportOverrides.size, 0);
 });
 
 test('a page ends in the size that its view has by then', async (t) => {

@@ -27,6 +27,7 @@ test('a page on top has none of the styles that keep its pickers closed below', 
   await setImmediate();
   assert.equal(sheets.size, 1);
   show('a');
+  await setImmediate();
   assert.equal(sheets.size, 0);
   controller.setOverlayActive('a', true);
   controller.setOverlayActive('a', false);

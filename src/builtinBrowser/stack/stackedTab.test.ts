@@ -49,20 +49,3 @@ test('only the user gives a tab the keyboard, and nothing but hiding takes it fo
   show('shown');
   assert.equal(isGranted(), false);
 });
-
-test('a Hub page that begins anew has no shown tab and no running step', async (t) => {
-  const { registry, controller, window, acquire, show } = openTabWindow(t, { maxHiddenTabs: 1 });
-  for (const key of ['a', 'b', 'c']) {
-    await acquire(key);
-    controller.setAgentControlling(key, true);
-  }
-  show('c');
-  controller.clearWindowElevationBlockers(window, 'hub-reload');
-  const left = [...registry.entries.values()];
-  assert.deepEqual(
-    left.map(({ tabKey, visible, isAgentStepActive }) => [tabKey, visible, isAgentStepActive]),
-    [['c', false, false]],
-    'the others may go as soon as their steps are over',
-  );
-  assert.deepEqual([...registry.evicted.keys()], ['a', 'b']);
-});

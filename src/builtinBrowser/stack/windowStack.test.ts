@@ -42,10 +42,27 @@ test('what a Hub page lets an agent do to a tab ends with that page', async (t) 
   for (const [what, give] of Object.entries(cases)) {
     await give();
     await dialogController.syncFallbackContext(guest);
-    controller.clearWindowElevationBlockers(window, 'hub-reload');
+    controller.stackOf(window).forgetHubPage('hub-reload');
     assert.equal(isGuestAgentControlled(guest.id), false, what);
     assert.equal(fileChooserController.isFileChooserAllowed(guest.id), false, what);
     await guest.loadURL(address);
     assert.ok(await isUsers(), what);
   }
+});
+
+test('a Hub page that begins anew has no shown tab and no running step', async (t) => {
+  const { registry, controller, window, acquire, show } = openTabWindow(t, { maxHiddenTabs: 1 });
+  for (const key of ['a', 'b', 'c']) {
+    await acquire(key);
+    controller.setAgentControlling(key, true);
+  }
+  show('c');
+  controller.stackOf(window).forgetHubPage('hub-reload');
+  const left = [...registry.entries.values()];
+  assert.deepEqual(
+    left.map(({ tabKey, visible, isAgentStepActive }) => [tabKey, visible, isAgentStepActive]),
+    [['c', false, false]],
+    'the others may go as soon as their steps are over',
+  );
+  assert.deepEqual([...registry.evicted.keys()], ['a', 'b']);
 });

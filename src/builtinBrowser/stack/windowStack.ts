@@ -1,0 +1,131 @@
+import { type Point, screen, type WebContents } from 'electron';
+import { notifyGuestAgentLeft } from '../../guest/agentControl.ts';
+import {
+  getHubCatcherView,
+  getHubClipView,
+  getHubView,
+  getHubWebContents,
+  type HubWindow,
+} from '../../windows/registry.ts';
+import type { WcvZOrderController } from '../zOrderController.ts';
+import { WindowCatcher } from './catcher.ts';
+import { toDip } from './catcherState.ts';
+import type { StackedTab } from './stackedTab.ts';
+
+/** The tabs of a Hub window, above and below its Hub page. */
+export class WindowStack {
+  readonly controller: WcvZOrderController;
+  readonly window: HubWindow;
+  /** Something of the Hub page covers everything. */
+  isPortalOpen = false;
+  #catcher: WindowCatcher | undefined;
+  #isHubHidden = false;
+
+  constructor(controller: WcvZOrderController, window: HubWindow) {
+    this.controller = controller;
+    this.window = window;
+    const page = getHubWebContents(window);
+    page?.on('focus', () => this.revokeFocusGrants());
+    page?.on('render-process-gone', () => this.forgetHubPage('hub-render-process-gone'));
+    page?.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+      if (isMainFrame && !isSameDocument) this.forgetHubPage('hub-reload');
+    });
+  }
+
+  /** A three-layer window: its tabs lie below the Hub view for good. */
+  get hasClip(): boolean {
+    return getHubClipView(this.window) !== undefined;
+  }
+
+  get hub(): WebContents | undefined {
+    const page = getHubWebContents(this.window);
+    return page?.isDestroyed() ? undefined : page;
+  }
+
+  /** The catcher of a three-layer window, which is followed from the first question on. */
+  get catcher(): WindowCatcher | undefined {
+    const page = this.window.isDestroyed() ? null : getHubCatcherView(this.window)?.webContents;
+    if (!page) return undefined;
+    if (!this.#catcher && !page.isDestroyed()) this.#catcher = new WindowCatcher(this, page);
+    return this.#catcher;
+  }
+
+  get tabs(): StackedTab[] {
+    const { controller, window } = this;
+    return controller.registry
+      .getEntriesForWindow(window)
+      .filter(({ guest }) => !guest.isDestroyed())
+      .map((entry) => controller.tabOf(entry));
+  }
+
+  /** The shown tab that has the keyboard. */
+  get focusedTab(): StackedTab | undefined {
+    return this.tabs.find(({ entry, hasFocusGrant }) => entry.visible && hasFocusGrant);
+  }
+
+  /** Where the system's pointer is in the window. */
+  get pointer(): Point | undefined {
+    if (this.window.isDestroyed()) return undefined;
+    try {
+      const cursor = screen.getCursorScreenPoint();
+      const origin = this.window.getContentBounds();
+      const point = { x: toDip(cursor.x - origin.x), y: toDip(cursor.y - origin.y) };
+      return Number.isFinite(point.x) && Number.isFinite(point.y) ? point : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** The Hub page has the keyboard, but for a tab that its user has in fullscreen. */
+  revokeFocusGrants(): void {
+    for (const tab of this.tabs) if (!tab.isUsersFullscreen) tab.revokeFocus();
+  }
+
+  /** Brings the catcher in line with the tabs. `skip`: pages whose popups are dismissed already. */
+  syncCatcher(skip?: Set<StackedTab>): void {
+    const { catcher } = this;
+    if (catcher) return catcher.sync(skip);
+    this.endCatcher();
+    for (const { session } of this.tabs) {
+      if (session.dragInterception.state) void session.syncDragInterception();
+    }
+  }
+
+  endCatcher(): void {
+    const catcher = this.#catcher;
+    this.#catcher = undefined;
+    catcher?.abort();
+  }
+
+  /** Below a catcher no tab lies above the Hub view, so that one makes way for a fullscreen tab. */
+  hideHub(isWanted: boolean): void {
+    if (this.#isHubHidden === isWanted) return;
+    this.#isHubHidden = isWanted;
+    if (!this.window.isDestroyed()) getHubView(this.window)?.setVisible(!isWanted);
+    if (!isWanted) this.catcher?.expectRestingPointer();
+  }
+
+  /** The Hub page begins anew: nothing that it said of its tabs holds any more. */
+  forgetHubPage(reason: string): void {
+    const { controller, window, tabs, catcher } = this;
+    if (window.isDestroyed()) return;
+    const { registry } = controller;
+    const shown = tabs.filter(({ entry }) => entry.visible);
+    registry.cancelWindowShowRequests(window);
+    this.isPortalOpen = false;
+    catcher?.noteElsewhere();
+
+    // The end of a step may close tabs of this very list.
+    for (const tab of tabs) {
+      const { tabKey, isAgentStepActive, webContentsId } = tab.entry;
+      registry.setAgentStepActive(tabKey, false);
+      notifyGuestAgentLeft(webContentsId);
+      Object.assign(tab, { overlayActive: false, humanPromptOpen: false, hasFocusGrant: false });
+      if (!isAgentStepActive || !tab.isLive) continue;
+      tab.viewport.reset();
+      if (!shown.includes(tab)) tab.dismissAgentsPopups();
+    }
+    controller.reconcileWindow(window, reason);
+    catcher?.forgetRecovery();
+  }
+}
