@@ -4,7 +4,7 @@ import { loadCanvas } from './canvas.ts';
 
 type Offers = Pick<
   Electron.NativeImage,
-  'isEmpty' | 'getSize' | 'resize' | 'crop' | 'toPNG' | 'toDataURL'
+  'isEmpty' | 'getSize' | 'getScaleFactors' | 'resize' | 'crop' | 'toPNG' | 'toJPEG' | 'toDataURL'
 >;
 
 /** A picture of the kinds that Electron reads from bytes on every platform: PNG and JPEG. */
@@ -24,6 +24,10 @@ export class NativeImage extends Offered implements Offers {
     return { width, height };
   }
 
+  getScaleFactors(): number[] {
+    return this.#canvas ? [1] : [];
+  }
+
   /** With one side given, the other keeps the proportions. */
   resize({ width, height }: Electron.ResizeOptions): Electron.NativeImage {
     const own = this.getSize();
@@ -39,6 +43,9 @@ export class NativeImage extends Offered implements Offers {
 
   toPNG(): Buffer {
     return this.#canvas?.toBuffer('image/png') ?? Buffer.alloc(0);
+  }
+  toJPEG(quality: number): Buffer {
+    return this.#canvas?.toBuffer('image/jpeg', quality) ?? Buffer.alloc(0);
   }
   toDataURL(): string {
     return `data:image/png;base64,${this.toPNG().toString('base64')}`;
