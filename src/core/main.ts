@@ -60,6 +60,7 @@ import {
 import { createTray } from '../windows/tray.ts';
 import { addWslMenuItems } from '../windows/wslMenus.ts';
 import { removeStaleActivePortFile, tightenActivePortPermissions } from './activePortFile.ts';
+import { followBrowserViewerFlag } from './browserViewerGate.ts';
 import { DeepLinks } from './deepLinks.ts';
 import { getIdeInstallPath } from './ideInstall/ideFolders.ts';
 import { maybeShowIdeInstallWizard } from './ideInstall/offer.ts';
@@ -255,6 +256,7 @@ async function startUp(): Promise<void> {
   if (HEADLESS) forwardInput();
   else showUserInterface(hubUrl);
   openSshWindows();
+  letRemoteViewersIn();
   updater.initAutoUpdater();
   lifecycle.hasStartedMainApplication = true;
 }
@@ -392,6 +394,12 @@ function openSshWindows(): void {
   void remote?.reopenWindows({ inactive: deepLinks.isPending });
   // Whoever opens a link doesn't choose a host by it.
   if (!deepLinks.findIn(process.argv)) remote?.openFromArguments(process.argv);
+}
+
+/** Where there are no Hub windows nobody could see a tab. */
+function letRemoteViewersIn(): void {
+  if (!actuators || HEADLESS) return;
+  followBrowserViewerFlag({ store, browser, client: actuators.getMainActuatorClient() });
 }
 
 /** Moves all that talks to the language server to the port that it has now. */

@@ -1,4 +1,5 @@
 import { app, type Session } from 'electron';
+import { isBrowserStreamSession } from '../browserStream/captureSession.ts';
 import { configureWebviewBrowserContents } from '../guest/configureGuest.ts';
 import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
 import { isScriptJailSession } from '../guest/jail/jailSession.ts';
@@ -13,11 +14,11 @@ export function prepareNewSessionsAndPages(
   configureWebviewSessionProxy: (session: Session) => Promise<void>,
 ): void {
   app.on('session-created', (session) => {
-    if (!isScriptJailSession(session)) configureSessionPromptPreload(session);
+    if (!isHardened(session)) configureSessionPromptPreload(session);
   });
   app.on('web-contents-created', (_event, contents) => {
     const { session } = contents;
-    if (isScriptJailSession(session) || isRemoteContents(contents)) return;
+    if (isHardened(session) || isRemoteContents(contents)) return;
     deviceChooserController.configureSession(session);
     configureSessionPromptPreload(session);
     if (contents.getType() !== 'webview') return;
@@ -25,3 +26,6 @@ export function prepareNewSessionsAndPages(
     void configureWebviewSessionProxy(session);
   });
 }
+
+const isHardened = (session: Session): boolean =>
+  isScriptJailSession(session) || isBrowserStreamSession(session);

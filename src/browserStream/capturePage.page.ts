@@ -1,0 +1,221 @@
+/**
+ * Captures tabs and streams each to its viewer. It never acts on a tab: what viewers ask for goes to the
+ * main process, which knows who may.
+ */
+import { sanitizeAnswerSdp } from './answerSdp.ts';
+import {
+  type CaptureBridge,
+  type CaptureCommand,
+  type CaptureOffer,
+  type CaptureSessionState,
+  GATHER_TIMEOUT_MS,
+} from './captureMessages.ts';
+import {
+  buildTabCaptureConstraints,
+  buildTrackCapConstraints,
+  computeCaptureDimensions,
+} from './captureSize.ts';
+import {
+  BROWSER_STREAM_DATA_CHANNEL_LABEL,
+  encodeCaptureHostMessage,
+  parseCaptureViewerMessage,
+} from './channelMessages.ts';
+
+const MAX_ERROR_LENGTH = 256;
+/** Beginnings of lines that tell where somebody is, or let others into the connection. */
+const SDP_LINE = /(^|\s)(v=0|m=video|a=candidate:|a=fingerprint:|a=ice-(ufrag|pwd):)/i;
+
+declare const vmrBrowserCapture: CaptureBridge;
+
+const sessions = new Map<string, PageCaptureSession>();
+
+vmrBrowserCapture.onCommand(async (command) => {
+  const { requestId } = command;
+  try {
+    vmrBrowserCapture.ackCommand({ requestId, ok: true, answerSdp: await obey(command) });
+  } catch (error) {
+    vmrBrowserCapture.ackCommand({ requestId, ok: false, error: formatCaptureError(error) });
+  }
+});
+vmrBrowserCapture.sendEvent({ type: 'ready' });
+
+async function obey(command: CaptureCommand): Promise<string | undefined> {
+  const session = sessions.get(command.sessionId);
+  switch (command.type) {
+    case 'open_session':
+      session?.end();
+      return open(command);
+    case 'update_state': {
+      const { type, sessionId, ...patch } = command;
+      session?.update(patch);
+      return undefined;
+    }
+    case 'close_session':
+      session?.end();
+      return undefined;
+  }
+}
+
+async function open(offer: CaptureOffer): Promise<string> {
+  const session = new PageCaptureSession(offer);
+  sessions.set(offer.sessionId, session);
+  try {
+    return await session.answer(offer);
+  } catch (error) {
+    session.end();
+    throw error;
+  }
+}
+
+/** The engine may quote the viewer's offer. */
+function formatCaptureError(error: unknown): string {
+  const { message = 'Capture session failed' } = error as Partial<Error>;
+  const text = SDP_LINE.test(message) ? 'WebRTC SDP negotiation failed' : message;
+  return text.slice(0, MAX_ERROR_LENGTH);
+}
+
+class PageCaptureSession {
+  readonly #sessionId: string;
+  readonly #peer: RTCPeerConnection;
+  readonly #ended = new AbortController();
+  /** For listeners, which must hear nothing of the end that they have brought about. */
+  readonly #untilEnd = { signal: this.#ended.signal };
+  #state: CaptureSessionState;
+  #track?: MediaStreamTrack;
+  #channel?: RTCDataChannel;
+  /** Until then whoever has asked for the session hears of its end. */
+  #hasAnswered = false;
+  /** What the track was last told. */
+  #caps = '';
+
+  constructor({ sessionId, initialState, iceServers }: CaptureOffer) {
+    this.#sessionId = sessionId;
+    this.#state = initialState;
+    this.#peer = new RTCPeerConnection({ iceServers, bundlePolicy: 'max-bundle' });
+    this.#peer.addEventListener('datachannel', this.#accept, this.#untilEnd);
+    this.#peer.addEventListener('connectionstatechange', this.#followConnection, this.#untilEnd);
+  }
+
+  /** Gives the answer, with all the ways to this page that were found in time. */
+  async answer({ offerSdp, mediaSourceId }: CaptureOffer): Promise<string> {
+    const stream = await this.#capture(mediaSourceId);
+    const [track] = stream.getVideoTracks();
+    if (!track) throw new Error('Captured stream contains no video track');
+    this.#track = track;
+    if (this.#ended.signal.aborted) track.stop();
+    this.#requireLive();
+    const ended = () => this.end('track_ended');
+    track.addEventListener('ended', ended, this.#untilEnd);
+    this.#capSize();
+    this.#peer.addTrack(track, stream);
+    await this.#peer.setRemoteDescription({ type: 'offer', sdp: offerSdp });
+    this.#requireLive();
+    await this.#peer.setLocalDescription();
+    await this.#gatherCandidates();
+    this.#requireLive();
+    this.#hasAnswered = true;
+    return sanitizeAnswerSdp(this.#peer.localDescription?.sdp ?? '', offerSdp);
+  }
+
+  update(patch: Partial<CaptureSessionState>): void {
+    this.#state = { ...this.#state, ...patch };
+    this.#capSize();
+    this.#tell(patch);
+  }
+
+  /** With a reason where the main process hasn't asked for it. */
+  end(reason?: string): void {
+    if (this.#ended.signal.aborted) return;
+    this.#ended.abort();
+    const sessionId = this.#sessionId;
+    if (sessions.get(sessionId) === this) sessions.delete(sessionId);
+    this.#peer.close();
+    this.#track?.stop();
+    if (reason && this.#hasAnswered) {
+      vmrBrowserCapture.sendEvent({ type: 'session_ended', sessionId, reason });
+    }
+  }
+
+  async #capture(mediaSourceId: string): Promise<MediaStream> {
+    const request = (size?: ReturnType<typeof computeCaptureDimensions>) =>
+      navigator.mediaDevices.getUserMedia(buildTabCaptureConstraints(mediaSourceId, size));
+    try {
+      return await request(computeCaptureDimensions(this.#state));
+    } catch (error) {
+      this.#requireLive();
+      if (!isOverconstrained(error)) throw error;
+      return request().catch(() => {
+        throw error;
+      });
+    }
+  }
+
+  /** Follows the tab's size. */
+  #capSize(): void {
+    const caps = buildTrackCapConstraints(computeCaptureDimensions(this.#state));
+    const text = JSON.stringify(caps);
+    if (!this.#track || text === this.#caps) return;
+    this.#caps = text;
+    this.#track.applyConstraints(caps).catch(() => {});
+  }
+
+  #gatherCandidates(): Promise<void> {
+    const peer = this.#peer;
+    return new Promise((resolve) => {
+      const check = () => peer.iceGatheringState === 'complete' && resolve();
+      peer.addEventListener('icegatheringstatechange', check, this.#untilEnd);
+      this.#ended.signal.addEventListener('abort', () => resolve());
+      setTimeout(resolve, GATHER_TIMEOUT_MS);
+      check();
+    });
+  }
+
+  /** A session has one channel: the first of the right name. */
+  #accept = ({ channel }: RTCDataChannelEvent): void => {
+    if (this.#channel || channel.label !== BROWSER_STREAM_DATA_CHANNEL_LABEL) {
+      channel.close();
+      return;
+    }
+    this.#channel = channel;
+    const sessionId = this.#sessionId;
+    const receive = ({ data }: MessageEvent) => {
+      const message = parseCaptureViewerMessage(data);
+      if (message) vmrBrowserCapture.sendEvent({ type: 'viewer_message', sessionId, message });
+    };
+    const closed = () => this.end('datachannel_closed');
+    const introduce = () => this.#tell(this.#state);
+    channel.addEventListener('message', receive, this.#untilEnd);
+    channel.addEventListener('close', closed, this.#untilEnd);
+    channel.addEventListener('open', introduce, this.#untilEnd);
+  };
+
+  #followConnection = (): void => {
+    const { connectionState: state } = this.#peer;
+    if (state === 'failed' || state === 'closed') this.end(`connection_${state}`);
+  };
+
+  #tell({ tabMeta, cssCursor, agentCursor }: Partial<CaptureSessionState>): void {
+    const { tabId } = this.#state.tabMeta;
+    if (tabMeta) this.#send({ type: 'tab_meta', ...tabMeta });
+    if (cssCursor !== undefined) this.#send({ type: 'css_cursor', tabId, cursor: cssCursor });
+    if (agentCursor !== undefined) this.#send({ type: 'agent_cursor', tabId, cursor: agentCursor });
+  }
+
+  #send(message: Parameters<typeof encodeCaptureHostMessage>[0]): void {
+    const text = encodeCaptureHostMessage(message);
+    if (text && this.#channel?.readyState === 'open') this.#channel.send(text);
+  }
+
+  #requireLive(): void {
+    if (this.#ended.signal.aborted) throw new Error('Session closed while opening');
+  }
+}
+
+/** Other engines' failures are known by their words. */
+function isOverconstrained(error: unknown): boolean {
+  const { name = '', message = '' } = error as Partial<Error>;
+  return (
+    ['OverconstrainedError', 'ConstraintNotSatisfiedError'].includes(name) ||
+    /overconstrained|constraint.*not.*satisfied|(min|max)(Width|Height|FrameRate)/i.test(message)
+  );
+}

@@ -1,0 +1,86 @@
+/** The private browsing session of the page that captures tabs: it reaches nothing but that page. */
+import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import {
+  type MediaAccessPermissionRequest,
+  type PermissionRequest,
+  type Session,
+  session,
+} from 'electron';
+import { getPageScriptPath } from '../util/paths.ts';
+import { BROWSER_STREAM_SCHEME } from '../windows/schemes/customSchemes.ts';
+
+/** Random, so that no embedded view of a Hub page can name it. In memory only. */
+const BROWSER_STREAM_PARTITION = `${BROWSER_STREAM_SCHEME}-${randomUUID()}`;
+export const CAPTURE_PAGE_URL = `${BROWSER_STREAM_SCHEME}://capture/`;
+const SCRIPT_NAME = 'capture.js';
+const BROWSER_STREAM_CSP = [
+  ...["default-src 'none'", "script-src 'self'", "connect-src 'none'", "img-src 'none'"],
+  ...["style-src 'none'", "frame-src 'none'", "object-src 'none'", "base-uri 'none'"],
+].join('; ');
+
+const PAGE = `<!doctype html><meta charset="utf-8"><title>Browser Stream Capture</title>
+<script src="${SCRIPT_NAME}"></script>`;
+
+const ROUTES: Readonly<Record<string, { type: string; body: () => string }>> = {
+  [CAPTURE_PAGE_URL]: { type: 'text/html', body: () => PAGE },
+  [CAPTURE_PAGE_URL + SCRIPT_NAME]: {
+    type: 'text/javascript',
+    body: () => readFileSync(getPageScriptPath('capturePage'), 'utf8'),
+  },
+};
+
+let captureSession: Session | undefined;
+let isCreating = false;
+
+/** Whether no rule for other sessions may touch this one: already true while it is being made. */
+export const isBrowserStreamSession = (other: Session): boolean =>
+  isCreating || other === captureSession;
+
+/** The same for all windows that capture, one after the other. */
+export function getCaptureSession(): Session {
+  if (captureSession) return captureSession;
+  isCreating = true;
+  try {
+    captureSession = session.fromPartition(BROWSER_STREAM_PARTITION);
+  } finally {
+    isCreating = false;
+  }
+  captureSession.setPermissionCheckHandler(() => false);
+  captureSession.setPermissionRequestHandler((_page, permission, answer, details) =>
+    answer(isAllowedCaptureMediaPermissionRequest(permission, details)),
+  );
+  captureSession.webRequest.onBeforeRequest(({ url }, answer) =>
+    answer({ cancel: !Object.hasOwn(ROUTES, url) }),
+  );
+  captureSession.protocol.handle(BROWSER_STREAM_SCHEME, handleBrowserStreamProtocolRequest);
+  return captureSession;
+}
+
+/** The picture of a tab, for which the engine names no type: only devices have one. */
+export function isAllowedCaptureMediaPermissionRequest(
+  permission: string,
+  details: PermissionRequest | MediaAccessPermissionRequest,
+): boolean {
+  const { mediaTypes = [] } = details as MediaAccessPermissionRequest;
+  return (
+    permission === 'media' &&
+    details.isMainFrame &&
+    details.requestingUrl === CAPTURE_PAGE_URL &&
+    mediaTypes.every((type) => type === 'video')
+  );
+}
+
+export function handleBrowserStreamProtocolRequest({ method, url }: Request): Response {
+  if (method !== 'GET') return new Response(null, { status: 405 });
+  const route = Object.hasOwn(ROUTES, url) ? ROUTES[url] : undefined;
+  if (!route) return new Response(null, { status: 404 });
+  return new Response(route.body(), {
+    headers: {
+      'Content-Type': `${route.type}; charset=utf-8`,
+      'Content-Security-Policy': BROWSER_STREAM_CSP,
+      'X-Content-Type-Options': 'nosniff',
+      'Cache-Control': 'no-store',
+    },
+  });
+}

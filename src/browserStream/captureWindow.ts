@@ -1,0 +1,149 @@
+/** The hidden window whose page captures tabs, from its making to its end. */
+import { randomUUID } from 'node:crypto';
+import { BrowserWindow, type WebContents } from 'electron';
+import { isRecord } from '../util/isRecord.ts';
+import { getPageScriptPath } from '../util/paths.ts';
+import { registerAuxWindow } from '../windows/auxWindows.ts';
+import type { SenderEvent } from '../windows/ipc/registerHandlers.ts';
+import { isMainFrame } from '../windows/ipc/senders.ts';
+import {
+  BROWSER_STREAM_ACK_CHANNEL,
+  BROWSER_STREAM_COMMAND_CHANNEL,
+  BROWSER_STREAM_EVENT_CHANNEL,
+  type CaptureAck,
+  type CaptureCommand,
+} from './captureMessages.ts';
+import { CAPTURE_PAGE_URL, getCaptureSession } from './captureSession.ts';
+
+const READY_TIMEOUT_MS = 10_000;
+
+export interface CaptureWindowListener {
+  onPageEvent(event: Record<string, unknown>): void;
+  /** It has ended by itself. */
+  onEnd(reason: string): void;
+}
+
+interface PendingAck {
+  resolve(ack: CaptureAck): void;
+  reject(error: Error): void;
+}
+
+export class CaptureWindow {
+  /** Fails if the page doesn't come up. */
+  readonly ready: Promise<void>;
+  readonly #window: BrowserWindow;
+  /** The window itself no longer knows it when it is gone. */
+  readonly #page: WebContents;
+  readonly #listener: CaptureWindowListener;
+  readonly #ready = Promise.withResolvers<void>();
+  readonly #acks = new Map<string, PendingAck>();
+  readonly #limit: NodeJS.Timeout;
+  #state: 'warming' | 'ready' | 'ended' = 'warming';
+
+  constructor(listener: CaptureWindowListener) {
+    this.#listener = listener;
+    this.ready = this.#ready.promise;
+    // Whoever ends the window needn't wait for it.
+    this.ready.catch(() => {});
+    this.#window = new BrowserWindow({
+      show: false,
+      skipTaskbar: true,
+      focusable: false,
+      webPreferences: {
+        session: getCaptureSession(),
+        preload: getPageScriptPath('captureBridge'),
+        sandbox: true,
+        contextIsolation: true,
+        navigateOnDragDrop: false,
+        backgroundThrottling: false,
+      },
+    });
+    registerAuxWindow(this.#window);
+    this.#page = this.#window.webContents;
+    this.#guardPage();
+    this.#limit = setTimeout(() => {
+      this.end('', 'Capture window timed out waiting for ready');
+    }, READY_TIMEOUT_MS);
+    this.#page.loadURL(CAPTURE_PAGE_URL).catch(({ errno, code }) => {
+      this.end('', `Capture window load failed (${errno}: ${code})`);
+    });
+  }
+
+  get state() {
+    return this.#state;
+  }
+
+  /** Resolves with the page's answer, which says whether it succeeded. */
+  async command(command: CaptureCommand, timeoutMs: number): Promise<CaptureAck> {
+    await this.ready;
+    const requestId = randomUUID();
+    const { promise, resolve, reject } = Promise.withResolvers<CaptureAck>();
+    this.#acks.set(requestId, { resolve, reject });
+    const late = () => reject(new Error(`Capture command "${command.type}" timed out`));
+    const timer = setTimeout(late, timeoutMs);
+    try {
+      this.#page.send(BROWSER_STREAM_COMMAND_CHANNEL, { ...command, requestId });
+      return await promise;
+    } finally {
+      clearTimeout(timer);
+      this.#acks.delete(requestId);
+    }
+  }
+
+  mediaSourceIdOf(tab: WebContents): string {
+    return tab.getMediaSourceId(this.#page);
+  }
+
+  /** Whoever waits for the page hears the reason. */
+  end(reason: string, whileWarming = 'Capture window destroyed before ready'): void {
+    if (this.#state === 'ended') return;
+    this.#state = 'ended';
+    clearTimeout(this.#limit);
+    this.#ready.reject(new Error(whileWarming));
+    for (const { reject } of this.#acks.values()) reject(new Error(reason));
+    if (!this.#window.isDestroyed()) this.#window.destroy();
+  }
+
+  #guardPage(): void {
+    const page = this.#page;
+    page.setWindowOpenHandler(() => ({ action: 'deny' }));
+    page.on('will-frame-navigate', (event) => event.preventDefault());
+    page.on('render-process-gone', (_event, { reason }) =>
+      this.#fail(reason, `Capture window render process gone: ${reason}`),
+    );
+    this.#window.on('closed', () => this.#fail('window_closed', 'Capture window closed'));
+    page.ipc.on(BROWSER_STREAM_ACK_CHANNEL, (event, ack) => {
+      if (isFromPage(event, ack)) this.#acks.get(String(ack.requestId))?.resolve(readAck(ack));
+    });
+    page.ipc.on(BROWSER_STREAM_EVENT_CHANNEL, (event, news) => {
+      if (!isFromPage(event, news)) return;
+      if (news.type === 'ready') this.#becomeReady();
+      else this.#listener.onPageEvent(news);
+    });
+  }
+
+  #becomeReady(): void {
+    if (this.#state !== 'warming') return;
+    this.#state = 'ready';
+    clearTimeout(this.#limit);
+    this.#ready.resolve();
+  }
+
+  #fail(reason: string, whileWarming: string): void {
+    const wasReady = this.#state === 'ready';
+    this.end(reason, whileWarming);
+    if (wasReady) this.#listener.onEnd(reason);
+  }
+}
+
+const isFromPage = (event: SenderEvent, message: unknown): message is Record<string, unknown> =>
+  isMainFrame(event) && event.senderFrame?.url === CAPTURE_PAGE_URL && isRecord(message);
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+const readAck = ({ requestId, ok, answerSdp, error }: Record<string, unknown>): CaptureAck => ({
+  requestId: String(requestId),
+  ok: ok === true,
+  answerSdp: textOf(answerSdp),
+  error: textOf(error),
+});

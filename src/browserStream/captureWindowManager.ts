@@ -1,0 +1,114 @@
+import type { WebContents } from 'electron';
+import {
+  type CaptureOffer,
+  type CaptureSessionState,
+  GATHER_TIMEOUT_MS,
+} from './captureMessages.ts';
+import { CaptureWindow } from './captureWindow.ts';
+import { type CaptureViewerMessage, readCaptureViewerMessage } from './channelMessages.ts';
+
+const ACK_TIMEOUT_MS = 5000;
+
+export interface CaptureListener {
+  onViewerMessage(sessionId: string, message: CaptureViewerMessage): void;
+  /** The session has ended by itself. */
+  onSessionEnded(sessionId: string, reason: string): void;
+}
+
+/** The live streams of tabs. One page serves all of them, and lives as long as there are any. */
+export class CaptureWindowManager {
+  readonly #listener: CaptureListener;
+  /** By session: the attempt to open it that counts. */
+  readonly #sessions = new Map<string, symbol>();
+  #window: CaptureWindow | undefined;
+  /** Sessions that the page is still closing. */
+  #closingCount = 0;
+
+  constructor(listener: CaptureListener) {
+    this.#listener = listener;
+  }
+
+  /** Resolves with the answer to the viewer's offer. */
+  async openSession(tab: WebContents, offer: Omit<CaptureOffer, 'mediaSourceId'>): Promise<string> {
+    const { sessionId } = offer;
+    const attempt = Symbol(sessionId);
+    this.#sessions.set(sessionId, attempt);
+    const requireCurrent = (step: string) => {
+      if (this.#sessions.get(sessionId) === attempt) return;
+      throw new Error(`Capture session closed or superseded while ${step}`);
+    };
+    try {
+      const window = this.#liveWindow();
+      await window.ready;
+      requireCurrent('warming');
+      if (tab.isDestroyed()) throw new Error('Target WebContents is destroyed');
+      // It is good for a short time only.
+      const mediaSourceId = window.mediaSourceIdOf(tab);
+      const { ok, answerSdp, error } = await window.command(
+        { type: 'open_session', mediaSourceId, ...offer },
+        GATHER_TIMEOUT_MS + ACK_TIMEOUT_MS,
+      );
+      if (!ok || !answerSdp) throw new Error(error || 'Failed to open capture session');
+      requireCurrent('opening');
+      return answerSdp;
+    } catch (error) {
+      if (this.#sessions.get(sessionId) === attempt) void this.closeSession(sessionId);
+      throw error;
+    }
+  }
+
+  async updateState(sessionId: string, patch: Partial<CaptureSessionState>): Promise<void> {
+    const command = { type: 'update_state', sessionId, ...patch } as const;
+    await this.#window?.command(command, ACK_TIMEOUT_MS);
+  }
+
+  /** Never fails: the page either closes the session or is closed itself. */
+  async closeSession(sessionId: string): Promise<void> {
+    this.#sessions.delete(sessionId);
+    const window = this.#window;
+    this.#closingCount++;
+    if (window?.state === 'ready') {
+      await window.command({ type: 'close_session', sessionId }, ACK_TIMEOUT_MS).catch(() => {});
+    }
+    this.#closingCount--;
+    this.#endWindowIfIdle();
+  }
+
+  /** Ends everything at once. */
+  dispose(): void {
+    this.#sessions.clear();
+    this.#window?.end('window_disposed');
+  }
+
+  #liveWindow(): CaptureWindow {
+    if (this.#window && this.#window.state !== 'ended') return this.#window;
+    this.#window = new CaptureWindow({
+      onPageEvent: (event) => this.#onPageEvent(event),
+      onEnd: (reason) => {
+        const ended = [...this.#sessions.keys()];
+        this.#sessions.clear();
+        for (const sessionId of ended) this.#listener.onSessionEnded(sessionId, reason);
+      },
+    });
+    return this.#window;
+  }
+
+  #endWindowIfIdle(): void {
+    if (this.#sessions.size === 0 && this.#closingCount === 0) {
+      this.#window?.end('Capture window idle');
+    }
+  }
+
+  #onPageEvent({ type, sessionId, reason, message }: Record<string, unknown>): void {
+    // Of a session that was closed meanwhile nobody wants to hear.
+    if (typeof sessionId !== 'string' || !this.#sessions.has(sessionId)) return;
+    if (type === 'session_ended') {
+      this.#sessions.delete(sessionId);
+      this.#endWindowIfIdle();
+      this.#listener.onSessionEnded(sessionId, String(reason));
+      return;
+    }
+    const command = type === 'viewer_message' ? readCaptureViewerMessage(message) : undefined;
+    if (command) this.#listener.onViewerMessage(sessionId, command);
+  }
+}

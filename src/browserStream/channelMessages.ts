@@ -1,0 +1,175 @@
+/**
+ * The data channel between a remote viewer and the page that streams a tab to it: one JSON text for
+ * each message. The page and the main process read a viewer's messages by the same rules.
+ */
+import { isRecord } from '../util/isRecord.ts';
+import { utf8Length } from '../util/utf8.ts';
+import type { TabMeta } from './captureMessages.ts';
+import {
+  MAX_INPUT_BUTTONS,
+  MAX_INPUT_COORD,
+  MAX_INPUT_KEY_BYTES,
+  MAX_INPUT_MODIFIERS,
+  MAX_INPUT_TEXT_BYTES,
+  MAX_URL_BYTES,
+} from './wireLimits.ts';
+import { isNulFree, isToken } from './wireText.ts';
+
+export const BROWSER_STREAM_DATA_CHANNEL_LABEL = 'vmr-browser';
+export const BROWSER_STREAM_PROTOCOL_VERSION = 1;
+export const MAX_DC_MESSAGE_BYTES = 131_072;
+
+const MAX_TOKEN_BYTES = 256;
+
+const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
+type Button = (typeof BUTTONS)[number];
+
+interface Point {
+  x: number;
+  y: number;
+}
+interface Pointer<B> extends Point {
+  button?: B;
+  /** Bit set of the buttons that are down: left 1, right 2, middle 4. */
+  buttons?: number;
+  clickCount?: number;
+  modifiers?: number;
+}
+interface Key {
+  key: string;
+  code?: string;
+  keyCode?: number;
+  repeat?: boolean;
+  modifiers?: number;
+}
+
+/** What a viewer does with its hands. Modifiers are the protocol's: Alt 1, Control 2, Meta 4, Shift 8. */
+export type CaptureInputEvent =
+  | ({ kind: 'pointerdown' | 'pointerup' } & Pointer<Button>)
+  | ({ kind: 'pointermove' } & Pointer<Button | 'none'>)
+  | ({ kind: 'wheel'; deltaX: number; deltaY: number; modifiers?: number } & Point)
+  | ({ kind: 'keydown'; text?: string } & Key)
+  | ({ kind: 'keyup' } & Key)
+  | { kind: 'paste'; text: string };
+
+export type CaptureViewerMessage =
+  | { type: 'stop' }
+  | ({ controlToken?: string } & (
+      | { type: 'back' | 'forward' | 'reload' }
+      | { type: 'navigate'; url: string }
+      | { type: 'input_event'; event: CaptureInputEvent }
+    ));
+
+export type CaptureHostMessage =
+  | ({ type: 'tab_meta' } & TabMeta)
+  | { type: 'css_cursor'; tabId: string; cursor: string }
+  | { type: 'agent_cursor'; tabId: string; cursor: unknown };
+
+/** Nothing for a message that is too long to send. */
+export function encodeCaptureHostMessage(message: CaptureHostMessage): string | undefined {
+  const text = JSON.stringify({ v: BROWSER_STREAM_PROTOCOL_VERSION, ...message });
+  return utf8Length(text) <= MAX_DC_MESSAGE_BYTES ? text : undefined;
+}
+
+/** Nothing for whatever is no message. */
+export function parseCaptureViewerMessage(text: unknown): CaptureViewerMessage | undefined {
+  if (!isNulFree(text, MAX_DC_MESSAGE_BYTES)) return undefined;
+  try {
+    return readCaptureViewerMessage(JSON.parse(text));
+  } catch {
+    return undefined;
+  }
+}
+
+/** A copy that holds nothing but what a message has. */
+export function readCaptureViewerMessage(message: unknown): CaptureViewerMessage | undefined {
+  if (!isRecord(message)) return undefined;
+  const { type, url } = message;
+  if (Object.hasOwn(message, 'v') && message.v !== BROWSER_STREAM_PROTOCOL_VERSION) {
+    return undefined;
+  }
+  if (type === 'stop') return { type };
+  const token = read(message, {}, { controlToken: tokenUpTo(MAX_TOKEN_BYTES) });
+  if (!token) return undefined;
+  switch (type) {
+    case 'back':
+    case 'forward':
+    case 'reload':
+      return { type, ...token };
+    case 'navigate':
+      return isToken(url, MAX_URL_BYTES) ? { type, url, ...token } : undefined;
+    case 'input_event': {
+      const event = parseViewerInputEvent(message.event);
+      return event && { type, event, ...token };
+    }
+  }
+  return undefined;
+}
+
+/** Gives the value, or nothing if it is not allowed. */
+type Read = (value: unknown) => unknown;
+type Fields = Readonly<Record<string, Read>>;
+
+const when =
+  <T>(isAllowed: (value: T) => boolean): Read =>
+  (value) =>
+    isAllowed(value as T) ? value : undefined;
+const oneOf = (values: readonly unknown[]) => when((value) => values.includes(value));
+const tokenUpTo = (maxBytes: number) => when((value) => isToken(value, maxBytes));
+const textUpTo = (maxBytes: number, minLength = 0) =>
+  when<string>((value) => isNulFree(value, maxBytes) && value.length >= minLength);
+const wholeUpTo = (max: number) =>
+  when<number>((value) => Number.isInteger(value) && value >= 0 && value <= max);
+const coordinate = when<number>(
+  (value) => Number.isFinite(value) && Math.abs(value) <= MAX_INPUT_COORD,
+);
+
+const point: Fields = { x: coordinate, y: coordinate };
+const modifiers = wholeUpTo(MAX_INPUT_MODIFIERS);
+const press: Fields = {
+  button: oneOf(BUTTONS),
+  buttons: wholeUpTo(MAX_INPUT_BUTTONS),
+  clickCount: wholeUpTo(10),
+  modifiers,
+};
+const key: Fields = { key: textUpTo(MAX_INPUT_KEY_BYTES, 1) };
+const keyDetails: Fields = {
+  code: textUpTo(MAX_INPUT_KEY_BYTES),
+  keyCode: wholeUpTo(255),
+  modifiers,
+  repeat: oneOf([true, false]),
+};
+
+const EVENTS: Readonly<Record<string, { required: Fields; optional?: Fields }>> = {
+  pointerdown: { required: point, optional: press },
+  pointerup: { required: point, optional: press },
+  pointermove: { required: point, optional: { ...press, button: oneOf([...BUTTONS, 'none']) } },
+  wheel: {
+    required: { ...point, deltaX: coordinate, deltaY: coordinate },
+    optional: { modifiers },
+  },
+  keydown: { required: key, optional: { ...keyDetails, text: textUpTo(MAX_INPUT_KEY_BYTES) } },
+  keyup: { required: key, optional: keyDetails },
+  paste: { required: { text: textUpTo(MAX_INPUT_TEXT_BYTES, 1) } },
+};
+
+export function parseViewerInputEvent(event: unknown): CaptureInputEvent | undefined {
+  if (!isRecord(event) || typeof event.kind !== 'string') return undefined;
+  const { kind, text } = event;
+  const fields = Object.hasOwn(EVENTS, kind) ? EVENTS[kind] : undefined;
+  if (!fields || (kind === 'keyup' && text !== undefined && text !== '')) return undefined;
+  const values = read(event, fields.required, fields.optional);
+  return values && ({ kind, ...values } as CaptureInputEvent);
+}
+
+/** The fields that are there, each of which must be allowed. */
+function read(from: Record<string, unknown>, required: Fields, optional: Fields = {}) {
+  const values: Record<string, unknown> = {};
+  for (const [name, readField] of Object.entries({ ...required, ...optional })) {
+    if (!Object.hasOwn(from, name) && !Object.hasOwn(required, name)) continue;
+    const value = readField(from[name]);
+    if (value === undefined) return undefined;
+    values[name] = value;
+  }
+  return values;
+}

@@ -1,0 +1,57 @@
+/** Single pictures of a tab, for viewers without a stream. */
+import type { NativeImage, Size } from 'electron';
+import type { BlobInit } from '../actuator/contract.ts';
+import { parseJpegDimensions } from './jpeg.ts';
+import { MAX_BLOB_BYTES } from './wireLimits.ts';
+
+const JPEG_QUALITY = 80;
+/** For a picture that has too many bytes. */
+const FALLBACK_JPEG_QUALITY = 50;
+
+/**
+ * The picture within the caps, or nothing if that can't be had. Nearly always encoded once: only the
+ * JPEG itself tells how many pixels the platform makes of an image, so a guess comes before.
+ */
+export function encodeBoundedJpeg(captured: NativeImage, caps: Size): BlobInit | undefined {
+  const logical = captured.getSize();
+  const factor = Math.max(1, ...captured.getScaleFactors());
+  const expected = scale(logical, factor, Math.round);
+  let image = fits(expected, caps) ? captured : resize(captured, fitFloor(expected, caps));
+  let frame = encode(image, JPEG_QUALITY);
+  if (frame && !fits(frame.size, caps)) {
+    const perPixel = image.getSize().width / frame.size.width;
+    image = resize(captured, scale(fitFloor(frame.size, caps), perPixel, Math.floor));
+    frame = encode(image, JPEG_QUALITY);
+  }
+  if (frame && frame.data.length > MAX_BLOB_BYTES) frame = encode(image, FALLBACK_JPEG_QUALITY);
+  if (!frame || !fits(frame.size, caps) || frame.data.length > MAX_BLOB_BYTES) return undefined;
+  const { data, size } = frame;
+  const [widthPx, heightPx] = [size.width, size.height];
+  return { name: 'frame.jpg', mimeType: 'image/jpeg', data, widthPx, heightPx };
+}
+
+function encode(image: NativeImage, quality: number): { data: Buffer; size: Size } | undefined {
+  const data = image.toJPEG(quality);
+  const pixels = parseJpegDimensions(data);
+  return pixels && { data, size: { width: pixels.widthPx, height: pixels.heightPx } };
+}
+
+const fits = (size: Size, caps: Size): boolean =>
+  size.width <= caps.width && size.height <= caps.height;
+
+const resize = (image: NativeImage, size: Size): NativeImage =>
+  image.resize({ ...size, quality: 'good' });
+
+const scale = ({ width, height }: Size, factor: number, round: (side: number) => number): Size => ({
+  width: Math.max(1, round(width * factor)),
+  height: Math.max(1, round(height * factor)),
+});
+
+/** The largest whole size of the same proportions within the caps. */
+function fitFloor({ width, height }: Size, caps: Size): Size {
+  const isWide = caps.width * height <= caps.height * width;
+  const [cap, side] = isWide ? [caps.width, width] : [caps.height, height];
+  // Multiplied first: that is exact, and the bound side must come out as its cap.
+  const fit = (length: number) => Math.max(1, Math.floor((length * cap) / side));
+  return { width: fit(width), height: fit(height) };
+}

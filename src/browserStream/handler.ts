@@ -1,0 +1,181 @@
+import { createHash } from 'node:crypto';
+import { hostname } from 'node:os';
+import { create } from '@bufbuild/protobuf';
+import { app, type WebContents } from 'electron';
+import type { ActuatorClient } from '../actuator/client.ts';
+import type {
+  ActuatorHandler,
+  HelloResult,
+  IncomingRequest,
+  Registration,
+  RequestContext,
+} from '../actuator/contract.ts';
+import {
+  BrowserViewerHelloSchema,
+  BrowserViewerRequestSchema,
+  BrowserViewerResultSchema,
+} from '../actuator/proto/gen/browser_viewer_pb.js';
+import { lifecycle } from '../util/lifecycle.ts';
+import { onHubWindowFocusChange } from '../windows/registry.ts';
+import { isBrowserStreamSession } from './captureSession.ts';
+import { CaptureWindowManager } from './captureWindowManager.ts';
+import type { CaptureViewerMessage } from './channelMessages.ts';
+import { createBrowserViewerErrorResult, Refusal } from './refusal.ts';
+import { BrowserViewerTabDriver } from './tabDriver.ts';
+import { BrowserViewerTabSnapshotController, type TabServices } from './tabSnapshot.ts';
+import { ViewerRequests } from './viewerRequests.ts';
+import { MAX_BROWSER_VIEWER_SESSIONS, ViewerSessions } from './viewerSessions.ts';
+import { sanitizeControlFreeUtf8 } from './wireText.ts';
+
+const MAX_HOST_LABEL_BYTES = 256;
+const MAX_BROWSER_VIEWER_HOST_LABEL_RUNES = 64;
+
+export interface BrowserViewerOptions extends TabServices {
+  client: ActuatorClient;
+  now?: () => number;
+}
+
+/**
+ * Lets remote viewers see and steer the tabs that agents use. They come by way of the language server,
+ * which hears of this only while there is a local Hub window.
+ */
+export class BrowserViewerHandler
+  implements
+    ActuatorHandler<
+      typeof BrowserViewerHelloSchema,
+      typeof BrowserViewerRequestSchema,
+      typeof BrowserViewerResultSchema
+    >
+{
+  readonly actuatorType = 'browser_viewer';
+  readonly actuatorTypeVersion = 1;
+  readonly actuatorId: string;
+  readonly schemas = {
+    hello: BrowserViewerHelloSchema,
+    request: BrowserViewerRequestSchema,
+    result: BrowserViewerResultSchema,
+  };
+
+  readonly #snapshot: BrowserViewerTabSnapshotController;
+  readonly #driver: BrowserViewerTabDriver;
+  readonly #sessions: ViewerSessions;
+  readonly #capture: CaptureWindowManager;
+  readonly #requests: ViewerRequests;
+  readonly #registration: Registration;
+  readonly #unsubscribers: (() => void)[];
+  #isSubscribed = true;
+  #isDisposed = false;
+
+  constructor({ client, now = Date.now, ...services }: BrowserViewerOptions) {
+    const host = createHash('sha256').update(hostname() || 'local');
+    this.actuatorId = `browser-viewer-${host.digest('hex').slice(0, 8)}`;
+    const snapshot = new BrowserViewerTabSnapshotController(services);
+    const driver = new BrowserViewerTabDriver(services, snapshot);
+    const sessions = new ViewerSessions(services, snapshot, now);
+    const capture = new CaptureWindowManager({
+      onViewerMessage: (sessionId, message) => void this.#onViewerMessage(sessionId, message),
+      onSessionEnded: (sessionId, reason) => sessions.captureEnded(sessionId, reason),
+    });
+    const requireHost = () => {
+      if (!this.#hasHost()) throw noHost();
+    };
+    this.#snapshot = snapshot;
+    this.#driver = driver;
+    this.#sessions = sessions;
+    this.#capture = capture;
+    this.#requests = new ViewerRequests({ snapshot, driver, sessions, capture, now, requireHost });
+    const { registry } = services;
+    // A window counts once it is whole, which it isn't yet when its page is made.
+    const onPage = (_event: unknown, page: WebContents) => {
+      if (!isBrowserStreamSession(page.session)) setImmediate(() => this.syncHostPresence());
+    };
+    app.on('web-contents-created', onPage);
+    this.#unsubscribers = [
+      () => app.off('web-contents-created', onPage),
+      onHubWindowFocusChange(() => this.syncHostPresence()),
+      registry.onRemoteControlRevoked((tabKey) => sessions.revokeControl(tabKey)),
+      registry.onRemoteStreamDisconnectRequested((tabKey) => sessions.disconnectTab(tabKey)),
+    ];
+    this.#registration = client.register(this);
+    this.syncHostPresence();
+  }
+
+  hello(): HelloResult<typeof BrowserViewerHelloSchema> {
+    const label = sanitizeControlFreeUtf8(hostname() || app.getName(), MAX_HOST_LABEL_BYTES);
+    const hello = create(BrowserViewerHelloSchema, {
+      maxSessions: MAX_BROWSER_VIEWER_SESSIONS,
+      videoCodecs: ['H264', 'VP8'],
+      hostLabel: [...label].slice(0, MAX_BROWSER_VIEWER_HOST_LABEL_RUNES).join(''),
+      supportsWebrtc: true,
+      supportsFrameRead: true,
+    });
+    return { hello, conversationIds: [] };
+  }
+
+  /** Viewers understand results alone, so a failure is one too. */
+  async onRequest(
+    { rootConversationId, payload }: IncomingRequest<typeof BrowserViewerRequestSchema>,
+    context: RequestContext<typeof BrowserViewerResultSchema>,
+  ): Promise<void> {
+    const { sessionId } = payload;
+    const caller = { rootId: rootConversationId, sessionId, hasLeft: () => context.abandoned };
+    const answer = await this.#requests
+      .answer(caller, payload)
+      .catch((error) => ({ blobs: [], ...createBrowserViewerErrorResult(error) }));
+    const { blobs, ...result } = answer;
+    await context.fulfill(create(BrowserViewerResultSchema, result), blobs);
+  }
+
+  onStreamLost(): void {
+    this.resetSessions();
+  }
+
+  /** Ends what all viewers have. They may come again. */
+  resetSessions(): void {
+    const why = new Refusal('FAILED_PRECONDITION', 'Reset while opening');
+    this.#sessions.endAll(this.#hasHost() ? why : noHost());
+  }
+
+  /** Comes and goes with the last local Hub window. */
+  syncHostPresence(): void {
+    const hasHost = this.#hasHost();
+    // At the quit the client says goodbye for all its types.
+    if (this.#isDisposed || lifecycle.isQuitting || hasHost === this.#isSubscribed) return;
+    this.#isSubscribed = hasHost;
+    if (hasHost) return this.#registration.resubscribe();
+    this.resetSessions();
+    // A hidden window would keep the application from noticing that its last one has closed.
+    this.#capture.dispose();
+    void this.#registration.unsubscribe();
+  }
+
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    for (const unsubscribe of this.#unsubscribers) unsubscribe();
+    this.resetSessions();
+    this.#capture.dispose();
+    await this.#registration.unsubscribe();
+  }
+
+  #hasHost(): boolean {
+    return !this.#isDisposed && this.#snapshot.hasBrowserHost();
+  }
+
+  /** From the data channel, where nothing is ever answered. */
+  async #onViewerMessage(sessionId: string, message: CaptureViewerMessage): Promise<void> {
+    const session = this.#sessions.findStreaming(sessionId);
+    if (!session?.tab) return;
+    const { tabKey } = session.tab;
+    const token = 'controlToken' in message ? message.controlToken : undefined;
+    const mayControl = () => this.#sessions.hasControl(session, token ?? '');
+    if (message.type !== 'stop' && !mayControl()) {
+      // The viewer doesn't seem to know.
+      this.#sessions.syncTabControlState(tabKey);
+      return;
+    }
+    await this.#driver.handleViewerMessage(tabKey, message, mayControl);
+    if (message.type === 'stop') this.#sessions.tellViewers(tabKey);
+  }
+}
+
+const noHost = () => new Refusal('FAILED_PRECONDITION', 'No open local browser host');

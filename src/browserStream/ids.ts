@@ -1,0 +1,31 @@
+/** The names by which viewers call conversations, tabs, sessions and their right to control. */
+import { isToken } from './wireText.ts';
+
+const MAX_ID_BYTES = 256;
+/** What nobody else could guess. */
+const MIN_CONTROL_TOKEN_BYTES = 32;
+const TAB_KEY_PREFIX = 'builtin-browser:';
+/** Places of the Hub page that are no conversations. */
+const RESERVED_ROOT_IDS = ['global', 'home', 'newconversation', 'customview'];
+
+export const isValidRootConversationId = (id: unknown): id is string =>
+  isToken(id, MAX_ID_BYTES) && !id.includes(':') && !RESERVED_ROOT_IDS.includes(id.toLowerCase());
+
+export const isValidViewerSessionId = (id: unknown): id is string => isToken(id, MAX_ID_BYTES);
+
+export const isValidControlToken = (token: unknown): token is string =>
+  isToken(token, MAX_ID_BYTES, MIN_CONTROL_TOKEN_BYTES);
+
+/** The parts of `builtin-browser:<conversation>:<tab>`. */
+export function parseConversationTabKey(
+  tabKey: unknown,
+): { rootConversationId: string; tabId: string } | undefined {
+  if (!isToken(tabKey, MAX_ID_BYTES) || !tabKey.startsWith(TAB_KEY_PREFIX)) return undefined;
+  const [rootConversationId = '', ...rest] = tabKey.slice(TAB_KEY_PREFIX.length).split(':');
+  const tabId = rest.join(':');
+  if (!isValidRootConversationId(rootConversationId) || !tabId) return undefined;
+  return { rootConversationId, tabId };
+}
+
+export const belongsToConversation = (tabKey: unknown, rootConversationId: string): boolean =>
+  parseConversationTabKey(tabKey)?.rootConversationId === rootConversationId;

@@ -1,0 +1,50 @@
+/** What a viewer's offer of a connection may hold, and the answer to it. */
+import type { BrowserViewerIceServer } from '../actuator/proto/gen/browser_viewer_pb.js';
+import type { IceServer } from './captureMessages.ts';
+import { MAX_SDP_BYTES, MAX_URL_BYTES } from './wireLimits.ts';
+import { isControlFree, isNulFree, isToken } from './wireText.ts';
+
+const MAX_ICE_SERVERS = 16;
+const MAX_ICE_SERVER_URLS = 8;
+const MAX_ICE_CREDENTIAL_BYTES = 512;
+
+const FINGERPRINT = /^a=fingerprint:sha-256 ((?:[\da-f]{2}:){31}[\da-f]{2})$/i;
+
+/** Lines end in LF or CR LF. An answer may lack candidates: its sender filters them. */
+export function validateBrowserViewerSdp(sdp: unknown, needsCandidate = true): boolean {
+  if (!isNulFree(sdp, MAX_SDP_BYTES)) return false;
+  const lines = sdp.split(/\r?\n/);
+  if (!isControlFree(lines.join(''), MAX_SDP_BYTES)) return false;
+  const digests = lines
+    .filter((line) => /a=fingerprint/i.test(line))
+    .map((line) => line.startsWith('a=fingerprint:') && FINGERPRINT.exec(line)?.[1]?.toLowerCase());
+  const [digest] = digests;
+  return (
+    lines[0] === 'v=0' &&
+    Boolean(digest) &&
+    digests.every((each) => each === digest) &&
+    (!needsCandidate || lines.some((line) => /^a=candidate:./.test(line)))
+  );
+}
+
+/** A copy of the list, or nothing if one entry is bad. */
+export function validateBrowserViewerIceServers(
+  servers: readonly BrowserViewerIceServer[],
+): IceServer[] | undefined {
+  const isSound = ({ urls, username, credential }: BrowserViewerIceServer) =>
+    urls.length > 0 &&
+    urls.length <= MAX_ICE_SERVER_URLS &&
+    urls.every((url) => isToken(url, MAX_URL_BYTES) && /^(stun|turn)s?:./i.test(url)) &&
+    isControlFree(username, MAX_ICE_CREDENTIAL_BYTES) &&
+    isControlFree(credential, MAX_ICE_CREDENTIAL_BYTES);
+  if (servers.length > MAX_ICE_SERVERS || !servers.every(isSound)) return undefined;
+  return servers.map(({ urls, username, credential }) => {
+    // Servers that only tell an address take no credentials, and the engine refuses them.
+    const isRelay = urls.some((url) => /^turn/i.test(url));
+    return {
+      urls,
+      ...(isRelay && username && { username }),
+      ...(isRelay && credential && { credential }),
+    };
+  });
+}

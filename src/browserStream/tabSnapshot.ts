@@ -1,0 +1,218 @@
+import type { WebContents } from 'electron';
+import type { BlobInit } from '../actuator/contract.ts';
+import type { BrowserTabInfo } from '../actuator/proto/gen/browser_viewer_pb.js';
+import type { WcvBrowserRegistry } from '../builtinBrowser/browserRegistry.ts';
+import {
+  getWcvAgentCursorState,
+  onWcvAgentCursorStateChanged,
+} from '../builtinBrowser/remoteControl.ts';
+import { mapGuestCursorToCss } from '../builtinBrowser/stack/guestCursor.ts';
+import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
+import type { WcvZOrderController } from '../builtinBrowser/zOrderController.ts';
+import { onGuestAgentControlArmed } from '../guest/agentControl.ts';
+import { within } from '../util/within.ts';
+import { getHubWebContents, getLocalHubPageWindows } from '../windows/registry.ts';
+import type { CaptureSessionState } from './captureMessages.ts';
+import { encodeBoundedJpeg } from './frame.ts';
+import { belongsToConversation } from './ids.ts';
+import { Refusal } from './refusal.ts';
+import { buildBrowserTabInfo, displayScaleOf, readTabMeta } from './tabState.ts';
+
+const MAX_BROWSER_VIEWER_TABS = 64;
+const DEFAULT_READ_FRAME_MAX_WIDTH_PX = 1920;
+const DEFAULT_READ_FRAME_MAX_HEIGHT_PX = 1080;
+/** A page may load for ever, or never paint. */
+const PATIENCE_MS = 10_000;
+
+/** The guest's own events after which its viewers see something else. */
+const STATE_EVENTS = [
+  ...['did-navigate', 'did-navigate-in-page', 'page-title-updated', 'cursor-changed'],
+  ...['did-start-loading', 'did-stop-loading', 'did-fail-load'],
+] as unknown as ['did-navigate'];
+
+export interface TabWatch {
+  onStateChange(state: CaptureSessionState): void;
+  /** The page that was watched is no more. Nothing follows. */
+  onTabGone(): void;
+}
+
+export interface TabServices {
+  registry: WcvBrowserRegistry;
+  controller: WcvZOrderController;
+}
+
+/**
+ * Which tabs a conversation's viewers can see, and what they look like. A tab that no agent has ever
+ * had is the user's own: nobody sees it from afar.
+ */
+export class BrowserViewerTabSnapshotController {
+  readonly #registry: WcvBrowserRegistry;
+  readonly #controller: WcvZOrderController;
+  readonly #cursors = new WeakMap<WebContents, { css: string }>();
+
+  constructor({ registry, controller }: TabServices) {
+    this.#registry = registry;
+    this.#controller = controller;
+  }
+
+  hasBrowserHost(): boolean {
+    return getLocalHubPageWindows().length > 0;
+  }
+
+  getLiveOwnedEntry(tabKey: string): WcvTabEntry | undefined {
+    const entry = this.#registry.getEntry(tabKey);
+    return entry && this.#isLiveAndOwned(entry) ? entry : undefined;
+  }
+
+  listConversationTabs(rootConversationId: string): BrowserTabInfo[] {
+    const tabs = this.#tabsOf(rootConversationId).slice(0, MAX_BROWSER_VIEWER_TABS);
+    return tabs.map((entry) => this.buildBrowserTabInfo(entry));
+  }
+
+  buildBrowserTabInfo(entry: WcvTabEntry): BrowserTabInfo {
+    return buildBrowserTabInfo(this.#registry, entry);
+  }
+
+  buildCaptureSessionState(entry: WcvTabEntry): CaptureSessionState {
+    const { tabKey, guest, webContentsId, parentWindow } = entry;
+    const isAgents = this.#registry.isGuestAgentOwned(webContentsId);
+    return {
+      tabMeta: readTabMeta(entry),
+      cssCursor: this.#cursorOf(guest).css,
+      agentCursor: isAgents ? getWcvAgentCursorState(tabKey, this.#registry) : null,
+      devicePixelRatio: displayScaleOf(parentWindow),
+    };
+  }
+
+  /**
+   * Runs the work on the tab, which it keeps from being closed meanwhile. Without a key that is the one
+   * that the viewer most likely wants; only a tab named by its key comes back from eviction.
+   */
+  async withPinnedOfferTab<Result>(
+    rootConversationId: string,
+    requestedKey: string,
+    work: (entry: WcvTabEntry) => Promise<Result>,
+  ): Promise<{ result: Result; tab: BrowserTabInfo }> {
+    const registry = this.#registry;
+    const tabKey = requestedKey || this.#likeliestTabOf(rootConversationId)?.tabKey;
+    if (!tabKey) throw new Refusal('TAB_NOT_FOUND', 'No live browser tab for conversation');
+    return registry.withOperationPin(tabKey, async () => {
+      const entry = await this.#resolveLiveOrRehydratedTab(tabKey);
+      if (!entry) throw new Refusal('TAB_NOT_FOUND', 'Browser tab not found');
+      const [outcome] = await Promise.allSettled([work(entry)]);
+      // Then that is why the work failed.
+      const after = this.getLiveOwnedEntry(tabKey);
+      if (!after) throw new Refusal('TAB_NOT_FOUND', 'Tab closed while opening view');
+      if (outcome.status === 'rejected') throw outcome.reason;
+      return { result: outcome.value, tab: this.buildBrowserTabInfo(after) };
+    });
+  }
+
+  /** A picture of the tab; the greatest sides are the usual ones where they are 0. */
+  readFrame(
+    tabKey: string,
+    maxWidthPx: number,
+    maxHeightPx: number,
+  ): Promise<{ tab: BrowserTabInfo; frame: BlobInit }> {
+    const caps = {
+      width: maxWidthPx || DEFAULT_READ_FRAME_MAX_WIDTH_PX,
+      height: maxHeightPx || DEFAULT_READ_FRAME_MAX_HEIGHT_PX,
+    };
+    return this.#registry.withOperationPin(tabKey, async () => {
+      const capture = this.#controller.capturePageImage(tabKey).catch(() => null);
+      const image = await within(PATIENCE_MS, capture);
+      const entry = this.getLiveOwnedEntry(tabKey);
+      if (!entry) throw new Refusal('TAB_NOT_FOUND', 'Tab closed while capturing frame');
+      if (!image || image.isEmpty()) {
+        throw new Refusal('FAILED_PRECONDITION', 'Failed to capture browser frame');
+      }
+      const frame = encodeBoundedJpeg(image, caps);
+      if (!frame) throw new Refusal('FAILED_PRECONDITION', 'Failed to encode JPEG frame');
+      return { tab: this.buildBrowserTabInfo(entry), frame };
+    });
+  }
+
+  /** Tells of every change, until the result is called or the tab's page is gone. */
+  watchTabState({ tabKey, guest, webContentsId }: WcvTabEntry, watch: TabWatch): () => void {
+    // Its listener must come first: it keeps the cursor that the state tells.
+    this.#cursorOf(guest);
+    const push = () => {
+      const entry = this.getLiveOwnedEntry(tabKey);
+      if (entry?.guest === guest) watch.onStateChange(this.buildCaptureSessionState(entry));
+    };
+    const gone = () => {
+      stop();
+      watch.onTabGone();
+    };
+    const unsubscribers = [
+      onWcvAgentCursorStateChanged((changed) => changed === tabKey && push(), this.#registry),
+      onGuestAgentControlArmed((id) => id === webContentsId && push()),
+    ];
+    const stop = () => {
+      for (const unsubscribe of unsubscribers.splice(0)) unsubscribe();
+      for (const event of STATE_EVENTS) guest.off(event, push);
+      guest.off('render-process-gone', gone);
+      guest.off('destroyed', gone);
+    };
+    for (const event of STATE_EVENTS) guest.on(event, push);
+    guest.on('render-process-gone', gone);
+    guest.on('destroyed', gone);
+    return stop;
+  }
+
+  #isLiveAndOwned({ tabKey, guest, crashed, parentWindow }: WcvTabEntry): boolean {
+    return (
+      !crashed &&
+      !guest.isDestroyed() &&
+      !guest.isCrashed() &&
+      this.#registry.isTabEverAgentOwned(tabKey) &&
+      getLocalHubPageWindows().includes(parentWindow)
+    );
+  }
+
+  /** The shown ones first, then those shown last. */
+  #tabsOf(rootConversationId: string): WcvTabEntry[] {
+    return getLocalHubPageWindows()
+      .flatMap((window) => this.#registry.getEntriesForWindow(window))
+      .filter((entry) => belongsToConversation(entry.tabKey, rootConversationId))
+      .filter((entry) => this.#isLiveAndOwned(entry))
+      .sort(
+        (a, b) =>
+          Number(b.visible) - Number(a.visible) ||
+          b.lastShownAt - a.lastShownAt ||
+          a.tabKey.localeCompare(b.tabKey),
+      );
+  }
+
+  #likeliestTabOf(rootConversationId: string): WcvTabEntry | undefined {
+    const tabs = this.#tabsOf(rootConversationId);
+    const isAgents = (entry: WcvTabEntry) => this.#registry.isGuestAgentOwned(entry.webContentsId);
+    return tabs.find(isAgents) ?? tabs[0];
+  }
+
+  /** An evicted tab returns only to the window of the Hub page that had it. */
+  async #resolveLiveOrRehydratedTab(tabKey: string): Promise<WcvTabEntry | undefined> {
+    const registry = this.#registry;
+    if (!registry.isTabEverAgentOwned(tabKey)) return undefined;
+    const owner = registry.getEntry(tabKey)?.hubSenderId ?? registry.getEvictedSenderId(tabKey);
+    for (const window of getLocalHubPageWindows()) {
+      const page = getHubWebContents(window);
+      if (page?.id !== owner || !page || page.isDestroyed()) continue;
+      // Also waits for a tab that somebody else is bringing back.
+      const returned = registry.rehydrateEvicted(window, page, tabKey).catch(() => {});
+      await within(PATIENCE_MS, returned);
+    }
+    return this.getLiveOwnedEntry(tabKey);
+  }
+
+  #cursorOf(guest: WebContents): { css: string } {
+    const known = this.#cursors.get(guest);
+    if (known) return known;
+    const cursor = { css: 'default' };
+    this.#cursors.set(guest, cursor);
+    guest.on('cursor-changed', (_event, type) => {
+      cursor.css = mapGuestCursorToCss(type);
+    });
+    return cursor;
+  }
+}

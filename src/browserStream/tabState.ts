@@ -1,0 +1,72 @@
+/** What a viewer learns of a tab. */
+import { create } from '@bufbuild/protobuf';
+import { type Size, screen } from 'electron';
+import {
+  type BrowserTabInfo,
+  BrowserTabInfoSchema,
+} from '../actuator/proto/gen/browser_viewer_pb.js';
+import type { WcvBrowserRegistry } from '../builtinBrowser/browserRegistry.ts';
+import { DEFAULT_HIDDEN_WCV_BOUNDS, type WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
+import { getHubClipView, type HubWindow } from '../windows/registry.ts';
+import type { TabMeta } from './captureMessages.ts';
+import { parseConversationTabKey } from './ids.ts';
+import { MAX_BLOB_DIMENSION_PX, MAX_URL_BYTES } from './wireLimits.ts';
+import { sanitizeControlFreeUtf8, sanitizeNulFreeUtf8 } from './wireText.ts';
+
+const MAX_TAB_TITLE_BYTES = 4096;
+
+export function readTabMeta(entry: WcvTabEntry): TabMeta {
+  const { tabKey, guest, isAgentStepActive, lastLoadError, lastUrl, lastTitle } = entry;
+  const isAlive = !guest.isDestroyed();
+  const address = isAlive ? guest.getURL() : '';
+  // A page that failed to load, or never did, has an address of the engine's own.
+  const isOwn = lastLoadError !== null || /^(about:blank|chrome-error:.*|)$/i.test(address);
+  const { width, height } = sizeOf(entry);
+  return {
+    tabId: tabKey,
+    widthDip: width,
+    heightDip: height,
+    url: sanitizeControlFreeUtf8(isOwn ? lastUrl : address, MAX_URL_BYTES),
+    title: sanitizeNulFreeUtf8((isAlive && guest.getTitle()) || lastTitle, MAX_TAB_TITLE_BYTES),
+    canGoBack: isAlive && guest.navigationHistory.canGoBack(),
+    canGoForward: isAlive && guest.navigationHistory.canGoForward(),
+    isLoading: isAlive && guest.isLoading(),
+    isAgentStepActive,
+    remoteControlGranted: false,
+  };
+}
+
+/** The wire's sizes are in DIP too, whatever their names say. */
+export function buildBrowserTabInfo(
+  registry: WcvBrowserRegistry,
+  entry: WcvTabEntry,
+): BrowserTabInfo {
+  const { tabId, url, title, isLoading, widthDip, heightDip } = readTabMeta(entry);
+  return create(BrowserTabInfoSchema, {
+    tabId,
+    rootConversationId: parseConversationTabKey(tabId)?.rootConversationId,
+    url,
+    title,
+    active: entry.visible,
+    loading: isLoading,
+    agentOwned: registry.isGuestAgentOwned(entry.webContentsId),
+    widthPx: widthDip,
+    heightPx: heightDip,
+  });
+}
+
+/** In whole DIP: what the page lays out at, else the nearest that is known to it. */
+function sizeOf(entry: WcvTabEntry): Size {
+  const { parentWindow, appliedBoundsDip, contentSizeDip, boundsDip, lastNonZeroSize } = entry;
+  const applied = getHubClipView(parentWindow) ? appliedBoundsDip : undefined;
+  const known = [applied, contentSizeDip, boundsDip, lastNonZeroSize, entry.view.getBounds()];
+  const size = known.find((each) => each && Math.round(Math.min(each.width, each.height)) > 0);
+  const { width, height } = size ?? DEFAULT_HIDDEN_WCV_BOUNDS;
+  const sideOf = (length: number) => Math.min(Math.round(length), MAX_BLOB_DIMENSION_PX);
+  return { width: sideOf(width), height: sideOf(height) };
+}
+
+export function displayScaleOf(window: HubWindow): number {
+  if (window.isDestroyed()) return 1;
+  return screen.getDisplayMatching(window.getBounds()).scaleFactor || 1;
+}

@@ -1,0 +1,249 @@
+import type { MessageInitShape } from '@bufbuild/protobuf';
+import type { BlobInit } from '../actuator/contract.ts';
+import {
+  BrowserViewerControlAction as Action,
+  type BrowserViewerRequest,
+  type BrowserViewerResultSchema,
+  type BrowserViewerRequest_Control as Control,
+  type BrowserViewerRequest_Offer as Offer,
+  type BrowserViewerRequest_ReadFrame as ReadFrame,
+  type BrowserViewerRequest_ReleaseControl as ReleaseControl,
+  type BrowserViewerRequest_Renew as Renew,
+  type BrowserViewerRequest_TakeControl as TakeControl,
+} from '../actuator/proto/gen/browser_viewer_pb.js';
+import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
+import type { IceServer } from './captureMessages.ts';
+import type { CaptureWindowManager } from './captureWindowManager.ts';
+import { belongsToConversation, isValidRootConversationId, isValidViewerSessionId } from './ids.ts';
+import { validateBrowserViewerIceServers, validateBrowserViewerSdp } from './offerChecks.ts';
+import { invalid, Refusal } from './refusal.ts';
+import { type BrowserViewerTabDriver, parseControlOperation } from './tabDriver.ts';
+import type { BrowserViewerTabSnapshotController } from './tabSnapshot.ts';
+import { clientDeadline, leaseUntil, type ViewerSession } from './viewerSession.ts';
+import type { ViewerSessions } from './viewerSessions.ts';
+import { MAX_BLOB_DIMENSION_PX } from './wireLimits.ts';
+
+/** The fields of a successful result, and the picture that goes with it. */
+export type Answer = Omit<MessageInitShape<typeof BrowserViewerResultSchema>, '$typeName'> & {
+  blobs?: BlobInit[];
+};
+
+/** Whose request it is; checked by each operation in its own words. */
+export interface Caller {
+  rootId: string;
+  sessionId: string;
+  /** Whether nobody waits for the answer any more. */
+  hasLeft: () => boolean;
+}
+
+export interface ViewerRequestsOptions {
+  snapshot: BrowserViewerTabSnapshotController;
+  driver: BrowserViewerTabDriver;
+  sessions: ViewerSessions;
+  capture: CaptureWindowManager;
+  now: () => number;
+  /** Throws if no Hub window is open whose tabs could be seen. */
+  requireHost: () => void;
+}
+
+/** Does what viewers ask for. Each refusal is thrown, in the order in which the checks stand. */
+export class ViewerRequests {
+  readonly #options: ViewerRequestsOptions;
+
+  constructor(options: ViewerRequestsOptions) {
+    this.#options = options;
+  }
+
+  async answer(caller: Caller, { op }: BrowserViewerRequest): Promise<Answer> {
+    switch (op.case) {
+      case 'listTabs':
+        return this.#listTabs(caller);
+      case 'offer':
+        return this.#offer(caller, op.value);
+      case 'renew':
+        return this.#renew(caller, op.value);
+      case 'close':
+        return this.#close(caller);
+      case 'readFrame':
+        return this.#readFrame(caller, op.value);
+      case 'takeControl':
+        return this.#takeControl(caller, op.value);
+      case 'releaseControl':
+        return this.#releaseControl(caller, op.value);
+      case 'control':
+        return this.#control(caller, op.value);
+      default:
+        throw invalid('Unknown browser_viewer operation');
+    }
+  }
+
+  #listTabs({ rootId }: Caller): Answer {
+    if (!isValidRootConversationId(rootId)) throw invalid('Invalid rootConversationId');
+    return { tabs: this.#options.snapshot.listConversationTabs(rootId) };
+  }
+
+  async #offer(caller: Caller, { tabId, sdp, iceServers, expiresUnixMs }: Offer): Promise<Answer> {
+    const { rootId, sessionId } = caller;
+    const { sessions, snapshot, capture, now, requireHost } = this.#options;
+    const isSound =
+      isValidCaller(caller) &&
+      (tabId === '' || belongsToConversation(tabId, rootId)) &&
+      (expiresUnixMs === 0n || this.#isAhead(expiresUnixMs));
+    if (!isSound) throw invalid('Invalid browser_viewer offer');
+    if (sdp && !validateBrowserViewerSdp(sdp)) throw new Refusal('INVALID_SDP', 'Bad SDP');
+    const servers = validateBrowserViewerIceServers(iceServers);
+    if (!servers) throw new Refusal('INVALID_SDP', 'Invalid ICE servers');
+    requireHost();
+    const session = sessions.begin(sessionId, rootId, sdp ? capture : undefined);
+    try {
+      const { result: answerSdp, tab } = await snapshot.withPinnedOfferTab(
+        ...([rootId, tabId] as const),
+        (entry) => this.#openView(session, entry, sdp, servers),
+      );
+      const entry = sessions.entryOf(session);
+      if (session.ended || !entry) throw tabReplaced();
+      sessions.open(session, entry, leaseUntil(clientDeadline(expiresUnixMs, now())));
+      return { answerSdp, tab };
+    } catch (error) {
+      const why = session.ended ?? (error as Error);
+      sessions.end(session, why);
+      sessions.remove(session);
+      throw why;
+    }
+  }
+
+  /** Gives the answer to the viewer's SDP; nothing for a viewer that only reads single pictures. */
+  async #openView(
+    session: ViewerSession,
+    entry: WcvTabEntry,
+    offerSdp: string,
+    iceServers: IceServer[],
+  ): Promise<string> {
+    // The tab may have taken its time to come back.
+    if (session.ended) throw session.ended;
+    const { sessions, snapshot, capture } = this.#options;
+    sessions.attach(session, entry);
+    if (!offerSdp) return '';
+    const { sessionId } = session;
+    const initialState = snapshot.buildCaptureSessionState(entry);
+    session.noteTold(initialState);
+    const answerSdp = await capture
+      .openSession(entry.guest, { sessionId, offerSdp, iceServers, initialState })
+      .catch(({ message }: Error) => {
+        if (!sessions.entryOf(session)) throw tabReplaced();
+        const code = /\bsdp\b/i.test(message) ? 'INVALID_SDP' : 'FAILED_PRECONDITION';
+        throw new Refusal(code, message || 'Open failed');
+      });
+    if (validateBrowserViewerSdp(answerSdp, false)) return answerSdp;
+    throw new Refusal('INVALID_SDP', 'Invalid host answer SDP');
+  }
+
+  #renew(caller: Caller, { expiresUnixMs }: Renew): Answer {
+    if (!isValidCaller(caller) || !this.#isAhead(expiresUnixMs)) {
+      throw invalid('Invalid browser_viewer renew');
+    }
+    const session = this.#findSession(caller);
+    const lease = leaseUntil(clientDeadline(expiresUnixMs, this.#options.now()));
+    session.lease = lease;
+    if (!session.controlGrant) return { controlActive: false };
+    Object.assign(session.controlGrant, lease);
+    return { controlActive: true, controlExpiresUnixMs: BigInt(lease.clientExpiresAtMs) };
+  }
+
+  #close(caller: Caller): Answer {
+    if (!isValidCaller(caller)) throw invalid('Invalid browser_viewer close');
+    this.#options.sessions.close(caller.sessionId, caller.rootId);
+    return {};
+  }
+
+  async #readFrame(caller: Caller, request: ReadFrame): Promise<Answer> {
+    const { tabId, maxWidthPx, maxHeightPx } = request;
+    if (Math.max(maxWidthPx, maxHeightPx) > MAX_BLOB_DIMENSION_PX) {
+      throw invalid('Invalid readFrame request');
+    }
+    this.#authorize(caller, tabId);
+    const { snapshot, requireHost } = this.#options;
+    const { tab, frame } = await snapshot.readFrame(tabId, maxWidthPx, maxHeightPx);
+    requireHost();
+    return { tab, blobs: [frame] };
+  }
+
+  async #takeControl(caller: Caller, { tabId, expiresUnixMs }: TakeControl): Promise<Answer> {
+    if (expiresUnixMs !== 0n && !this.#isAhead(expiresUnixMs)) {
+      throw invalid('Invalid takeControl request');
+    }
+    const session = this.#authorize(caller, tabId);
+    const { driver, sessions, requireHost } = this.#options;
+    return driver.takeControlTab(tabId, (tab) => {
+      // To stop an agent takes a while.
+      requireHost();
+      sessions.sweep();
+      if (session.ended) {
+        throw new Refusal('UNKNOWN_SESSION', 'Viewer session closed during takeControl');
+      }
+      sessions.requireTab(session, 'Browser tab closed during takeControl');
+      const { token, clientExpiresAtMs } = sessions.grantControl(session, expiresUnixMs);
+      const controlExpiresUnixMs = BigInt(clientExpiresAtMs);
+      return { tab, controlToken: token, controlExpiresUnixMs, controlActive: true };
+    });
+  }
+
+  #releaseControl(caller: Caller, { tabId, controlToken }: ReleaseControl): Answer {
+    const session = this.#authorize(caller, tabId);
+    this.#requireControl(session, tabId, controlToken);
+    this.#options.sessions.revokeControl(tabId);
+    return {};
+  }
+
+  async #control(caller: Caller, control: Control): Promise<Answer> {
+    const { tabId, action, controlToken } = control;
+    if (action === Action.UNSPECIFIED || !(action in Action)) {
+      throw invalid('Invalid control request');
+    }
+    const session = this.#authorize(caller, tabId);
+    if (action !== Action.STOP) this.#requireControl(session, tabId, controlToken);
+    const operation = parseControlOperation(control);
+    if (!operation) throw invalid('Invalid controlTab action or fields');
+    const { driver, sessions, requireHost } = this.#options;
+    const mayStill = () => !caller.hasLeft() && sessions.hasControl(session, controlToken);
+    const tab = await driver.controlTab(tabId, operation, mayStill);
+    requireHost();
+    return { tab };
+  }
+
+  /** The caller's session, if it is for that tab. */
+  #authorize(caller: Caller, tabId: string): ViewerSession {
+    if (!isValidCaller(caller) || !belongsToConversation(tabId, caller.rootId)) {
+      throw invalid('Invalid session or tabId');
+    }
+    this.#options.requireHost();
+    const session = this.#findSession(caller);
+    if (session.tab?.tabKey !== tabId) throw unknownSession();
+    this.#options.sessions.requireTab(session);
+    return session;
+  }
+
+  #findSession({ sessionId, rootId }: Caller): ViewerSession {
+    const session = this.#options.sessions.find(sessionId, rootId);
+    if (!session) throw unknownSession();
+    return session;
+  }
+
+  /** A viewer without control is told so again, since it doesn't seem to know. */
+  #requireControl(session: ViewerSession, tabId: string, token: string): void {
+    const { sessions } = this.#options;
+    if (sessions.hasControl(session, token)) return;
+    sessions.syncTabControlState(tabId);
+    throw new Refusal('CONTROL_REQUIRED', 'Active control lease required');
+  }
+
+  #isAhead(unixMs: bigint): boolean {
+    return unixMs > BigInt(Math.trunc(this.#options.now()));
+  }
+}
+
+const tabReplaced = () => new Refusal('TAB_NOT_FOUND', 'Tab closed or replaced');
+const unknownSession = () => new Refusal('UNKNOWN_SESSION', 'Unknown viewer session');
+
+const isValidCaller = ({ rootId, sessionId }: Caller): boolean =>
+  isValidRootConversationId(rootId) && isValidViewerSessionId(sessionId);

@@ -1,0 +1,221 @@
+import { randomBytes } from 'node:crypto';
+import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
+import type { CaptureWindowManager } from './captureWindowManager.ts';
+import { Refusal } from './refusal.ts';
+import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnapshot.ts';
+import {
+  type ControlGrant,
+  clientDeadline,
+  type Lease,
+  leaseUntil,
+  ViewerSession,
+} from './viewerSession.ts';
+
+/** Of all conversations together, those that are still opening too. */
+export const MAX_BROWSER_VIEWER_SESSIONS = 4;
+const BROWSER_VIEWER_RECONCILE_INTERVAL_MS = 250;
+
+const tabNotFound = () => new Refusal('TAB_NOT_FOUND', 'Browser tab not found');
+const closedWhileOpening = () => new Refusal('UNKNOWN_SESSION', 'Closed while opening');
+
+/**
+ * The sessions of all viewers, and who of them controls a tab. What a tab knows of its viewers is always
+ * worked out from the sessions there are, so that no way out can forget to give something back.
+ */
+export class ViewerSessions {
+  readonly #services: TabServices;
+  readonly #snapshot: BrowserViewerTabSnapshotController;
+  readonly #now: () => number;
+  readonly #sessions = new Map<string, ViewerSession>();
+  #reconciler: NodeJS.Timeout | undefined;
+
+  constructor(
+    services: TabServices,
+    snapshot: BrowserViewerTabSnapshotController,
+    now: () => number,
+  ) {
+    this.#services = services;
+    this.#snapshot = snapshot;
+    this.#now = now;
+  }
+
+  /** The conversation's session, if its viewer has been let in. */
+  find(sessionId: string, rootId: string): ViewerSession | undefined {
+    this.sweep();
+    const session = this.#sessions.get(sessionId);
+    return session?.rootId === rootId && session.lease ? session : undefined;
+  }
+
+  findStreaming(sessionId: string): ViewerSession | undefined {
+    this.sweep();
+    const session = this.#sessions.get(sessionId);
+    return session?.capture && session.lease ? session : undefined;
+  }
+
+  /** Takes a place for an offer. Whatever becomes of the offer, `open` or `remove` must follow. */
+  begin(sessionId: string, rootId: string, capture?: CaptureWindowManager): ViewerSession {
+    this.sweep();
+    if (this.#sessions.has(sessionId)) {
+      throw new Refusal('UNKNOWN_SESSION', 'Duplicate viewer session ID');
+    }
+    if (this.#sessions.size >= MAX_BROWSER_VIEWER_SESSIONS) {
+      throw new Refusal('VIEWER_LIMIT', 'Maximum browser viewer sessions reached');
+    }
+    const session = new ViewerSession(sessionId, rootId, capture);
+    this.#sessions.set(sessionId, session);
+    return session;
+  }
+
+  /** The tab paints for the viewer from now on, be it hidden. */
+  attach(session: ViewerSession, { tabKey, guest }: WcvTabEntry): void {
+    session.tab = { tabKey, guest };
+    this.#services.registry.setRemoteStreamActive(tabKey, true);
+  }
+
+  /** Lets the viewer in, for as long as it goes on renewing. */
+  open(session: ViewerSession, entry: WcvTabEntry, lease: Lease): void {
+    session.lease = lease;
+    session.unwatchTab = this.#snapshot.watchTabState(entry, {
+      onStateChange: (state) => void session.tell(state),
+      onTabGone: () => this.end(session, tabNotFound()),
+    });
+    this.#reconciler ??= setInterval(
+      () => this.#reconcile(),
+      BROWSER_VIEWER_RECONCILE_INTERVAL_MS,
+    ).unref();
+  }
+
+  /** An offer under way keeps its place until it has noticed. */
+  end(session: ViewerSession, why: Error): void {
+    if (session.ended) return;
+    session.ended = why;
+    void session.capture?.closeSession(session.sessionId);
+    if (session.lease) this.remove(session);
+  }
+
+  remove(session: ViewerSession): void {
+    const { sessionId, tab } = session;
+    this.#sessions.delete(sessionId);
+    session.unwatchTab();
+    session.controlGrant = undefined;
+    if (this.#sessions.size === 0) {
+      clearInterval(this.#reconciler);
+      this.#reconciler = undefined;
+    }
+    if (!tab) return;
+    if (this.#on(tab.tabKey).length > 0) this.syncTabControlState(tab.tabKey);
+    else this.#services.registry.setRemoteStreamActive(tab.tabKey, false);
+  }
+
+  endAll(why: Refusal): void {
+    for (const session of [...this.#sessions.values()]) this.end(session, why);
+  }
+
+  close(sessionId: string, rootId: string): void {
+    this.sweep();
+    const session = this.#sessions.get(sessionId);
+    if (session?.rootId === rootId) this.end(session, closedWhileOpening());
+  }
+
+  /** The user wants nobody to see the tab any more. */
+  disconnectTab(tabKey: string): void {
+    for (const session of this.#on(tabKey)) this.end(session, closedWhileOpening());
+  }
+
+  /** The capture page has given up a session, or is gone itself. */
+  captureEnded(sessionId: string, reason: string): void {
+    const session = this.#sessions.get(sessionId);
+    if (session) this.end(session, new Refusal('FAILED_PRECONDITION', reason));
+  }
+
+  /** The tab, while it still shows the page that the session is for. */
+  entryOf({ tab }: ViewerSession): WcvTabEntry | undefined {
+    const entry = tab && this.#snapshot.getLiveOwnedEntry(tab.tabKey);
+    return entry?.guest === tab?.guest ? entry : undefined;
+  }
+
+  /** Without its tab the session is over. */
+  requireTab(session: ViewerSession, otherwise = 'Browser tab not found'): WcvTabEntry {
+    const entry = this.entryOf(session);
+    if (entry) return entry;
+    const why = new Refusal('TAB_NOT_FOUND', otherwise);
+    this.end(session, why);
+    throw why;
+  }
+
+  /** Gives the session, and no other, control of its tab: never for longer than it has the tab. */
+  grantControl(session: ViewerSession, requested: bigint): ControlGrant {
+    const { tab, lease } = session;
+    if (!tab || !lease) throw new Error('A session without a tab controls nothing');
+    const now = this.#now();
+    const bound = lease.clientExpiresAtMs > now ? lease.clientExpiresAtMs : lease.expiresAtMs;
+    const own = leaseUntil(Math.max(now + 1, Math.min(clientDeadline(requested, now), bound)));
+    for (const other of this.#on(tab.tabKey)) other.controlGrant = undefined;
+    const token = randomBytes(16).toString('hex');
+    const expiresAtMs = Math.min(own.expiresAtMs, lease.expiresAtMs);
+    session.controlGrant = { ...own, expiresAtMs, token };
+    this.syncTabControlState(tab.tabKey);
+    return session.controlGrant;
+  }
+
+  revokeControl(tabKey: string): void {
+    const holders = this.#on(tabKey).filter(({ controlGrant }) => controlGrant);
+    if (holders.length === 0) return;
+    // From all before anybody is told, since that can lead here again.
+    for (const session of holders) session.controlGrant = undefined;
+    this.syncTabControlState(tabKey);
+  }
+
+  /** Whether the session controls its tab right now, by that token. */
+  hasControl(session: ViewerSession, token: string): boolean {
+    this.sweep();
+    const { registry } = this.#services;
+    const { tab, ended } = session;
+    if (!tab || ended || !registry.isRemoteControlActive(tab.tabKey)) return false;
+    return session.holdsToken(token);
+  }
+
+  /** Tells the tab whether a viewer controls it, and its viewers whether they do. */
+  syncTabControlState(tabKey: string): void {
+    const isControlled = this.#on(tabKey).some(({ controlGrant }) => controlGrant);
+    this.#services.registry.setRemoteControlActive(tabKey, isControlled);
+    this.tellViewers(tabKey);
+  }
+
+  tellViewers(tabKey: string): void {
+    const viewers = this.#on(tabKey).filter(({ capture }) => capture);
+    const entry = viewers.length > 0 && this.#snapshot.getLiveOwnedEntry(tabKey);
+    if (!entry) return;
+    const state = this.#snapshot.buildCaptureSessionState(entry);
+    for (const session of viewers) void session.tell(state);
+  }
+
+  /** Ends every session, and every control, whose time is over. */
+  sweep(): void {
+    const now = this.#now();
+    const isOver = (lease: Lease | undefined) => lease !== undefined && now >= lease.expiresAtMs;
+    for (const session of [...this.#sessions.values()]) {
+      if (isOver(session.lease)) {
+        this.end(session, new Refusal('UNKNOWN_SESSION', 'Unknown viewer session'));
+      } else if (session.tab && isOver(session.controlGrant)) {
+        session.controlGrant = undefined;
+        this.syncTabControlState(session.tab.tabKey);
+      }
+    }
+  }
+
+  /** Ends what has lost its tab, and makes up for changes that nobody has told of. */
+  #reconcile(): void {
+    this.sweep();
+    const open = [...this.#sessions.values()].filter(({ lease }) => lease);
+    for (const session of open) {
+      if (!this.entryOf(session)) this.end(session, tabNotFound());
+    }
+    for (const tabKey of new Set(open.map(({ tab }) => tab?.tabKey ?? '')))
+      this.tellViewers(tabKey);
+  }
+
+  #on(tabKey: string): ViewerSession[] {
+    return [...this.#sessions.values()].filter(({ tab }) => tab?.tabKey === tabKey);
+  }
+}
