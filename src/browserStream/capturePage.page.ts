@@ -2,6 +2,7 @@
  * Captures tabs and streams each to its viewer. It never acts on a tab: what viewers ask for goes to the
  * main process, which knows who may.
  */
+import { atMostPerSecond } from '../util/perSecond.ts';
 import { sanitizeAnswerSdp } from './answerSdp.ts';
 import {
   type CaptureBridge,
@@ -22,6 +23,8 @@ import {
 } from './channelMessages.ts';
 
 const MAX_ERROR_LENGTH = 256;
+/** Mice tell of a thousand moves at most. */
+const MAX_MESSAGES_PER_SECOND = 2000;
 /** Beginnings of lines that tell where somebody is, or let others into the connection. */
 const SDP_LINE = /(^|\s)(v=0|m=video|a=candidate:|a=fingerprint:|a=ice-(ufrag|pwd):)/i;
 
@@ -178,8 +181,9 @@ class PageCaptureSession {
     }
     this.#channel = channel;
     const sessionId = this.#sessionId;
+    const mayComeIn = atMostPerSecond(MAX_MESSAGES_PER_SECOND);
     const receive = ({ data }: MessageEvent) => {
-      const message = parseCaptureViewerMessage(data);
+      const message = mayComeIn() && parseCaptureViewerMessage(data);
       if (message) vmrBrowserCapture.sendEvent({ type: 'viewer_message', sessionId, message });
     };
     const closed = () => this.end('datachannel_closed');

@@ -1,4 +1,5 @@
 import { app, BaseWindow, dialog, session } from 'electron';
+import { closeAllBrowserSessions } from '../browserEngine/browserEngine.ts';
 import type { KestrowFlagSync } from '../languageServer/flagSync.ts';
 import type { LanguageServerHost } from '../languageServer/host.ts';
 import type { HostBridgeServerHandle } from '../languageServer/hostBridge.ts';
@@ -82,6 +83,7 @@ export async function runQuitSequence({
       .closeAllConnections()
       .catch(logged('Failed to close session connections:')),
     languageServer.killLanguageServer(),
+    closeAllBrowserSessions().catch(logged('Failed to close browser sessions:')),
     sshEnded?.catch(logged('Failed to close SSH connections:')),
   ]);
   // Last, since the language server is its only client.
