@@ -50,6 +50,9 @@ export const EMPTY_FRAME_TREE: GuestFrameTree = {
   frames: [],
 };
 
+/** Of names and addresses, which pages choose. */
+const MAX_TEXT_LENGTH = 1_024;
+
 /** The document that frames are placed in, with the frames of its own origin. */
 interface Scope {
   frameId: string;
@@ -85,7 +88,12 @@ export class FrameListing {
   async list(main: StitchedFrameNode, mainOrigin: string): Promise<GuestFrameTree> {
     await this.#walk(main, { frameId: '', origin: mainOrigin, rect: await this.#rootRect() });
     const { id: mainFrameId, url } = main;
-    return { mainFrameId, mainUrl: redactFrameUrl(url), mainOrigin, frames: this.#frames };
+    return {
+      mainFrameId,
+      mainUrl: redactFrameUrl(url).slice(0, MAX_TEXT_LENGTH),
+      mainOrigin,
+      frames: this.#frames,
+    };
   }
 
   async #walk(node: StitchedFrameNode, scope: Scope): Promise<void> {
@@ -106,9 +114,9 @@ export class FrameListing {
         parentFrameId: child.parentId,
         url: isProtectedIdp
           ? origin || extractFrameOrigin('', child.url)
-          : redactFrameUrl(child.url),
+          : redactFrameUrl(child.url).slice(0, MAX_TEXT_LENGTH),
         origin: origin || (isOpaque ? 'null' : ''),
-        name: child.name,
+        name: child.name.slice(0, MAX_TEXT_LENGTH),
         isCrossOrigin: true,
         isProtectedIdp,
         ownerContextFrameId: scope.frameId,

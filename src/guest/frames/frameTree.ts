@@ -8,6 +8,9 @@ import { within } from '../../util/within.ts';
 import type { FrameSessions } from '../frameSessions.ts';
 import { hasLiveFrames } from '../liveFrames.ts';
 
+/** A frame that stands still for longer counts as not there. */
+const FRAME_ANSWER_LIMIT_MS = 1_500;
+
 export interface StitchedFrameNode {
   id: string;
   /** Of the document that stands there now. */
@@ -40,8 +43,7 @@ export async function collectTree(
     async ({ sessionId, parentSessionId }): Promise<SessionTree | undefined> => {
       try {
         const reading = sessions.send(sessionId, 'Page.getFrameTree');
-        // A frame that stands still holds up nobody else.
-        const read = await (sessionId ? within(1500, reading) : reading);
+        const read = await (sessionId ? within(FRAME_ANSWER_LIMIT_MS, reading) : reading);
         return read && { sessionId, parentSessionId, tree: read.frameTree };
       } catch {
         // A frame that goes away meanwhile takes its tree along.
@@ -53,24 +55,28 @@ export async function collectTree(
   const trees = others.filter((tree) => tree !== undefined);
   const main = root && stitchFrameTree(root.tree, trees);
   if (!main || !hasLiveFrames(guest)) return undefined;
-  correctOrigins(main, [guest.mainFrame]);
+  correctOrigins([main], [guest.mainFrame]);
   return main;
 }
 
 /**
  * The protocol reads a frame's origin off its address, which is wrong for sandboxed and blank frames. The
- * application knows better, but by other ids: a frame is found there by its parent and address.
+ * application knows better, but by other ids: frames are found there by their parents and addresses. All
+ * that can't be told apart are looked up at once, since there may be a thousand of them.
  */
-function correctOrigins(node: StitchedFrameNode, known: WebFrameMain[]): void {
+function correctOrigins(alike: StitchedFrameNode[], known: WebFrameMain[]): void {
   const [origin, ...others] = new Set(known.map((frame) => frame.origin));
-  if (origin !== undefined && others.length === 0) node.securityOrigin = origin;
+  if (origin !== undefined && others.length === 0) {
+    for (const node of alike) node.securityOrigin = origin;
+  }
   const inside = known.flatMap(({ frames }) => frames).filter((frame) => !frame.isDestroyed());
-  for (const child of node.children) {
-    const alike = inside.filter(({ url }) => documentOf(url) === documentOf(child.url));
-    correctOrigins(child, alike);
+  const knownByDocument = Map.groupBy(inside, documentOf);
+  const children = alike.flatMap((node) => node.children);
+  for (const [document, nodes] of Map.groupBy(children, documentOf)) {
+    correctOrigins(nodes, knownByDocument.get(document) ?? []);
   }
 }
-const documentOf = (url: string) => url.replace(/#.*$/s, '') || 'about:blank';
+const documentOf = ({ url }: { url: string }) => url.replace(/#.*$/s, '') || 'about:blank';
 
 export function stitchFrameTree(
   root: Protocol.Page.FrameTree,

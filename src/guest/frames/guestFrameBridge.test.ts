@@ -107,6 +107,15 @@ test('frames of other sites are listed with their true parents and places', asyn
   }
 });
 
+test('names and addresses of any length reach the Hub page cut', async (t) => {
+  const long = 'x'.repeat(5_000);
+  pages['a.test/long'] = `<iframe src="http://b.test/${long}" name="${long}"></iframe>`;
+  const guest = await openGuest('http://a.test/long');
+  t.after(() => guest.close());
+  const [{ url, name } = assert.fail()] = await framesOf(guest);
+  assert.deepEqual([url.length, name.length], [1_024, 1_024]);
+});
+
 test('a frame has the origin that its own scripts see', async (t) => {
   pages['a.test/origins'] = `<iframe sandbox="allow-scripts" src="/sandboxed"></iframe>
     <iframe id="blank"></iframe><iframe srcdoc="<iframe src='http://b.test/'></iframe>"></iframe>`;
@@ -243,6 +252,27 @@ test('code runs in the frame that it is meant for, and nowhere else', async (t) 
   assert.equal((await bridge.listFrames(guest)).mainFrameId, '');
 });
 
+test('whoever stands still holds up nobody else, and no call for good', async (t) => {
+  pages['stuck.test/busy'] = frame('http://busy.test/busy') + frame('http://c.test/');
+  pages['busy.test/busy'] = frame('http://d.test/');
+  const guest = await openGuest('http://stuck.test/busy');
+  t.after(() => guest.close());
+  const [stuck, free] = await framesOf(guest);
+  const run = (frameId: string | undefined, code: string) =>
+    bridge.executeInFrameIsolatedWorld(guest, frameId, code);
+  const timeout = { message: /^FRAME_EVAL_TIMEOUT/ };
+  await assert.rejects(run(stuck?.frameId, 'for (;;);'), timeout);
+  const { frames } = await new GuestFrameBridgeController().listFrames(guest);
+  assert.deepEqual(
+    frames.map(({ url }) => url),
+    ['http://c.test/'],
+  );
+
+  void guest.executeJavaScript('for (;;);').catch(() => {});
+  assert.deepEqual((await bridge.listFrames(guest)).frames, []);
+  await assert.rejects(run(free?.frameId, '1'), timeout);
+});
+
 test('a frame that navigates at the last moment is stopped from within', async (t) => {
   pages['a.test/run'] = frame('http://x.b.test/');
   const guest = await openGuest('http://a.test/run');
@@ -266,6 +296,20 @@ test('a frame that navigates at the last moment is stopped from within', async (
     bridge.executeInFrameIsolatedWorld(guest, before?.frameId, code, before?.origin),
     { message: /^Error: FRAME_ORIGIN_CHANGED/ },
   );
+});
+
+test('code meant for the page never runs among the scripts of a frame', async (t) => {
+  pages['a.test/one'] = '';
+  pages['b.test/one'] = frame('/inner').repeat(20);
+  pages['b.test/inner'] = '<script>var isFrames = true</script>';
+  const guest = await openGuest('http://a.test/one');
+  t.after(() => guest.close());
+  const { mainFrameId } = await bridge.listFrames(guest);
+  const run = (code: string) => bridge.executeInFrameIsolatedWorld(guest, mainFrameId, code);
+  await run('1');
+  // Each process counts its worlds anew, so one of a frame has the number of the page's old one.
+  await guest.loadURL('http://b.test/one');
+  assert.deepEqual(await run('[location.pathname, typeof isFrames]'), ['/one', 'undefined']);
 });
 
 test('a document with the origin of a sign-in page stops the code itself', () => {

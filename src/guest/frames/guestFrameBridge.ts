@@ -27,6 +27,7 @@ import {
 import { collectTree, findFrameChain, type StitchedFrameNode } from './frameTree.ts';
 import { FrameWorlds } from './frameWorlds.ts';
 
+/** Pages can stand still for good. */
 const FRAME_EVAL_TIMEOUT_MS = 30_000;
 const NO_DEBUGGER = 'ISOLATED_WORLD_UNAVAILABLE: Guest debugger unavailable';
 
@@ -46,7 +47,11 @@ export class GuestFrameBridgeController {
   }
 
   async listFrames(guest: WebContents, options?: unknown): Promise<GuestFrameTree> {
-    const fence = fenceFor(options);
+    const listing = this.#listFrames(guest, fenceFor(options));
+    return (await within(this.#evaluationTimeoutMs, listing)) ?? EMPTY_FRAME_TREE;
+  }
+
+  async #listFrames(guest: WebContents, fence: FrameFence): Promise<GuestFrameTree> {
     if (whyClosed(guest, fence)) return EMPTY_FRAME_TREE;
     const state = await this.#attach(guest);
     const main = state && (await collectTree(guest, state.sessions));
@@ -72,41 +77,45 @@ export class GuestFrameBridgeController {
     }
     if (typeof code !== 'string') throw new Error('code must be a string');
     const origin = normalizeExpectedOrigin(expectedOrigin);
-    const fence = fenceFor(options);
-    requireOpen(guest, fence);
+    const evaluation = this.#evaluate(guest, code, { frameId, origin, fence: fenceFor(options) });
+    const limit = this.#evaluationTimeoutMs;
+    const reply = await within(limit, evaluation);
+    if (!reply) {
+      throw new Error(`FRAME_EVAL_TIMEOUT: Frame ${frameId} did not finish within ${limit}ms`);
+    }
+    if (reply.exceptionDetails) throw new Error(messageOf(reply.exceptionDetails));
+    return reply.result.value;
+  }
+
+  async #evaluate(
+    guest: WebContents,
+    code: string,
+    wanted: Wanted,
+  ): Promise<Protocol.Runtime.EvaluateResponse> {
+    requireOpen(guest, wanted.fence);
     const state = await this.#attach(guest);
     if (!state) throw new Error(NO_DEBUGGER);
-    const expression = buildFrameGuardPrelude(origin) + code;
-    const reply = await state.worlds.withWorld(frameId, {
+    const expression = buildFrameGuardPrelude(wanted.origin) + code;
+    return state.worlds.withWorld(wanted.frameId, {
       // The code may have acted already when its world went away.
       isRepeatable: false,
       findSession: async () => {
-        requireOpen(guest, fence);
+        requireOpen(guest, wanted.fence);
         const main = await collectTree(guest, state.sessions);
         if (!main) throw new Error(NO_DEBUGGER);
-        const { execSid: sessionId, loaderId } = requireFrame(findFrameChain(main, frameId), {
-          frameId,
-          origin,
-          fence,
-        });
+        const chain = findFrameChain(main, wanted.frameId);
+        const { execSid: sessionId, loaderId } = requireFrame(chain, wanted);
         return { sessionId, loaderId };
       },
-      run: async (sessionId, contextId) => {
-        const evaluation = state.sessions.send(sessionId, 'Runtime.evaluate', {
+      run: (sessionId, contextId) =>
+        state.sessions.send(sessionId, 'Runtime.evaluate', {
           expression,
           contextId,
           returnByValue: true,
           awaitPromise: true,
           userGesture: false,
-        });
-        const limit = this.#evaluationTimeoutMs;
-        const settled = await within(limit, evaluation);
-        if (settled) return settled;
-        throw new Error(`FRAME_EVAL_TIMEOUT: Frame ${frameId} did not finish within ${limit}ms`);
-      },
+        }),
     });
-    if (reply.exceptionDetails) throw new Error(messageOf(reply.exceptionDetails));
-    return reply.result.value;
   }
 
   async #attach(guest: WebContents): Promise<FrameBridgeState | undefined> {
