@@ -140,7 +140,7 @@ export class FrameListing {
       const { backendNodeId } = owner;
       return await this.#worlds.withWorld(parent.id, {
         isRepeatable: true,
-        findSession: async () => ({ sessionId: ownerSid, loaderId: parent.loaderId }),
+        findPlace: async () => ({ sessionId: ownerSid, loaderId: parent.loaderId }),
         run: async (sessionId, executionContextId) => {
           const node = { backendNodeId, executionContextId };
           const { object } = await sessions.send(sessionId, 'DOM.resolveNode', node);

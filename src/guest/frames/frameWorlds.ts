@@ -1,4 +1,4 @@
-import type { WebContents } from 'electron';
+import { dropOldest } from '../../util/dropOldest.ts';
 import type { FrameSessions } from '../frameSessions.ts';
 
 const PAGE_AGENT_ISOLATED_WORLD_NAME = 'vmr_page_agent';
@@ -11,41 +11,38 @@ const STALE_RE = new RegExp(
   'i',
 );
 
-interface World {
+/** Worlds of frames that are gone. */
+const MAX_WORLDS = 1_000;
+
+/**
+ * A document and the session of the process that runs it. Each process counts its worlds anew, so the number
+ * of one document's world may be that of a hostile frame's own in the next.
+ */
+interface Place {
   sessionId: string;
   loaderId: string;
-  created: Promise<number | undefined>;
-  contextId?: number | undefined;
+}
+
+interface World extends Place {
+  created: Promise<number>;
 }
 
 export interface WorldStep<Result> {
-  /** Asked before each attempt: the process that runs the frame now, if the step may still run there. */
-  findSession(): Promise<{ sessionId: string; loaderId: string }>;
+  /** Asked before each attempt: where the frame is now, if the step may still run there. */
+  findPlace(): Promise<Place>;
   run(sessionId: string, contextId: number): Promise<Result>;
   /** Whether nothing is lost when the step begins once more after it was broken off. */
   isRepeatable: boolean;
 }
 
-/** The agent's own world in each frame of a guest. What its code leaves there stays until the frame goes. */
+/** The agent's own world in each frame of a guest. What its code leaves there stays until the document goes. */
 export class FrameWorlds {
   readonly #sessions: FrameSessions;
+  /** By the ids of their frames. */
   readonly #worlds = new Map<string, World>();
 
-  constructor(guest: WebContents, sessions: FrameSessions) {
+  constructor(sessions: FrameSessions) {
     this.#sessions = sessions;
-    guest.debugger.on('message', (_event, method, params, sessionId = '') => {
-      if (method === 'Page.frameNavigated') {
-        this.#worlds.delete(keyOf(sessionId, params.frame.id));
-      } else if (method === 'Runtime.executionContextDestroyed') {
-        this.#drop((world) => world.contextId === params.executionContextId);
-      } else if (method === 'Runtime.executionContextsCleared') {
-        this.#drop((world) => world.sessionId === sessionId);
-      }
-    });
-    guest.debugger.on('detach', () => this.#worlds.clear());
-    sessions.on('detached', (session) =>
-      this.#drop(({ sessionId }) => sessionId === session.sessionId),
-    );
   }
 
   /** Runs the step in the frame's world, once more if that has just gone. */
@@ -57,48 +54,32 @@ export class FrameWorlds {
       const mayRepeat = step.isRepeatable ? STALE_RE : NEVER_BEGAN_RE;
       if (!mayRepeat.test((error as Error).message)) throw error;
     }
-    return step.run(...(await this.#enter(frameId, step, { anew: true })));
+    this.#worlds.delete(frameId);
+    return step.run(...(await this.#enter(frameId, step)));
   }
 
   async #enter(
     frameId: string,
-    { findSession }: Pick<WorldStep<unknown>, 'findSession'>,
-    { anew = false } = {},
+    { findPlace }: Pick<WorldStep<unknown>, 'findPlace'>,
   ): Promise<[sessionId: string, contextId: number]> {
-    const { sessionId, loaderId } = await findSession();
-    const known = this.#worlds.get(keyOf(sessionId, frameId));
-    if (anew || known?.loaderId !== loaderId) this.#worlds.delete(keyOf(sessionId, frameId));
-    const contextId = await this.#worldOf(sessionId, frameId, loaderId);
-    if (!contextId) throw new Error(`ISOLATED_WORLD_UNAVAILABLE: Frame ${frameId}`);
-    return [sessionId, contextId];
+    const { sessionId, loaderId } = await findPlace();
+    const known = this.#worlds.get(frameId);
+    const isThere = known?.sessionId === sessionId && known.loaderId === loaderId;
+    const contextId = await (isThere ? known.created : this.#create(frameId, sessionId, loaderId));
+    if (contextId) return [sessionId, contextId];
+    // The next call tries again.
+    this.#worlds.delete(frameId);
+    throw new Error(`ISOLATED_WORLD_UNAVAILABLE: Frame ${frameId}`);
   }
 
-  #worldOf(sessionId: string, frameId: string, loaderId: string): Promise<number | undefined> {
-    const key = keyOf(sessionId, frameId);
-    const known = this.#worlds.get(key);
-    if (known) return known.created;
-    const world: World = { sessionId, loaderId, created: this.#create(sessionId, frameId) };
-    this.#worlds.set(key, world);
-    const settle = (contextId?: number) => {
-      world.contextId = contextId;
-      // Without one the next call tries again. Another world may stand here by now.
-      if (!contextId && this.#worlds.get(key) === world) this.#worlds.delete(key);
-    };
-    world.created.then(settle, () => settle());
-    return world.created;
-  }
-
-  async #create(sessionId: string, frameId: string): Promise<number | undefined> {
-    const created = await this.#sessions.send(sessionId, 'Page.createIsolatedWorld', {
-      frameId,
-      worldName: PAGE_AGENT_ISOLATED_WORLD_NAME,
-    });
-    return created.executionContextId;
-  }
-
-  #drop(isGone: (world: World) => boolean): void {
-    for (const [key, world] of this.#worlds) if (isGone(world)) this.#worlds.delete(key);
+  #create(frameId: string, sessionId: string, loaderId: string): Promise<number> {
+    const world = { frameId, worldName: PAGE_AGENT_ISOLATED_WORLD_NAME };
+    const created = this.#sessions
+      .send(sessionId, 'Page.createIsolatedWorld', world)
+      .then(({ executionContextId }) => executionContextId);
+    this.#worlds.set(frameId, { sessionId, loaderId, created });
+    dropOldest(this.#worlds, MAX_WORLDS);
+    created.catch(() => this.#worlds.delete(frameId));
+    return created;
   }
 }
-
-const keyOf = (sessionId: string, frameId: string) => `${sessionId}::${frameId}`;

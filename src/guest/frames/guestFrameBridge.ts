@@ -99,7 +99,7 @@ export class GuestFrameBridgeController {
     return state.worlds.withWorld(wanted.frameId, {
       // The code may have acted already when its world went away.
       isRepeatable: false,
-      findSession: async () => {
+      findPlace: async () => {
         requireOpen(guest, wanted.fence);
         const main = await collectTree(guest, state.sessions);
         if (!main) throw new Error(NO_DEBUGGER);
@@ -120,7 +120,7 @@ export class GuestFrameBridgeController {
 
   async #attach(guest: WebContents): Promise<FrameBridgeState | undefined> {
     const sessions = frameSessionsOf(guest);
-    const state = this.#states.get(guest) ?? { sessions, worlds: new FrameWorlds(guest, sessions) };
+    const state = this.#states.get(guest) ?? { sessions, worlds: new FrameWorlds(sessions) };
     this.#states.set(guest, state);
     return (await sessions.attach()) ? state : undefined;
   }
