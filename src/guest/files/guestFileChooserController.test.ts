@@ -201,3 +201,18 @@ test('a tab that is not in front opens no picker', async () => {
   openFileDialogs[0]?.choose([]);
   guest.close();
 });
+
+test('a page that stands still holds up nobody who gives it files, or a policy', async () => {
+  const limits = { chooserTimeoutMs: 100, pageEnableTimeoutMs: 100 };
+  controller = new GuestFileChooserController(limits);
+  await guest.loadURL('http://stuck.test/frames');
+  void guest.executeJavaScript('for (;;);').catch(() => {});
+  assert.equal(await enable(), false);
+  const domPath = [{ kind: 'child', index: 0 }];
+  const given = await controller.setInputFiles(guest, { domPath, files: [] });
+  assert.deepEqual(given, {
+    ...{ ok: false, errorCode: 'ACTION_FAILED', error: 'The page does not respond' },
+  });
+  const owner = { isDestroyed: () => true } as WebContents;
+  await controller.setPolicy(guest, owner, { enabled: false, tabKey: undefined });
+});

@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { within } from '../../util/within.ts';
 import type { FileChooserPolicy } from '../channels/records.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';
 import { PAGE_ENABLE_TIMEOUT_MS } from '../pageDomain.ts';
@@ -9,6 +10,7 @@ import {
   attachStagedFilesByDomPath,
   type GuestFileChooserDecision,
   resolveGuestUploadFiles,
+  type SetInputFilesRequest,
 } from './uploads.ts';
 
 /** How long a page waits for its files. */
@@ -64,14 +66,23 @@ export class GuestFileChooserController {
     decision: GuestFileChooserDecision,
   ): Promise<UploadResult> {
     const choosers = this.#guests.get(guest.id);
-    if (choosers) return choosers.answer(decision);
+    if (choosers) return this.#inTime(choosers.answer(decision));
     return isGuestOnProtectedIdp(guest)
       ? idpBlockedErr
       : actionErr('No open file chooser to handle (resolved or timed out)');
   }
 
-  setInputFiles = attachStagedFilesByDomPath;
+  setInputFiles(guest: WebContents, request: SetInputFilesRequest): Promise<UploadResult> {
+    return this.#inTime(attachStagedFilesByDomPath(guest, request));
+  }
+
   resolveGuestUploadFiles = resolveGuestUploadFiles;
+
+  /** A page may stand still for good. */
+  async #inTime(work: Promise<UploadResult>): Promise<UploadResult> {
+    const result = await within(this.#options.chooserTimeoutMs, work);
+    return result ?? actionErr('The page does not respond');
+  }
 
   #of(guest: WebContents): GuestFileChoosers {
     const { id } = guest;
