@@ -100,6 +100,12 @@ export class SshHost {
     for (const child of this.#processes) child.kill('SIGKILL');
   }
 
+  /** Ends the host's language server. */
+  killServer(): void {
+    const { pid } = this.home.events().findLast((each) => each.event === 'start') ?? {};
+    process.kill(pid ?? 0, 'SIGKILL');
+  }
+
   async [Symbol.asyncDispose](): Promise<void> {
     this.#listener.close();
     this.disconnect();

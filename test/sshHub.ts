@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { remoteServerProgram } from '../standins/remoteServer/program.ts';
 import { Hub, type HubOptions } from './hub.ts';
 import type { SshHost } from './sshHost.ts';
@@ -52,6 +52,14 @@ export class SshHub extends Hub {
         return status === 'in' ? { window, page: page.id } : undefined;
       },
     );
+  }
+
+  /** Sends a signal to every ssh that the application runs. */
+  signalSsh(signal: NodeJS.Signals): void {
+    const { pid = 0 } = this.process;
+    const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ');
+    const isSsh = (child: string) => readFileSync(`/proc/${child}/comm`, 'utf8') === 'ssh\n';
+    for (const child of children.filter(isSsh)) process.kill(Number(child), signal);
   }
 
   async windowOf({ alias }: SshHost): Promise<number | undefined> {

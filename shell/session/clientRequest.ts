@@ -123,18 +123,19 @@ export async function fetchWith(
   init?: RequestInit,
 ): Promise<Response> {
   const request = new Request(input, init);
-  const { url, method, headers, redirect, signal } = request;
+  const { url, method, headers, redirect } = request;
   const credentials = request.credentials === 'omit' ? 'omit' : 'include';
   const outgoing = new ClientRequest({ url, method, redirect, credentials }, traffic);
   headers.forEach((value, name) => void outgoing.setHeader(name, value));
   const body = Buffer.from(await request.arrayBuffer());
   return new Promise((resolve, reject) => {
+    // By the request, which must live until the answer: the caller's signal reaches us through it alone.
     const abort = () => {
       outgoing.abort();
-      reject(signal.reason);
+      reject(request.signal.reason);
     };
-    if (signal.aborted) return abort();
-    signal.addEventListener('abort', abort, { once: true });
+    if (request.signal.aborted) return abort();
+    request.signal.addEventListener('abort', abort, { once: true });
     outgoing.on('error', reject);
     outgoing.on('response', (response) => resolve(toResponse(response)));
     outgoing.end(body);

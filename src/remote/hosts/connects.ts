@@ -48,6 +48,10 @@ interface ConnectsOptions {
   onDrop: (host: HostEntry, error: RemoteError, sessionMs: number) => void;
 }
 
+/** Whether an attempt may do all that a caller may. */
+const suffices = (attempt: ConnectAttempt, { attachOnly, promptParent }: ConnectOptions) =>
+  (attachOnly || !attempt.attachOnly) && (!promptParent || attempt.promptParents !== undefined);
+
 /**
  * Brings hosts up, each through one attempt at a time. Whoever needs a host joins the attempt that is
  * under way, or extends it if that may do less than they may.
@@ -77,9 +81,10 @@ export class Connects {
     try {
       return await this.#join(host, options).session;
     } catch (error) {
-      // Somebody who may do more goes on where this attempt had to give up.
-      if (!host.attempt) throw error;
       const { displace: _, ...rest } = options;
+      // Somebody who may do more goes on where this attempt had to give up. Who could only extend that
+      // one in turn would take turns with it for ever.
+      if (!host.attempt || !suffices(host.attempt, rest)) throw error;
       return this.#obtain(host, rest);
     }
   }
@@ -90,9 +95,7 @@ export class Connects {
     const isSameWork =
       !displace || (running?.displace && displaceKey(running.displace) === displaceKey(displace));
     const current = isSameWork ? running : undefined;
-    const mayStart = attachOnly || !current?.attachOnly;
-    const mayAsk = !promptParent || current?.promptParents;
-    if (current && mayStart && mayAsk) {
+    if (current && suffices(current, options)) {
       if (promptParent) current.promptParents?.push(promptParent);
       return current;
     }

@@ -1,0 +1,207 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { beforeEach, mock, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import type { BaseWindow } from 'electron';
+import type { SshConnection, SshSession } from '../connection/sshConnection.ts';
+import type { Displace } from '../displace.ts';
+import {
+  RemoteError,
+  type RemoteErrorCode,
+  type RemoteErrorOptions,
+} from '../errors/remoteError.ts';
+import { type ConnectOptions, type ConnectRights, Connects } from './connects.ts';
+import { type HostEntry, Hosts } from './hostEntry.ts';
+import { KeptServers } from './keptServers.ts';
+
+const picker = { name: 'picker' } as unknown as BaseWindow;
+const old: Displace = { kind: 'replace', server: { version: '1.0', pid: 1 } };
+const refusal = (code: RemoteErrorCode, options?: RemoteErrorOptions) =>
+  new RemoteError(code, `${code}!`, options);
+
+/** Does what its test says. */
+class ScriptedConnection extends EventEmitter {
+  readonly rights: ConnectRights;
+  readonly #connected = Promise.withResolvers<SshSession>();
+  activity: { trajectories?: number; terminals?: number } = { trajectories: 0, terminals: 0 };
+  isDisposed = false;
+
+  constructor(rights: ConnectRights) {
+    super();
+    this.rights = rights;
+  }
+
+  connect = () => this.#connected.promise;
+  remoteActivity = async () => this.activity;
+  async dispose(): Promise<void> {
+    this.isDisposed = true;
+    this.#connected.reject(refusal('CANCELLED'));
+  }
+
+  async comeUp(lsVersion = '2.0', pid = 2): Promise<void> {
+    const discovery = { lsVersion, pid } as SshSession['discovery'];
+    const [url, socksPort, expectedVersion] = ['https://127.0.0.1:1/', 1080, '2.0'];
+    this.#connected.resolve({ url, socksPort, discovery, expectedVersion });
+    await turn();
+  }
+  async fail(error: RemoteError): Promise<void> {
+    this.#connected.reject(error);
+    await turn();
+  }
+}
+
+let hosts: Hosts;
+let host: HostEntry;
+let connects: Connects;
+let made: ScriptedConnection[];
+let drops: RemoteErrorCode[];
+
+for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
+
+beforeEach(() => {
+  hosts = new Hosts();
+  host = hosts.entryFor('devbox');
+  made = [];
+  drops = [];
+  connects = new Connects({
+    hosts,
+    keptServers: new KeptServers(),
+    inputs: {
+      loginShellEnv: async () => ({}),
+      serverFor: async () => ({ artifacts: { version: '2.0', x64: {}, arm64: {} } }),
+    },
+    createConnection(_host, rights) {
+      const connection = new ScriptedConnection(rights);
+      made.push(connection);
+      return connection as unknown as SshConnection;
+    },
+    route: async () => {},
+    onUp: () => {},
+    onDrop: (_host, { code }) => drops.push(code),
+  });
+});
+
+/** The version of the server that a connect ends on, or why it fails. */
+async function outcomeOf(options?: ConnectOptions): Promise<string> {
+  try {
+    return (await connects.connect(host, options)).discovery.lsVersion;
+  } catch (error) {
+    return (error as RemoteError).code;
+  }
+}
+const next = async (index: number) => {
+  await turn();
+  assert.equal(made.length, index + 1);
+  return made[index] as ScriptedConnection;
+};
+
+test('a connect joins another one unless it may do more', async () => {
+  const kinds: ConnectOptions[] = [
+    { attachOnly: true },
+    { attachOnly: true, promptParent: picker },
+    {},
+    { promptParent: picker },
+  ];
+  const joins = ['join join join join', 'extend join extend join', 'extend extend join join'];
+  const expected = [...joins, 'extend extend extend join'];
+  const seen: string[] = [];
+  for (const caller of kinds) {
+    const row: string[] = [];
+    for (const first of kinds) {
+      const other = hosts.entryFor(`box${seen.length}${row.length}`);
+      const ends = [connects.connect(other, first)];
+      const { attempt } = other;
+      ends.push(connects.connect(other, caller));
+      row.push(other.attempt === attempt ? 'join' : 'extend');
+      hosts.dispose(other);
+      const results = await Promise.allSettled(ends);
+      assert.ok(results.every((result) => result.status === 'rejected'));
+    }
+    seen.push(row.join(' '));
+  }
+  assert.deepEqual(seen, expected);
+});
+
+test('who may do more goes on where another had to give up, for both', async () => {
+  const cases: [
+    first: ConnectOptions,
+    second: ConnectOptions,
+    code: RemoteErrorCode,
+    helps: boolean,
+  ][] = [
+    [{ attachOnly: true }, {}, 'LS_STOPPED', true],
+    [{ attachOnly: true }, {}, 'AUTH_FAILED', false],
+    [{}, { promptParent: picker }, 'AUTH_FAILED', true],
+    [{}, { promptParent: picker }, 'HOSTKEY_REJECTED', true],
+    [{}, { promptParent: picker }, 'LS_STOPPED', false],
+  ];
+  for (const [first, second, code, helps] of cases) {
+    made = [];
+    const both = Promise.all([outcomeOf(first), outcomeOf(second)]);
+    await (await next(0)).fail(refusal(code));
+    if (helps) await (await next(1)).comeUp();
+    assert.deepEqual(await both, helps ? ['2.0', '2.0'] : [code, code], code);
+    assert.equal(host.attempt, undefined);
+    hosts.disconnect(host);
+  }
+});
+
+test('a connect that stops a server takes the place of an ordinary one', async () => {
+  const ordinary = outcomeOf();
+  const first = await next(0);
+  const displacing = [outcomeOf({ displace: old }), outcomeOf({ displace: old })];
+  const second = await next(1);
+  assert.equal(first.isDisposed, true);
+  await second.comeUp();
+  assert.deepEqual(await Promise.all([ordinary, ...displacing]), ['2.0', '2.0', '2.0']);
+});
+
+test('an older server goes at once only while nothing runs on it', async () => {
+  const idle = outcomeOf();
+  await (await next(0)).comeUp('1.0', 1);
+  const replacing = await next(1);
+  assert.deepEqual([made[0]?.isDisposed, replacing.rights.displace], [true, old]);
+  // It couldn't be stopped, and is found again.
+  await replacing.fail(refusal('INSTALL_FAILED'));
+  const again = await next(2);
+  assert.equal(again.rights.displace, undefined);
+  await again.comeUp('1.0', 1);
+  assert.equal(await idle, '1.0');
+  assert.equal(host.olderServer?.kind, 'not replaced');
+
+  // From now on it is left alone; another one is offered if it may be busy.
+  for (const [pid, expected] of [
+    [1, 'not replaced'],
+    [3, 'busy'],
+  ] as const) {
+    hosts.disconnect(host);
+    const connected = outcomeOf();
+    const connection = await next(made.length);
+    connection.activity = { trajectories: 0 };
+    await connection.comeUp('1.0', pid);
+    assert.deepEqual([await connected, host.olderServer?.kind], ['1.0', expected]);
+  }
+});
+
+test('a drop is the end of a session, or of the connect that was to bring it', async () => {
+  const early = outcomeOf();
+  const first = await next(0);
+  first.activity = {};
+  const slow = Promise.withResolvers<object>();
+  first.remoteActivity = () => slow.promise;
+  await first.comeUp('1.0');
+  first.emit('disconnected', refusal('CONNECTION_CLOSED'));
+  slow.resolve({});
+  assert.deepEqual([await early, drops], ['CONNECTION_CLOSED', []]);
+
+  const connected = outcomeOf();
+  const second = await next(1);
+  await second.comeUp();
+  assert.equal(await connected, '2.0');
+  second.emit('disconnected', refusal('CONNECTION_CLOSED'));
+  second.emit('disconnected', refusal('LS_STOPPED'));
+  assert.deepEqual(
+    [drops, host.link.state, second.isDisposed],
+    [['CONNECTION_CLOSED'], 'down', true],
+  );
+});

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ON_LINUX } from './remoteHome.ts';
+import { SshHost } from './sshHost.ts';
+import { SshHub } from './sshHub.ts';
+
+const starts = (host: SshHost) =>
+  host.home.events().filter(({ event }) => event === 'start').length;
+const tokens = (host: SshHost) =>
+  host.home.events().filter((each) => each.event === 'request' && each.url === '/auth/trade')
+    .length;
+
+test('a window comes back by itself while its server runs', ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const hub = await SshHub.start();
+  await hub.connect(host);
+  await hub.hostWindow(host);
+
+  hub.signalSsh('SIGKILL');
+  await hub.ownPage('Reconnecting to box');
+  await hub.hostWindow(host);
+  assert.deepEqual([starts(host), tokens(host)], [1, 2]);
+
+  // A connection that has died in the computer's sleep still looks alive.
+  hub.signalSsh('SIGSTOP');
+  await hub.ask('wakeUp');
+  const woken = Date.now();
+  await hub.ownPage('Reconnecting to box');
+  assert.ok(Date.now() - woken < 10_000);
+  await hub.hostWindow(host);
+  assert.deepEqual([starts(host), tokens(host)], [1, 3]);
+
+  // Whoever has stopped the server may have meant it.
+  host.killServer();
+  const page = await hub.ownPage('Disconnected from box');
+  const text = await hub.evaluate<string>(page, 'document.body.innerText');
+  assert.match(text, /\nIts agents on box stopped with it\.\n/);
+  await hub.press((await hub.windowOf(host)) ?? 0, page, 'Reconnect');
+  await hub.hostWindow(host);
+  assert.equal(starts(host), 2);
+  await hub.quit();
+});
