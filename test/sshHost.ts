@@ -100,10 +100,23 @@ export class SshHost {
     for (const child of this.#processes) child.kill('SIGKILL');
   }
 
+  /** The versions of the language servers that were started, in this order. */
+  get versions(): (string | undefined)[] {
+    const starts = this.home.events().filter((each) => each.event === 'start');
+    return starts.map(({ args }) => args[args.indexOf('--override_ide_version') + 1]);
+  }
+
+  get serverRuns(): boolean {
+    return this.home.processes().some(({ pid }) => pid === this.#serverPid);
+  }
+
   /** Ends the host's language server. */
   killServer(): void {
-    const { pid } = this.home.events().findLast((each) => each.event === 'start') ?? {};
-    process.kill(pid ?? 0, 'SIGKILL');
+    process.kill(this.#serverPid, 'SIGKILL');
+  }
+
+  get #serverPid(): number {
+    return this.home.events().findLast((each) => each.event === 'start')?.pid ?? 0;
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { ON_LINUX } from './remoteHome.ts';
+import { SshHost } from './sshHost.ts';
+import { SshHub } from './sshHub.ts';
+
+test('the windows that a quit closes come back at their places', ON_LINUX, async (t) => {
+  const userData = mkdtempSync(join(tmpdir(), 'hub-restore-'));
+  t.after(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }));
+  await using left = await SshHost.start({ alias: 'left' });
+  await using right = await SshHost.start({ alias: 'right' });
+  await using closed = await SshHost.start({ alias: 'closed' });
+  const places = async (hub: SshHub) =>
+    (await hub.ask('windows'))
+      .slice(1)
+      .map(({ title, bounds, focused }) => ({ title, bounds, focused }));
+
+  const first = await SshHub.start({ userData });
+  for (const host of [left, right, closed]) {
+    await first.connect(host);
+    await first.hostWindow(host);
+  }
+  const [leftWindow = 0, rightWindow = 0, closedWindow = 0] = await Promise.all(
+    [left, right, closed].map((host) => first.windowOf(host)),
+  );
+  await first.ask('setBounds', rightWindow, { x: 900, y: 50, width: 700, height: 600 });
+  await first.ask('act', closedWindow, 'close');
+  await first.ask('act', rightWindow, 'focus');
+  await first.ask('act', leftWindow, 'focus');
+  await first.until('the window to close', async () => !(await first.windowOf(closed)));
+  const before = await places(first);
+  await first.quit();
+
+  const second = await SshHub.start({ userData });
+  await Promise.all([left, right].map((host) => second.hostWindow(host)));
+  const byTitle = (a: { title: string }, b: { title: string }) => a.title.localeCompare(b.title);
+  assert.deepEqual((await places(second)).toSorted(byTitle), before.toSorted(byTitle));
+  assert.deepEqual([left.versions.length, right.versions.length], [1, 1]);
+  await second.quit();
+});
