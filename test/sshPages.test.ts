@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { getFreeLoopbackPort } from '../src/remote/connection/loopbackPort.ts';
+import { COMMAND_PATH, type ServerCommand } from '../standins/languageServer/script.ts';
+import { ON_LINUX } from './remoteHome.ts';
+import { AS_ROOT, SshHost } from './sshHost.ts';
+import { SshHub } from './sshHub.ts';
+
+test("a host's page keeps its things apart, and shares the app settings", ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const hub = await SshHub.start();
+  await hub.connect(host);
+  const { page } = await hub.hostWindow(host);
+  const local = await hub.page();
+  for (const each of [page, local]) {
+    await hub.evaluate(
+      each,
+      'window.heard = [], void nativeStorage.onChanged((it) => heard.push(it))',
+    );
+  }
+  const changes = { own: 'a', keepComputerAwake: 'true', autoCheckForUpdates: 'false' };
+  await hub.evaluate(page, `nativeStorage.updateItems(${JSON.stringify(changes)})`);
+  const heard = (each: number) => hub.evaluate(each, 'Object.assign({}, ...heard)');
+  await hub.until('the news', async () => Object.keys((await heard(page)) as object).length === 2);
+  assert.deepEqual(
+    [await heard(local), await heard(page)],
+    [{ keepComputerAwake: 'true' }, { own: 'a', keepComputerAwake: 'true' }],
+  );
+  const [file = ''] = readdirSync(hub.userData).filter((name) => /^app_storage\.ssh-/.test(name));
+  assert.deepEqual(JSON.parse(readFileSync(join(hub.userData, file), 'utf8')), { own: 'a' });
+
+  const read = '(await nativeStorage.getItems())';
+  assert.deepEqual(await hub.evaluate(page, `(async () => ${read})()`), {
+    own: 'a',
+    keepComputerAwake: 'true',
+    runInBackground: 'false',
+    autoCheckForUpdates: 'true',
+  });
+  const refusals = await hub.evaluate<string[]>(
+    page,
+    `Promise.allSettled(Array.from({ length: 30 }, () => nativeStorage.getItems())).then((all) =>
+      all.flatMap(({ reason }) => reason?.message ?? []))`,
+  );
+  assert.ok(refusals.length >= 10 && refusals.length < 20, `${refusals.length}`);
+  assert.match(refusals[0] ?? '', /Too many storage calls$/);
+  await hub.quit();
+});
+
+test("the link at the end of a host's sign-in brings its window up", AS_ROOT, async () => {
+  await using host = await SshHost.start({ ownNetwork: true });
+  const hub = await SshHub.start();
+  await hub.connect(host);
+  const { page, window } = await hub.hostWindow(host);
+  const port = await getFreeLoopbackPort();
+  const command: ServerCommand = { do: 'signIn', port, state: 'state of the host' };
+  const request = { method: 'POST', body: JSON.stringify(command) };
+  await hub.evaluate(page, `void fetch('${COMMAND_PATH}', ${JSON.stringify(request)})`);
+  const opened = await hub.until('the sign-in', async () => (await hub.ask('opened'))[0]);
+  const state = new URL(opened.target).searchParams.get('state');
+  await fetch(`http://localhost:${port}/auth/callback?code=1&state=${state}`, {
+    redirect: 'manual',
+  });
+
+  const [localWindow] = await hub.ask('windows');
+  const focused = async () => (await hub.ask('windows')).find((each) => each.focused)?.id;
+  const link = 'quorvane://oauth-success';
+  await hub.ask('act', localWindow?.id ?? 0, 'focus');
+  await hub.ask('openUrl', link);
+  assert.equal(await focused(), window);
+  // One link for each sign-in: the next one is a local window's.
+  await hub.ask('openUrl', link);
+  assert.equal(await focused(), localWindow?.id);
+  await hub.quit();
+});
+
+test('a command line opens a host, or says why it can not', ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const ssh = host.path('ssh');
+  writeFileSync(host.path('config'), host.clientConfig(), { mode: 0o600 });
+  writeFileSync(ssh, `#!/bin/sh\nexec ssh -F '${host.path('config')}' "$@"\n`, { mode: 0o755 });
+  const hub = await SshHub.start({ args: ['--ssh-host= box '], env: { VELMORA_SSH_BIN: ssh } });
+  await hub.hostWindow(host);
+  const recent = await hub.evaluate(
+    await hub.page(),
+    'sshRemote.listHosts().then((all) => all.recent)',
+  );
+  assert.deepEqual(recent, [{ host: 'box' }]);
+
+  assert.equal(await new SshHub({ userData: hub.userData, args: ['--ssh-host=a b'] }).ended(), 0);
+  const box = await hub.until('the refusal', async () => (await hub.ask('boxes'))[0]);
+  assert.deepEqual(
+    [box.title, box.window],
+    ['SSH connection failed', (await hub.ask('windows'))[0]?.id],
+  );
+  assert.ok(existsSync(join(hub.userData, 'ssh_windows.json')));
+  await hub.ask('answerBox', 'OK');
+  await hub.quit();
+});
