@@ -26,6 +26,7 @@ export const run: Run = {
 };
 
 export function pathOf(name: Parameters<Electron.App['getPath']>[0]): string {
+  const isMac = process.platform === 'darwin';
   const appData = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
   const userData = switches.get('user-data-dir') || join(appData, run.name);
   const paths: Partial<Record<typeof name, string>> = {
@@ -33,7 +34,7 @@ export function pathOf(name: Parameters<Electron.App['getPath']>[0]): string {
     appData,
     userData,
     sessionData: userData,
-    logs: join(userData, 'logs'),
+    logs: isMac ? join(homedir(), 'Library/Logs', run.name) : join(userData, 'logs'),
     temp: tmpdir(),
     downloads: join(homedir(), 'Downloads'),
     exe: process.execPath,

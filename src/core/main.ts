@@ -6,6 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { app, BaseWindow, Menu, powerSaveBlocker, session, shell } from 'electron';
 import { type BuiltinBrowser, startBuiltinBrowser } from '../builtinBrowser/builtinBrowser.ts';
 import { preconfigureWebviewPartitionProxies } from '../builtinBrowser/proxy/sessionProxy.ts';
+import { computerUseEnabledAtStartup } from '../computer/startupGate.ts';
 import { guestHandlers } from '../guest/channels/guestHandlers.ts';
 import { startGuestPolicy } from '../guest/configureGuest.ts';
 import { guestFaviconStore } from '../guest/favicons/fetchFavicon.ts';
@@ -122,6 +123,8 @@ const store = new StorageManager({
   defaults: DEFAULTS,
   publish: publishToHubPages(hubPages, mainStoreScope),
 });
+/** Whether agents may use this computer: for the whole run, as the engine's switches go by it. */
+const usesComputer = computerUseEnabledAtStartup(store);
 const scheme = protocolSchemeFor(app.getName());
 const deepLinks = new DeepLinks({
   scheme,
@@ -142,6 +145,7 @@ let hostBridge: HostBridgeServerHandle | undefined;
 let flagSync: KestrowFlagSync | undefined;
 /** The agents' way to this application, once the language server has started. */
 let actuators: typeof import('../actuator/mainClient.ts') | undefined;
+let computerUse: typeof import('../computer/computerUse.ts') | undefined;
 /** All about SSH hosts, loaded before the first window opens. */
 let remote: RemoteWork | undefined;
 
@@ -182,8 +186,8 @@ app.on('before-quit', (event) => {
   event.preventDefault();
   if (showQuitConfirmation()) void confirmQuit();
   else {
-    const running = { languageServer, flagSync, hostBridge, actuators, remote, updater };
-    void runQuitSequence(running);
+    const servers = { languageServer, hostBridge, flagSync };
+    void runQuitSequence({ ...servers, computerUse, actuators, remote, updater });
   }
 });
 app.on('activate', () => {
@@ -250,6 +254,7 @@ async function startUp(): Promise<void> {
     csrfToken,
     storageManager: store,
   });
+  computerUse?.registerComputerUse();
   actuators?.startMainActuatorClient(port, csrfToken);
   const hubUrl = `${WINDOW_ORIGIN}:${port}/`;
   printBanner(hubUrl);
@@ -375,6 +380,7 @@ async function loadActuators(): Promise<void> {
   // The server's process comes first.
   await nextTurn();
   actuators = await import('../actuator/mainClient.ts');
+  if (usesComputer) computerUse = await import('../computer/computerUse.ts');
 }
 
 async function loadRemoteWork(): Promise<void> {

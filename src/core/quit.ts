@@ -56,6 +56,7 @@ export interface RunningServices {
   languageServer: LanguageServerHost;
   flagSync: KestrowFlagSync | undefined;
   hostBridge: HostBridgeServerHandle | undefined;
+  computerUse: typeof import('../computer/computerUse.ts') | undefined;
   actuators: typeof import('../actuator/mainClient.ts') | undefined;
   remote: RemoteWork | undefined;
   updater: AutoUpdater | undefined;
@@ -66,6 +67,7 @@ export async function runQuitSequence({
   languageServer,
   flagSync,
   hostBridge,
+  computerUse,
   actuators,
   remote,
   updater,
@@ -77,7 +79,7 @@ export async function runQuitSequence({
   // Before their windows go, so that none of them tells of a lost connection.
   const sshEnded = remote?.end();
   for (const window of BaseWindow.getAllWindows()) window.destroy();
-  if (actuators) await within(GOODBYE_LIMIT_MS, actuators.stopMainActuatorClient());
+  await within(GOODBYE_LIMIT_MS, stopActuators(computerUse, actuators));
   await Promise.all([
     session.defaultSession
       .closeAllConnections()
@@ -93,6 +95,15 @@ export async function runQuitSequence({
   // An ordinary quit would report a success.
   startAgainIfWanted();
   app.exit(1);
+}
+
+/** Each says goodbye by itself, then their client. */
+async function stopActuators(
+  computerUse: RunningServices['computerUse'],
+  actuators: RunningServices['actuators'],
+): Promise<void> {
+  await computerUse?.unregisterComputerUse().catch(logged('Failed to stop computer use:'));
+  await actuators?.stopMainActuatorClient();
 }
 
 /** Starts the application again once it has ended, if somebody came while it was quitting. */

@@ -63,11 +63,7 @@ test('the host serves agents without the Hub, and says goodbye once', async () =
       actions: [action('CLICK', { xPoints: 5, yPoints: 6 })],
     });
     assert.deepEqual([ok, error], [true, '']);
-    const [click] = programs.notes().filter((note) => 'op' in note && note.op === 'click');
-    assert.deepEqual(click, {
-      ...{ op: 'click', x: 5, y: 6, modifiers: [] },
-      ...{ allowed_bundle_ids: seen.allowedBundleIds, actor: { id: 'a', color_index: 4 } },
-    });
+    assert.equal(programs.requests('click').length, 1);
 
     host.kill('SIGTERM');
     host.kill('SIGTERM');

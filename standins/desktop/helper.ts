@@ -178,7 +178,7 @@ const operations: Record<string, (fields: Fields) => unknown> = {
   },
 
   /** No real helper has this: tests let it misbehave. */
-  run: ({ code }) => new Function('say', code)(say),
+  run: ({ code }) => new Function('say', 'surface', code)(say, surface),
 };
 
 async function answer(op: string, fields: Fields): Promise<object> {

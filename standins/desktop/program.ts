@@ -12,15 +12,21 @@ export function writeProgram(path: string, module: URL | string, call: string): 
   writeFileSync(path, `#!${process.execPath}\n${start}\n`, { mode: 0o700 });
 }
 
-/** What the helper noted: how it was started, then each line that it got. */
-export type HelperNote =
-  | { pid: number; args: string[]; env: Record<string, string> }
-  | { op: string; [field: string]: unknown };
+export interface HelperStart {
+  pid: number;
+  args: string[];
+  env: Record<string, string>;
+}
+export interface HelperRequest {
+  op: string;
+  [field: string]: unknown;
+}
 
 /** The folder of a test's own that the native programs of computer use lie in. */
 export class DesktopPrograms {
   readonly dir = mkdtempSync(join(tmpdir(), 'hub-desktop-'));
   readonly helper = join(this.dir, 'bin/vmr-desktop-helper');
+  readonly script = join(this.dir, 'bin/vmr-desktop-script');
   readonly #journal = join(this.dir, 'helper.jsonl');
 
   constructor() {
@@ -29,7 +35,23 @@ export class DesktopPrograms {
     writeProgram(this.helper, new URL('helper.ts', import.meta.url), call);
   }
 
-  notes(): HelperNote[] {
+  /** Without it agents can't run scripts. */
+  installScript(): void {
+    writeProgram(this.script, new URL('scriptExecutable.ts', import.meta.url), 'runScript()');
+  }
+
+  /** The runs of the helper that serve, or only tell of the desktop. */
+  starts(mode: 'serve' | 'probe' = 'serve'): HelperStart[] {
+    const starts = this.#notes().filter((note) => 'pid' in note) as HelperStart[];
+    return starts.filter(({ args }) => args[0] === mode);
+  }
+
+  /** What the helper was asked, over all its runs. */
+  requests(op: string): HelperRequest[] {
+    return this.#notes().filter((note) => 'op' in note && note.op === op) as HelperRequest[];
+  }
+
+  #notes(): (HelperStart | HelperRequest)[] {
     const lines = readFileSync(this.#journal, 'utf8').split('\n').slice(0, -1);
     return lines.map((line) => JSON.parse(line));
   }

@@ -23,8 +23,23 @@ export class ScriptExecutable {
 
 const send = (message: object) => process.stdout.write(`${JSON.stringify(message)}\n`);
 
+/** As if the script were locked up. */
+const SELFTEST_REPORT = {
+  probes: Object.fromEntries(Array.from({ length: 9 }, (_, i) => [`probe${i}`, -1])),
+  network_outbound_denied: true,
+  fds_open_after_close: [],
+  env_foreign: 0,
+  js: JSON.stringify({
+    frozen_object_prototype: true,
+    frozen_global: true,
+    strict_write_throws: true,
+    wasm_absent: true,
+  }),
+};
+
 /** The executable's work: one script, which comes with the first line. */
 export async function runScript(): Promise<void> {
+  if (process.argv[2] === 'selftest') return void send(SELFTEST_REPORT);
   const lines = createInterface({ input: process.stdin })[Symbol.asyncIterator]();
   const receive = async () => JSON.parse((await lines.next()).value ?? '');
   let id = 0;
