@@ -1,5 +1,6 @@
 import {
   app,
+  type FindInPageOptions,
   type ProcessMetric,
   type Rectangle,
   type Session,
@@ -8,25 +9,31 @@ import {
   WebContentsView,
   type WebContentsViewConstructorOptions,
 } from 'electron';
+import { notifyGuestAgentControlArmed } from '../guest/agentControl.ts';
+import type { GuestProcess } from '../guest/channels/controllers.ts';
+import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
 import {
   type GuestDialogController,
   guestDialogController,
 } from '../guest/dialogs/guestDialogController.ts';
+import type { GuestHostContext } from '../guest/hostContext.ts';
+import { guestPromptController } from '../guest/prompts/guestPromptController.ts';
 import type { HubWindow } from '../windows/registry.ts';
-import { methodsOf } from './methodsOf.ts';
-import * as acquiring from './tabs/acquiring.ts';
-import * as agentAndRemote from './tabs/agentAndRemote.ts';
-import * as clipGeometry from './tabs/clipGeometry.ts';
-import * as clipReveal from './tabs/clipReveal.ts';
-import * as eviction from './tabs/eviction.ts';
-import * as find from './tabs/find.ts';
-import * as guestEvents from './tabs/guestEvents.ts';
-import * as htmlFullscreen from './tabs/htmlFullscreen.ts';
-import * as lookups from './tabs/lookups.ts';
+import { acquireTab } from './tabs/acquiring.ts';
+import { BrowserPane } from './tabs/browserPane.ts';
+import { placeTab } from './tabs/clipGeometry.ts';
+import { bringBack, bringBackAndShow, evictIdleTabs } from './tabs/eviction.ts';
+import type { WcvStopFindAction } from './tabs/find.ts';
+import { computeGuestMemoryBytesByWebContentsId } from './tabs/guestMemory.ts';
+import { leaveFullscreen } from './tabs/htmlFullscreen.ts';
 import type { WcvTabSnapshot } from './tabs/messages.ts';
-import * as releasing from './tabs/releasing.ts';
-import * as showing from './tabs/showing.ts';
-import type { WcvEvictedTab, WcvTabEntry } from './tabs/tab.ts';
+import { hideTab, parkTab } from './tabs/parking.ts';
+import type {
+  WcvAcquireRequest,
+  WcvBoundsOptions,
+  WcvEvictedTab,
+  WcvTabEntry,
+} from './tabs/tab.ts';
 
 const GIB = 1024 ** 3;
 const MIB = 1024 ** 2;
@@ -66,60 +73,137 @@ const DEFAULTS: WcvBrowserRegistryOptions = {
   fallbackGuestMemoryBytes: 50 * MIB,
 };
 
+/** Nothing that a listener does may hold up the user's own input. */
+function callAll<Args extends unknown[]>(
+  listeners: Set<(...args: Args) => void>,
+  ...args: Args
+): void {
+  for (const listener of [...listeners]) {
+    try {
+      listener(...args);
+    } catch {}
+  }
+}
+
+function subscribe<Listener>(listeners: Set<Listener>, listener: Listener): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
 /**
  * Owns the tabs of the built-in browser: one native view for each tab key, which belongs to one Hub
- * page in one Hub window. What it can do stands in the modules below, a topic in each.
+ * page in one Hub window. Others name tabs by their keys; what is asked of one that is gone does nothing.
  */
-export class WcvBrowserRegistry extends methodsOf(
-  acquiring,
-  showing,
-  releasing,
-  lookups,
-  guestEvents,
-  find,
-  agentAndRemote,
-  eviction,
-  clipGeometry,
-  clipReveal,
-  htmlFullscreen,
-) {
+export class WcvBrowserRegistry {
   readonly options: WcvBrowserRegistryOptions;
 
   /** The living tabs, in the order in which they were made, by key and by the id of their page. */
   readonly entries = new Map<string, WcvTabEntry>();
   readonly byWebContentsId = new Map<number, WcvTabEntry>();
+  readonly #panes = new WeakMap<HubWindow, BrowserPane>();
 
   readonly evicted = new Map<string, WcvEvictedTab>();
   readonly rehydrating = new Map<string, Promise<WcvTabSnapshot>>();
   /** Numbers of running operations for whose length a tab is not evicted. */
   readonly operationPins = new Map<string, number>();
+  readonly #userMutedTabs = new Set<string>();
 
-  /** The tab that the page last asked to show in the window. */
-  readonly activeRequestedTabByWindow = new WeakMap<HubWindow, string>();
-  /** Raised when requests to show a tab in the window no longer hold. */
-  readonly windowResetEpoch = new WeakMap<HubWindow, number>();
-  /** Where the window last had a tab: the size that a new one starts with. */
-  readonly windowSlotBounds = new WeakMap<HubWindow, Rectangle>();
-  readonly monitoredWindows = new WeakSet<HubWindow>();
-
-  readonly userMutedTabs = new Set<string>();
-  /** Tabs whose first page was blank, which must not stay in their history. */
-  readonly bootstrappedBlankEntries = new WeakSet<WcvTabEntry>();
-  /** Tabs that somebody navigated, perhaps while they were being set up. */
-  readonly externallyNavigatedEntries = new WeakSet<WcvTabEntry>();
-  /** The page's tokens of its searches, by the engine's request ids. */
-  readonly findTokensByEntry = new WeakMap<WcvTabEntry, Map<number, number>>();
-  readonly inFlightFindTokenByEntry = new WeakMap<WcvTabEntry, number>();
-
-  readonly tabAcquiredListeners = new Set<(entry: WcvTabEntry) => unknown>();
-  readonly htmlFullscreenListeners = new Set<(entry: WcvTabEntry, entered: boolean) => void>();
+  readonly htmlFullscreenListeners = new Set<(tab: WcvTabEntry, entered: boolean) => void>();
   readonly clipVisibilityListeners = new Set<(window: HubWindow, reason: string) => void>();
-  readonly remoteControlRevokedListeners = new Set<(tabKey: string, reason: string) => void>();
-  readonly remoteStreamDisconnectListeners = new Set<(tabKey: string) => void>();
+  readonly #acquiredListeners = new Set<(tab: WcvTabEntry) => unknown>();
+  readonly #controlRevokedListeners = new Set<(tabKey: string, reason: string) => void>();
+  readonly #streamDisconnectListeners = new Set<(tabKey: string) => void>();
 
   constructor(options: Partial<WcvBrowserRegistryOptions> = {}) {
-    super();
     this.options = { ...DEFAULTS, ...options };
+  }
+
+  now(): number {
+    return this.options.now();
+  }
+
+  getEntry(tabKey: string): WcvTabEntry | undefined {
+    return this.entries.get(tabKey);
+  }
+
+  getEntryByWebContentsId(webContentsId: number): WcvTabEntry | undefined {
+    return this.byWebContentsId.get(webContentsId);
+  }
+
+  getEntriesForWindow(window: HubWindow): WcvTabEntry[] {
+    return [...this.entries.values()].filter(({ parentWindow }) => parentWindow === window);
+  }
+
+  /** Where the window shows its tabs, which follow its size and end with it. */
+  paneOf(window: HubWindow): BrowserPane {
+    const pane = this.#panes.get(window) ?? new BrowserPane(this, window);
+    this.#panes.set(window, pane);
+    return pane;
+  }
+
+  // Life
+
+  acquire(
+    window: HubWindow,
+    hubSender: WebContents,
+    request: WcvAcquireRequest,
+  ): Promise<WcvTabSnapshot> {
+    return acquireTab(this, window, hubSender, request);
+  }
+
+  /** Listeners are waited for, one after the other, before the page gets its tab. */
+  onTabAcquired(listener: (tab: WcvTabEntry) => unknown): () => void {
+    return subscribe(this.#acquiredListeners, listener);
+  }
+
+  async notifyTabAcquired(tab: WcvTabEntry): Promise<void> {
+    for (const listener of [...this.#acquiredListeners]) {
+      try {
+        await listener(tab);
+      } catch {}
+    }
+  }
+
+  /** Ends the tab, and forgets all that is known of its key. */
+  dispose(tabKey: string): void {
+    const tab = this.entries.get(tabKey);
+    const { parentWindow } = tab ?? this.evicted.get(tabKey) ?? {};
+    if (parentWindow) this.paneOf(parentWindow).forget(tabKey);
+    this.rehydrating.delete(tabKey);
+    this.evicted.delete(tabKey);
+    this.#userMutedTabs.delete(tabKey);
+    tab?.end('disposed');
+  }
+
+  evictHiddenIfNeeded(): void {
+    evictIdleTabs(this);
+  }
+
+  hasEvicted(tabKey: string, senderId?: number): boolean {
+    const evicted = this.evicted.get(tabKey);
+    return evicted !== undefined && (senderId === undefined || evicted.hubSenderId === senderId);
+  }
+
+  getEvictedSenderId(tabKey: string): number | undefined {
+    return this.evicted.get(tabKey)?.hubSenderId;
+  }
+
+  rehydrateEvicted(
+    window: HubWindow,
+    hubSender: WebContents,
+    tabKey: string,
+  ): Promise<WcvTabSnapshot | null> {
+    return bringBack(this, window, hubSender, tabKey);
+  }
+
+  rehydrateEvictedAndShow(
+    window: HubWindow,
+    hubSender: WebContents,
+    tabKey: string,
+    slot: Rectangle,
+    options?: WcvBoundsOptions,
+  ): Promise<WcvTabSnapshot | null> {
+    return bringBackAndShow(this, window, hubSender, tabKey, slot, options);
   }
 
   /** Keeps the tab from being evicted until the operation is over. */
@@ -136,5 +220,229 @@ export class WcvBrowserRegistry extends methodsOf(
       if (left > 0) pins.set(tabKey, left);
       else pins.delete(tabKey);
     }
+  }
+
+  /** Bytes by the id of the page. */
+  computeGuestMemoryBytes(guests: GuestProcess[]): Map<number, number> {
+    let metrics: ProcessMetric[] = [];
+    try {
+      metrics = this.options.getAppMetrics();
+    } catch {}
+    return computeGuestMemoryBytesByWebContentsId(guests, metrics);
+  }
+
+  // Place
+
+  /** Shows the tab in its place. Without a living one the window shows none. */
+  show(
+    tabKey: string,
+    slot: Rectangle,
+    window: HubWindow,
+    options?: WcvBoundsOptions,
+  ): WcvTabSnapshot | null {
+    const { parentWindow = window } = this.entries.get(tabKey) ?? {};
+    return this.paneOf(parentWindow).show(tabKey, slot, options);
+  }
+
+  hide(tabKey: string): void {
+    const tab = this.entries.get(tabKey);
+    if (!tab) return;
+    tab.pane.forget(tabKey);
+    hideTab(tab);
+    this.evictHiddenIfNeeded();
+  }
+
+  setBounds(tabKey: string, slot: Rectangle, options?: WcvBoundsOptions): void {
+    const tab = this.entries.get(tabKey);
+    if (tab) placeTab(tab, slot, options);
+  }
+
+  /** Puts a hidden tab above others that would cover its picture. */
+  prepareHiddenCapture(tabKey: string): void {
+    const tab = this.entries.get(tabKey);
+    if (tab && !tab.visible && !tab.guest.isDestroyed()) parkTab(tab);
+  }
+
+  exitHtmlFullscreen(tabKey: string): void {
+    const tab = this.entries.get(tabKey);
+    if (tab?.htmlFullscreen) leaveFullscreen(tab, true);
+  }
+
+  onHtmlFullscreenChanged(listener: (tab: WcvTabEntry, entered: boolean) => void): () => void {
+    return subscribe(this.htmlFullscreenListeners, listener);
+  }
+
+  /** Tells when what a window shows of its tabs has changed. */
+  onClipVisibilityChanged(listener: (window: HubWindow, reason: string) => void): () => void {
+    return subscribe(this.clipVisibilityListeners, listener);
+  }
+
+  // Small settings
+
+  setUserMuted(tabKey: string, muted: boolean): void {
+    if (muted) this.#userMutedTabs.add(tabKey);
+    else this.#userMutedTabs.delete(tabKey);
+    const tab = this.entries.get(tabKey);
+    if (tab && !tab.guest.isDestroyed()) tab.guest.setAudioMuted(muted || !tab.visible);
+  }
+
+  isUserMuted(tabKey: string): boolean {
+    return this.#userMutedTabs.has(tabKey);
+  }
+
+  find(tabKey: string, text: string, options: Required<FindInPageOptions>, token: number): void {
+    this.entries.get(tabKey)?.searches.find(text, options, token);
+  }
+
+  stopFind(tabKey: string, action: WcvStopFindAction): void {
+    this.entries.get(tabKey)?.searches.stop(action);
+  }
+
+  openExternalUrl(url: string): Promise<void> {
+    return this.options.openExternal(url);
+  }
+
+  // Whose a tab is
+
+  isRegisteredWcv(webContentsId: number): boolean {
+    return this.#living(webContentsId) !== undefined;
+  }
+
+  isOwnedBySender(webContentsId: number, senderId?: number): boolean {
+    return senderId !== undefined && this.#living(webContentsId)?.hubSenderId === senderId;
+  }
+
+  /** Whom the tab's page may ask to choose a device. */
+  resolveDeviceChooserHost(webContentsId: number): GuestHostContext | null {
+    const tab = this.#living(webContentsId);
+    if (!tab) return null;
+    const { hubSender, tabKey, visible, isAgentStepActive } = tab;
+    return { hostSender: hubSender, tabKey, visible, isAgentStepActive };
+  }
+
+  /** The Hub page that shows a person what the tab's page asks. */
+  resolvePromptHostContext(webContentsId: number): GuestHostContext | null {
+    const tab = this.#living(webContentsId);
+    return tab ? { hostSender: tab.hubSender, tabKey: tab.tabKey, visible: tab.visible } : null;
+  }
+
+  // Agents
+
+  /** An agent keeps the tab. */
+  setPinned(tabKey: string, pinned: boolean): void {
+    const tab = this.entries.get(tabKey);
+    if (!tab) return;
+    tab.pinned = pinned;
+    if (pinned) tab.everAgentOwned = true;
+    this.evictHiddenIfNeeded();
+  }
+
+  setAgentStepActive(tabKey: string, active: boolean): void {
+    const tab = this.entries.get(tabKey);
+    if (tab && active) this.#beginStep(tab);
+    else if (tab) this.#endStep(tab);
+    if (active) this.requestRemoteControlRevocation(tabKey, 'agent-step-started');
+  }
+
+  #beginStep(tab: WcvTabEntry): void {
+    const { webContentsId } = tab;
+    guestPromptController.cancelForGuest(webContentsId);
+    tab.isAgentStepActive = true;
+    tab.everAgentOwned = true;
+    notifyGuestAgentControlArmed(webContentsId);
+    if (tab.htmlFullscreen) leaveFullscreen(tab, true);
+    deviceChooserController.cancelForGuest(webContentsId);
+  }
+
+  #endStep(tab: WcvTabEntry): void {
+    const { isAgentStepActive, visible, pane } = tab;
+    tab.isAgentStepActive = false;
+    // The page kept its size during the step.
+    if (isAgentStepActive && visible) pane.layOut();
+    this.evictHiddenIfNeeded();
+  }
+
+  isGuestAgentActive(webContentsId: number): boolean {
+    return this.#living(webContentsId)?.isAgentStepActive ?? false;
+  }
+
+  isGuestAgentOwned(webContentsId: number): boolean {
+    const { isAgentStepActive = false, pinned = false } = this.#living(webContentsId) ?? {};
+    return isAgentStepActive || pinned;
+  }
+
+  isTabEverAgentOwned(tabKey: string): boolean {
+    const tab = this.entries.get(tabKey) ?? this.evicted.get(tabKey);
+    return tab?.everAgentOwned ?? false;
+  }
+
+  // Remote viewers. The user and the agent always win over them, and refusals are silent.
+
+  setRemoteStreamActive(tabKey: string, active: boolean): void {
+    const tab = this.entries.get(tabKey);
+    if (!tab || (active && (tab.crashed || tab.guest.isDestroyed()))) return;
+    const isChange = tab.remoteStreamActive !== active;
+    if (!isChange && (active || !tab.remoteControlActive)) return;
+    tab.remoteStreamActive = active;
+    if (!active) tab.remoteControlActive = false;
+    if (isChange) this.#placeForViewers(tab);
+    tab.tell('remote-state-changed');
+    if (isChange && !active) this.evictHiddenIfNeeded();
+  }
+
+  /** A hidden tab that somebody watches must go on painting. */
+  #placeForViewers(tab: WcvTabEntry): void {
+    const { pane, view, guest, visible, remoteStreamActive } = tab;
+    if (pane.clip) {
+      pane.layOut();
+    } else if (!visible && !guest.isDestroyed()) {
+      if (remoteStreamActive) view.setVisible(true);
+      parkTab(tab);
+    }
+    pane.tell(remoteStreamActive ? 'remote-stream-started' : 'remote-stream-stopped');
+  }
+
+  isRemoteStreamActive(tabKey: string): boolean {
+    const tab = this.entries.get(tabKey);
+    return !!tab && tab.remoteStreamActive && !tab.crashed && !tab.guest.isDestroyed();
+  }
+
+  setRemoteControlActive(tabKey: string, active: boolean): void {
+    const tab = this.entries.get(tabKey);
+    if (!tab || tab.remoteControlActive === active) return;
+    if (active && (tab.crashed || tab.isAgentStepActive || tab.guest.isDestroyed())) return;
+    tab.remoteControlActive = active;
+    tab.tell('remote-state-changed');
+    if (!active) this.evictHiddenIfNeeded();
+  }
+
+  isRemoteControlActive(tabKey: string): boolean {
+    const tab = this.entries.get(tabKey);
+    const isControlled = !!tab && tab.remoteControlActive && !tab.isAgentStepActive;
+    return isControlled && !tab.crashed && !tab.guest.isDestroyed();
+  }
+
+  /** Tells the listeners also of tabs that nobody controls: they may be about to. */
+  requestRemoteControlRevocation(tabKey: string, reason = 'local-user-interaction'): void {
+    this.setRemoteControlActive(tabKey, false);
+    callAll(this.#controlRevokedListeners, tabKey, reason);
+  }
+
+  requestRemoteStreamDisconnect(tabKey: string): void {
+    this.requestRemoteControlRevocation(tabKey, 'local-disconnect');
+    callAll(this.#streamDisconnectListeners, tabKey);
+  }
+
+  onRemoteControlRevoked(listener: (tabKey: string, reason: string) => void): () => void {
+    return subscribe(this.#controlRevokedListeners, listener);
+  }
+
+  onRemoteStreamDisconnectRequested(listener: (tabKey: string) => void): () => void {
+    return subscribe(this.#streamDisconnectListeners, listener);
+  }
+
+  #living(webContentsId: number): WcvTabEntry | undefined {
+    const tab = this.byWebContentsId.get(webContentsId);
+    return tab?.guest.isDestroyed() ? undefined : tab;
   }
 }

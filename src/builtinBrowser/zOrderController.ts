@@ -59,8 +59,8 @@ export class WcvZOrderController {
     registry.onTabAcquired((entry) => this.#receive(entry));
     // Highlights may not get into the agent's pictures.
     onGuestAgentControlArmed((guestId) => {
-      const tabKey = registry.getEntryByWebContentsId(guestId)?.tabKey;
-      if (tabKey && registry.hasActiveFind(tabKey)) registry.stopFind(tabKey, 'clearSelection');
+      const searches = registry.getEntryByWebContentsId(guestId)?.searches;
+      if (searches?.isActive) searches.stop('clearSelection');
     });
   }
 

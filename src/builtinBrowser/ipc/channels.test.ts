@@ -20,7 +20,12 @@ function hubPage(id: number, partition = 'persist:local') {
     isDestroyed: () => false,
     once() {},
   } as unknown as WebContents;
-  const window = { webContents, isDestroyed: () => false, once() {} } as unknown as BrowserWindow;
+  const listening = { on() {}, once() {} };
+  const window = {
+    webContents,
+    isDestroyed: () => false,
+    ...listening,
+  } as unknown as BrowserWindow;
   registerWindowWebContents(window, webContents);
   return { page: webContents, window };
 }
@@ -101,7 +106,7 @@ test("an agent's step that was overtaken while its tab came back never begins", 
   const overtake: [by: string, () => unknown, expected: boolean[]][] = [
     ['nothing', () => {}, [true]],
     ['an end', () => call(owner.page, 'wcv:set-agent-controlling', 'a', false), [false]],
-    ['a reload of the page', () => registry.windowResetEpoch.set(owner.window, 1), []],
+    ['a reload of the page', () => registry.paneOf(owner.window).resetEpoch++, []],
   ];
   for (const [by, act, expected] of overtake) {
     steps.length = 0;

@@ -101,7 +101,7 @@ function agentStepHandlers(
       }
       const start = Symbol(tabKey);
       latestStarts.set(tabKey, start);
-      const epochNow = () => registry.windowResetEpoch.get(windowOf(event));
+      const epochNow = () => registry.paneOf(windowOf(event)).resetEpoch;
       const epoch = epochNow();
       return begin(event, key, () => latestStarts.get(tabKey) === start && epochNow() === epoch);
     },

@@ -21,10 +21,10 @@ const HOLE = { dipX: ORIGIN.x + AT.x, dipY: ORIGIN.y + AT.y, isHole: true };
 /** A shown tab with the pointer over it. The test answers for the Hub page. */
 async function pointAtTab(t: TestContext) {
   const opened = openTabWindow(t, { hasThreeLayers: true });
-  const { registry, controller, window, page, acquire } = opened;
+  const { controller, window, page, acquire } = opened;
   const open = async (tabKey: string) => {
     const entry = await acquire(tabKey);
-    registry.markClipEntryRevealReady(entry, 'load-settled');
+    entry.reveal.settle();
     return entry;
   };
   const show = (tabKey: string) => {

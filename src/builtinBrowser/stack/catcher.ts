@@ -104,8 +104,7 @@ export class WindowCatcher {
 
   /** The tab that the catcher may cover. */
   eligibleTab(): StackedTab | undefined {
-    const { controller, tabs } = this.stack;
-    const tab = tabs.find(({ entry }) => controller.registry.isClipEntryRevealed(entry));
+    const tab = this.stack.tabs.find(({ entry }) => entry.reveal.isRevealed);
     const { htmlFullscreen, boundsDip } = tab?.entry ?? {};
     if (!boundsDip || htmlFullscreen || boundsDip.width <= 0 || boundsDip.height <= 0) {
       return undefined;
@@ -309,8 +308,8 @@ export class WindowCatcher {
   /** Shows the cursor of the tab in view. */
   syncCursor(force = false): void {
     if (!this.isLive || this.#page.isDestroyed()) return;
-    const { controller, tabs } = this.stack;
-    const active = tabs.findLast(({ entry }) => controller.registry.isClipEntryRevealed(entry));
+    const { tabs } = this.stack;
+    const active = tabs.findLast(({ entry }) => entry.reveal.isRevealed);
     // Who isn't in view forgets its cursor.
     for (const tab of tabs) if (tab !== active) tab.cursor = 'default';
     const cursor = active?.cursor ?? 'default';

@@ -201,10 +201,10 @@ function handFocusBack({ window, focusedTab, hub }: WindowStack): void {
 }
 
 function tellCursor(tab: StackedTab, type: string): void {
-  const { entry, stack, controller } = tab;
+  const { entry, stack } = tab;
   const { hubSender, tabKey, webContentsId } = entry;
   send(hubSender, CURSOR_CHANGED_CHANNEL, { tabKey, webContentsId, cursor: type || 'default' });
-  if (stack.catcher && controller.registry.isClipEntryRevealed(entry)) {
+  if (stack.catcher && entry.reveal.isRevealed) {
     tab.showCursor(mapGuestCursorToCss(type));
   }
 }

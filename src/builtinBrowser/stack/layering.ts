@@ -62,10 +62,9 @@ class Layering {
 
   #settleShown(tab: StackedTab): void {
     const { entry, hasFocusGrant } = tab;
-    const { registry } = tab.controller;
     const isCrashedInClip = entry.crashed && this.#hasClip;
-    if (!this.#hasClip || registry.hasClipSurface(entry)) this.#showsThrough = true;
-    if (this.#hasClip && !registry.isClipEntryRevealed(entry)) this.#takeFocusGrant(tab);
+    if (!this.#hasClip || entry.hasClipSurface) this.#showsThrough = true;
+    if (this.#hasClip && !entry.reveal.isRevealed) this.#takeFocusGrant(tab);
 
     const zOrder = tab.isBlocked ? 0 : 1;
     if (zOrder === 1 && this.#hasClip && !this.#hasCatcher) this.#clipOrder = 1;
@@ -76,7 +75,7 @@ class Layering {
     const wasLowered = this.#changeZOrder(tab, zOrder) && zOrder === 0;
     this.#syncPage(tab);
     // Reconciles this window once more before it returns.
-    if (zOrder === 0 && entry.htmlFullscreen) registry.exitHtmlFullscreen(entry.tabKey);
+    if (zOrder === 0) tab.controller.registry.exitHtmlFullscreen(entry.tabKey);
     if (wasLowered && !isCrashedInClip) {
       tab.dismissPopups(() => tab.zOrder === 0);
       this.#dismissed.add(tab);

@@ -26,20 +26,15 @@ export function moveInHistory({ entry }: StackedTab, direction: HistoryDirection
 /** Loads an address. Whether that went well doesn't count, only whether the tab may go there. */
 export async function openAddress(tab: StackedTab, url: string): Promise<boolean> {
   const { entry, controller } = tab;
-  const { registry } = controller;
-  const { tabKey, guest } = entry;
   if (isExternalOnlyAuthUrl(url)) {
-    registry.openExternalUrl(url).catch(() => {});
+    controller.registry.openExternalUrl(url).catch(() => {});
     return false;
   }
   if (!validateWebviewNavigationUrl(url, TRUSTED_OPENER_ORIGIN).allowed) return false;
-  registry.noteExternalNavigation(tabKey, url);
-  const succeeded = await guest.loadURL(url).then(
-    () => true,
-    () => false,
-  );
+  entry.noteNavigation(url);
+  await entry.guest.loadURL(url).catch(() => {});
   if (!tab.isLive) return true;
-  registry.noteExternalNavigationSettled(tabKey, succeeded);
+  entry.reveal.settleIfLoaded();
   await tab.viewport.sync().catch(() => {});
   return true;
 }

@@ -93,10 +93,10 @@ export class StackedTab {
 
   /** Something keeps the tab below the Hub view. */
   get isBlocked(): boolean {
-    const { entry, stack, controller } = this;
+    const { entry, stack } = this;
     return (
       !entry.visible ||
-      (stack.hasClip && !controller.registry.isClipEntryRevealed(entry)) ||
+      (stack.hasClip && !entry.reveal.isRevealed) ||
       entry.isAgentStepActive ||
       this.overlayActive ||
       this.humanPromptOpen ||

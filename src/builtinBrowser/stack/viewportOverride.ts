@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Size } from 'electron';
-import { DEFAULT_HIDDEN_WCV_BOUNDS } from '../tabs/tab.ts';
+import { DEFAULT_HIDDEN_WCV_BOUNDS, hasArea } from '../tabs/contentSize.ts';
 import type { StackedTab } from './stackedTab.ts';
 import { MAX_VIEWPORT_DIMENSION, MIN_VIEWPORT_DIMENSION } from './viewportSizes.ts';
 
@@ -8,7 +8,6 @@ import { MAX_VIEWPORT_DIMENSION, MIN_VIEWPORT_DIMENSION } from './viewportSizes.
 const VIEWPORT_INVALIDATE_SETTLE_MS = 34;
 
 const keyOf = ({ width, height }: Size): string => `${width}x${height}`;
-const hasArea = (size?: Size) => size !== undefined && size.width > 0 && size.height > 0;
 
 /**
  * A page may lay out at another size than its view's: one that a caller asked for, or in a

@@ -111,7 +111,7 @@ export class WindowStack {
     if (window.isDestroyed()) return;
     const { registry } = controller;
     const shown = tabs.filter(({ entry }) => entry.visible);
-    registry.cancelWindowShowRequests(window);
+    registry.paneOf(window).reset();
     this.isPortalOpen = false;
     catcher?.noteElsewhere();
 

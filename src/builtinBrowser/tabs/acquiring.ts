@@ -8,17 +8,22 @@ import {
   validateWebviewNavigationUrl,
 } from '../../guest/urls/navigationPolicy.ts';
 import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
-import {
-  getHubClipView,
-  type HubWindow,
-  registerWindowWebContents,
-} from '../../windows/registry.ts';
+import { type HubWindow, registerWindowWebContents } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { removeFromWindow } from '../viewTree.ts';
 import { isNowhere } from './addresses.ts';
+import { reportGuest } from './guestEvents.ts';
 import { filterRestorableHistory, restoreHistory } from './history.ts';
+import { leaveFullscreen } from './htmlFullscreen.ts';
 import type { WcvTabSnapshot } from './messages.ts';
-import type { WcvAcquireRequest, WcvEvictedTab, WcvTabEntry, WcvTabHistory } from './tab.ts';
+import { parkTab } from './parking.ts';
+import {
+  type WcvAcquireRequest,
+  type WcvEvictedTab,
+  WcvTabEntry,
+  type WcvTabHistory,
+  type WcvTabMemory,
+} from './tab.ts';
 
 /** Browsing data of tabs, kept on disk. */
 const VALID_PARTITION_RE = /^persist:hub-browser-[a-zA-Z0-9_-]+$/;
@@ -37,43 +42,38 @@ const TAB_PREFERENCES: WebPreferences = {
 };
 
 /** Gives the Hub page the tab of that key: the living one, the evicted one anew, or a new one. */
-export async function acquire(
+export async function acquireTab(
   registry: WcvBrowserRegistry,
   parentWindow: HubWindow,
   hubSender: WebContents,
   request: WcvAcquireRequest,
 ): Promise<WcvTabSnapshot> {
-  const { tabKey, partition } = request;
+  const { tabKey, partition, initialUrl, title = '' } = request;
   const isValid = typeof tabKey === 'string' && typeof partition === 'string';
   if (!isValid || !tabKey || !VALID_PARTITION_RE.test(partition)) {
     throw new Error(`Invalid WCV tabKey or partition: ${tabKey}`);
   }
-  const known = registry.entries.get(tabKey);
+  const known = registry.getEntry(tabKey);
   if (known?.partition === partition && !known.guest.isDestroyed()) {
-    return takeOver(registry, known, parentWindow, hubSender);
+    return takeOver(known, parentWindow, hubSender);
   }
   const evicted = registry.evicted.get(tabKey);
   requireFree(tabKey, evicted, parentWindow, hubSender);
-
-  const remembered = known
-    ? { url: known.lastUrl, title: known.lastTitle, everAgentOwned: known.everAgentOwned }
-    : evicted;
-  if (known) registry.dispose(tabKey, false);
   registry.evicted.delete(tabKey);
 
-  const target = resolveTarget(remembered?.url, request.initialUrl);
+  const { lastUrl, lastTitle, everAgentOwned = false } = known ?? evicted ?? {};
+  const target = resolveTarget(lastUrl, initialUrl);
   const signInUrl = isExternalOnlyAuthUrl(target) ? target : undefined;
-  const entry = createTab(registry, parentWindow, hubSender, request, {
+  const tab = createTab(registry, parentWindow, hubSender, request, {
     lastUrl: signInUrl ? '' : target,
-    lastTitle: remembered?.title || request.title || '',
-    everAgentOwned: remembered?.everAgentOwned ?? false,
+    lastTitle: lastTitle || title,
+    everAgentOwned,
   });
-  await openFirstPage(registry, entry, signInUrl, evicted?.history);
+  known?.end('disposed');
+  await openFirstPage(tab, signInUrl, evicted?.history);
   registry.evictHiddenIfNeeded();
-  if (isCurrent(registry, entry) && getHubClipView(entry.parentWindow)) {
-    await registry.notifyTabAcquired(entry);
-  }
-  return registry.toSnapshot(entry);
+  if (tab.isLive && tab.pane.clip) await registry.notifyTabAcquired(tab);
+  return tab.snapshot;
 }
 
 /** Another page may have the tab if it lies in its own window, or in one that has closed. */
@@ -90,58 +90,42 @@ function requireFree(
 
 /** The tab stays as it is; only its owner, and perhaps its window, are others now. */
 async function takeOver(
-  registry: WcvBrowserRegistry,
-  entry: WcvTabEntry,
+  tab: WcvTabEntry,
   window: HubWindow,
   hubSender: WebContents,
 ): Promise<WcvTabSnapshot> {
-  if (!entry.hubSender.isDestroyed()) requireFree(entry.tabKey, entry, window, hubSender);
-  const moves = entry.parentWindow !== window;
-  entry.hubSender = hubSender;
-  entry.hubSenderId = hubSender.id;
-  if (moves) moveToWindow(registry, entry, window);
-  entry.lastShownAt = registry.now();
-  guestNetworkController.trackGuest(entry.guest, { sender: hubSender });
-  if (moves) await registry.notifyTabAcquired(entry);
-  return registry.toSnapshot(entry);
+  if (!tab.hubSender.isDestroyed()) requireFree(tab.tabKey, tab, window, hubSender);
+  const moves = tab.parentWindow !== window;
+  tab.hubSender = hubSender;
+  tab.hubSenderId = hubSender.id;
+  if (moves) moveToWindow(tab, window);
+  tab.lastShownAt = tab.registry.now();
+  guestNetworkController.trackGuest(tab.guest, { sender: hubSender });
+  if (moves) await tab.registry.notifyTabAcquired(tab);
+  return tab.snapshot;
 }
 
 /** The tab arrives hidden. */
-function moveToWindow(registry: WcvBrowserRegistry, entry: WcvTabEntry, window: HubWindow): void {
-  const { tabKey, view, guest, remoteStreamActive, parentWindow: oldWindow } = entry;
-  const wasSeen = entry.visible || remoteStreamActive;
-  const wasClipped = getHubClipView(oldWindow) !== undefined;
-  const isClipped = getHubClipView(window) !== undefined;
-  registry.clearClipRevealTimer(entry);
-  if (registry.activeRequestedTabByWindow.get(oldWindow) === tabKey) {
-    registry.activeRequestedTabByWindow.delete(oldWindow);
-  }
-  entry.visible = false;
-  if (entry.htmlFullscreen) registry.clearHtmlFullscreen(entry, false);
-  removeFromWindow(entry);
+function moveToWindow(tab: WcvTabEntry, window: HubWindow): void {
+  const { tabKey, view, guest, remoteStreamActive, pane: old } = tab;
+  const wasSeen = tab.visible || remoteStreamActive;
+  tab.reveal.stopWaiting();
+  old.forget(tabKey);
+  tab.visible = false;
+  if (tab.htmlFullscreen) leaveFullscreen(tab, false);
+  removeFromWindow(tab);
 
-  entry.parentWindow = window;
+  tab.parentWindow = window;
   registerWindowWebContents(window, guest);
-  registry.ensureWindowMonitored(window);
-  if (!oldWindow.isDestroyed()) {
-    registry.syncWindowClipAndEntryBounds(oldWindow);
-    if (wasSeen) registry.notifyClipVisibilityChanged(oldWindow, 'tab-reparented');
-  }
-  entry.boundsDip = undefined;
-  entry.appliedBoundsDip = undefined;
-  entry.contentSizeDip = undefined;
-  entry.shownInVisibleClip = false;
-  if (wasClipped && !isClipped) view.setVisible(true);
-  if (isClipped && !wasClipped) {
-    entry.clipRevealReady =
-      registry.canHoldClipTarget(entry) &&
-      !guest.isLoading() &&
-      registry.hasRevealableClipDoc(entry, entry.lastUrl);
-  }
-  registry.parkHiddenView(entry);
-  if (remoteStreamActive && isClipped) {
-    registry.notifyClipVisibilityChanged(window, 'tab-reparented');
-  }
+  old.layOut();
+  if (wasSeen) old.tell('tab-reparented');
+  tab.boundsDip = undefined;
+  tab.appliedBoundsDip = undefined;
+  tab.contentSizeDip = undefined;
+  tab.shownInVisibleClip = false;
+  if (!tab.pane.clip) view.setVisible(true);
+  parkTab(tab);
+  if (remoteStreamActive && tab.pane.clip) tab.pane.tell('tab-reparented');
 }
 
 /** Where the tab was beats where it was first meant to go. */
@@ -154,9 +138,10 @@ function createTab(
   registry: WcvBrowserRegistry,
   parentWindow: HubWindow,
   hubSender: WebContents,
-  { tabKey, partition, initialUrl, title }: WcvAcquireRequest,
-  remembered: Pick<WcvTabEntry, 'lastUrl' | 'lastTitle' | 'everAgentOwned'>,
+  request: WcvAcquireRequest,
+  memory: WcvTabMemory,
 ): WcvTabEntry {
+  const { tabKey, partition } = request;
   // Fixed for the life of the page.
   const hasPageTools = guestWebMcpController.isEnabled();
   const view = registry.options.createView({
@@ -166,51 +151,30 @@ function createTab(
       ...(hasPageTools && { enableBlinkFeatures: 'WebMCP' }),
     },
   });
-  const guest = view.webContents;
-  guestWebMcpController.noteGuestCreated(guest.id, hasPageTools);
-  const entry: WcvTabEntry = {
-    ...{ tabKey, partition, initialUrl, title },
-    ...{ view, guest, webContentsId: guest.id },
-    ...{ parentWindow, hubSender, hubSenderId: hubSender.id },
-    lastShownAt: registry.now(),
-    ...remembered,
-    visible: false,
-    htmlFullscreen: false,
-    pinned: false,
-    isAgentStepActive: false,
-    remoteStreamActive: false,
-    remoteControlActive: false,
-    crashed: false,
-    lastLoadError: null,
-    lastHttpResponseCode: null,
-    hasCommittedNonBlankNav: false,
-    clipRevealReady: false,
-    isSlotTransitioning: false,
-    shownInVisibleClip: false,
-  };
-  registry.entries.set(tabKey, entry);
-  registry.byWebContentsId.set(guest.id, entry);
-  setUpGuest(registry, entry);
-  registry.attachGuestListeners(entry);
-  registry.ensureWindowMonitored(parentWindow);
-  registry.parkHiddenView(entry);
-  return entry;
+  guestWebMcpController.noteGuestCreated(view.webContents.id, hasPageTools);
+  const tab = new WcvTabEntry(registry, view, request, parentWindow, hubSender, memory);
+  registry.entries.set(tabKey, tab);
+  registry.byWebContentsId.set(tab.webContentsId, tab);
+  setUpGuest(tab);
+  reportGuest(tab);
+  parkTab(tab);
+  return tab;
 }
 
-function setUpGuest(registry: WcvBrowserRegistry, entry: WcvTabEntry): void {
-  const { guest } = entry;
-  const { passkeys, now } = registry.options;
-  registerWindowWebContents(entry.parentWindow, guest);
+function setUpGuest(tab: WcvTabEntry): void {
+  const { guest, registry } = tab;
+  const { passkeys, now, openExternal } = registry.options;
+  registerWindowWebContents(tab.parentWindow, guest);
   passkeys?.configureSessionWebAuthn(guest.session);
   configureSessionPromptPreload(guest.session);
   passkeys?.attachWebviewWebAuthnUserActivationTracking(guest);
   configureWebviewBrowserContents(guest, {
     allowWebContentsView: true,
-    getHostWebContents: () => entry.hubSender,
-    getParentWindow: () => entry.parentWindow,
-    openExternal: (url) => registry.openExternalUrl(url),
+    getHostWebContents: () => tab.hubSender,
+    getParentWindow: () => tab.parentWindow,
+    openExternal,
     now,
-    isAgentControlled: () => entry.isAgentStepActive,
+    isAgentControlled: () => tab.isAgentStepActive,
   });
   guest.setAudioMuted(true);
   guest.setZoomLevel(0);
@@ -218,39 +182,33 @@ function setUpGuest(registry: WcvBrowserRegistry, entry: WcvTabEntry): void {
   guest.setIgnoreMenuShortcuts(true);
 }
 
-const isCurrent = (registry: WcvBrowserRegistry, entry: WcvTabEntry) =>
-  registry.entries.get(entry.tabKey) === entry && !entry.guest.isDestroyed();
-
 /** Waits for the session's proxy; whoever navigates the tab meanwhile wins over its first page. */
 async function openFirstPage(
-  registry: WcvBrowserRegistry,
-  entry: WcvTabEntry,
+  tab: WcvTabEntry,
   signInUrl: string | undefined,
   history: WcvTabHistory | undefined,
 ): Promise<void> {
-  const { guest, lastUrl: plannedUrl } = entry;
+  const { guest, registry, lastUrl: plannedUrl } = tab;
   const ownNavigations = watchNavigations(guest);
   try {
     await registry.options.configureProxy(guest.session);
   } finally {
     ownNavigations.stop();
   }
-  if (!isCurrent(registry, entry)) return;
+  if (!tab.isLive) return;
   const isUnderWay =
     ownNavigations.seen ||
-    registry.externallyNavigatedEntries.has(entry) ||
+    tab.wasNavigated ||
     guest.isLoading() ||
     !isNowhere(guest.getURL()) ||
-    (entry.lastUrl !== '' && entry.lastUrl !== plannedUrl);
-  if (!isUnderWay) {
+    (tab.lastUrl !== '' && tab.lastUrl !== plannedUrl);
+  if (isUnderWay) {
+    tab.reveal.settleIfLoaded();
+  } else {
     if (signInUrl) registry.openExternalUrl(signInUrl).catch(() => {});
-    await restoreOrLoad(registry, entry, signInUrl ? undefined : history);
-  } else if (!guest.isLoading() && registry.hasRevealableClipDoc(entry, guest.getURL())) {
-    registry.markClipEntryRevealReady(entry, 'load-settled');
+    await restoreOrLoad(tab, signInUrl ? undefined : history);
   }
-  if (isCurrent(registry, entry)) {
-    guestNetworkController.trackGuest(guest, { sender: entry.hubSender });
-  }
+  if (tab.isLive) guestNetworkController.trackGuest(guest, { sender: tab.hubSender });
 }
 
 /** Notes whether the page goes anywhere by itself. */
@@ -270,43 +228,17 @@ function watchNavigations(guest: WebContents) {
   return watch;
 }
 
-async function restoreOrLoad(
-  registry: WcvBrowserRegistry,
-  entry: WcvTabEntry,
-  history: WcvTabHistory | undefined,
-): Promise<void> {
-  const { guest } = entry;
+async function restoreOrLoad(tab: WcvTabEntry, history?: WcvTabHistory): Promise<void> {
+  const { guest } = tab;
   const restoration = await restoreHistory(guest, filterRestorableHistory(history));
-  if (!isCurrent(registry, entry) || registry.externallyNavigatedEntries.has(entry)) return;
-  const mayLoad = validateWebviewNavigationUrl(entry.lastUrl, TRUSTED_OPENER_ORIGIN).allowed;
+  if (!tab.isLive || tab.wasNavigated) return;
+  const mayLoad = validateWebviewNavigationUrl(tab.lastUrl, TRUSTED_OPENER_ORIGIN).allowed;
   if (restoration !== 'restored' && mayLoad) {
-    await guest.loadURL(entry.lastUrl).catch(() => {});
+    await guest.loadURL(tab.lastUrl).catch(() => {});
   } else if (restoration === 'not-restored') {
-    registry.bootstrappedBlankEntries.add(entry);
+    tab.beganBlank = true;
     await guest.loadURL('about:blank').catch(() => {});
   }
   const hasPage = mayLoad || restoration === 'restored';
-  if (hasPage && isCurrent(registry, entry) && !guest.isLoading()) {
-    registry.markClipEntryRevealReady(entry, 'load-settled');
-  }
-}
-
-/** Listeners are waited for, one after the other, before the page gets its tab. */
-export function onTabAcquired(
-  registry: WcvBrowserRegistry,
-  listener: (entry: WcvTabEntry) => unknown,
-): () => void {
-  registry.tabAcquiredListeners.add(listener);
-  return () => registry.tabAcquiredListeners.delete(listener);
-}
-
-export async function notifyTabAcquired(
-  registry: WcvBrowserRegistry,
-  entry: WcvTabEntry,
-): Promise<void> {
-  for (const listener of [...registry.tabAcquiredListeners]) {
-    try {
-      await listener(entry);
-    } catch {}
-  }
+  if (hasPage && tab.isLive && !guest.isLoading()) tab.reveal.settle();
 }

@@ -24,7 +24,7 @@ async function openPane(t: TestContext) {
   registry.onClipVisibilityChanged((_window, reason) => heard.push(reason));
   const open = async (tabKey: string) => {
     const entry = await acquire(tabKey);
-    registry.markClipEntryRevealReady(entry, 'load-settled');
+    entry.reveal.settle();
     return entry;
   };
   /** Widths of the pane's place and of the page in it; 0 if nothing is seen. */
@@ -95,8 +95,8 @@ test('a tab that comes back appears where its pane is by then', async (t) => {
   registry.setBounds('a', slotOf(600), { contentWidth: 601 });
   assert.ok((await shown)?.visible);
   const entry = registry.getEntry('a')!;
-  registry.markClipEntryRevealReady(entry, 'load-settled');
-  assert.deepEqual([...widths(entry), entry.isSlotTransitioning], [600, 601, false]);
+  entry.reveal.settle();
+  assert.deepEqual([...widths(entry), entry.slide.isOn], [600, 601, false]);
 });
 
 test('what others see of a tab goes on, whatever the window shows', async (t) => {

@@ -21,14 +21,14 @@ function evictionsOf(
     ...options,
   });
   const evicted: string[] = [];
-  registry.dispose = (tabKey) => {
-    evicted.push(tabKey);
-    registry.entries.delete(tabKey);
-  };
-  registry.toSnapshot = ({ tabKey }) => ({ url: tabKey, title: '' }) as WcvTabSnapshot;
   for (const [index, tab] of tabs.entries()) {
     const guest = { isDestroyed: () => false, getOSProcessId: () => index + 1 };
-    const entry = { tabKey: `${index}`, webContentsId: index + 1, lastShownAt: 0, guest, ...tab };
+    const tabKey = `${index}`;
+    const end = () => evicted.push(tabKey) && registry.entries.delete(tabKey);
+    const entry = {
+      ...{ tabKey, webContentsId: index + 1, lastShownAt: 0, guest, snapshot: {}, end },
+      ...tab,
+    };
     registry.entries.set(`${index}`, entry as unknown as WcvTabEntry);
   }
   for (const tabKey of workedOn) registry.operationPins.set(tabKey, 1);
@@ -73,16 +73,15 @@ test('a closed tab is made anew once for all who need it, and only for its own p
     requests.push(request);
     return made.promise;
   };
-  const tab = { url: 'http://site.test/', title: 'Site', partition: 'persist:hub-browser-a' };
-  const evicted = { ...tab, hubSenderId: 1, parentWindow: window, everAgentOwned: false };
-  registry.evicted.set('a', evicted);
+  const partition = 'persist:hub-browser-a';
+  const memory = { lastUrl: 'http://site.test/', lastTitle: 'Site', everAgentOwned: false };
+  registry.evicted.set('a', { ...memory, partition, hubSenderId: 1, parentWindow: window });
 
   assert.equal(await registry.rehydrateEvicted(window, other!, 'a'), null);
   const both = [1, 2].map(() => registry.rehydrateEvicted(window, owner!, 'a'));
   const snapshot = {} as WcvTabSnapshot;
   made.resolve(snapshot);
   assert.deepEqual(await Promise.all(both), [snapshot, snapshot]);
-  const { url, ...request } = tab;
-  assert.deepEqual(requests, [{ tabKey: 'a', ...request, initialUrl: url }]);
+  assert.deepEqual(requests, [{ tabKey: 'a', partition }]);
   assert.equal(registry.rehydrating.size, 0);
 });

@@ -1,42 +1,40 @@
 /** Hidden tabs are closed when there are too many, and made again when somebody needs them. */
-import type { ProcessMetric, WebContents } from 'electron';
-import type { GuestProcess } from '../../guest/channels/controllers.ts';
+import type { Rectangle, WebContents } from 'electron';
 import type { HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
-import { computeGuestMemoryBytesByWebContentsId } from './guestMemory.ts';
 import { captureHistory } from './history.ts';
 import type { WcvTabSnapshot } from './messages.ts';
-import type { WcvTabEntry } from './tab.ts';
+import type { WcvBoundsOptions, WcvTabEntry } from './tab.ts';
 
 /** Closes idle hidden tabs, those shown longest ago first, until count and memory are in bounds. */
-export function evictHiddenIfNeeded(registry: WcvBrowserRegistry): void {
+export function evictIdleTabs(registry: WcvBrowserRegistry): void {
   const { maxHiddenTabs, minHiddenTabs, memoryBudgetBytes } = registry.options;
   const idle = [...registry.entries.values()]
-    .filter((entry) => isIdle(registry, entry))
+    .filter((tab) => isIdle(registry, tab))
     .sort((a, b) => a.lastShownAt - b.lastShownAt);
   if (idle.length === 0) return;
   const sizeOf = measureTabs(registry);
   const floor = Math.min(minHiddenTabs, maxHiddenTabs);
-  let total = idle.reduce((sum, entry) => sum + sizeOf(entry), 0);
-  for (const [index, entry] of idle.entries()) {
+  let total = idle.reduce((sum, tab) => sum + sizeOf(tab), 0);
+  for (const [index, tab] of idle.entries()) {
     const count = idle.length - index;
     const isOverBudget = count > floor && total > memoryBudgetBytes;
     if (count <= maxHiddenTabs && !isOverBudget) return;
-    total -= sizeOf(entry);
-    evict(registry, entry);
+    total -= sizeOf(tab);
+    evict(registry, tab);
   }
 }
 
-const isIdle = ({ operationPins }: WcvBrowserRegistry, entry: WcvTabEntry): boolean =>
-  !entry.visible &&
-  !entry.pinned &&
-  !entry.isAgentStepActive &&
-  !entry.remoteStreamActive &&
-  !entry.remoteControlActive &&
-  !operationPins.has(entry.tabKey);
+const isIdle = ({ operationPins }: WcvBrowserRegistry, tab: WcvTabEntry): boolean =>
+  !tab.visible &&
+  !tab.pinned &&
+  !tab.isAgentStepActive &&
+  !tab.remoteStreamActive &&
+  !tab.remoteControlActive &&
+  !operationPins.has(tab.tabKey);
 
 /** All living pages are measured, since busy ones may share a process with idle ones. */
-function measureTabs(registry: WcvBrowserRegistry): (entry: WcvTabEntry) => number {
+function measureTabs(registry: WcvBrowserRegistry): (tab: WcvTabEntry) => number {
   const guests = [...registry.entries.values()]
     .filter(({ guest }) => !guest.isDestroyed())
     .map(({ guest, webContentsId }) => ({ webContentsId, pid: processOf(guest) }));
@@ -53,41 +51,32 @@ function processOf(guest: WebContents): number | undefined {
   }
 }
 
-function evict(registry: WcvBrowserRegistry, entry: WcvTabEntry): void {
-  const { tabKey, partition, hubSenderId, parentWindow, everAgentOwned, guest } = entry;
-  const { url, title } = registry.toSnapshot(entry);
-  const history = captureHistory(guest);
-  registry.evicted.set(tabKey, {
-    ...{ url, title, partition, hubSenderId, parentWindow, everAgentOwned },
+function evict({ evicted, rehydrating }: WcvBrowserRegistry, tab: WcvTabEntry): void {
+  const { tabKey, partition, hubSenderId, parentWindow, everAgentOwned, snapshot } = tab;
+  const history = captureHistory(tab.guest);
+  evicted.set(tabKey, {
+    ...{ lastUrl: snapshot.url, lastTitle: snapshot.title, everAgentOwned },
+    ...{ partition, hubSenderId, parentWindow },
     ...(history && { history }),
   });
-  registry.dispose(tabKey, false);
-}
-
-export function hasEvicted(registry: WcvBrowserRegistry, tabKey: string, senderId?: number) {
-  const evicted = registry.evicted.get(tabKey);
-  return evicted !== undefined && (senderId === undefined || evicted.hubSenderId === senderId);
-}
-
-export function getEvictedSenderId(registry: WcvBrowserRegistry, tabKey: string) {
-  return registry.evicted.get(tabKey)?.hubSenderId;
+  rehydrating.delete(tabKey);
+  tab.end('disposed');
 }
 
 /** Makes an evicted tab anew, hidden. Whoever asks meanwhile gets the same one. */
-export async function rehydrateEvicted(
+export async function bringBack(
   registry: WcvBrowserRegistry,
   window: HubWindow,
   hubSender: WebContents,
   tabKey: string,
 ): Promise<WcvTabSnapshot | null> {
-  const { rehydrating } = registry;
+  const { rehydrating, evicted } = registry;
   const underWay = rehydrating.get(tabKey);
   if (underWay) return underWay;
-  const evicted = registry.evicted.get(tabKey);
-  if (evicted?.hubSenderId !== hubSender.id) return null;
-  const { partition, url, title } = evicted;
-  const request = { tabKey, partition, initialUrl: url, title };
-  const tab = registry.acquire(window, hubSender, request);
+  const memory = evicted.get(tabKey);
+  if (memory?.hubSenderId !== hubSender.id) return null;
+  const { partition } = memory;
+  const tab = registry.acquire(window, hubSender, { tabKey, partition });
   rehydrating.set(tabKey, tab);
   try {
     return await tab;
@@ -96,18 +85,43 @@ export async function rehydrateEvicted(
   }
 }
 
-export function computeGuestMemoryBytes(
+/** Brings an evicted tab back and shows it, unless the page wants something else by then. */
+export async function bringBackAndShow(
   registry: WcvBrowserRegistry,
-  guests: GuestProcess[],
-  metrics: ProcessMetric[] = readMetrics(registry),
-): Map<number, number> {
-  return computeGuestMemoryBytesByWebContentsId(guests, metrics);
+  window: HubWindow,
+  hubSender: WebContents,
+  tabKey: string,
+  slot: Rectangle,
+  options?: WcvBoundsOptions,
+): Promise<WcvTabSnapshot | null> {
+  if (!registry.hasEvicted(tabKey, hubSender.id)) return null;
+  const pane = registry.paneOf(window);
+  const { resetEpoch } = pane;
+  pane.requestedKey = tabKey;
+  pane.hideShown();
+
+  const snapshot = await registry.rehydrateEvicted(window, hubSender, tabKey);
+  const tab = registry.getEntry(tabKey);
+  if (!snapshot || tab?.webContentsId !== snapshot.webContentsId) return null;
+  if (window.isDestroyed() || hubSender.isDestroyed()) {
+    registry.dispose(tabKey);
+    return null;
+  }
+  const isWanted = pane.requestedKey === tabKey;
+  if (isWanted && pane.resetEpoch === resetEpoch) {
+    const [place, more] = newestPlace(tab) ?? [slot, options];
+    return registry.show(tabKey, place, window, more);
+  }
+  // A newer request for the same tab shows it itself.
+  if (isWanted) pane.layOut();
+  else registry.hide(tabKey);
+  return null;
 }
 
-function readMetrics({ options }: WcvBrowserRegistry): ProcessMetric[] {
-  try {
-    return options.getAppMetrics();
-  } catch {
-    return [];
-  }
+/** Where the page has put the tab since it was made. It won't say so again. */
+function newestPlace(tab: WcvTabEntry): [Rectangle, WcvBoundsOptions] | undefined {
+  const { boundsDip, contentSizeDip, slide } = tab;
+  if (!boundsDip) return undefined;
+  const { width: contentWidth, height: contentHeight } = contentSizeDip ?? boundsDip;
+  return [boundsDip, { contentWidth, contentHeight, isTransitioning: slide.isOn }];
 }

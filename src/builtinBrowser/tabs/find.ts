@@ -1,7 +1,5 @@
-/** Searches in a tab's page. The Hub page names each with a token of its own. */
 import type { FindInPageOptions, Result } from 'electron';
 import { isGuestAgentControlled } from '../../guest/agentControl.ts';
-import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import type { WcvFindResult } from './messages.ts';
 import type { WcvTabEntry } from './tab.ts';
 
@@ -9,77 +7,68 @@ const MAX_TRACKED_FIND_TOKENS_PER_TAB = 64;
 
 export type WcvStopFindAction = 'clearSelection' | 'keepSelection' | 'activateSelection';
 
-export function find(
-  registry: WcvBrowserRegistry,
-  tabKey: string,
-  text: string,
-  { forward, findNext, matchCase }: Required<FindInPageOptions>,
-  token: number,
-): void {
-  const entry = registry.entries.get(tabKey);
-  if (!entry || entry.crashed || entry.guest.isDestroyed() || isAgentsTab(entry)) return;
-  const { findTokensByEntry, inFlightFindTokenByEntry } = registry;
-  if (!findTokensByEntry.has(entry)) findTokensByEntry.set(entry, new Map());
-  inFlightFindTokenByEntry.set(entry, token);
-  let requestId: number;
-  let isStillWanted = false;
-  try {
-    requestId = entry.guest.findInPage(text, { forward, findNext, matchCase });
-    isStillWanted = inFlightFindTokenByEntry.get(entry) === token;
-  } finally {
-    inFlightFindTokenByEntry.delete(entry);
+/** Searches in a tab's page. The Hub page names each with a token of its own. */
+export class TabSearches {
+  readonly #tab: WcvTabEntry;
+  /** By the engine's request ids. None: nothing was searched since the last stop, navigation or crash. */
+  #tokens: Map<number, number> | undefined;
+  /** Of the search that begins right now: its first results may come before its id is known. */
+  #beginning: number | undefined;
+
+  constructor(tab: WcvTabEntry) {
+    this.#tab = tab;
   }
-  const tokens = findTokensByEntry.get(entry);
-  if (!isStillWanted || !tokens) return;
-  const [oldest] = tokens.keys();
-  if (!tokens.has(requestId) && tokens.size >= MAX_TRACKED_FIND_TOKENS_PER_TAB) {
-    tokens.delete(oldest!);
+
+  get isActive(): boolean {
+    return this.#tokens !== undefined;
   }
-  tokens.set(requestId, token);
-}
 
-/** Highlights may not get into an agent's pictures. */
-const isAgentsTab = ({ isAgentStepActive, webContentsId }: WcvTabEntry) =>
-  isAgentStepActive || isGuestAgentControlled(webContentsId);
+  find(text: string, options: Required<FindInPageOptions>, token: number): void {
+    const { guest, crashed } = this.#tab;
+    if (crashed || guest.isDestroyed() || this.#isAgents) return;
+    const { forward, findNext, matchCase } = options;
+    const tokens = this.#tokens ?? new Map<number, number>();
+    this.#tokens = tokens;
+    this.#beginning = token;
+    try {
+      const requestId = guest.findInPage(text, { forward, findNext, matchCase });
+      const [oldest] = tokens.keys();
+      if (!tokens.has(requestId) && tokens.size >= MAX_TRACKED_FIND_TOKENS_PER_TAB) {
+        tokens.delete(oldest!);
+      }
+      tokens.set(requestId, token);
+    } finally {
+      this.#beginning = undefined;
+    }
+  }
 
-/** What the engine found, under the token of the search. Nothing if nobody waits for it. */
-export function resolveFindResult(
-  registry: WcvBrowserRegistry,
-  entry: WcvTabEntry,
-  { requestId, activeMatchOrdinal, matches, finalUpdate }: Result,
-): WcvFindResult | undefined {
-  if (isAgentsTab(entry)) return undefined;
-  const token =
-    registry.findTokensByEntry.get(entry)?.get(requestId) ??
-    registry.inFlightFindTokenByEntry.get(entry);
-  if (token === undefined) return undefined;
-  return {
-    requestId: token,
-    activeMatchOrdinal: activeMatchOrdinal || 0,
-    matches: matches || 0,
-    finalUpdate,
-  };
-}
+  /** What the engine found, under the token of the search. Nothing if nobody waits for it. */
+  resultOf(found: Result): WcvFindResult | undefined {
+    const { requestId, activeMatchOrdinal, matches, finalUpdate } = found;
+    const token = this.#tokens?.get(requestId) ?? this.#beginning;
+    if (token === undefined || this.#isAgents) return undefined;
+    return {
+      requestId: token,
+      activeMatchOrdinal: activeMatchOrdinal || 0,
+      matches: matches || 0,
+      finalUpdate,
+    };
+  }
 
-/** Works whoever drives the tab, so that an agent's step can clear the highlights. */
-export function stopFind(
-  registry: WcvBrowserRegistry,
-  tabKey: string,
-  action: WcvStopFindAction,
-): void {
-  const entry = registry.entries.get(tabKey);
-  if (!entry) return;
-  registry.clearFindTokens(entry);
-  if (!entry.crashed && !entry.guest.isDestroyed()) entry.guest.stopFindInPage(action);
-}
+  /** Works whoever drives the tab, so that an agent's step can clear the highlights. */
+  stop(action: WcvStopFindAction): void {
+    const { guest, crashed } = this.#tab;
+    this.forget();
+    if (!crashed && !guest.isDestroyed()) guest.stopFindInPage(action);
+  }
 
-/** Whether the tab ran a search since its last stop, navigation or crash. */
-export function hasActiveFind(registry: WcvBrowserRegistry, tabKey: string): boolean {
-  const entry = registry.entries.get(tabKey);
-  return entry !== undefined && registry.findTokensByEntry.has(entry);
-}
+  forget(): void {
+    this.#tokens = undefined;
+    this.#beginning = undefined;
+  }
 
-export function clearFindTokens(registry: WcvBrowserRegistry, entry: WcvTabEntry): void {
-  registry.findTokensByEntry.delete(entry);
-  registry.inFlightFindTokenByEntry.delete(entry);
+  /** Highlights may not get into an agent's pictures. */
+  get #isAgents(): boolean {
+    return this.#tab.isAgentStepActive || isGuestAgentControlled(this.#tab.webContentsId);
+  }
 }

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import type { WebSource } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
 
@@ -16,15 +18,22 @@ test('a tab fills its window as long as the user has it, and leaves quietly with
   const { guest, view } = entry;
   const news: boolean[] = [];
   registry.onHtmlFullscreenChanged((_entry, entered) => news.push(entered));
-  const asked = t.mock.method(registry, 'requestGuestExitDomFullscreen', () => {});
+  const asked = t.mock.method(guest, 'executeJavaScriptInIsolatedWorld', async () => {});
   /** What listeners heard, and how often the page was asked to leave. */
   const outcome = () => {
-    const times = asked.mock.callCount();
+    const times = asked.mock.calls.filter(({ arguments: [, scripts = []] }) =>
+      scripts.some(({ code }: WebSource) => code.includes('exitFullscreen')),
+    ).length;
     asked.mock.resetCalls();
     return [news.splice(0), times];
   };
   const enter = () => guest.emit('enter-html-full-screen');
+  /** A page that loads is asked afterwards. */
+  const loaded = async () => {
+    while (guest.isLoading()) await setImmediate();
+  };
 
+  await loaded();
   enter();
   assert.deepEqual(outcome(), [[], 1], 'nobody sees it');
   show('a');
@@ -43,6 +52,7 @@ test('a tab fills its window as long as the user has it, and leaves quietly with
   await guest.loadURL('data:text/html,next');
   assert.deepEqual(outcome(), [[true, false], 0]);
 
+  await loaded();
   controller.setPortalOverlayOpen(window, true);
   enter();
   assert.deepEqual([outcome()[1], entry.htmlFullscreen], [1, false], 'something covers it');

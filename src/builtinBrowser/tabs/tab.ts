@@ -1,12 +1,27 @@
-/** What the registry keeps of each tab. */
+/** A living tab, and what is known of one that isn't. */
 import type { NavigationEntry, Rectangle, Size, WebContents, WebContentsView } from 'electron';
-import type { HubWindow } from '../../windows/registry.ts';
+import { deviceChooserController } from '../../guest/devices/deviceChooser.ts';
+import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
+import { guestPromptController } from '../../guest/prompts/guestPromptController.ts';
+import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
+import { getHubWebContents, type HubWindow } from '../../windows/registry.ts';
+import type { WcvBrowserRegistry } from '../browserRegistry.ts';
+import { removeFromWindow } from '../viewTree.ts';
+import { isNowhere, isWorthReturningTo } from './addresses.ts';
+import type { BrowserPane } from './browserPane.ts';
+import { ClipReveal } from './clipReveal.ts';
+import { hasArea } from './contentSize.ts';
+import { TabSearches } from './find.ts';
+import { leaveFullscreen } from './htmlFullscreen.ts';
+import {
+  WCV_GUEST_EVENT_CHANNEL,
+  type WcvGuestEvent,
+  type WcvGuestEventType,
+  type WcvTabSnapshot,
+} from './messages.ts';
+import { PaneSlide } from './paneSlide.ts';
 
-/** Size of a tab that never had a place in its window. */
-export const DEFAULT_HIDDEN_WCV_BOUNDS: Readonly<Rectangle> = {
-  ...{ x: 0, y: 0 },
-  ...{ width: 1280, height: 800 },
-};
+export { DEFAULT_HIDDEN_WCV_BOUNDS } from './contentSize.ts';
 
 export interface WcvAcquireRequest {
   /** Chosen by the Hub page: "builtin-browser:<conversation>:<tab>". */
@@ -18,53 +33,198 @@ export interface WcvAcquireRequest {
   title?: string;
 }
 
-/** A living tab. Only the registry writes it; others read it in place, and again after each wait. */
-export interface WcvTabEntry extends WcvAcquireRequest {
+/** What a tab keeps when its page is made anew. */
+export interface WcvTabMemory {
+  /** The last address worth returning to. */
+  lastUrl: string;
+  lastTitle: string;
+  everAgentOwned: boolean;
+}
+
+/** Only the registry and its modules write a tab; others read it in place, and again after each wait. */
+export class WcvTabEntry implements WcvTabMemory {
+  readonly registry: WcvBrowserRegistry;
+  readonly tabKey: string;
+  readonly partition: string;
   readonly view: WebContentsView;
   /** The tab's page. The view itself no longer knows it when it is gone. */
   readonly guest: WebContents;
   readonly webContentsId: number;
+  readonly searches: TabSearches;
+  readonly reveal: ClipReveal;
+  readonly slide: PaneSlide;
   parentWindow: HubWindow;
   /** The Hub page that owns the tab, and its id, which can't be read from a page that is gone. */
   hubSender: WebContents;
   hubSenderId: number;
   lastShownAt: number;
-  /** The last address worth returning to. */
   lastUrl: string;
   lastTitle: string;
 
   /** The window's one shown tab. */
-  visible: boolean;
+  visible = false;
   /** The place that the page last gave the tab, in whole DIP. */
   boundsDip?: Rectangle;
   /** What the view has now; absent when it must be sized again. */
   appliedBoundsDip?: Rectangle;
   lastNonZeroSize?: Size;
-  htmlFullscreen: boolean;
+  /** Three-layer windows: the size that the tab lays out at, which its place may crop. */
+  contentSizeDip?: Size;
+  htmlFullscreen = false;
 
   /** An agent keeps the tab: it is never evicted. */
-  pinned: boolean;
-  isAgentStepActive: boolean;
+  pinned = false;
+  isAgentStepActive = false;
   everAgentOwned: boolean;
-  remoteStreamActive: boolean;
-  remoteControlActive: boolean;
+  remoteStreamActive = false;
+  remoteControlActive = false;
 
   /** The renderer went away; the next navigation brings it back. */
-  crashed: boolean;
-  lastLoadError: WcvLoadError | null;
-  lastHttpResponseCode: number | null;
-  hasCommittedNonBlankNav: boolean;
-
-  /** Three-layer windows: the document may be shown. */
-  clipRevealReady: boolean;
-  clipRevealTimer?: NodeJS.Timeout;
-  /** The page moves its browser pane right now. */
-  isSlotTransitioning: boolean;
-  slotTransitionTimer?: NodeJS.Timeout;
-  /** The size that the tab lays out at, which its place may crop. */
-  contentSizeDip?: Size;
+  crashed = false;
+  lastLoadError: WcvLoadError | null = null;
+  lastHttpResponseCode: number | null = null;
+  hasCommittedNonBlankNav = false;
+  /** Its first page was blank, which must not stay in its history. */
+  beganBlank = false;
+  /** Somebody navigated it, perhaps while it was being set up. */
+  wasNavigated = false;
   /** Shown in a visible clip since it came into the window or crashed. */
-  shownInVisibleClip: boolean;
+  shownInVisibleClip = false;
+
+  #hasEnded = false;
+
+  constructor(
+    registry: WcvBrowserRegistry,
+    view: WebContentsView,
+    { tabKey, partition }: WcvAcquireRequest,
+    parentWindow: HubWindow,
+    hubSender: WebContents,
+    { lastUrl, lastTitle, everAgentOwned }: WcvTabMemory,
+  ) {
+    this.registry = registry;
+    this.tabKey = tabKey;
+    this.partition = partition;
+    this.view = view;
+    this.guest = view.webContents;
+    this.webContentsId = this.guest.id;
+    this.parentWindow = parentWindow;
+    this.hubSender = hubSender;
+    this.hubSenderId = hubSender.id;
+    this.lastShownAt = registry.now();
+    this.lastUrl = lastUrl;
+    this.lastTitle = lastTitle;
+    this.everAgentOwned = everAgentOwned;
+    this.searches = new TabSearches(this);
+    this.reveal = new ClipReveal(this);
+    this.slide = new PaneSlide(this);
+  }
+
+  /** The key still names this page. */
+  get isLive(): boolean {
+    return this.registry.getEntry(this.tabKey) === this && !this.guest.isDestroyed();
+  }
+
+  get pane(): BrowserPane {
+    return this.registry.paneOf(this.parentWindow);
+  }
+
+  /** The page has something to show. */
+  get isSound(): boolean {
+    return !this.crashed && !this.lastLoadError && !this.guest.isDestroyed();
+  }
+
+  get hasSlot(): boolean {
+    return hasArea(this.boundsDip);
+  }
+
+  /** What its page lays out at, unless it never had a place. */
+  get wantedSize(): Size | undefined {
+    return this.contentSizeDip ?? this.boundsDip;
+  }
+
+  get isShownInClip(): boolean {
+    const { visible, parentWindow, pane } = this;
+    return visible && !parentWindow.isDestroyed() && !!pane.clip && pane.shown === this;
+  }
+
+  /** Whether the Hub page must be see-through for the tab. */
+  get hasClipSurface(): boolean {
+    return this.htmlFullscreen || this.slide.isOn || this.hasSlot;
+  }
+
+  /** A remote viewer sees the tab, so it must go on painting while it is hidden. */
+  get isWatched(): boolean {
+    return this.remoteStreamActive && this.isSound;
+  }
+
+  /** The tab as it is now, or as it last was if its page is gone. */
+  get snapshot(): WcvTabSnapshot {
+    const guest = this.guest.isDestroyed() ? undefined : this.guest;
+    const url = guest && !this.lastLoadError ? guest.getURL() : '';
+    return {
+      tabKey: this.tabKey,
+      webContentsId: this.webContentsId,
+      url: isWorthReturningTo(url) ? url : this.lastUrl,
+      title: guest?.getTitle() || this.lastTitle,
+      canGoBack: guest?.navigationHistory.canGoBack() ?? false,
+      canGoForward: guest?.navigationHistory.canGoForward() ?? false,
+      isLoading: guest?.isLoading() ?? false,
+      visible: this.visible,
+      pinned: this.pinned,
+      crashed: this.crashed,
+      remoteStreamActive: this.remoteStreamActive,
+      remoteControlActive: this.remoteControlActive,
+      lastHttpResponseCode: this.lastHttpResponseCode,
+      lastLoadError: this.lastLoadError,
+    };
+  }
+
+  /** Somebody else is about to navigate the tab, and wins over what it was set up to load. */
+  noteNavigation(url: string): void {
+    this.searches.forget();
+    this.wasNavigated = true;
+    if (isNowhere(url)) return;
+    this.lastUrl = url;
+    this.reveal.expect();
+  }
+
+  /** Tells the tab's owner. What the event itself says of the tab beats the snapshot. */
+  tell(type: WcvGuestEventType, details: object = {}): void {
+    if (this.hubSender.isDestroyed()) return;
+    const event: WcvGuestEvent = { type, ...this.snapshot, ...details };
+    this.hubSender.send(WCV_GUEST_EVENT_CHANNEL, event);
+  }
+
+  /** Closes the page, unless it has gone by itself. */
+  end(reason: string): void {
+    const { registry, tabKey, webContentsId, guest, parentWindow, pane, visible } = this;
+    if (this.#hasEnded) return;
+    this.#hasEnded = true;
+    const wasSeen = visible || this.remoteStreamActive;
+    const hadKeyboard = guest.isDestroyed() ? visible && pane.isFocused : guest.isFocused();
+    this.searches.forget();
+    this.reveal.forget();
+    this.slide.set(false);
+    this.remoteStreamActive = false;
+    this.remoteControlActive = false;
+    if (pane.clip) this.visible = false;
+    if (this.htmlFullscreen) leaveFullscreen(this, false);
+    this.visible = false;
+
+    guestPromptController.cancelForGuest(webContentsId);
+    dismissNativeGuestPopups(guest);
+    registry.options.dialogController.disposeGuest(guest);
+    removeFromWindow(this);
+    if (registry.getEntry(tabKey) === this) registry.entries.delete(tabKey);
+    registry.byWebContentsId.delete(webContentsId);
+    guestWebMcpController.noteGuestDisposed(webContentsId);
+    if (!guest.isDestroyed()) guest.close();
+    deviceChooserController.cancelForGuest(webContentsId);
+    // Else nobody would have it.
+    if (hadKeyboard) getHubWebContents(parentWindow)?.focus();
+    pane.layOut();
+    if (wasSeen) pane.tell(reason);
+  }
 }
 
 /** The last failure of the main frame. */
@@ -75,14 +235,11 @@ export interface WcvLoadError {
 }
 
 /** What remains of a tab whose page was closed to save memory. */
-export interface WcvEvictedTab {
-  url: string;
-  title: string;
+export interface WcvEvictedTab extends WcvTabMemory {
   partition: string;
   hubSenderId: number;
   parentWindow: HubWindow;
   history?: WcvTabHistory;
-  everAgentOwned: boolean;
 }
 
 export interface WcvTabHistory {

@@ -64,7 +64,7 @@ test('parked tabs lie below the curtain, the watched ones above the others', asy
   registry.show('c', SLOT, window);
   assert.equal(stackOf(registry, window), 'a b s curtain c hub');
   assert.equal(registry.show('unknown', SLOT, window), null);
-  assert.equal(registry.getVisibleEntryForWindow(window), undefined);
+  assert.equal(registry.paneOf(window).shown, undefined);
 });
 
 test('a parked tab keeps its size as far as the window allows', async () => {
