@@ -1,43 +1,67 @@
-import { session } from 'electron';
+import { createHash } from 'node:crypto';
+import { type Session, session } from 'electron';
 import { fetchWithoutFollowing } from './fetchWithoutFollowing.ts';
 
 /** The statuses that browsers take for a redirect: 300, 304 and 305 are none. */
 const REDIRECT_STATUSES: readonly number[] = [301, 302, 303, 307, 308];
 
-/** Base URLs of the sidecars by the host of their `plugin://` addresses, in lower case. */
-const extensionAuthorities = new Map<string, string>();
+const MAX_LOGGED_ADDRESS = 500;
+/**
+ * How long a sidecar may take to begin its answer. The engine doesn't tell when the frame that asked has
+ * gone, and six requests that wait for news take all connections to a server.
+ */
+const ANSWER_WAIT_MS = 60_000;
 
-/** Sidecars that failed last time. Their pages may ask again and again. */
-const failing = new Set<string>();
+interface Sidecar {
+  url: string;
+  /** The last request failed, and was logged. */
+  isFailing: boolean;
+}
+
+/** By the host of their `plugin://` addresses, in lower case. */
+const sidecars = new Map<string, Sidecar>();
 
 /** Replaces the whole list. URL parsers lower-case hosts, so the page's spelling can't be kept. */
 export function setExtensionAuthorities(authorities: Readonly<Record<string, string>>): void {
-  extensionAuthorities.clear();
-  for (const [authority, sidecarUrl] of Object.entries(authorities)) {
-    extensionAuthorities.set(authority.toLowerCase(), sidecarUrl);
+  sidecars.clear();
+  for (const [authority, url] of Object.entries(authorities)) {
+    sidecars.set(authority.toLowerCase(), { url, isFailing: false });
   }
 }
 
 /** Shows a sidecar's own web server, on the loopback address, as `plugin://<authority>/…`. */
 export async function handlePluginRequest(request: Request): Promise<Response> {
   const { host, pathname, search } = new URL(request.url);
-  const sidecarUrl = extensionAuthorities.get(host.toLowerCase());
-  if (!sidecarUrl) return new Response(null, { status: 404 });
-  // Put together as text: a path that begins with two slashes would resolve to another host.
-  const target = new URL(sidecarUrl).origin + pathname + search;
+  const authority = host.toLowerCase();
+  const sidecar = sidecars.get(authority);
+  if (!sidecar) return new Response(null, { status: 404 });
+  const tooLate = new AbortController();
+  const timer = setTimeout(() => tooLate.abort(new Error('no answer in time')), ANSWER_WAIT_MS);
+  let address = sidecar.url;
   try {
-    // Cookies know no ports: in one session each sidecar would get, and replace, those of all others.
-    const cookies = session.fromPartition(`sidecar-${host.toLowerCase()}`);
-    const answer = await fetchWithoutFollowing(target, request, cookies);
-    failing.delete(sidecarUrl);
-    return pluginResponse(answer, target, request.url);
+    // Put together as text: a path that begins with two slashes would resolve to another host.
+    address = new URL(sidecar.url).origin + pathname;
+    const signal = AbortSignal.any([request.signal, tooLate.signal]);
+    const asked = new Request(request, { signal });
+    const answer = await fetchWithoutFollowing(address + search, asked, sessionOf(authority));
+    sidecar.isFailing = false;
+    return pluginResponse(answer, address + search, request.url);
   } catch (error) {
-    // Without the query, which can hold a token.
-    const address = target.replace(/\?.*/s, '').slice(0, 500);
-    if (!failing.has(sidecarUrl)) console.error(`Failed to proxy request to ${address}:`, error);
-    failing.add(sidecarUrl);
+    // Pages ask again and again. The query can hold a token.
+    if (!sidecar.isFailing) {
+      console.error(`Failed to proxy request to ${address.slice(0, MAX_LOGGED_ADDRESS)}:`, error);
+    }
+    sidecar.isFailing = true;
     return new Response(null, { status: 500 });
+  } finally {
+    clearTimeout(timer);
   }
+}
+
+/** Cookies know no ports: in one session each sidecar would get, and replace, those of all others. */
+function sessionOf(authority: string): Session {
+  const name = createHash('sha256').update(authority).digest('hex').slice(0, 16);
+  return session.fromPartition(`persist:sidecar-${name}`);
 }
 
 /** What the frame gets. It follows redirects itself, so that its relative links stay right. */

@@ -148,6 +148,35 @@ test('a large download streams', async () => {
   assert.ok(peak - before < size / 2, `grew by ${peak - before} bytes`);
 });
 
+test('each sidecar has cookies of its own, whatever its port', async () => {
+  const { port } = sidecar.address() as AddressInfo;
+  setExtensionAuthorities({ a: `http://127.0.0.1:${port}`, b: `http://127.0.0.1:${port}` });
+  const ask = async (name: string) =>
+    (await handlePluginRequest(new Request(`plugin://${name}/cookies`))).text();
+  assert.deepEqual([await ask('a'), await ask('a'), await ask('b')], ['', 'session=1', '']);
+});
+
+test('a sidecar that never answers holds no connection for ever', async (t) => {
+  const { port } = sidecar.address() as AddressInfo;
+  setExtensionAuthorities({ silent: `http://127.0.0.1:${port}` });
+  const log = t.mock.method(console, 'error', () => {});
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let closed = 0;
+  const asked = new Promise<void>((resolve) => {
+    answers['/silent'] = (request) => {
+      request.socket.on('close', () => closed++);
+      resolve();
+    };
+  });
+  const answer = handlePluginRequest(new Request('plugin://silent/silent?token=secret'));
+  await asked;
+  t.mock.timers.tick(60_000);
+  t.mock.timers.reset();
+  assert.equal((await answer).status, 500);
+  while (!closed) await new Promise(setImmediate);
+  assert.doesNotMatch(String(log.mock.calls[0]?.arguments), /secret/);
+});
+
 test('cookies go only where the asking origin is the same', async () => {
   const { port } = sidecar.address() as AddressInfo;
   const ask = async (headers: Record<string, string>) =>
