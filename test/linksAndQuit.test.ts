@@ -53,6 +53,8 @@ test('the quit shortcut asks first, and "Cancel" keeps the application running',
   assert.equal((await hub.ask('windows')).length, 1);
   await hub.ask('press', 'Control+Q');
   await question();
+  await hub.ask('press', 'Control+Q');
+  assert.equal((await hub.ask('boxes')).length, 1);
   await hub.ask('answerBox', 'Quit');
   assert.equal(await hub.ended(), 0);
 });

@@ -18,14 +18,18 @@ import { restartAfterQuit } from './updates/restartAfterQuit.ts';
 
 const QUIT_BUTTON = 1;
 
-/** Asks the user, and goes on running meanwhile. Without a window there is nobody to ask. */
+let isAsking = false;
+
+/** Asks the user, once, and goes on running meanwhile. Without a window there is nobody to ask. */
 export async function confirmQuit(): Promise<void> {
   setShowQuitConfirmation(false);
+  if (isAsking) return;
   const windows = getHubWindows();
   const focused = getFocusedHubWindow();
   const parent = windows.find((window) => window === focused) ?? windows[0];
   if (!parent) return;
-  const { response } = await dialog.showMessageBox(parent, {
+  isAsking = true;
+  const question = dialog.showMessageBox(parent, {
     type: 'question',
     title: 'Confirm Quit',
     message: 'Are you sure you want to quit?',
@@ -33,6 +37,9 @@ export async function confirmQuit(): Promise<void> {
     buttons: ['Cancel', 'Quit'],
     defaultId: QUIT_BUTTON,
     cancelId: 0,
+  });
+  const { response } = await question.finally(() => {
+    isAsking = false;
   });
   if (response === QUIT_BUTTON) app.quit();
 }

@@ -98,6 +98,9 @@ function tokenIn(body: string): string | undefined {
 /** Whether a segment of a URL's fragment holds a bootstrap token. */
 export const isTokenSegment = (segment: string) => segment === 't' || segment.startsWith('t=');
 
+export const hasBootstrapToken = (url: string) =>
+  URL.parse(url)?.hash.slice(1).split('&').some(isTokenSegment) ?? false;
+
 /** Replaces the fragment's token, or removes it when none is given. */
 export function withBootstrapTokenFragment(urlString: string, bootstrapToken?: string): string {
   const url = URL.parse(urlString);

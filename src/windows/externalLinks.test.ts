@@ -32,12 +32,14 @@ test('opens the escaped form, and logs no more of a URL than its scheme', async 
   await openExternalSafely('https://example.com/secret', 'confirmed');
   await openExternalSafely('smb://secret/share', 'confirmed');
   await openExternalSafely('secret', 'confirmed');
+  await openExternalSafely(`${'x'.repeat(1e6)}:`, 'unconfirmed');
   assert.deepEqual(
     warn.mock.calls.map((call) => call.arguments[0]),
     [
       '[externalUrl] Failed to open external URL with scheme "https" (TypeError)',
       '[externalUrl] Blocked external URL with scheme "smb"',
       '[externalUrl] Blocked external URL with scheme "<invalid>"',
+      `[externalUrl] Blocked external URL with scheme "${'x'.repeat(100)}"`,
     ],
   );
 });

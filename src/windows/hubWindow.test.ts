@@ -10,6 +10,7 @@ import {
   getLastFocusedLocalHubWindow,
   hasCustomWindowControls,
 } from './registry.ts';
+import { shortcutKey } from './shortcuts.ts';
 
 const PAGE = 'data:text/html,<title>Hub</title>';
 
@@ -88,4 +89,20 @@ test('a window for another server follows its own rules', async (t) => {
   assert.deepEqual(outside, links);
   assert.doesNotMatch(JSON.stringify(log.mock.calls), /secret/);
   await closeAll();
+});
+
+test('shortcuts lie on the same keys on keyboards of other scripts', () => {
+  const cases: [key: string, code: string, meant: string][] = [
+    ['Q', 'KeyQ', 'q'],
+    ['a', 'KeyQ', 'a'],
+    ['\u0439', 'KeyQ', 'q'],
+    ['\u0422', 'KeyN', 'n'],
+    ['\u0636', 'KeyQ', 'q'],
+    [';', 'KeyQ', 'q'],
+    ['/', 'KeyQ', 'q'],
+    ["'", 'KeyQ', "'"],
+    ['\u0131', 'KeyR', '\u0131'],
+    ['Enter', 'Enter', 'enter'],
+  ];
+  for (const [key, code, meant] of cases) assert.equal(shortcutKey({ key, code }), meant, key);
 });

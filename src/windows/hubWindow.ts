@@ -18,9 +18,9 @@ import { DEV_URL } from '../util/runMode.ts';
 import { CUSTOM_WINDOW_CONTROLS_ARG, isRemotePage } from './bridge/pageArguments.ts';
 import { bringIntoDock, startInactive } from './dock.ts';
 import { attachLoadingOverlay } from './loadingOverlay.ts';
-import { guardNavigation, type NavigationPolicy } from './navigationGuard.ts';
+import { guardNavigation, localNavigation, type NavigationPolicy } from './navigationGuard.ts';
 import { loadHubWindowUrl, resolveCurrentHubUrl } from './pageLoading.ts';
-import { reloadAfterCrash } from './pageRecovery.ts';
+import { makeReloadable, reloadAfterCrash } from './pageRecovery.ts';
 import {
   announceFocusChange,
   forgetWindowPages,
@@ -124,28 +124,31 @@ export function createWindow(
     if (!window.isDestroyed()) window.setTitle(shorten(title) + titleSuffix);
   });
   window.once('closed', () => closeViews(window, record));
-  guardNavigation(window, contents, navigationPolicy);
+  if (navigationPolicy) guardNavigation(contents, navigationPolicy);
+  else guardNavigation(contents, localNavigation(window), (address) => openSibling(address, store));
   // A page that asks before it is left would stay on a server that is gone, in a window that can't close.
   contents.on('will-prevent-unload', (event) => event.preventDefault());
   logLoadFailures(contents);
   attachLoadingOverlay(window, theme.foreground, theme.background);
+  // Other servers sign their pages in by other means than a token of the local one.
+  const skipBootstrapMint = partition !== undefined || navigationPolicy !== undefined;
+  const load = (address: string) => loadHubWindowUrl(window, address, { skipBootstrapMint });
+  // The server may have moved since the page came.
+  const currentUrl = skipBootstrapMint ? (address: string) => address : resolveCurrentHubUrl;
+  const reload = options.reload ?? ((address) => void load(currentUrl(address)));
+  reloadAfterCrash(contents, (current) => reload(current || url));
   registerKeybindings(window, {
     createNewWindow: options.onNewWindow ?? (() => openSibling(url, store)),
     onQuitRequested: () => {
       setShowQuitConfirmation(true);
       app.quit();
     },
+    reload: makeReloadable(contents, reload, currentUrl),
   });
   if (store) keepHubZoom(contents, store);
   zoomByWheel(window);
   if (showsLater) showAfterLoad(window, contents);
 
-  // Other servers sign their pages in by other means than a token of the local one.
-  const skipBootstrapMint = partition !== undefined || navigationPolicy !== undefined;
-  const load = (address: string) => loadHubWindowUrl(window, address, { skipBootstrapMint });
-  // The server may have moved since the page came.
-  const reload = options.reload ?? ((address) => void load(resolveCurrentHubUrl(address)));
-  reloadAfterCrash(contents, (current) => reload(current || url));
   void load(url);
   return window;
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
-import { BrowserWindow } from 'electron';
+import { BrowserWindow, webContents } from 'electron';
 import { checkNoPageIsLeft, startShell } from '../../test/shell.ts';
 import { attachLoadingOverlay } from './loadingOverlay.ts';
 
@@ -11,6 +11,8 @@ before(async () => {
 });
 after(() => stop());
 
+const limited = { timeout: 20_000 };
+
 function openWindow() {
   const window = new BrowserWindow({ width: 900, height: 600 });
   attachLoadingOverlay(window, '#FAFAFA', '#131313');
@@ -18,7 +20,7 @@ function openWindow() {
   return { window, overlay: children.at(-1), page: window.webContents, views: children.length };
 }
 
-test('the overlay covers the window until the first load that succeeds', async () => {
+test('the overlay covers the window until the first load that succeeds', limited, async () => {
   const { window, overlay, page, views } = openWindow();
   // The engine's own page finishes too.
   const finished = once(page, 'did-finish-load');
@@ -32,6 +34,8 @@ test('the overlay covers the window until the first load that succeeds', async (
 
   await page.loadURL('data:text/html,ready');
   assert.equal(window.contentView.children.length, views - 1);
+  // The overlay has a page of its own, which goes with it.
+  while (webContents.getAllWebContents().length > 1) await new Promise(setImmediate);
   await page.loadURL('data:text/html,again');
   window.destroy();
   await checkNoPageIsLeft();

@@ -10,40 +10,46 @@ export interface NavigationPolicy {
   openOutside(url: string, contents: WebContents): void;
 }
 
-const defaultPolicy: NavigationPolicy = {
-  allowsNavigation: (url, contents) => isSameOrigin(url, contents.getURL()),
+/** Keeps a page of the local server there. */
+export const localNavigation = (window: HubWindow): NavigationPolicy => ({
+  allowsNavigation: (url, contents) =>
+    isSameOrigin(url, contents.getURL()) || belongsToServer(window, contents, url),
   openOutside: (url) => void openExternalSafely(url, 'unconfirmed'),
-};
+});
 
 /** Frames in the page may open windows without a click, each a tab of the user's browser. */
 const MAX_OPENED = 10;
-const OPENED_PERIOD_MS = 10_000;
+const OPENED_PERIOD_MS = 60_000;
 
-/** Keeps a Hub page on its own server: all else opens outside, and never in a second window. */
+/**
+ * Keeps a Hub page where its policy lets it: all else opens outside. A link to a page of its own that is to
+ * get a new window gets a Hub window, if there is `openWindow`: only those are signed in.
+ */
 export function guardNavigation(
-  window: HubWindow,
   contents: WebContents,
-  policy: NavigationPolicy = defaultPolicy,
+  policy: NavigationPolicy,
+  openWindow?: (url: string) => void,
 ): void {
   let opened: number[] = [];
-  const openOutside = (url: string) => {
+  const openOutside = (url: string, open = policy.openOutside) => {
     const now = performance.now();
     opened = opened.filter((time) => now - time < OPENED_PERIOD_MS);
-    if (opened.push(now) > MAX_OPENED) return;
+    if (opened.length >= MAX_OPENED) return;
+    opened.push(now);
     try {
-      policy.openOutside(url, contents);
+      open(url, contents);
     } catch (error) {
       console.error('openOutside failed:', error);
     }
   };
   const allows = (url: string) => {
     try {
-      if (policy.allowsNavigation(url, contents)) return true;
+      return policy.allowsNavigation(url, contents);
     } catch (error) {
       // Without the address, which can carry tokens.
       console.error('allowsNavigation failed:', error);
+      return false;
     }
-    return policy === defaultPolicy && belongsToServer(window, contents, url);
   };
   const guard = (event: { url: string; isMainFrame: boolean; preventDefault(): void }) => {
     // Redirects of frames inside the page are reported as well.
@@ -53,8 +59,10 @@ export function guardNavigation(
   };
   contents.on('will-navigate', guard);
   contents.on('will-redirect', guard);
-  contents.setWindowOpenHandler(({ url }) => {
-    openOutside(url);
+  contents.setWindowOpenHandler(({ url, referrer }) => {
+    // Frames of others have no say in what a Hub window shows.
+    const isOwn = isSameOrigin(referrer.url, contents.getURL()) && allows(url);
+    openOutside(url, isOwn ? openWindow : undefined);
     return { action: 'deny' };
   });
 }

@@ -11,12 +11,8 @@ import { DEV_URL } from '../util/runMode.ts';
 import { isSameOrigin } from './externalLinks.ts';
 import { getHubWebContents, type HubWindow, hubWindowRecord } from './registry.ts';
 
-/**
- * A load is begun again that often: a change of network breaks it off, loopback or not, and a user who
- * reloads the old page meanwhile cuts it off.
- */
-const MAX_RETRIES = 20;
-const RETRY_PAUSE_MS = 250;
+/** A change of network breaks every load off, loopback or not, and seldom comes alone. */
+const RETRY_PAUSES_MS = [250, 500, 1000, 2000, 4000, 8000];
 
 export interface LoadOptions {
   /** The page signs in by other means than a token of the local server. */
@@ -43,43 +39,43 @@ export async function loadHubWindowUrl(
   }
   record.isBootstrapping = true;
   try {
-    for (let retries = 0; retries <= MAX_RETRIES; retries++) {
+    for (let tries = 0; ; tries++) {
       const token = await mintActiveLsBootstrapToken();
       if (navigation !== record.navigations || window.isDestroyed()) return;
       const signedIn = withBootstrapTokenFragment(url, token);
       console.log(`[AuthBootstrap] Loading Hub window URL: ${redactUrlTokens(signedIn)}`);
-      const outcome = await load(window, signedIn);
-      if (outcome === 'loaded') return;
-      await pause(RETRY_PAUSE_MS);
-      const page = navigation === record.navigations && getHubWebContents(window);
-      if (!page || page.isDestroyed() || getActiveLsBaseUrl() !== base) return;
-      if (outcome === 'aborted' && isSameOrigin(page.getURL(), url)) return;
+      const hasFailed = await load(window, signedIn);
+      const retryPause = RETRY_PAUSES_MS[tries];
+      if (!hasFailed || retryPause === undefined) return;
+      await pause(retryPause, undefined, { ref: false });
+      // Whoever brings a server back loads the page too.
+      if (navigation !== record.navigations || window.isDestroyed()) return;
+      if (getActiveLsBaseUrl() !== base) return;
     }
   } finally {
     if (navigation === record.navigations) record.isBootstrapping = false;
   }
 }
 
-type Outcome = 'loaded' | 'failed' | 'aborted';
-
-async function load(window: HubWindow, url: string): Promise<Outcome> {
+/** Resolves to whether the load has failed. One that was given up for another hasn't. */
+async function load(window: HubWindow, url: string): Promise<boolean> {
   const contents = getHubWebContents(window);
   const record = hubWindowRecord(window);
-  if (!contents || contents.isDestroyed() || !record) return 'failed';
+  if (!contents || contents.isDestroyed() || !record) return false;
   const origin = URL.parse(url)?.origin;
   if (origin && origin !== 'null') record.expectedOrigin = origin;
   try {
     await navigate(contents, url);
   } catch (error) {
     const { code, errno, message } = error as { code?: string; errno?: number; message: string };
-    if (code === 'ERR_ABORTED' || errno === -3) return 'aborted';
-    if (window.isDestroyed() || contents.isDestroyed()) return 'failed';
+    if (code === 'ERR_ABORTED' || errno === -3) return false;
+    if (window.isDestroyed() || contents.isDestroyed()) return false;
     // With a code the engine's message repeats the whole address.
     const reason = code ? `${code} (${errno})` : message;
     console.error(`[HubWindow] loadURL failed for ${redactUrlTokens(url)}: ${reason}`);
-    return 'failed';
+    return true;
   }
-  return 'loaded';
+  return false;
 }
 
 /** Loads an address from its server again, whatever the page shows. Rejects as the engine does. */

@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { hasBootstrapToken } from '../languageServer/bootstrapToken.ts';
 
 const MAX_RELOADS = 3;
 /** A page that ran this long since its last crash may crash as often again. */
@@ -22,4 +23,28 @@ export function reloadAfterCrash(contents: WebContents, load: (url: string) => v
       if (!contents.isDestroyed()) load(contents.getURL());
     });
   });
+}
+
+/**
+ * Lets a Hub page reload at any time. Before it has signed in with its one-time token, or once its server
+ * has moved, that takes a load from the beginning. Returns what reloads it.
+ */
+export function makeReloadable(
+  contents: WebContents,
+  load: (url: string) => void,
+  currentUrl: (url: string) => string,
+): (ignoringCache: boolean) => void {
+  const isOutdated = (url: string) => hasBootstrapToken(url) || currentUrl(url) !== url;
+  contents.on('will-navigate', (event) => {
+    const { url, isMainFrame } = event;
+    if (!isMainFrame || url !== contents.getURL() || !isOutdated(url)) return;
+    event.preventDefault();
+    load(url);
+  });
+  return (ignoringCache) => {
+    const url = contents.getURL();
+    if (isOutdated(url)) load(url);
+    else if (ignoringCache) contents.reloadIgnoringCache();
+    else contents.reload();
+  };
 }

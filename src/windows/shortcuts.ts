@@ -1,9 +1,23 @@
-import { app, type BaseWindow } from 'electron';
+import { app, type BaseWindow, type Input } from 'electron';
 import { getHubWebContents } from './registry.ts';
 
 export interface HubWindowActions {
   createNewWindow(): void;
   onQuitRequested(): void;
+  reload(ignoringCache: boolean): void;
+}
+
+/** A letter of another script, and the signs that Hebrew and Greek keyboards have on letters' keys. */
+const OTHER_SCRIPT = /^[^\p{Script=Latin}\p{Script=Common}]/u;
+const SIGNS_ON_LETTERS = ['KeyQ/', 'KeyQ;', "KeyW'"];
+
+/**
+ * The key that a shortcut names, in lower case: keyboards of other scripts have shortcuts where Latin ones
+ * have their letters.
+ */
+export function shortcutKey({ key, code }: Pick<Input, 'key' | 'code'>): string {
+  const isOther = OTHER_SCRIPT.test(key) || SIGNS_ON_LETTERS.includes(code + key);
+  return (isOther ? code.replace('Key', '') : key).toLowerCase();
 }
 
 /** Keys that a Hub window takes before its page and the menu see them. */
@@ -13,9 +27,7 @@ export function registerKeybindings(window: BaseWindow, actions: HubWindowAction
   page?.on('before-input-event', (event, input) => {
     const { type, meta, control, shift, alt } = input;
     if (type !== 'keyDown') return;
-    // Keyboards of other scripts have the menu's shortcuts on the same keys. AltGr types characters.
-    const isLatin = /^[a-z]$/i.test(input.key) || alt || input.modifiers?.includes('altgr');
-    const key = (isLatin ? input.key : input.code.replace('Key', '')).toLowerCase();
+    const key = shortcutKey(input);
     const isCommand = isMac ? meta : control;
     const take = (action: () => void) => {
       event.preventDefault();
@@ -25,7 +37,7 @@ export function registerKeybindings(window: BaseWindow, actions: HubWindowAction
     if (isCommand && shift && key === 'n') take(actions.createNewWindow);
     if (isCommand && key === 'q') take(actions.onQuitRequested);
     if (!app.isPackaged && !isMac && control && !alt && key === 'r') {
-      take(() => (shift ? page.reloadIgnoringCache() : page.reload()));
+      take(() => actions.reload(shift));
     }
   });
 }

@@ -33,4 +33,11 @@ test('a page that ends its load keeps a zoom that is still being stored', async 
   assert.equal(stored.zoomLevel, '-0.5');
   page.emit('did-finish-load');
   assert.equal(level, -0.5);
+
+  // The key was held for some seconds: the level stops where pages get no smaller.
+  for (let i = 0; i < 60; i++) await applyHubWindowZoom(window, 'out');
+  const smallest = level;
+  assert.ok(smallest > -8);
+  await applyHubWindowZoom(window, 'in');
+  assert.equal(level, smallest + 0.5);
 });

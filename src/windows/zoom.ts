@@ -43,23 +43,21 @@ export function resolveHubZoomShortcutAction({
 export async function applyHubWindowZoom(
   window: BaseWindow | undefined,
   action: ZoomAction,
-  limit = limitZoomLevel,
 ): Promise<void> {
   const page = getHubWebContents(window);
   if (!page || page.isDestroyed()) return;
   const steps = { in: ZOOM_STEP, out: -ZOOM_STEP };
-  const level = limit(action === 'reset' ? 0 : (page.getZoomLevel() || 0) + steps[action]);
+  const level = limitZoomLevel(action === 'reset' ? 0 : (page.getZoomLevel() || 0) + steps[action]);
   page.setZoomLevel(level);
   if (store) await save(level, store);
 }
 
-export const limitZoomLevel = (level: number) =>
-  Math.min(Math.max(level, MIN_ZOOM_LEVEL), MAX_ZOOM_LEVEL);
+const limitZoomLevel = (level: number) => Math.min(Math.max(level, MIN_ZOOM_LEVEL), MAX_ZOOM_LEVEL);
 
 /** Ctrl and the mouse wheel only tell what the user wants: the engine leaves the zoom to us. */
 export function zoomByWheel(window: BaseWindow): void {
   getHubWebContents(window)?.on('zoom-changed', (_event, direction) => {
-    applyHubWindowZoom(window, direction, limitZoomLevel).catch(() => {});
+    applyHubWindowZoom(window, direction).catch(() => {});
   });
 }
 

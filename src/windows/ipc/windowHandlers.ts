@@ -1,9 +1,9 @@
 import type { IpcMainEvent, TitleBarOverlayOptions } from 'electron';
-import { isRemoteContents, remoteBackendOf } from '../backends.ts';
+import { remoteBackendOf } from '../backends.ts';
 import { getHubWebContents, hasCustomWindowControls } from '../registry.ts';
 import { isDebugConsoleEnabled } from '../windowControls.ts';
 import { titleBarOverlayHeight } from '../windowGeometry.ts';
-import { applyHubWindowZoom, limitZoomLevel, type ZoomAction } from '../zoom.ts';
+import { applyHubWindowZoom, type ZoomAction } from '../zoom.ts';
 import type { Handlers, SenderEvent } from './registerHandlers.ts';
 import { getTargetHubWindow, isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
 
@@ -38,11 +38,5 @@ function toggleDevTools(event: SenderEvent): void {
   if (page && !page.isDestroyed()) page.toggleDevTools();
 }
 
-/** All windows share one level, so an SSH page must not make the others unreadable. */
-function zoom({ sender }: IpcMainEvent, action: ZoomAction): Promise<void> {
-  return applyHubWindowZoom(
-    getTargetHubWindow(sender),
-    action,
-    isRemoteContents(sender) ? limitZoomLevel : undefined,
-  );
-}
+const zoom = ({ sender }: IpcMainEvent, action: ZoomAction) =>
+  applyHubWindowZoom(getTargetHubWindow(sender), action);

@@ -1,0 +1,123 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { BaseWindow, type WebContents, WebContentsView } from 'electron';
+import { opened } from '../../shell/testing/index.ts';
+import { checkNoPageIsLeft, startShell } from '../../test/shell.ts';
+import { setActiveLanguageServerAuth } from '../languageServer/endpoint.ts';
+import { createWindow } from './hubWindow.ts';
+import { makeReloadable } from './pageRecovery.ts';
+import { getHubWebContents, hubWindowRecord } from './registry.ts';
+
+const server = createServer((_request, response) =>
+  response.writeHead(200, { 'content-type': 'text/html' }).end('<a href=/linked>a link</a>'),
+);
+let address: string;
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+});
+after(async () => {
+  server.closeAllConnections();
+  server.close();
+  await stop();
+});
+
+async function until(condition: () => unknown): Promise<void> {
+  while (!condition()) await pause(5);
+}
+
+async function closeAll(): Promise<void> {
+  for (const window of BaseWindow.getAllWindows()) window.destroy();
+  await checkNoPageIsLeft();
+}
+
+/** A window on a local server whose page breaks off that many loads. */
+function openUnlucky(t: TestContext, failures: number) {
+  t.mock.method(console, 'log', () => {});
+  t.mock.method(console, 'error', () => {});
+  setActiveLanguageServerAuth({ port: 1234 });
+  t.after(() => setActiveLanguageServerAuth({ port: 0 }));
+  const window = createWindow('https://127.0.0.1:1234/');
+  const contents = getHubWebContents(window) as WebContents;
+  const { mock } = t.mock.method(contents, 'loadURL', async () => {
+    const error = Object.assign(new Error(), { code: 'ERR_NETWORK_CHANGED', errno: -21 });
+    if (mock.callCount() < failures) throw error;
+  });
+  return { window, loads: mock };
+}
+
+test('a page that a change of network has broken off loads again', async (t) => {
+  const { window, loads } = openUnlucky(t, 2);
+  await until(() => !hubWindowRecord(window)?.isBootstrapping);
+  assert.equal(loads.callCount(), 3);
+  await closeAll();
+});
+
+test('a window that has closed loads nothing again', async (t) => {
+  const { window, loads } = openUnlucky(t, 99);
+  await until(() => loads.callCount() === 1);
+  window.destroy();
+  await pause(400);
+  assert.equal(loads.callCount(), 1);
+  await closeAll();
+});
+
+test('a reload before the sign-in, or after the server has moved, begins anew', async () => {
+  const page = new WebContentsView().webContents;
+  const loaded: string[] = [];
+  let current = (url: string) => url;
+  const reload = makeReloadable(
+    page,
+    (url) => loaded.push(url),
+    (url) => current(url),
+  );
+  const reloadItself = async () => {
+    const navigates = once(page, 'will-navigate');
+    await page.executeJavaScript('location.reload()');
+    await navigates;
+  };
+  const unsigned = `${address}#line=1&t=token`;
+  await page.loadURL(unsigned);
+  reload(false);
+  await reloadItself();
+  assert.deepEqual(loaded.splice(0), [unsigned, unsigned]);
+
+  await page.executeJavaScript('history.replaceState(null, "", "/signed/in")');
+  const finished = once(page, 'did-finish-load');
+  reload(true);
+  await finished;
+  await reloadItself();
+  assert.deepEqual(loaded, []);
+  await once(page, 'did-finish-load');
+
+  current = () => 'https://127.0.0.1:1/';
+  reload(false);
+  await reloadItself();
+  assert.deepEqual(loaded, [`${address}signed/in`, `${address}signed/in`]);
+  page.close();
+  await checkNoPageIsLeft();
+});
+
+test('a link to a page of its own opens a signed-in window, others the browser, few at a time', async () => {
+  const window = createWindow(address);
+  const page = getHubWebContents(window) as WebContents;
+  await once(page, 'did-finish-load');
+  await page.executeJavaScript('document.querySelector("a").target = "_blank"');
+  await page.executeJavaScript('document.querySelector("a").click()');
+  await until(() => BaseWindow.getAllWindows().length === 2);
+  const second = BaseWindow.getAllWindows().find((each) => each !== window);
+  await until(() => getHubWebContents(second)?.getURL() === `${address}linked`);
+  assert.deepEqual(opened, []);
+
+  const long = `https://elsewhere.example/${'a'.repeat(20_000)}`;
+  await page.executeJavaScript(`for (let i = 0; i < 30; i++) open('${long}')`);
+  assert.ok(opened.length > 0 && opened.length <= 10);
+  assert.ok(opened.every(({ target }) => target === long));
+  await closeAll();
+});
