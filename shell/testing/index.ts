@@ -15,4 +15,5 @@ export { shownNotifications } from '../system/notification.ts';
 export { opened } from '../system/systemShell.ts';
 export { closePopup, itemsOf, popup } from '../windows/menu.ts';
 export { BaseWindow } from '../windows/windows.ts';
+export { clickWindow, pressKeys, typeText } from './input.ts';
 export { windowPicture } from './picture.ts';

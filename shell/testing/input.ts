@@ -166,17 +166,21 @@ async function sendMouse(
   await deliver(contents, { type, ...at, ...more });
 }
 
+const deliver = (contents: WebContents, event: Protocol.Input.DispatchMouseEventRequest) =>
+  whileThere(contents, (input) => input.mouse(event));
+
 /** What is meant for a page that is gone gets lost. */
-async function deliver(
+async function whileThere(
   contents: WebContents,
-  event: Protocol.Input.DispatchMouseEventRequest,
+  send: (input: ReturnType<typeof WebContents.inputOf>) => Promise<unknown>,
 ): Promise<void> {
-  if (contents.isDestroyed() || contents.isCrashed()) return;
-  await WebContents.inputOf(contents)
-    .mouse(event)
-    .catch((error) => {
-      if (!contents.isDestroyed() && !contents.isCrashed()) throw error;
-    });
+  const isGone = () => contents.isDestroyed() || contents.isCrashed();
+  if (isGone()) return;
+  try {
+    await send(WebContents.inputOf(contents));
+  } catch (error) {
+    if (!isGone()) throw error;
+  }
 }
 
 /** The page that was focused last in the window in front, else the topmost one in its middle. */
@@ -204,9 +208,9 @@ export async function pressKeys(keys: string): Promise<void> {
   const takeShortcut = () =>
     !WebContents.ignoresMenu(contents) &&
     pressMenuShortcut({ key, modifiers: held }, state.focused as BaseWindow, contents);
-  const input = WebContents.inputOf(contents);
-  await input.key({ type: text ? 'keyDown' : 'rawKeyDown', ...event, text }, takeShortcut);
-  if (!contents.isDestroyed()) await input.key({ type: 'keyUp', ...event });
+  const type = text ? 'keyDown' : 'rawKeyDown';
+  await whileThere(contents, (input) => input.key({ type, ...event, text }, takeShortcut));
+  await whileThere(contents, (input) => input.key({ type: 'keyUp', ...event }));
 }
 
 export async function typeText(text: string): Promise<void> {

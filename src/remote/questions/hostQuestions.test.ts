@@ -64,7 +64,7 @@ test('nobody waits for an answer from a window that closes', async () => {
   const other = questions.ask(window, box('on a window that is destroyed'));
   window.destroy();
   assert.equal(await other, undefined);
-  const ofClosing = new HostQuestions({ isClosing: () => true }).ask(new BaseWindow(), box('late'));
+  const ofClosing = new HostQuestions(() => true).ask(new BaseWindow(), box('late'));
   assert.equal(await ofClosing, undefined);
 });
 

@@ -22,8 +22,9 @@ export class HostQuestions {
   readonly #asking = new WeakMap<BaseWindow, number>();
   readonly #beforeAsk = new Set<(window: BaseWindow) => void>();
 
-  constructor({ isClosing }: { isClosing?: (window: BaseWindow) => boolean } = {}) {
-    this.#isClosing = isClosing ?? (() => false);
+  /** `isClosing` tells of windows that have begun to close. */
+  constructor(isClosing: (window: BaseWindow) => boolean = () => false) {
+    this.#isClosing = isClosing;
   }
 
   isBusy(window: BaseWindow): boolean {

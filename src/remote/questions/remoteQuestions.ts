@@ -2,6 +2,7 @@ import { type BaseWindow, dialog, type MessageBoxOptions, type WebContents } fro
 import { resolveHubWindowFromWebContents } from '../../windows/registry.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
 import { type Displace, displaceKey } from '../displace.ts';
+import { PromptTurns } from '../prompts/promptTurns.ts';
 import { HostQuestions } from './hostQuestions.ts';
 import {
   loopbackSignInSheet,
@@ -36,7 +37,9 @@ interface DisplaceQuestion {
  * them come, so none may catch a click that was meant for something else, and no host can pile them up.
  */
 export class RemoteQuestions {
-  readonly hostQuestions: HostQuestions;
+  /** ssh's own prompts. */
+  readonly prompts = new PromptTurns();
+  readonly hostQuestions = new HostQuestions((window) => this.prompts.isClosing(window));
   readonly #options: RemoteQuestionsOptions;
   readonly #displaceQuestions = new WeakMap<QuestionedHost, DisplaceQuestion>();
   /** Windows on which `showSheet` shows one or waits to. */
@@ -47,7 +50,6 @@ export class RemoteQuestions {
 
   constructor(options: RemoteQuestionsOptions) {
     this.#options = options;
-    this.hostQuestions = new HostQuestions();
   }
 
   /**

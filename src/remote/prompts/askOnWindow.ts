@@ -1,0 +1,69 @@
+import { type BaseWindow, dialog, type MessageBoxOptions } from 'electron';
+import type { PromptKind, SshPrompt, SshPromptAnswer } from '../askpass/prompts.ts';
+import { promptTitle } from './promptTitle.ts';
+import { askSecret } from './promptWindow.ts';
+
+export interface MarkedSshPrompt extends SshPrompt {
+  /** See `sshMarksHostPrompts`. */
+  hostPromptsMarked: boolean;
+}
+
+const CANCEL: SshPromptAnswer = { kind: 'cancel' };
+
+const ASKED_FOR: Record<PromptKind, string> = {
+  secret: 'for a password',
+  confirm: 'a yes/no question',
+  notice: 'for a security key touch',
+};
+
+/** Shows one of ssh's prompts on a window, and gives the user's answer. */
+export async function askOnWindow(
+  parent: BaseWindow,
+  label: string,
+  { kind, message, retry, signal, hostPromptsMarked }: MarkedSshPrompt,
+): Promise<SshPromptAnswer> {
+  // Neither the text nor the answer belongs into the log.
+  console.log(`[SSH] ${label} asked ${ASKED_FOR[kind]}.`);
+  if (parent.isDestroyed() || signal.aborted) return CANCEL;
+  if (parent.isMinimized()) parent.restore();
+  parent.show();
+  parent.focus();
+  const title = promptTitle(kind, message, label, hostPromptsMarked);
+  const text = message.trim();
+  if (kind === 'secret') {
+    const answer = await askSecret(parent, { label, title, message: text, retry }, signal);
+    return answer === undefined ? CANCEL : { kind, text: answer };
+  }
+  const isQuestion = kind === 'confirm';
+  const no = isQuestion ? 1 : 0;
+  const response = await showBox(parent, signal, {
+    type: isQuestion ? 'question' : 'info',
+    title: `SSH: ${label}`,
+    message: title,
+    detail: text,
+    buttons: isQuestion ? ['Yes', 'No'] : ['Cancel'],
+    defaultId: no,
+    cancelId: no,
+  });
+  if (!isQuestion || parent.isDestroyed()) return CANCEL;
+  return { kind, yes: response === 0 };
+}
+
+/** The box goes with its parent, which it could outlive, and once ssh no longer waits. */
+async function showBox(
+  parent: BaseWindow,
+  signal: AbortSignal,
+  options: MessageBoxOptions,
+): Promise<number> {
+  const over = new AbortController();
+  const close = () => over.abort();
+  parent.once('closed', close);
+  signal.addEventListener('abort', close);
+  try {
+    const { response } = await dialog.showMessageBox(parent, { ...options, signal: over.signal });
+    return response;
+  } finally {
+    parent.off('closed', close);
+    signal.removeEventListener('abort', close);
+  }
+}

@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { after, afterEach, before, mock, test } from 'node:test';
+import { setTimeout as sleep, setImmediate as turn } from 'node:timers/promises';
+import { BaseWindow, type BrowserWindow } from 'electron';
+import { openBoxes, pressKeys, state, typeText } from '../../../shell/testing/index.ts';
+import { restoreEnvironment } from '../../../test/environment.ts';
+import { ON_LINUX } from '../../../test/remoteHome.ts';
+import { startShell } from '../../../test/shell.ts';
+import { SshClient } from '../../../test/sshClient.ts';
+import { SshHost } from '../../../test/sshHost.ts';
+import type { MarkedSshPrompt } from './askOnWindow.ts';
+import { ARMING_MS } from './promptMessages.ts';
+import { PromptTurns } from './promptTurns.ts';
+
+restoreEnvironment();
+
+let stop: () => Promise<void>;
+before(async () => {
+  mock.method(console, 'log', () => {});
+  ({ stop } = await startShell());
+});
+after(() => stop());
+afterEach(() => {
+  for (const window of BaseWindow.getAllWindows()) window.destroy();
+  assert.deepEqual(state.faults, []);
+});
+
+const prompt = (message: string): MarkedSshPrompt => ({
+  kind: 'confirm',
+  message,
+  retry: false,
+  signal: new AbortController().signal,
+  hostPromptsMarked: true,
+});
+const shown = () => openBoxes.map(({ options, window }) => [options.detail, window?.id]);
+
+async function sayYes(): Promise<void> {
+  openBoxes[0]?.answer(0);
+  await turn();
+}
+
+test('windows reopened at start-up ask one after another, others when they like', async () => {
+  const turns = new PromptTurns();
+  const windows = ['a', 'b', 'c'].map(() => new BaseWindow());
+  for (const window of windows) turns.reopening.add(window);
+  const picker = new BaseWindow();
+  const answers = [...windows, picker].map((window, index) =>
+    turns.askOn([window], 'devbox', prompt(`${index}`)),
+  );
+  await turn();
+  assert.deepEqual(shown(), [
+    ['0', windows[0]?.id],
+    ['3', picker.id],
+  ]);
+  await sayYes();
+  assert.deepEqual(shown(), [
+    ['3', picker.id],
+    ['1', windows[1]?.id],
+  ]);
+  for (let i = 0; i < 3; i++) await sayYes();
+  assert.deepEqual(await Promise.all(answers), Array(4).fill({ kind: 'confirm', yes: true }));
+});
+
+test('a prompt shows where the user waits by the time that its turn comes', async () => {
+  const turns = new PromptTurns();
+  const [first, second, third] = [new BaseWindow(), new BaseWindow(), new BaseWindow()];
+  const parents = [first];
+  for (const window of [first, second, third]) turns.watch(window);
+  const before = turns.askOn([first], 'devbox', prompt('before'));
+  const moving = turns.askOn(parents, 'devbox', prompt('moving'));
+  parents.push(second, third);
+  third.once('close', (event) => event.preventDefault());
+  third.close();
+  await turn();
+  await sayYes();
+  assert.deepEqual(shown(), [['moving', second.id]]);
+  await sayYes();
+  assert.deepEqual(
+    await Promise.all([before, moving]),
+    Array(2).fill({ kind: 'confirm', yes: true }),
+  );
+
+  first.close();
+  assert.deepEqual(await turns.askOn([first, third], 'devbox', prompt('x')), { kind: 'cancel' });
+});
+
+test('a real ssh gets in with what the user answers', ON_LINUX, async () => {
+  await using host = await SshHost.start({ passphrase: 'open sesame' });
+  writeFileSync(host.path('known_hosts'), '');
+  const turns = new PromptTurns();
+  const parent = new BaseWindow();
+  const ask = (asked: Omit<MarkedSshPrompt, 'hostPromptsMarked'>) =>
+    turns.askOn([parent], 'box', { ...asked, hostPromptsMarked: true });
+  await using client = new SshClient(host, { askpass: { nodeBinary: process.execPath, ask } });
+  const connected = client.connection.connect();
+
+  while (openBoxes.length === 0) await sleep(20);
+  assert.equal(openBoxes[0]?.options.message, 'Trust box?');
+  await sayYes();
+  const promptWindow = () => BaseWindow.getAllWindows().find((window) => window !== parent);
+  while (!promptWindow()?.isVisible()) await sleep(20);
+  const { webContents } = promptWindow() as BrowserWindow;
+  const title = 'document.querySelector("h1").textContent';
+  assert.equal(await webContents.executeJavaScript(title), 'Passphrase for key');
+  await sleep(ARMING_MS);
+  await typeText('open sesame');
+  await pressKeys('Enter');
+  assert.match((await connected).url, /^https:/);
+});

@@ -1,0 +1,49 @@
+/** Fills the window in which the user answers ssh. Its page has no script of its own. */
+import { ipcRenderer } from 'electron';
+import {
+  ARMING_MS,
+  CANCEL_PROMPT,
+  ELEMENTS,
+  MAX_ANSWER_BYTES,
+  SHOW_PROMPT,
+  type SshPromptPayload,
+  SUBMIT_ANSWER,
+} from './promptMessages.ts';
+
+ipcRenderer.once(SHOW_PROMPT, (_event, payload: SshPromptPayload) => fill(payload));
+
+function fill({ label, title, message, retry }: SshPromptPayload): void {
+  const element = (name: keyof typeof ELEMENTS) => document.getElementById(ELEMENTS[name]);
+  const field = element('answer');
+  const tooLong = element('tooLong');
+  const texts = { label, title, message };
+  if (!(field instanceof HTMLInputElement) || !tooLong) return;
+
+  // As text, never as markup: the host words most of it.
+  for (const [name, text] of Object.entries(texts)) {
+    const place = element(name as keyof typeof texts);
+    if (place) place.textContent = text;
+  }
+  element('message')?.toggleAttribute('hidden', message === '');
+  element('retry')?.toggleAttribute('hidden', !retry);
+
+  field.readOnly = true;
+  setTimeout(() => {
+    field.readOnly = false;
+  }, ARMING_MS);
+
+  const submit = () => {
+    if (field.readOnly) return;
+    const isTooLong = new TextEncoder().encode(field.value).length > MAX_ANSWER_BYTES;
+    tooLong.toggleAttribute('hidden', !isTooLong);
+    if (!isTooLong) void ipcRenderer.invoke(SUBMIT_ANSWER, field.value);
+  };
+  const cancel = () => void ipcRenderer.invoke(CANCEL_PROMPT);
+  element('submit')?.addEventListener('click', submit);
+  element('cancel')?.addEventListener('click', cancel);
+  document.addEventListener('keydown', ({ key, target }) => {
+    if (key === 'Escape') cancel();
+    else if (key === 'Enter' && target === field) submit();
+  });
+  field.focus();
+}
