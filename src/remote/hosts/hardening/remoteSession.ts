@@ -85,7 +85,6 @@ function decidePermissions(session: Session, policy: () => RemoteSessionPolicy):
   });
 }
 
-/** Left alone, the engine would ask the application or choose by itself. */
 function refuseDevices(session: Session): void {
   session.setDevicePermissionHandler(() => false);
   session.on('select-hid-device', (event, _details, choose) => {

@@ -11,7 +11,6 @@ import {
 /** Confines the page of an SSH window, beside the rules of its session. */
 export function hardenRemoteContents(contents: WebContents): void {
   contents.on('will-attach-webview', (event) => event.preventDefault());
-  // Left alone, the engine would take the first device.
   contents.on('select-bluetooth-device', (event, _devices, choose) => {
     event.preventDefault();
     choose('');

@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { app, BrowserWindow, session as sessions, type WebContents } from 'electron';
+import { makeCertificate } from '../../../../test/certificates.ts';
+import { startShell } from '../../../../test/shell.ts';
+import { registerRemoteWindow } from '../../../windows/backends.ts';
+import { hardenRemoteSession } from './remoteSession.ts';
+import { hardenRemoteContents } from './remoteWindow.ts';
+
+const server = createServer(makeCertificate(), (_request, response) =>
+  response.writeHead(200, { 'content-type': 'text/html' }).end('<body>A page'),
+);
+const partition = 'persist:ssh-0123456789ab';
+let stop: () => Promise<void>;
+let window: BrowserWindow;
+/** The origin that the host's page has now. */
+let origin: string | undefined;
+let isRefused = false;
+let asked: WebContents[] = [];
+let answer = async () => true;
+
+before(async () => {
+  ({ stop } = await startShell());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  origin = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const session = sessions.fromPartition(partition);
+  session.registerPreloadScript({ type: 'frame', filePath: '/nowhere' });
+  hardenRemoteSession(session, {
+    allowedOrigin: () => origin,
+    onBlocked: () => assert.fail('what fails here changes no verdict'),
+    askMicrophone: (page) => {
+      asked.push(page);
+      return answer();
+    },
+    microphoneRefused: () => isRefused,
+  });
+  assert.deepEqual(session.getPreloadScripts(), []);
+  window = new BrowserWindow({ webPreferences: { partition } });
+  registerRemoteWindow(window, { kind: 'ssh', hostId: '0123456789ab', label: 'box' });
+  hardenRemoteContents(window.webContents);
+  await window.loadURL(`${origin}/`);
+});
+after(async () => {
+  window.destroy();
+  server.close().closeAllConnections();
+  await stop();
+});
+
+/** The name of an error, or what came of it. */
+const wish = (code: string) =>
+  window.webContents.executeJavaScript(
+    `${code}.then((all) => all ?? 'yes', (it) => it.name)`,
+    true,
+  );
+const record = (asked: string) => wish(`navigator.mediaDevices.getUserMedia(${asked})`);
+const DENIED = 'NotAllowedError';
+
+test('a host gets the microphone only from its user, and nothing else at all', async () => {
+  const own = origin;
+  assert.notEqual(await record('{ audio: true }'), DENIED);
+  assert.deepEqual(asked, [window.webContents]);
+  asked = [];
+  const held = 'navigator.permissions.query({ name: "microphone" }).then(({ state }) => state)';
+  assert.equal(await wish(held), 'granted');
+  isRefused = true;
+  assert.equal(await wish(held), 'denied');
+  assert.equal(await wish('navigator.clipboard.writeText("a")'), 'yes');
+
+  const refused = {
+    both: record('{ audio: true, video: true }'),
+    camera: record('{ video: true }'),
+    clipboard: wish('navigator.clipboard.readText()'),
+    notifications: wish('Notification.requestPermission().then((it) => { throw { name: it } })'),
+  };
+  const names = await Promise.all(Object.values(refused));
+  assert.deepEqual(names, [DENIED, DENIED, DENIED, 'denied']);
+  origin = undefined;
+  assert.equal(await record('{ audio: true }'), DENIED);
+  origin = own;
+  assert.deepEqual(asked, []);
+
+  // The user says yes to a host that the window doesn't show any more.
+  answer = async () => {
+    origin = 'https://127.0.0.1:1';
+    return true;
+  };
+  assert.equal(await record('{ audio: true }'), DENIED);
+  origin = own;
+  assert.equal(asked.length, 1);
+});
+
+test("a host gets none of this computer's certificates", async () => {
+  const local = new BrowserWindow();
+  const sent: unknown[] = [];
+  for (const page of [window.webContents, local.webContents, null]) {
+    const event = { preventDefault: () => sent.push('chosen here') };
+    app.emit('select-client-certificate', event, page, '', [], (chosen?: object) =>
+      sent.push(chosen),
+    );
+  }
+  local.destroy();
+  assert.deepEqual(sent, ['chosen here', undefined]);
+});
