@@ -84,7 +84,8 @@ export class HelperChild {
     child.on('exit', (code, signal) => {
       if (!this.#isLeft) onExit(`code=${code}, signal=${signal}`);
     });
-    endWithApplication(child);
+    // By then it was asked to end, if there was time.
+    endWithApplication(child, 'SIGKILL');
     // Where file handles have run out there are no pipes.
     child.stdin?.on('error', ({ message }) => log(`stdin error: ${message}`));
     child.stdout?.on('error', ({ message }) => log(`stdout error: ${message}`));
