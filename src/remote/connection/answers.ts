@@ -40,7 +40,8 @@ export function bootstrapTokenOf(text: string): string | undefined {
 /** Empty maps and lists are left out of an answer. Nothing when it is none. */
 export function countTrajectories(body: unknown): number | undefined {
   if (!isRecord(body)) return undefined;
-  const summaries = body.trajectorySummaries ?? body.trajectory_summaries ?? {};
+  // Null is no empty map: what the server can't tell may be at work.
+  const { trajectory_summaries = {}, trajectorySummaries: summaries = trajectory_summaries } = body;
   return isRecord(summaries) ? Object.keys(summaries).length : undefined;
 }
 

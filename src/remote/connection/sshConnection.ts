@@ -26,6 +26,7 @@ const HEALTH_PAUSE_MS = 500;
 const STOP_TIMEOUT_MS = 10_000;
 /** The server answers from its memory. */
 const ACTIVITY_TIMEOUT_MS = 10_000;
+const MAX_TERMINALS_BYTES = 2 ** 20;
 /** A request through a dying ssh fails a moment before the connection shows its end. */
 const MINT_DROP_GRACE_MS = 500;
 
@@ -250,7 +251,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
   async remoteActivity(): Promise<{ trajectories?: number; terminals?: number }> {
     const [trajectories, terminals] = await Promise.all([
       this.#askRemoteLs('GetAllRillowTrajectories', 'conversations', countTrajectories),
-      this.#askRemoteLs('ListTerminals', 'open terminals', countTerminals),
+      this.#askRemoteLs('ListTerminals', 'open terminals', countTerminals, MAX_TERMINALS_BYTES),
     ]);
     return { trajectories, terminals };
   }
@@ -435,10 +436,11 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     method: string,
     what: string,
     read: (body: unknown) => T | undefined,
+    maxBytes?: number,
   ): Promise<T | undefined> {
     const problem = `Can't tell whether the Quorvane server has ${what}`;
     try {
-      const options = { timeoutMs: ACTIVITY_TIMEOUT_MS };
+      const options = { timeoutMs: ACTIVITY_TIMEOUT_MS, maxBytes };
       const { status, body } = await this.callRemoteLs(method, {}, options);
       const value = status === 200 ? read(body) : undefined;
       if (value === undefined) this.log(`${problem} (HTTP ${status}).`);

@@ -22,6 +22,7 @@ test('an answer counts only when it is one', () => {
   assert.equal(countTrajectories({ trajectorySummaries: { a: {}, b: {} } }), 2);
   assert.equal(countTrajectories({ trajectory_summaries: { a: {} } }), 1);
   assert.equal(countTrajectories({ trajectorySummaries: [] }), undefined);
+  assert.equal(countTrajectories({ trajectorySummaries: null }), undefined);
   assert.equal(countTrajectories([]), undefined);
   assert.equal(countTerminals({}), 0);
   assert.equal(countTerminals({ terminals: [{}] }), 1);

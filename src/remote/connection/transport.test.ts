@@ -20,9 +20,11 @@ let stop: () => Promise<void>;
 const server = createServer((request, response) => {
   seen.push(`${request.method} ${request.url}`);
   if (request.url === '/moved') response.writeHead(302, { location: '/there' });
-  response.end('from here');
+  if (request.url === '/odd') response.writeHead(999);
+  if (request.url === '/endless') response.write('and so on');
+  else response.end('from here');
 });
-let seen: string[] = [];
+const seen: string[] = [];
 
 before(async () => {
   ({ stop } = await startShell());
@@ -58,19 +60,25 @@ test('requests reach the host through ssh, or nobody', AS_ROOT, async () => {
   assert.deepEqual(seen, []);
 });
 
-test('a redirect is an answer for sidecars and a failure for all else', async () => {
+test('a host may answer what it likes', { timeout: 20_000 }, async () => {
   const socksPort = await new Forwarder().listen();
   if (!server.listening) await once(server.listen(0, '127.0.0.1'), 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const transport = await openTransport('ba9876543210', socksPort);
-  seen = [];
-  await assert.rejects(transport.fetch(`${url}/moved`), /redirect was cancelled/i);
-  const request = new Request(`${url}/moved`, { method: 'POST', body: 'x' });
-  const moved = await transport.sidecars.fetch(request.url, request);
-  assert.deepEqual([moved.status, moved.headers.get('location')], [302, `${url}/there`]);
-  assert.equal(await (await transport.fetch(`${url}/`)).text(), 'from here');
-  assert.deepEqual(seen, ['GET /moved', 'POST /moved', 'GET /']);
-  await transport.close();
+  const { fetch, sidecars, close } = await openTransport('ba9876543210', socksPort);
+  const init = { method: 'POST', body: 'x' };
+  const moved = [
+    await fetch(`${url}/moved`, init),
+    await sidecars.fetch(`${url}/moved`, new Request(url, init)),
+  ];
+  for (const { status, headers } of moved) {
+    assert.deepEqual([status, headers.get('location')], [302, `${url}/there`]);
+  }
+  assert.equal(await (await fetch(`${url}/`)).text(), 'from here');
+  await assert.rejects(fetch(`${url}/odd`), RangeError);
+  const endless = await fetch(`${url}/endless`, { signal: AbortSignal.timeout(500) });
+  await assert.rejects(endless.text(), { name: 'TimeoutError' });
+  assert.deepEqual(seen, ['POST /moved', 'POST /moved', 'GET /', 'GET /odd', 'GET /endless']);
+  await close();
 });
 
 test('only ports of the loopback are fetched, through a port that exists', async () => {

@@ -3,9 +3,9 @@ import { fetchWithoutFollowing } from '../../windows/schemes/fetchWithoutFollowi
 
 /** The application's own requests to a host, all through the tunnel of its connection. */
 export interface Transport {
-  /** Rejects on a redirect. */
+  /** A redirect comes back as itself. */
   fetch: (url: string, init?: RequestInit) => Promise<Response>;
-  /** For the pages that the host's sidecars serve. A redirect comes back as itself. */
+  /** For the pages that the host's sidecars serve. */
   sidecars: { fetch: (url: string, request: Request) => Promise<Response> };
   close: () => Promise<void>;
 }
@@ -46,17 +46,14 @@ export async function openTransport(hostId: string, socksPort: number): Promise<
     openRoutedSession(transportPartitionFor(hostId), socksPort),
     openRoutedSession(sidecarPartitionFor(hostId), socksPort),
   ]);
+  const fetchIn = async (session: Session, url: string, init?: Request | RequestInit) => {
+    checkTransportUrl(url);
+    const request = init instanceof Request ? init : new Request(url, init);
+    return fetchWithoutFollowing(url, request, session);
+  };
   return {
-    fetch: async (url, init) => {
-      checkTransportUrl(url);
-      return calls.fetch(url, { ...init, redirect: 'manual' });
-    },
-    sidecars: {
-      fetch: async (url, request) => {
-        checkTransportUrl(url);
-        return fetchWithoutFollowing(url, request, sidecars);
-      },
-    },
+    fetch: (url, init) => fetchIn(calls, url, init),
+    sidecars: { fetch: (url, request) => fetchIn(sidecars, url, request) },
     close: async () => {
       await Promise.all([calls.closeAllConnections(), sidecars.closeAllConnections()]);
     },

@@ -78,7 +78,7 @@ export class TunnelledServer {
   #fetch(path: string, init: RequestInit, timeoutMs: number): Promise<Response> {
     const url = `http://127.0.0.1:${this.#discovery.httpPort}${path}`;
     const signal = AbortSignal.timeout(timeoutMs);
-    return this.#transport.fetch(url, { ...init, signal, redirect: 'manual' });
+    return this.#transport.fetch(url, { ...init, signal });
   }
 }
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { TunnelledServer } from '../connection/tunnelledServer.ts';
 import { RemoteSidecarRoutes, sidecarRoutesOf } from './sidecarRoutes.ts';
 
@@ -30,31 +31,34 @@ test('only a web server on the host’s own loopback is a sidecar', () => {
 
 test('whoever asks while a list is made shares the next one, and a failed one changes nothing', async () => {
   const answers: PromiseWithResolvers<{ status: number; body?: unknown }>[] = [];
+  const begun: number[] = [];
   const call = () => {
     answers.push(Promise.withResolvers());
+    begun.push(performance.now());
     return answers.at(-1)!.promise;
+  };
+  const answer = async (index: number, given: { status: number; body?: unknown }) => {
+    while (!answers[index]) await sleep(5);
+    answers[index].resolve(given);
   };
   const server = { call } as unknown as TunnelledServer;
   let current: TunnelledServer | undefined = server;
   const routes = new RemoteSidecarRoutes(() => current);
   const first = routes.refresh();
-  await Promise.resolve();
-  const [second, third, port] = [
-    routes.refresh(),
-    routes.refresh(),
-    routes.port('acme--notes-5173'),
-  ];
-  answers[0]?.resolve(listing(1));
+  await answer(0, listing(1));
+  const sharing = [routes.refresh(), routes.refresh()];
+  const port = routes.port('acme--notes-5173');
   assert.equal(await first, undefined);
-  await Promise.resolve();
-  answers[1]?.resolve(listing(2));
-  assert.deepEqual(await Promise.all([second, third]), [undefined, undefined]);
+  await answer(1, listing(2));
+  assert.deepEqual(await Promise.all(sharing), [undefined, undefined]);
   assert.equal(await port, 2);
 
-  const refused = routes.refresh();
-  await Promise.resolve();
-  answers[2]?.resolve({ status: 500 });
-  assert.equal(await refused, 'GetSidecars answered HTTP 500');
+  // A page could make up addresses without end.
+  const unknown = Array.from({ length: 100 }, (_, index) => routes.port(`unknown-${index}`));
+  await answer(2, { status: 500 });
+  assert.deepEqual(new Set(await Promise.all(unknown)), new Set([undefined]));
+  const [one = 0, two = 0, three = 0] = begun;
+  assert.ok(two - one > 450 && three - two > 450, `lists at ${begun}`);
   current = undefined;
   assert.equal(await routes.refresh(), 'not connected');
   assert.equal(await routes.port('acme--notes-5173'), 2);

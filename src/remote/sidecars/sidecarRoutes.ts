@@ -1,8 +1,13 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isRecord } from '../../util/isRecord.ts';
 import type { TunnelledServer } from '../connection/tunnelledServer.ts';
 import { errorMessage } from '../errors/remoteError.ts';
 
 const SIDECAR_LIST_TIMEOUT_MS = 5000;
+/** The host words the list, and its pages can ask for a new one with each address that they make up. */
+const MAX_LIST_BYTES = 2 ** 20;
+const MAX_SIDECARS = 1000;
+const LIST_PAUSE_MS = 500;
 const LOOPBACK_HOSTNAMES: readonly string[] = ['localhost', '127.0.0.1'];
 
 /** Knows the ports of a host's sidecars, as the host's language server lists them. */
@@ -13,6 +18,8 @@ export class RemoteSidecarRoutes {
   /** Lists follow each other, so that an old one never replaces a new one. */
   #listed: Promise<string | undefined> = Promise.resolve(undefined);
   #isQueued = false;
+  /** Over once the next list may begin. */
+  #pause: Promise<unknown> = Promise.resolve();
 
   /** The server is there only while the connection is ready. */
   constructor(server: () => TunnelledServer | undefined) {
@@ -26,8 +33,9 @@ export class RemoteSidecarRoutes {
   refresh(): Promise<string | undefined> {
     if (!this.#isQueued) {
       this.#isQueued = true;
-      this.#listed = this.#listed.then(() => {
+      this.#listed = Promise.all([this.#listed, this.#pause]).then(() => {
         this.#isQueued = false;
+        this.#pause = sleep(LIST_PAUSE_MS, undefined, { ref: false });
         return this.#list();
       });
     }
@@ -46,7 +54,7 @@ export class RemoteSidecarRoutes {
     const server = this.#server();
     if (!server) return 'not connected';
     try {
-      const options = { timeoutMs: SIDECAR_LIST_TIMEOUT_MS };
+      const options = { timeoutMs: SIDECAR_LIST_TIMEOUT_MS, maxBytes: MAX_LIST_BYTES };
       const { status, body } = await server.call('GetSidecars', {}, options);
       if (status !== 200) return `GetSidecars answered HTTP ${status}`;
       if (body === undefined) return 'GetSidecars answered no JSON';
@@ -61,7 +69,7 @@ export class RemoteSidecarRoutes {
 export function sidecarRoutesOf(body: unknown): Map<string, number> {
   const routes = new Map<string, number>();
   const sidecars = isRecord(body) && Array.isArray(body.sidecars) ? body.sidecars : [];
-  for (const { sidecarId, webPort, baseUrl } of sidecars.filter(isRecord)) {
+  for (const { sidecarId, webPort, baseUrl } of sidecars.slice(0, MAX_SIDECARS).filter(isRecord)) {
     if (typeof sidecarId !== 'string' || typeof webPort !== 'number') continue;
     const port = typeof baseUrl === 'string' ? loopbackPortOf(baseUrl) : undefined;
     if (sidecarId && webPort && port) routes.set(sidecarAuthority(sidecarId, webPort), port);

@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto';
-import { isManualRedirect } from '../../windows/schemes/pluginProxy.ts';
 import { discardBody } from '../connection/answers.ts';
 import type { Transport } from '../connection/transport.ts';
 import { RemoteError } from '../errors/remoteError.ts';
@@ -116,15 +115,9 @@ export class CallbackPort {
 
 /** Asks once. A good callback is answered with a redirect, which is for the browser only. */
 async function passOn(fetch: Transport['fetch'], url: string): Promise<number> {
-  const signal = AbortSignal.timeout(SIGN_IN_RELAY_TIMEOUT_MS);
-  try {
-    const response = await fetch(url, { redirect: 'manual', signal });
-    discardBody(response);
-    return isManualRedirect(response) ? 302 : response.status;
-  } catch (error) {
-    if (isManualRedirect(error)) return 302;
-    throw error;
-  }
+  const response = await fetch(url, { signal: AbortSignal.timeout(SIGN_IN_RELAY_TIMEOUT_MS) });
+  discardBody(response);
+  return response.status;
 }
 
 function throwIfClosed(closing: AbortSignal): void {

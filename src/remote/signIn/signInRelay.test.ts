@@ -95,7 +95,6 @@ test('one callback with our state is passed on with the host’s, and no other r
 
 test('the browser hears what became of the callback', async () => {
   const failure = Object.assign(new Error('with the code'), { code: 'ECONNRESET' });
-  const redirect = new Error('Redirect was cancelled');
   const cases: [fetch: SignInRelayOptions['fetch'], status: number, text: string][] = [
     [
       async () => new Response('', { status: 404 }),
@@ -103,7 +102,7 @@ test('the browser hears what became of the callback', async () => {
       "Quorvane on box &amp; co couldn't finish signing in (HTTP 404)",
     ],
     [() => Promise.reject(failure), 502, "Quorvane couldn't reach box &amp; co"],
-    [() => Promise.reject(redirect), 302, ''],
+    [async () => new Response(null, { status: 302 }), 302, ''],
   ];
   for (const [fetch, status, text] of cases) {
     const port = await getFreeLoopbackPort();

@@ -58,8 +58,14 @@ export function fetchWithoutFollowing(
       const { statusCode: status, statusMessage: statusText } = incoming;
       // Typed as a mere emitter.
       const stream = incoming as unknown as Readable;
+      const stop = () => stream.destroy(signal.reason);
+      signal.addEventListener('abort', stop);
+      stream.on('error', () => {});
       // Electron would keep the connection of an answer that nobody reads to its end.
-      stream.on('close', () => outgoing.abort());
+      stream.on('close', () => {
+        signal.removeEventListener('abort', stop);
+        outgoing.abort();
+      });
       const isBodiless = method === 'HEAD' || NULL_BODY_STATUSES.includes(status);
       answer(() => {
         const headers = toHeaders(incoming.headers);

@@ -88,9 +88,3 @@ export function pluginResponse(answer: Response, target: string, frameUrl: strin
   );
   return new Response(null, { status, statusText, headers });
 }
-
-/** Whether a fetch with manual redirects ended in one. Electron's own reports it as an error. */
-export function isManualRedirect(outcome: unknown): boolean {
-  if (outcome instanceof Response) return outcome.type === 'opaqueredirect';
-  return outcome instanceof Error && /redirect was cancelled/i.test(outcome.message);
-}
