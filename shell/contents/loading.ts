@@ -1,3 +1,4 @@
+import { CRASHED } from '../engine/devtools.ts';
 import { addressInEngine } from '../engine/schemeAddresses.ts';
 import { type Offered, preventable } from '../offered.ts';
 import { FrameTree, WebFrameMain } from '../page/frames.ts';
@@ -83,8 +84,9 @@ export class Loading {
           if (!started.loaderId && !started.errorText) this.#finish(load);
           if (started.errorText) this.#noteRefusal(load);
         },
-        () => {
-          if (load !== this.#load) return;
+        ({ message }: Error) => {
+          // A crash is told in its turn.
+          if (load !== this.#load || message.endsWith(CRASHED)) return;
           this.#emitFailure(INVALID, url, true);
           this.#fail(INVALID, load);
         },

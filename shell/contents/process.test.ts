@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { app, type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
 
@@ -20,7 +21,7 @@ test('a page’s process can be found, measured and ended, and the next load bri
   const page = new WebContentsView({ webPreferences }).webContents;
   const load = async () => {
     await page.loadURL('data:text/html,<p>text');
-    while (page.getOSProcessId() === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+    while (page.getOSProcessId() === 0) await setTimeout(5);
     return page.getOSProcessId();
   };
   const gone = async () => {
@@ -59,6 +60,51 @@ test('whoever asks something of a page that ends before it has opened hears of i
   page.close();
   const answers = await Promise.allSettled(asked);
   assert.ok(answers.every(({ status }) => status === 'rejected'));
+});
+
+test('a page that crashes at any moment of its first load still loads the next address', async () => {
+  const pages = Array.from({ length: 12 }, () => new WebContentsView().webContents);
+  const loaded = pages.map(async (page, index) => {
+    const first = page.loadURL('data:text/html,first').catch(() => {});
+    await setTimeout(5 * index);
+    const gone = once(page, 'render-process-gone');
+    page.forcefullyCrashRenderer();
+    await Promise.all([gone, first]);
+    await page.loadURL('data:text/html,second');
+    return page.executeJavaScript('document.body.textContent');
+  });
+  assert.deepEqual(await Promise.all(loaded), Array(12).fill('second'));
+  for (const page of pages) page.close();
+});
+
+test('a page that is closed while it crashes stays closed', async () => {
+  const page: WebContents = new WebContentsView().webContents;
+  await page.loadURL('data:text/html,text');
+  const destroyed = once(page, 'destroyed');
+  page.on('render-process-gone', () => page.reload());
+  page.forcefullyCrashRenderer();
+  page.close();
+  await destroyed;
+});
+
+test('a page may be sent on while its first, blank document comes', async () => {
+  const preload = join(userData, 'synchronous.js');
+  writeFileSync(
+    preload,
+    `const { ipcRenderer, webFrame } = require('electron');
+    ipcRenderer.sendSync('nobody');
+    webFrame.executeJavaScript('early = true');`,
+  );
+  const loaded = Array.from({ length: 12 }, async (_, index) => {
+    const page = new WebContentsView({ webPreferences: { preload } }).webContents;
+    page.loadURL('about:blank').catch(() => {});
+    await setTimeout(5 * index);
+    await page.loadURL('data:text/html,text');
+    const early = await page.executeJavaScript('early');
+    page.close();
+    return early;
+  });
+  assert.deepEqual(await Promise.all(loaded), Array(12).fill(true));
 });
 
 test('a crashed page keeps its connection, answers nobody and shows no frames until it is back', async () => {

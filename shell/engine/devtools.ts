@@ -98,6 +98,8 @@ const RETRY_MS = 1;
 const MAX_ATTEMPTS = 1000;
 /** What a crashed page would answer neither now nor when it is back. */
 const IN_PAGE = new Set<string>(['Runtime.evaluate', 'Runtime.callFunctionOn']);
+/** What counts for all further documents of a session. */
+const LASTING = /\.(enable|add\w+|set\w+)$/;
 
 /** One protocol session: the browser's, a page's, or a frame's. */
 export class Session {
@@ -107,6 +109,9 @@ export class Session {
   #events = new EventEmitter().setMaxListeners(0);
   #gone: string | undefined;
   #isCrashed = false;
+  /** Whether lasting words that a crash has swallowed are said again to the page's next process. */
+  repeatsItself = false;
+  #swallowed: Call[] = [];
   /** The frame whose document was there first: one that is made of its own markup. */
   readyFrame: string | undefined;
   /** Hands on each event: a page keeps those of all its sessions in one order. */
@@ -157,6 +162,11 @@ export class Session {
     this.#events.on(EVERY, listener);
   }
 
+  /** Whether a crash has swallowed lasting words, which the next document should come after. */
+  get owesWords(): boolean {
+    return this.#swallowed.length > 0;
+  }
+
   /** Runs once the session answers no more, for whatever reason. */
   onEnd(listener: () => void): void {
     this.#events.once(ENDED, listener);
@@ -180,15 +190,21 @@ export class Session {
   /** A dead page never answers: whoever waits must hear of its end from here. */
   fail(reason: string, forGood = true): void {
     if (forGood) this.#gone = reason;
-    const calls = [...this.#calls.values()];
+    const calls = [...this.#swallowed.splice(0), ...this.#calls.values()];
     this.#calls.clear();
-    for (const call of calls) call.reject(new Error(`${call.method}: ${reason}`));
+    for (const call of calls) {
+      if (!forGood && this.repeatsItself && LASTING.test(call.method)) this.#swallowed.push(call);
+      else call.reject(new Error(`${call.method}: ${reason}`));
+    }
     if (forGood) this.#events.emit(ENDED);
   }
 
   receive({ id, method, params, result, error }: Message): void {
     if (id === undefined) {
-      if (method === 'Inspector.targetReloadedAfterCrash') this.#isCrashed = false;
+      if (method === 'Inspector.targetReloadedAfterCrash') {
+        this.#isCrashed = false;
+        for (const call of this.#swallowed.splice(0)) this.#write(call);
+      }
       if (method === 'Inspector.targetCrashed') {
         this.#isCrashed = true;
         // At once, since an event that waits for an answer would hold this one back.

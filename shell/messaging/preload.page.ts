@@ -51,9 +51,12 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     send({ ...request, call: lastId });
     return lastId;
   };
+  /** A blank document comes in one go: were the page to move on in a stop amid that, it would crash. */
+  const isLoadingBlank = () =>
+    document.documentElement === null && location.href.startsWith('about:blank');
   const ask = (request: object, file?: File) => {
     const call = announce(request);
-    const answer = stop({ file }) ?? repeat(call);
+    const answer = (isLoadingBlank() ? undefined : stop({ file })) ?? repeat(call);
     return typeof answer === 'string' ? codec.decode(answer) : undefined;
   };
   /** Nothing stops while another frame of the process does, or while the page is being left. */
@@ -134,7 +137,7 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
    * Code for the page must run before its first script, which waits for these. Sooner the document
    * isn't in its place yet, and a stop there could end the whole engine.
    */
-  let early: object[] | undefined = document.documentElement ? undefined : [];
+  let early: object[] | undefined = document.documentElement || isLoadingBlank() ? undefined : [];
   new MutationObserver((_changes, observer) => {
     observer.disconnect();
     const requests = early ?? [];

@@ -74,8 +74,13 @@ export class Page extends EventEmitter<PageEvents> {
   #prepared: Promise<unknown> = this.#opened.promise;
   #waiting: ((session: Session) => void)[] | undefined = [];
   #closed = false;
+  /** Whether it is being closed, unless it refuses. */
+  #isLeaving = false;
   /** Settles when a crashed page has a renderer again, or ends. */
   #revival: PromiseWithResolvers<void> | undefined;
+  #recovery: Promise<void> | undefined;
+  /** Settles at the next crash. */
+  #crash = Promise.withResolvers<void>();
   /** Those that the page's session knows of, and those that the application does. */
   #crashes = { seen: 0, told: 0 };
   #openings = new Openings(this.sessions, this.frames, this.questions, (request) =>
@@ -187,6 +192,10 @@ export class Page extends EventEmitter<PageEvents> {
       this.#crashes.seen += 1;
       this.crashed = true;
       this.#revival ??= Promise.withResolvers();
+      this.#crash.resolve();
+      this.#crash = Promise.withResolvers();
+      // Its last words were asked for in vain.
+      if (this.#isLeaving) this.close();
     });
     session.on('Inspector.targetReloadedAfterCrash', () => {
       this.crashed = false;
@@ -214,6 +223,7 @@ export class Page extends EventEmitter<PageEvents> {
     this.on('title', (title) => this.navigations.history.retitle(title));
     this.questions.answer('leave', () => {
       const mayLeave = this.#rules.mayLeave();
+      this.#isLeaving &&= mayLeave;
       if (!mayLeave) this.navigations.stay();
       return mayLeave;
     });
@@ -263,13 +273,32 @@ export class Page extends EventEmitter<PageEvents> {
 
   /** A new document may come in another process, which knows only what this one has taken in. */
   prepareFurther(ready: Promise<unknown>): void {
+    // One that has crashed takes it in when it moves on.
+    if (this.crashed) return;
     const prepared = this.#prepared;
-    this.#prepared = ready.then(() => prepared);
+    this.#prepared = Promise.race([ready, this.#crash.promise]).then(() => prepared);
   }
 
   async navigate(url: string, referrer?: string): Promise<Commands['Page.navigate']['returnType']> {
     await this.#prepared;
+    if (this.sessions.page?.owesWords) this.#recovery ??= this.#recover();
+    await this.#recovery;
     return this.navigations.lead(url, () => this.send('Page.navigate', { url, referrer }));
+  }
+
+  /**
+   * After a crash before its first document, the page knows nothing of what it was told. Its next
+   * process hears that amid a load only too late, so it first gets a blank document.
+   */
+  async #recover(): Promise<void> {
+    const { navigations } = this;
+    const { pastDocument } = navigations;
+    navigations.pastDocument = '';
+    // It may crash again, and then the next load tries it again.
+    await this.send('Page.navigate', { url: 'about:blank' }).catch(() => {});
+    await this.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+    navigations.pastDocument = pastDocument;
+    this.#recovery = undefined;
   }
 
   /** Waits for the main frame's next document, also for one that nobody else hears of. */
@@ -294,6 +323,7 @@ export class Page extends EventEmitter<PageEvents> {
   /** Lets the page have its last words. Then it vanishes, or at once if it never was there. */
   close(): void {
     const { targetId } = this;
+    this.#isLeaving = true;
     if (targetId) this.#engine.browser.post('Target.closeTarget', { targetId });
     else later(() => this.vanished());
   }
@@ -302,7 +332,10 @@ export class Page extends EventEmitter<PageEvents> {
   leave(): void {
     // One that is under way has nothing to lose yet, and would answer only when it has arrived.
     if (this.crashed || this.navigations.isMovingMainFrame || !this.targetId) this.close();
-    else this.post('Page.close');
+    else {
+      this.#isLeaving = true;
+      this.post('Page.close');
+    }
   }
 
   /** Ends the page, whatever it has to say. */

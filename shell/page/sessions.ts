@@ -66,6 +66,7 @@ export class PageSessions {
 
   #take(session: Session): void {
     session.deliver = this.order.run;
+    session.repeatsItself = true;
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = session.child(sessionId);
       // A filter would keep the sessions of workers away, and with them the way to let those run.
