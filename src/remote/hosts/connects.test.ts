@@ -14,7 +14,7 @@ import { type ConnectOptions, type ConnectRights, Connects } from './connects.ts
 import { type HostEntry, Hosts } from './hostEntry.ts';
 import { KeptServers } from './keptServers.ts';
 
-const picker = { name: 'picker' } as unknown as BaseWindow;
+const picker = {} as BaseWindow;
 const old: Displace = { kind: 'replace', server: { version: '1.0', pid: 1 } };
 const refusal = (code: RemoteErrorCode, options?: RemoteErrorOptions) =>
   new RemoteError(code, `${code}!`, options);
@@ -75,6 +75,7 @@ beforeEach(() => {
       made.push(connection);
       return connection as unknown as SshConnection;
     },
+    prompts: { watch: () => {} },
     route: async () => {},
     onUp: () => {},
     onDrop: (_host, { code }) => drops.push(code),

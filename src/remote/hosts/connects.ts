@@ -1,10 +1,12 @@
 import type { BaseWindow } from 'electron';
+import { canPrompt } from '../askpass/prompts.ts';
 import type { ArtifactsLookup } from '../bootstrap/serverArtifacts.ts';
 import type { SshConnection, SshSession } from '../connection/sshConnection.ts';
 import type { ConnectionInputs } from '../connectionInputs.ts';
 import { type Displace, displaceKey, type ServerProcess, serverOf } from '../displace.ts';
 import { type RemoteError, toRemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
+import type { PromptTurns } from '../prompts/promptTurns.ts';
 import { cancelled, logFailure } from './failures.ts';
 import type { HostEntry, HostLink, Hosts, UpLink } from './hostEntry.ts';
 import type { KeptServers } from './keptServers.ts';
@@ -41,6 +43,7 @@ interface ConnectsOptions {
   inputs: Pick<ConnectionInputs, 'loginShellEnv' | 'serverFor'>;
   keptServers: KeptServers;
   createConnection: CreateConnection;
+  prompts: Pick<PromptTurns, 'watch'>;
   /** Leads the windows of a host through its new connection, before any of them loads. */
   route: (host: HostEntry, socksPort: number) => Promise<void>;
   onUp: (host: HostEntry, link: UpLink) => void;
@@ -66,6 +69,8 @@ export class Connects {
   /** The session of a host, which is connected first if need be. */
   async connect(host: HostEntry, options: ConnectOptions = {}): Promise<SshSession> {
     const { onStatus, ...wanted } = options;
+    if (!canPrompt()) delete wanted.promptParent;
+    if (wanted.promptParent) this.#options.prompts.watch(wanted.promptParent);
     // One of its own for each call, since it goes with the call.
     const listener = (text: string) => onStatus?.(text);
     host.statusListeners.add(listener);

@@ -1,10 +1,12 @@
 import { app, net } from 'electron';
+import { shellNodeBinary } from '../../languageServer/nodeWrapper.ts';
 import { protocolSchemeFor } from '../../util/deepLinkScheme.ts';
 import { getAppDataDirName } from '../../util/paths.ts';
 import { windowsForHost } from '../../windows/backends.ts';
 import { openExternalSafely } from '../../windows/externalLinks.ts';
 import { SshConnection } from '../connection/sshConnection.ts';
 import { openTransport } from '../connection/transport.ts';
+import { sshMarksHostPrompts } from '../prompts/sshVersion.ts';
 import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
 import { authSuccessUrl } from '../signIn/signInReturn.ts';
 import type { CreateConnection } from './connects.ts';
@@ -18,8 +20,10 @@ interface NewConnectionOptions {
 /** Gives connections all that they need of the application. */
 export const connectionsWith =
   ({ questions, onSignedIn }: NewConnectionOptions): CreateConnection =>
-  (host, { attachOnly, displace }, { env, server }) => {
+  (host, { attachOnly, displace, promptParents }, { env, server }) => {
     const { hostId, destination, configFile, label } = host;
+    // Known by the time at which ssh asks.
+    const areMarked = promptParents && sshMarksHostPrompts(env);
     const connection = new SshConnection({
       destination,
       configFile,
@@ -27,6 +31,13 @@ export const connectionsWith =
       server,
       attachOnly,
       displace,
+      askpass: promptParents && {
+        nodeBinary: shellNodeBinary(),
+        ask: async (prompt) => {
+          const hostPromptsMarked = (await areMarked) ?? false;
+          return questions.prompts.askOn(promptParents, label, { ...prompt, hostPromptsMarked });
+        },
+      },
       userDataDir: app.getPath('userData'),
       appDataDirName: getAppDataDirName(),
       createTransport: (socksPort) => openTransport(hostId, socksPort),

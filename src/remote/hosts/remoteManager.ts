@@ -14,6 +14,7 @@ import { ConnectionInputs } from '../connectionInputs.ts';
 import { toRemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import { userMessage } from '../errors/userTexts.ts';
+import { destroyPromptWindows } from '../prompts/promptWindow.ts';
 import { RemoteQuestions } from '../questions/remoteQuestions.ts';
 import { connectFailedSheet } from '../questions/sheets.ts';
 import type { RemoteSidecarRoutes } from '../sidecars/sidecarRoutes.ts';
@@ -88,6 +89,7 @@ export class RemoteManager {
     });
     const connects = new Connects({
       hosts,
+      prompts: questions.prompts,
       keptServers,
       inputs: new ConnectionInputs(application),
       createConnection: connectionsWith({
@@ -206,7 +208,11 @@ export class RemoteManager {
     if (known) return known;
     const window = this.#windows.open(host, { bounds, inactive });
     if (host.link.state === 'up') void this.#windows.load(host, host.link, window);
-    else void this.#reconnect(host, window);
+    else {
+      const { reopening } = this.questions.prompts;
+      reopening.add(window);
+      void this.#reconnect(host, window).then(() => reopening.delete(window));
+    }
     return window;
   }
 
@@ -237,6 +243,8 @@ export class RemoteManager {
   /** Ends all connections. Their servers go on, and the next start finds them again. */
   async disposeAll(): Promise<void> {
     this.#reconnects.dispose();
+    // The shell crashes when such a window goes after its parent.
+    destroyPromptWindows();
     this.#signInReturns.clear();
     for (const host of this.#hosts.all()) this.#hosts.dispose(host);
     await this.#hosts.settled();
