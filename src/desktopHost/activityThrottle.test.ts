@@ -15,8 +15,9 @@ test('typing is thinned out, but its end arrives, and nothing overtakes it', (t)
     push('type', i);
     t.mock.timers.tick(10);
   }
-  t.mock.timers.tick(200);
+  t.mock.timers.tick(66);
   assert.deepEqual(sent.splice(0), ['type 0', 'type 6', 'type 13', 'type 19']);
+  t.mock.timers.tick(66);
 
   push('type', 1);
   push('type', 2);
