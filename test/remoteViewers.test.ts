@@ -51,11 +51,11 @@ after(async () => {
   site.close().closeAllConnections();
 });
 
-const keyOf = (tab: string) => `builtin-browser:root:${tab}`;
+const keyOf = (tab: string, root = 'root') => `builtin-browser:${root}:${tab}`;
 
 /** Opens a tab in which an agent has done a step. */
-async function openAgentTab(name: string, path: string) {
-  const tabId = keyOf(name);
+async function openAgentTab(name: string, path: string, root?: string) {
+  const tabId = keyOf(name, root);
   const { webContentsId: guest } = await page.acquire(tabId, url + path);
   await page.call('setAgentControlling', tabId, true);
   await page.call('setAgentControlling', tabId, false);
@@ -81,10 +81,11 @@ test('a viewer reads a picture of the tab', async () => {
   const { tabId } = await openAgentTab('pictured', 'lime');
   const viewer = new RemoteViewer(hub, 'reader');
   assert.equal((await viewer.ask('offer', { tabId })).result.tab?.tabId, tabId);
-  const { frame } = await viewer.ask('readFrame', { tabId, maxWidthPx: 400 });
+  const { frame, result } = await viewer.ask('readFrame', { tabId, maxWidthPx: 400 });
   const image = await loadImage(frame!);
-  assert.deepEqual([image.width, image.height], [400, 250]);
-  const context = createCanvas(400, 250).getContext('2d');
+  const { widthPx = 0, heightPx = 0 } = result.tab ?? {};
+  assert.deepEqual([image.width, image.height], [400, Math.floor((heightPx * 400) / widthPx)]);
+  const context = createCanvas(400, 300).getContext('2d');
   context.drawImage(image, 0, 0);
   const [red = 0, green = 0, blue = 0] = context.getImageData(200, 200, 1, 1).data;
   assert.ok(red < 20 && green > 235 && blue < 20);
@@ -116,6 +117,7 @@ test('a viewer steers the tab until an agent or another viewer takes it', async 
   };
   await isRefused();
 
+  await page.show(tabId, { x: 300, y: 100, width: 600, height: 400 });
   controlToken = await take();
   await click(50, 20);
   assert.equal(await hub.evaluate(guest, 'document.title'), 'clicked');
@@ -224,12 +226,12 @@ test('two viewers lose their streams with the page that captures, and may come a
 });
 
 test('a tab that was closed to save memory comes back for a viewer who names it', async () => {
-  const { tabId, guest } = await openAgentTab('evicted', 'red');
+  const { tabId, guest } = await openAgentTab('evicted', 'red', 'saved');
   // So many hidden tabs are kept.
   await Promise.all(Array.from({ length: 21 }, (_, tab) => page.acquire(keyOf(`new ${tab}`))));
   const isOpen = async (id: number) => (await hub.ask('pages')).some((each) => each.id === id);
   await hub.until('the oldest tab to go', async () => !(await isOpen(guest)));
-  const viewer = new RemoteViewer(hub, 'late');
+  const viewer = new RemoteViewer(hub, 'late', 'saved');
   const { result: none } = await viewer.ask('offer', {});
   assert.equal(none.error, 'No live browser tab for conversation');
   const { result } = await viewer.ask('offer', { tabId });

@@ -9,32 +9,30 @@ import { type CaptureViewerMessage, readCaptureViewerMessage } from './channelMe
 
 const ACK_TIMEOUT_MS = 5000;
 
+/** Whoever has opened a session hears of it. */
 export interface CaptureListener {
-  onViewerMessage(sessionId: string, message: CaptureViewerMessage): void;
+  onViewerMessage(message: CaptureViewerMessage): void;
   /** The session has ended by itself. */
-  onSessionEnded(sessionId: string, reason: string): void;
+  onEnded(reason: string): void;
 }
 
 /** The live streams of tabs. One page serves all of them, and lives as long as there are any. */
 export class CaptureWindowManager {
-  readonly #listener: CaptureListener;
-  /** By session: the attempt to open it that counts. */
-  readonly #sessions = new Map<string, symbol>();
+  readonly #sessions = new Map<string, CaptureListener>();
   #window: CaptureWindow | undefined;
   /** Sessions that the page is still closing. */
   #closingCount = 0;
 
-  constructor(listener: CaptureListener) {
-    this.#listener = listener;
-  }
-
   /** Resolves with the answer to the viewer's offer. */
-  async openSession(tab: WebContents, offer: Omit<CaptureOffer, 'mediaSourceId'>): Promise<string> {
+  async openSession(
+    tab: WebContents,
+    offer: Omit<CaptureOffer, 'mediaSourceId'>,
+    listener: CaptureListener,
+  ): Promise<string> {
     const { sessionId } = offer;
-    const attempt = Symbol(sessionId);
-    this.#sessions.set(sessionId, attempt);
+    this.#sessions.set(sessionId, listener);
     const requireCurrent = (step: string) => {
-      if (this.#sessions.get(sessionId) === attempt) return;
+      if (this.#sessions.get(sessionId) === listener) return;
       throw new Error(`Capture session closed or superseded while ${step}`);
     };
     try {
@@ -52,7 +50,7 @@ export class CaptureWindowManager {
       requireCurrent('opening');
       return answerSdp;
     } catch (error) {
-      if (this.#sessions.get(sessionId) === attempt) void this.closeSession(sessionId);
+      if (this.#sessions.get(sessionId) === listener) void this.closeSession(sessionId);
       throw error;
     }
   }
@@ -85,9 +83,9 @@ export class CaptureWindowManager {
     this.#window = new CaptureWindow({
       onPageEvent: (event) => this.#onPageEvent(event),
       onEnd: (reason) => {
-        const ended = [...this.#sessions.keys()];
+        const ended = [...this.#sessions.values()];
         this.#sessions.clear();
-        for (const sessionId of ended) this.#listener.onSessionEnded(sessionId, reason);
+        for (const listener of ended) listener.onEnded(reason);
       },
     });
     return this.#window;
@@ -100,15 +98,16 @@ export class CaptureWindowManager {
   }
 
   #onPageEvent({ type, sessionId, reason, message }: Record<string, unknown>): void {
+    const listener = this.#sessions.get(String(sessionId));
     // Of a session that was closed meanwhile nobody wants to hear.
-    if (typeof sessionId !== 'string' || !this.#sessions.has(sessionId)) return;
+    if (!listener) return;
     if (type === 'session_ended') {
-      this.#sessions.delete(sessionId);
+      this.#sessions.delete(String(sessionId));
       this.#endWindowIfIdle();
-      this.#listener.onSessionEnded(sessionId, String(reason));
+      listener.onEnded(String(reason));
       return;
     }
     const command = type === 'viewer_message' ? readCaptureViewerMessage(message) : undefined;
-    if (command) this.#listener.onViewerMessage(sessionId, command);
+    if (command) listener.onViewerMessage(command);
   }
 }

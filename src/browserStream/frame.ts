@@ -13,12 +13,16 @@ const FALLBACK_JPEG_QUALITY = 50;
  * JPEG itself tells how many pixels the platform makes of an image, so a guess comes before.
  */
 export function encodeBoundedJpeg(captured: NativeImage, caps: Size): BlobInit | undefined {
-  const logical = captured.getSize();
   const factor = Math.max(1, ...captured.getScaleFactors());
-  const expected = scale(logical, factor, Math.round);
+  const expected = scale(captured.getSize(), factor, Math.round);
   let image = fits(expected, caps) ? captured : resize(captured, fitFloor(expected, caps));
   let frame = encode(image, JPEG_QUALITY);
+  if (frame && !fits(frame.size, caps) && image === captured) {
+    image = resize(captured, fitFloor(frame.size, caps));
+    frame = encode(image, JPEG_QUALITY);
+  }
   if (frame && !fits(frame.size, caps)) {
+    // Resized images have several pixels to the unit too.
     const perPixel = image.getSize().width / frame.size.width;
     image = resize(captured, scale(fitFloor(frame.size, caps), perPixel, Math.floor));
     frame = encode(image, JPEG_QUALITY);

@@ -19,7 +19,6 @@ import { lifecycle } from '../util/lifecycle.ts';
 import { onHubWindowFocusChange } from '../windows/registry.ts';
 import { isBrowserStreamSession } from './captureSession.ts';
 import { CaptureWindowManager } from './captureWindowManager.ts';
-import type { CaptureViewerMessage } from './channelMessages.ts';
 import { createBrowserViewerErrorResult, Refusal } from './refusal.ts';
 import { BrowserViewerTabDriver } from './tabDriver.ts';
 import { BrowserViewerTabSnapshotController, type TabServices } from './tabSnapshot.ts';
@@ -57,7 +56,6 @@ export class BrowserViewerHandler
   };
 
   readonly #snapshot: BrowserViewerTabSnapshotController;
-  readonly #driver: BrowserViewerTabDriver;
   readonly #sessions: ViewerSessions;
   readonly #capture: CaptureWindowManager;
   readonly #requests: ViewerRequests;
@@ -72,15 +70,11 @@ export class BrowserViewerHandler
     const snapshot = new BrowserViewerTabSnapshotController(services);
     const driver = new BrowserViewerTabDriver(services, snapshot);
     const sessions = new ViewerSessions(services, snapshot, now);
-    const capture = new CaptureWindowManager({
-      onViewerMessage: (sessionId, message) => void this.#onViewerMessage(sessionId, message),
-      onSessionEnded: (sessionId, reason) => sessions.captureEnded(sessionId, reason),
-    });
+    const capture = new CaptureWindowManager();
     const requireHost = () => {
       if (!this.#hasHost()) throw noHost();
     };
     this.#snapshot = snapshot;
-    this.#driver = driver;
     this.#sessions = sessions;
     this.#capture = capture;
     this.#requests = new ViewerRequests({ snapshot, driver, sessions, capture, now, requireHost });
@@ -126,14 +120,9 @@ export class BrowserViewerHandler
     await context.fulfill(create(BrowserViewerResultSchema, result), blobs);
   }
 
+  /** Nobody could renew a session now. */
   onStreamLost(): void {
-    this.resetSessions();
-  }
-
-  /** Ends what all viewers have. They may come again. */
-  resetSessions(): void {
-    const why = new Refusal('FAILED_PRECONDITION', 'Reset while opening');
-    this.#sessions.endAll(this.#hasHost() ? why : noHost());
+    this.#sessions.endAll(new Refusal('FAILED_PRECONDITION', 'Reset while opening'));
   }
 
   /** Comes and goes with the last local Hub window. */
@@ -142,39 +131,25 @@ export class BrowserViewerHandler
     // At the quit the client says goodbye for all its types.
     if (this.#isDisposed || lifecycle.isQuitting || hasHost === this.#isSubscribed) return;
     this.#isSubscribed = hasHost;
-    if (hasHost) return this.#registration.resubscribe();
-    this.resetSessions();
-    // A hidden window would keep the application from noticing that its last one has closed.
-    this.#capture.dispose();
-    void this.#registration.unsubscribe();
+    if (hasHost) this.#registration.resubscribe();
+    else void this.#leave();
   }
 
   async dispose(): Promise<void> {
     this.#isDisposed = true;
     for (const unsubscribe of this.#unsubscribers) unsubscribe();
-    this.resetSessions();
+    await this.#leave();
+  }
+
+  #leave(): Promise<void> {
+    this.#sessions.endAll(noHost());
+    // A hidden window would keep the application from noticing that its last one has closed.
     this.#capture.dispose();
-    await this.#registration.unsubscribe();
+    return this.#registration.unsubscribe();
   }
 
   #hasHost(): boolean {
     return !this.#isDisposed && this.#snapshot.hasBrowserHost();
-  }
-
-  /** From the data channel, where nothing is ever answered. */
-  async #onViewerMessage(sessionId: string, message: CaptureViewerMessage): Promise<void> {
-    const session = this.#sessions.findStreaming(sessionId);
-    if (!session?.tab) return;
-    const { tabKey } = session.tab;
-    const token = 'controlToken' in message ? message.controlToken : undefined;
-    const mayControl = () => this.#sessions.hasControl(session, token ?? '');
-    if (message.type !== 'stop' && !mayControl()) {
-      // The viewer doesn't seem to know.
-      this.#sessions.syncTabControlState(tabKey);
-      return;
-    }
-    await this.#driver.handleViewerMessage(tabKey, message, mayControl);
-    if (message.type === 'stop') this.#sessions.tellViewers(tabKey);
   }
 }
 

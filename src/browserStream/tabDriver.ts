@@ -19,7 +19,7 @@ import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnaps
 /** Messages of a data channel that may wait for their tab. */
 const MAX_TAB_INPUT_QUEUE_DEPTH = 64;
 /** How long a page may hold up its tab's next action: it can load, or show a dialog, for ever. */
-const PATIENCE_MS = 10_000;
+const PATIENCE_MS = 5000;
 
 export type TabAction =
   ViewerInputAction | { type: 'reload' } | { type: 'navigate'; url: string } | { type: 'stop' };

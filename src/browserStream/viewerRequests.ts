@@ -14,12 +14,18 @@ import {
 import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
 import type { IceServer } from './captureMessages.ts';
 import type { CaptureWindowManager } from './captureWindowManager.ts';
+import type { CaptureViewerMessage } from './channelMessages.ts';
 import { belongsToConversation, isValidRootConversationId, isValidViewerSessionId } from './ids.ts';
 import { validateBrowserViewerIceServers, validateBrowserViewerSdp } from './offerChecks.ts';
 import { invalid, Refusal } from './refusal.ts';
 import { type BrowserViewerTabDriver, parseControlOperation } from './tabDriver.ts';
 import type { BrowserViewerTabSnapshotController } from './tabSnapshot.ts';
-import { clientDeadline, leaseUntil, type ViewerSession } from './viewerSession.ts';
+import {
+  clientDeadline,
+  leaseUntil,
+  type OpenViewerSession,
+  type ViewerSession,
+} from './viewerSession.ts';
 import type { ViewerSessions } from './viewerSessions.ts';
 import { MAX_BLOB_DIMENSION_PX } from './wireLimits.ts';
 
@@ -128,7 +134,14 @@ export class ViewerRequests {
     const initialState = snapshot.buildCaptureSessionState(entry);
     session.noteTold(initialState);
     const answerSdp = await capture
-      .openSession(entry.guest, { sessionId, offerSdp, iceServers, initialState })
+      .openSession(
+        entry.guest,
+        { sessionId, offerSdp, iceServers, initialState },
+        {
+          onViewerMessage: (message) => void this.#hear(session, entry.tabKey, message),
+          onEnded: (reason) => sessions.end(session, new Refusal('FAILED_PRECONDITION', reason)),
+        },
+      )
       .catch(({ message }: Error) => {
         if (!sessions.entryOf(session)) throw tabReplaced();
         const code = /\bsdp\b/i.test(message) ? 'INVALID_SDP' : 'FAILED_PRECONDITION';
@@ -161,9 +174,14 @@ export class ViewerRequests {
     if (Math.max(maxWidthPx, maxHeightPx) > MAX_BLOB_DIMENSION_PX) {
       throw invalid('Invalid readFrame request');
     }
-    this.#authorize(caller, tabId);
+    const session = this.#authorize(caller, tabId);
     const { snapshot, requireHost } = this.#options;
-    const { tab, frame } = await snapshot.readFrame(tabId, maxWidthPx, maxHeightPx);
+    const read = session.lastRead.then(() => {
+      if (session.ended || caller.hasLeft()) throw unknownSession();
+      return snapshot.readFrame(tabId, maxWidthPx, maxHeightPx);
+    });
+    session.lastRead = read.catch(() => {});
+    const { tab, frame } = await read;
     requireHost();
     return { tab, blobs: [frame] };
   }
@@ -211,19 +229,31 @@ export class ViewerRequests {
     return { tab };
   }
 
+  /** What comes over the viewer's own connection, where nothing is ever answered. */
+  async #hear(session: ViewerSession, tabKey: string, message: CaptureViewerMessage) {
+    const { driver, sessions } = this.#options;
+    if (message.type === 'stop') {
+      await driver.handleViewerMessage(tabKey, message, () => true);
+      return sessions.tellViewers(tabKey);
+    }
+    const mayControl = () => sessions.hasControl(session, message.controlToken ?? '');
+    if (mayControl()) await driver.handleViewerMessage(tabKey, message, mayControl);
+    else sessions.syncTabControlState(tabKey);
+  }
+
   /** The caller's session, if it is for that tab. */
-  #authorize(caller: Caller, tabId: string): ViewerSession {
+  #authorize(caller: Caller, tabId: string): OpenViewerSession {
     if (!isValidCaller(caller) || !belongsToConversation(tabId, caller.rootId)) {
       throw invalid('Invalid session or tabId');
     }
     this.#options.requireHost();
     const session = this.#findSession(caller);
-    if (session.tab?.tabKey !== tabId) throw unknownSession();
+    if (session.tab.tabKey !== tabId) throw unknownSession();
     this.#options.sessions.requireTab(session);
     return session;
   }
 
-  #findSession({ sessionId, rootId }: Caller): ViewerSession {
+  #findSession({ sessionId, rootId }: Caller): OpenViewerSession {
     const session = this.#options.sessions.find(sessionId, rootId);
     if (!session) throw unknownSession();
     return session;

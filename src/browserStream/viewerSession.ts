@@ -31,25 +31,30 @@ export function clientDeadline(requested: bigint, now: number): number {
   return requested > 0n ? Math.min(Number(requested), latest) : latest;
 }
 
+/** A session whose viewer has been let in. */
+export type OpenViewerSession = ViewerSession & Required<Pick<ViewerSession, 'tab' | 'lease'>>;
+
 /** One viewer and its tab. */
 export class ViewerSession {
   readonly sessionId: string;
   readonly rootId: string;
   /** Absent for a viewer that only reads single pictures. */
-  readonly capture: CaptureWindowManager | undefined;
+  readonly capture?: CaptureWindowManager;
   /** The session is for this page only, not for another one under the same key. */
-  tab: Pick<WcvTabEntry, 'tabKey' | 'guest'> | undefined;
+  tab?: Pick<WcvTabEntry, 'tabKey' | 'guest'>;
   /** Absent while the viewer's offer is under way. */
-  lease: Lease | undefined;
-  controlGrant: ControlGrant | undefined;
+  lease?: Lease;
+  controlGrant?: ControlGrant;
   /** Why it is over. */
-  ended: Error | undefined;
+  ended?: Error;
+  /** The viewer's pictures are taken one after the other, as each needs much memory. */
+  lastRead: Promise<unknown> = Promise.resolve();
   unwatchTab = () => {};
   /** What the capture page knows of the tab: each part as JSON. */
   readonly #told = new Map<string, string>();
   #isTelling = false;
 
-  constructor(sessionId: string, rootId: string, capture: CaptureWindowManager | undefined) {
+  constructor(sessionId: string, rootId: string, capture?: CaptureWindowManager) {
     this.sessionId = sessionId;
     this.rootId = rootId;
     this.capture = capture;

@@ -8,6 +8,7 @@ import {
   clientDeadline,
   type Lease,
   leaseUntil,
+  type OpenViewerSession,
   ViewerSession,
 } from './viewerSession.ts';
 
@@ -15,6 +16,8 @@ import {
 export const MAX_BROWSER_VIEWER_SESSIONS = 4;
 const BROWSER_VIEWER_RECONCILE_INTERVAL_MS = 250;
 
+const isOpen = (session: ViewerSession): session is OpenViewerSession =>
+  session.lease !== undefined;
 const tabNotFound = () => new Refusal('TAB_NOT_FOUND', 'Browser tab not found');
 const closedWhileOpening = () => new Refusal('UNKNOWN_SESSION', 'Closed while opening');
 
@@ -40,16 +43,10 @@ export class ViewerSessions {
   }
 
   /** The conversation's session, if its viewer has been let in. */
-  find(sessionId: string, rootId: string): ViewerSession | undefined {
+  find(sessionId: string, rootId: string): OpenViewerSession | undefined {
     this.sweep();
     const session = this.#sessions.get(sessionId);
-    return session?.rootId === rootId && session.lease ? session : undefined;
-  }
-
-  findStreaming(sessionId: string): ViewerSession | undefined {
-    this.sweep();
-    const session = this.#sessions.get(sessionId);
-    return session?.capture && session.lease ? session : undefined;
+    return session && isOpen(session) && session.rootId === rootId ? session : undefined;
   }
 
   /** Takes a place for an offer. Whatever becomes of the offer, `open` or `remove` must follow. */
@@ -103,11 +100,11 @@ export class ViewerSessions {
       this.#reconciler = undefined;
     }
     if (!tab) return;
-    if (this.#on(tab.tabKey).length > 0) this.syncTabControlState(tab.tabKey);
+    if (this.#viewersOf(tab.tabKey).length > 0) this.syncTabControlState(tab.tabKey);
     else this.#services.registry.setRemoteStreamActive(tab.tabKey, false);
   }
 
-  endAll(why: Refusal): void {
+  endAll(why: Error): void {
     for (const session of [...this.#sessions.values()]) this.end(session, why);
   }
 
@@ -119,13 +116,7 @@ export class ViewerSessions {
 
   /** The user wants nobody to see the tab any more. */
   disconnectTab(tabKey: string): void {
-    for (const session of this.#on(tabKey)) this.end(session, closedWhileOpening());
-  }
-
-  /** The capture page has given up a session, or is gone itself. */
-  captureEnded(sessionId: string, reason: string): void {
-    const session = this.#sessions.get(sessionId);
-    if (session) this.end(session, new Refusal('FAILED_PRECONDITION', reason));
+    for (const session of this.#viewersOf(tabKey)) this.end(session, closedWhileOpening());
   }
 
   /** The tab, while it still shows the page that the session is for. */
@@ -144,13 +135,12 @@ export class ViewerSessions {
   }
 
   /** Gives the session, and no other, control of its tab: never for longer than it has the tab. */
-  grantControl(session: ViewerSession, requested: bigint): ControlGrant {
+  grantControl(session: OpenViewerSession, requested: bigint): ControlGrant {
     const { tab, lease } = session;
-    if (!tab || !lease) throw new Error('A session without a tab controls nothing');
     const now = this.#now();
     const bound = lease.clientExpiresAtMs > now ? lease.clientExpiresAtMs : lease.expiresAtMs;
     const own = leaseUntil(Math.max(now + 1, Math.min(clientDeadline(requested, now), bound)));
-    for (const other of this.#on(tab.tabKey)) other.controlGrant = undefined;
+    for (const other of this.#viewersOf(tab.tabKey)) other.controlGrant = undefined;
     const token = randomBytes(16).toString('hex');
     const expiresAtMs = Math.min(own.expiresAtMs, lease.expiresAtMs);
     session.controlGrant = { ...own, expiresAtMs, token };
@@ -159,7 +149,7 @@ export class ViewerSessions {
   }
 
   revokeControl(tabKey: string): void {
-    const holders = this.#on(tabKey).filter(({ controlGrant }) => controlGrant);
+    const holders = this.#viewersOf(tabKey).filter(({ controlGrant }) => controlGrant);
     if (holders.length === 0) return;
     // From all before anybody is told, since that can lead here again.
     for (const session of holders) session.controlGrant = undefined;
@@ -177,13 +167,13 @@ export class ViewerSessions {
 
   /** Tells the tab whether a viewer controls it, and its viewers whether they do. */
   syncTabControlState(tabKey: string): void {
-    const isControlled = this.#on(tabKey).some(({ controlGrant }) => controlGrant);
+    const isControlled = this.#viewersOf(tabKey).some(({ controlGrant }) => controlGrant);
     this.#services.registry.setRemoteControlActive(tabKey, isControlled);
     this.tellViewers(tabKey);
   }
 
   tellViewers(tabKey: string): void {
-    const viewers = this.#on(tabKey).filter(({ capture }) => capture);
+    const viewers = this.#viewersOf(tabKey).filter(({ capture }) => capture);
     const entry = viewers.length > 0 && this.#snapshot.getLiveOwnedEntry(tabKey);
     if (!entry) return;
     const state = this.#snapshot.buildCaptureSessionState(entry);
@@ -207,15 +197,15 @@ export class ViewerSessions {
   /** Ends what has lost its tab, and makes up for changes that nobody has told of. */
   #reconcile(): void {
     this.sweep();
-    const open = [...this.#sessions.values()].filter(({ lease }) => lease);
+    const open = [...this.#sessions.values()].filter(isOpen);
     for (const session of open) {
       if (!this.entryOf(session)) this.end(session, tabNotFound());
     }
-    for (const tabKey of new Set(open.map(({ tab }) => tab?.tabKey ?? '')))
-      this.tellViewers(tabKey);
+    const tabKeys = new Set(open.map(({ tab }) => tab.tabKey));
+    for (const tabKey of tabKeys) this.tellViewers(tabKey);
   }
 
-  #on(tabKey: string): ViewerSession[] {
+  #viewersOf(tabKey: string): ViewerSession[] {
     return [...this.#sessions.values()].filter(({ tab }) => tab?.tabKey === tabKey);
   }
 }

@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict';
+import { after, before, type TestContext, test } from 'node:test';
+import { create, type MessageInitShape } from '@bufbuild/protobuf';
+import { startShell } from '../../test/shell.ts';
+import { openTabWindow } from '../../test/tabWindow.ts';
+import type { ActuatorClient } from '../actuator/client.ts';
+import {
+  BrowserViewerControlAction as Action,
+  BrowserViewerRequestSchema,
+  type BrowserViewerResult,
+  BrowserViewerInputEvent_Kind as Kind,
+} from '../actuator/proto/gen/browser_viewer_pb.js';
+import { BrowserViewerHandler } from './handler.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+type Operation = NonNullable<MessageInitShape<typeof BrowserViewerRequestSchema>['op']>;
+
+const tabId = 'builtin-browser:root:a';
+const second = 1000;
+
+/** A tab that an agent has had, and viewers whose time stands still until a test moves it. */
+async function openViewedTab(t: TestContext) {
+  const opened = openTabWindow(t);
+  const { registry, controller, acquire } = opened;
+  const clock = { now: 1_000_000 };
+  const registration = { unsubscribe: async () => {}, resubscribe() {} };
+  const handler = new BrowserViewerHandler({
+    registry,
+    controller,
+    client: { register: () => registration } as unknown as ActuatorClient,
+    now: () => clock.now,
+  });
+  t.after(() => handler.dispose());
+  await acquire(tabId);
+  registry.setAgentStepActive(tabId, true);
+  registry.setAgentStepActive(tabId, false);
+  const ask = async (op: Operation, sessionId = 'one', rootConversationId = 'root') => {
+    const payload = create(BrowserViewerRequestSchema, { sessionId, op });
+    const answer = Promise.withResolvers<BrowserViewerResult>();
+    const context = { abandoned: false, fulfill: answer.resolve };
+    void handler.onRequest({ rootConversationId, payload } as never, context as never);
+    return answer.promise;
+  };
+  const errorOf = async (...args: Parameters<typeof ask>) => {
+    const { errorCode, error } = await ask(...args);
+    return errorCode ? `${errorCode}: ${error}` : '';
+  };
+  const at = (offset: number) => BigInt(clock.now + offset);
+  return { ...opened, clock, handler, ask, errorOf, at };
+}
+
+const offer = (value = {}): Operation => ({ case: 'offer', value: { tabId, ...value } });
+const renew = (expiresUnixMs: bigint): Operation => ({ case: 'renew', value: { expiresUnixMs } });
+const take = (value = {}): Operation => ({ case: 'takeControl', value: { tabId, ...value } });
+const control = (value = {}): Operation => ({
+  case: 'control',
+  value: { tabId, action: Action.RELOAD, ...value },
+});
+
+test('each request that can not be served is answered with its reason, the first that applies', async (t) => {
+  const { errorOf, at } = await openViewedTab(t);
+  const invalid = 'ACTUATOR_ERROR_CODE_INVALID_REQUEST: ';
+  const unknown = 'UNKNOWN_SESSION: Unknown viewer session';
+  const bad = { tabId: 'bad' };
+  const inputEvent = { kind: Kind.PASTE };
+  const cases: [expected: string, ...Parameters<typeof errorOf>][] = [
+    [`${invalid}Unknown browser_viewer operation`, { case: undefined }],
+    [`${invalid}Invalid rootConversationId`, { case: 'listTabs', value: {} }, 'one', 'home'],
+    [`${invalid}Invalid browser_viewer offer`, offer({ ...bad, sdp: 'bad' })],
+    [`${invalid}Invalid browser_viewer offer`, offer({ expiresUnixMs: at(0) })],
+    [`${invalid}Invalid browser_viewer offer`, offer(), 'a b'],
+    ['INVALID_SDP: Bad SDP', offer({ sdp: 'bad', iceServers: [{}] })],
+    ['INVALID_SDP: Invalid ICE servers', offer({ iceServers: [{}] })],
+    ['TAB_NOT_FOUND: Browser tab not found', offer({ tabId: 'builtin-browser:root:none' })],
+    ['TAB_NOT_FOUND: No live browser tab for conversation', offer({ tabId: '' }), 'one', 'other'],
+    [`${invalid}Invalid browser_viewer renew`, renew(0n)],
+    [unknown, renew(at(1))],
+    [
+      `${invalid}Invalid readFrame request`,
+      { case: 'readFrame', value: { ...bad, maxWidthPx: 8193 } },
+    ],
+    [`${invalid}Invalid session or tabId`, { case: 'readFrame', value: bad }],
+    [unknown, { case: 'readFrame', value: { tabId } }],
+    [`${invalid}Invalid takeControl request`, take({ expiresUnixMs: at(0), ...bad })],
+    [unknown, take()],
+    [`${invalid}Invalid control request`, control({ action: 7 as Action, ...bad })],
+    ['', offer()],
+    ['UNKNOWN_SESSION: Duplicate viewer session ID', offer(), 'one'],
+    ['UNKNOWN_SESSION: Duplicate viewer session ID', offer({ tabId: '' }), 'one', 'other'],
+    [unknown, renew(at(1)), 'one', 'other'],
+    ['CONTROL_REQUIRED: Active control lease required', control({ url: 'bad' })],
+    [`${invalid}Invalid controlTab action or fields`, control({ action: Action.STOP, url: 'a' })],
+    [`${invalid}Invalid controlTab action or fields`, control({ action: Action.STOP, inputEvent })],
+    ['FAILED_PRECONDITION: Cannot dispatch command', control({ action: Action.STOP })],
+    ...['two', 'three', 'four'].map((id): [string, Operation, string] => ['', offer(), id]),
+    ['VIEWER_LIMIT: Maximum browser viewer sessions reached', offer(), 'five'],
+    ['', { case: 'close', value: {} }, 'nobody'],
+  ];
+  for (const [expected, ...request] of cases) assert.equal(await errorOf(...request), expected);
+});
+
+test('who does not renew loses the tab, which then may be closed again', async (t) => {
+  const { registry, clock, ask, errorOf, at } = await openViewedTab(t);
+  const isWatched = () => registry.getEntry(tabId)?.remoteStreamActive;
+  await ask(offer({ expiresUnixMs: at(3600 * second) }));
+  assert.equal(isWatched(), true);
+  // Half a minute is the most, and those who come late have ten seconds more.
+  clock.now += 39 * second;
+  assert.equal(await errorOf(renew(at(5 * second))), '');
+  clock.now += 15 * second;
+  while (isWatched()) await new Promise((resolve) => setTimeout(resolve, 10));
+  assert.equal(await errorOf(renew(at(1))), 'UNKNOWN_SESSION: Unknown viewer session');
+});
+
+test('control ends with its time, with the session, and at the hand of the user', async (t) => {
+  const { registry, clock, ask, errorOf, at } = await openViewedTab(t);
+  await ask(offer({ expiresUnixMs: at(5 * second) }));
+  const { controlToken, controlExpiresUnixMs } = await ask(take());
+  assert.equal(controlExpiresUnixMs, at(5 * second));
+  assert.equal(registry.isRemoteControlActive(tabId), true);
+  const reload = () => errorOf(control({ controlToken }));
+  const refused = 'CONTROL_REQUIRED: Active control lease required';
+  assert.equal(await reload(), '');
+  assert.equal(await errorOf(control({ controlToken: controlToken.slice(1) })), refused);
+
+  const renewed = await ask(renew(at(20 * second)));
+  assert.deepEqual([renewed.controlActive, renewed.controlExpiresUnixMs], [true, at(20 * second)]);
+  registry.requestRemoteControlRevocation(tabId);
+  assert.equal(await reload(), refused);
+  assert.equal((await ask(renew(at(20 * second)))).controlActive, false);
+
+  await ask(take({ expiresUnixMs: at(second) }));
+  clock.now += 11 * second;
+  await ask(renew(at(second)));
+  assert.equal(registry.isRemoteControlActive(tabId), false);
+  assert.equal(registry.getEntry(tabId)?.remoteStreamActive, true);
+});
