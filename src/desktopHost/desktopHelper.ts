@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { FrameParser, type FrameRecord } from './frameRecords.ts';
 import {
   HelperChild,
   type HelperEvent,
@@ -109,6 +110,10 @@ export class DesktopHelper {
     this.#emitter.on('exit', listener);
   }
 
+  onFrame(listener: (record: FrameRecord) => void): void {
+    this.#emitter.on('frame', listener);
+  }
+
   #log(text: string): void {
     const { name = 'DesktopHelper', log = console.log } = this.#options;
     log(`[${name}] ${text}`);
@@ -125,9 +130,14 @@ export class DesktopHelper {
   #spawn(): HelperChild {
     this.#log(`spawning ${this.#options.binaryPath} serve`);
     this.#hasStarted = true;
+    // None goes on with a record that its predecessor began.
+    const frames = new FrameParser((record) => {
+      this.#emitter.emit('frame', record);
+    }, this.#options.log);
     const child: HelperChild = new HelperChild(this.#options, {
       log: (text) => this.#log(text),
       onEvent: (event) => this.#onEvent(event),
+      onFrameData: (chunk) => frames.push(chunk),
       onExit: (how) => {
         this.#lose(child, how);
         this.#restartLater(how);

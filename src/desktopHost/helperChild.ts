@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import type { Writable } from 'node:stream';
+import type { Duplex, Writable } from 'node:stream';
 import { LineTooLong, SplitLines } from '../computerActuator/splitLines.ts';
 import { endWithApplication } from '../util/childProcesses.ts';
 import { isRecord } from '../util/isRecord.ts';
@@ -16,6 +16,8 @@ export interface HelperProgram {
   args?: string[];
   /** Absent: the application's own. */
   env?: NodeJS.ProcessEnv;
+  /** It sends frame records on descriptor 3. */
+  framePipe?: boolean;
   /** It takes media on descriptor 3. */
   mediaOut?: boolean;
 }
@@ -33,6 +35,7 @@ export type HelperEvent = Record<string, unknown> & { event: string };
 interface HelperChildListener {
   log: (text: string) => void;
   onEvent: (event: HelperEvent) => void;
+  onFrameData: (chunk: Buffer) => void;
   onExit: (how: string) => void;
   onStartFailed: () => void;
 }
@@ -61,14 +64,14 @@ export class HelperChild {
   #isLeft = false;
 
   constructor(
-    { binaryPath, args = [], env, mediaOut }: HelperProgram,
+    { binaryPath, args = [], env, framePipe, mediaOut }: HelperProgram,
     listener: HelperChildListener,
   ) {
     this.#listener = listener;
     try {
       this.#process = spawn(binaryPath, ['serve', ...args], {
         env,
-        stdio: ['pipe', 'pipe', 'pipe', ...(mediaOut ? (['pipe'] as const) : [])],
+        stdio: framePipe || mediaOut ? ['pipe', 'pipe', 'pipe', 'pipe'] : 'pipe',
       });
     } catch (error) {
       // Told later, like every other failed start.
@@ -95,10 +98,12 @@ export class HelperChild {
       const text = chunk.toString().trim();
       if (text) log(text);
     });
-    if (mediaOut) {
-      this.#media = child.stdio[3] as Writable | undefined;
-      this.#media?.on('error', ({ message }) => log(`media pipe error: ${message}`));
-    }
+    const pipe = child.stdio[3] as Duplex | undefined;
+    if (mediaOut) this.#media = pipe;
+    pipe?.on('error', ({ message }) =>
+      log(`${mediaOut ? 'media' : 'frame'} pipe error: ${message}`),
+    );
+    if (framePipe) pipe?.on('data', (chunk: Buffer) => this.#isLeft || listener.onFrameData(chunk));
   }
 
   get isRunning(): boolean {

@@ -1,0 +1,139 @@
+/** What the host and whoever watches the agents say to each other, as JSON on a data channel. */
+import type { AgentActivity, AgentRow } from '../computerActuator/agents.ts';
+import { isRecord } from '../util/isRecord.ts';
+import { utf8Length } from '../util/utf8.ts';
+import type { FrameHeader, FrameWindow } from './frameRecords.ts';
+
+export const DC_LABEL = 'vmr-computer';
+export const PROTOCOL_V = 1;
+export const MAX_DC_MESSAGE_BYTES = 64 * 1024;
+export const DEFAULT_VIDEO_SLOTS = 6;
+export const MAX_VIDEO_SLOTS = 12;
+/** How often a stream repeats what its viewers know already. */
+export const FRAME_META_MIN_INTERVAL_MS = 200;
+/** Black pictures with which the helper begins. Every other reason is a verdict. */
+export const REDACT_STARTING = 'starting';
+/** A verdict that the helper doesn't name. */
+export const REDACT_POLICY = 'policy';
+
+const ACTOR_ID = /^[\x21-\x7e]{1,128}$/;
+const STREAM_ID = /^[\x21-\x7e]{1,64}$/;
+const DIGITS = /^\s*\d+\s*$/;
+
+/** An agent as viewers see it. */
+export interface ViewedAgent extends AgentRow {
+  userInControl?: true;
+  takenOverBy?: 'local';
+}
+
+export interface ViewedStream {
+  streamId: string;
+  /** The video track that it is on. */
+  mid: string;
+  appId: string;
+  bundleId: string;
+  state: 'live' | 'minimized' | 'redacted';
+  colorIndex?: number;
+  redactReason?: string;
+}
+
+export interface FrameMeta {
+  v: typeof PROTOCOL_V;
+  t: 'frame_meta';
+  streamId: string;
+  appId: string;
+  window: FrameWindow | null;
+  widthPx: number;
+  heightPx: number;
+  redacted: boolean;
+  minimized: boolean;
+  tsMs: number;
+  redactReason?: string;
+  colorIndex?: number;
+}
+
+export type HostMessage =
+  | {
+      v: typeof PROTOCOL_V;
+      t: 'agents';
+      agents: ViewedAgent[];
+      paused: boolean;
+      screenLocked: boolean;
+    }
+  | { v: typeof PROTOCOL_V; t: 'activity'; a: AgentActivity }
+  | { v: typeof PROTOCOL_V; t: 'streams'; streams: ViewedStream[] }
+  | FrameMeta;
+
+export type ViewerMessage = { v: typeof PROTOCOL_V } & (
+  | { t: 'stopAgent' | 'takeOver' | 'handBack'; actorId: string }
+  | { t: 'stopAll' }
+  | { t: 'keyframe'; streamId: string }
+);
+
+/** How many streams a viewer can see at once, from a setting that anybody may have written. */
+export function clampVideoSlots(value: unknown): number {
+  const count = typeof value === 'string' && DIGITS.test(value) ? Number(value) : value;
+  if (!Number.isInteger(count) || (count as number) <= 0) return DEFAULT_VIDEO_SLOTS;
+  return Math.min(count as number, MAX_VIDEO_SLOTS);
+}
+
+export const slotMid = (slot: number) => `v${slot}`;
+
+/** The names of a session description's video tracks. */
+export function videoMids(sdp: string): string[] {
+  return sdp.split(/^(?=m=)/m).flatMap((section) => {
+    const mid = section.startsWith('m=video ') && section.match(/^a=mid:(.*)$/m)?.[1]?.trim();
+    return mid ? [mid] : [];
+  });
+}
+
+export const isActorId = (value: unknown): value is string =>
+  typeof value === 'string' && ACTOR_ID.test(value);
+
+export function frameMeta(
+  appId: string,
+  header: FrameHeader,
+  redactReason?: string,
+  colorIndex?: number,
+): FrameMeta {
+  const { streamId, window = null, widthPx, heightPx, redacted, minimized, tsMs } = header;
+  return {
+    ...{ v: PROTOCOL_V, t: 'frame_meta', streamId, appId, window },
+    ...{ widthPx, heightPx, redacted, minimized, tsMs },
+    ...(redacted && redactReason && { redactReason }),
+    ...(colorIndex !== undefined && { colorIndex }),
+  };
+}
+
+/** Nothing when the message is too large to be sent. */
+export function encodeHostMessage(message: HostMessage): string | undefined {
+  const text = JSON.stringify(message);
+  return utf8Length(text) > MAX_DC_MESSAGE_BYTES ? undefined : text;
+}
+
+/** What a viewer asks, without anything else that it sent along; nothing if it may not ask that. */
+export function parseViewerMessage(data: unknown): ViewerMessage | undefined {
+  if (typeof data !== 'string' || utf8Length(data) > MAX_DC_MESSAGE_BYTES) return undefined;
+  let message: unknown;
+  try {
+    message = JSON.parse(data);
+  } catch {
+    return undefined;
+  }
+  if (!isRecord(message) || message.v !== PROTOCOL_V) return undefined;
+  const { t, actorId, streamId } = message;
+  switch (t) {
+    case 'stopAgent':
+    case 'takeOver':
+    case 'handBack':
+      return isActorId(actorId) ? { v: PROTOCOL_V, t, actorId } : undefined;
+    case 'stopAll':
+      return { v: PROTOCOL_V, t };
+    case 'keyframe': {
+      const isStreamId = typeof streamId === 'string' && STREAM_ID.test(streamId);
+      return isStreamId ? { v: PROTOCOL_V, t, streamId } : undefined;
+    }
+    default:
+      return undefined;
+  }
+}
