@@ -7,6 +7,8 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { net, protocol, session, WebContentsView } from 'electron';
 import { makeCertificate } from '../../test/certificates.ts';
 import { startShell } from '../../test/shell.ts';
@@ -22,6 +24,8 @@ const answers: Record<string, (request: IncomingMessage, response: ServerRespons
       .writeHead(200, { 'set-cookie': ['kept=1; Max-Age=1000', 'passing=1'] })
       .end(request.headers.cookie),
   '/agent': (request, response) => response.end(request.headers['user-agent']),
+  '/held': () => {},
+  '/endless': (_request, response) => response.write('begun'),
   '/moved': (_request, response) => response.writeHead(302, { location: '/cookies' }).end(),
 };
 const server = createServer(certificate, (request, response) => {
@@ -137,6 +141,21 @@ test("the application's own requests have their session's cookies and its word o
     [...new Set(asked)],
     ['bad.test net::ERR_CERT_COMMON_NAME_INVALID', 'good.test net::OK'],
   );
+});
+
+test('a limit of time ends a request, and its body, whatever has been collected meanwhile', async () => {
+  setFlagsFromString('--expose-gc');
+  const collect: () => void = runInNewContext('gc');
+  const browsing = session.fromPartition('limited');
+  const ends = async (path: string, read?: (response: Response) => Promise<string>) => {
+    const url = `https://good.test:${port}${path}`;
+    const asked = browsing.fetch(url, { signal: AbortSignal.timeout(300) }).then(read);
+    const ended = assert.rejects(asked);
+    for (let round = 0; round < 5; round += 1) await setTimeout(20, collect());
+    await ended;
+  };
+  await ends('/held');
+  await ends('/endless', (response) => response.text());
 });
 
 test('a lasting session keeps its cookies between runs, but for those that end with it', async () => {
