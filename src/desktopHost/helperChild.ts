@@ -98,7 +98,7 @@ export class HelperChild {
       const text = chunk.toString().trim();
       if (text) log(text);
     });
-    const pipe = child.stdio[3] as Duplex | undefined;
+    const pipe = child.stdio?.[3] as Duplex | undefined;
     if (mediaOut) this.#media = pipe;
     pipe?.on('error', ({ message }) =>
       log(`${mediaOut ? 'media' : 'frame'} pipe error: ${message}`),

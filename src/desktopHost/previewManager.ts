@@ -1,0 +1,429 @@
+import type { DesktopHelper } from './desktopHelper.ts';
+import type { FrameRecord } from './frameRecords.ts';
+import type { HelperEvent, HelperReply } from './helperChild.ts';
+import {
+  type PreviewAgent,
+  type PreviewDemand,
+  previewBudget,
+  type WantedStream,
+  wantedStreams,
+} from './previewChoice.ts';
+import {
+  firstPicture,
+  noteFrame,
+  noteState,
+  type PreviewBudget,
+  type PreviewSource,
+  type PreviewStream,
+} from './previewStream.ts';
+import type { PreviewTarget } from './previewTargets.ts';
+import { textOf } from './surfaceWire.ts';
+import { clampVideoSlots } from './viewerProtocol.ts';
+
+const START_TIMEOUT_MS = 10_000;
+const STOP_TIMEOUT_MS = 5000;
+/** What failed isn't tried again before. */
+export const PREVIEW_RETRY_MS = 5000;
+/** How helpers say that they are too old for a request. */
+const UNKNOWN_OP = /unknown op|unsupported|no such op/i;
+/** The window that we took for the agent's is another app's. */
+const MISMATCH = 'window_app_mismatch';
+
+/** Gets the pictures. */
+export interface PreviewSink {
+  /** All that run now, by their slots, after every change. */
+  onStreams: (streams: PreviewStream[]) => void;
+  onFrame: (stream: PreviewStream, record: FrameRecord) => void;
+}
+
+export interface PreviewManagerOptions {
+  helper: Pick<DesktopHelper, 'call' | 'probe' | 'onFrame' | 'onEvent' | 'onExit'>;
+  sink: PreviewSink;
+  maxFps?: number;
+  maxLongEdgePx?: number;
+  /** As many as there are video tracks. */
+  maxStreams?: number;
+  log?: (line: string) => void;
+}
+
+export interface PreviewSituation {
+  /** The latest first. */
+  targets: readonly PreviewTarget[];
+  agents: readonly PreviewAgent[];
+  /** The user has the desktop: what they do there is for local viewers only. */
+  paused: boolean;
+  /** Nothing is shown any more. */
+  userStopped: boolean;
+}
+
+/**
+ * Lets the helper send pictures of what the agents work in, as long as somebody watches. A stream that is
+ * no longer wanted is dropped at once; the requests to the helper follow one after another.
+ */
+export class PreviewManager {
+  readonly #options: PreviewManagerOptions;
+  readonly #maxStreams: number;
+  readonly #streams = new Map<string, PreviewStream>();
+  #demand: PreviewDemand = { localViewers: 0, remoteRoots: new Set() };
+  #targets: readonly PreviewTarget[] = [];
+  #agents: ReadonlyMap<string, PreviewAgent> = new Map();
+  #isPaused = false;
+  #isUserStopped = false;
+  #isStopped = false;
+  /** Streams that are dropped here, but not yet by the helper. */
+  #leftovers: string[] = [];
+  /** By key: until when a stream isn't tried again. */
+  readonly #retryAtMs = new Map<string, number>();
+  #retryTimer: NodeJS.Timeout | undefined;
+  #queue: Promise<void> = Promise.resolve();
+  /** The queue ends with a look that hasn't begun. */
+  #isScheduled = false;
+  /** Whether this helper can change what a stream costs. */
+  #configureProbe: Promise<boolean> | undefined;
+  #refusesUserControl = false;
+
+  constructor(options: PreviewManagerOptions) {
+    this.#options = options;
+    this.#maxStreams = clampVideoSlots(options.maxStreams);
+    const { helper } = options;
+    helper.onFrame((record) => this.#onFrame(record));
+    helper.onEvent('preview_state', (event) => this.#onState(event));
+    helper.onExit(() => this.#onExit());
+  }
+
+  /** Those that run, by their slots. */
+  current(): PreviewStream[] {
+    return [...this.#streams.values()].sort((a, b) => a.slot - b.slot);
+  }
+
+  setDemand(localViewers: number, remoteRoots: Iterable<string>): void {
+    this.#demand = { localViewers, remoteRoots: new Set(remoteRoots) };
+    this.#prune();
+    this.#schedule();
+  }
+
+  update({ targets, agents, paused, userStopped }: PreviewSituation): void {
+    this.#targets = targets;
+    this.#agents = new Map(agents.map((agent) => [agent.actorId, agent]));
+    this.#isPaused = paused;
+    this.#isUserStopped = userStopped;
+    this.#prune();
+    this.#applyUserControl();
+    this.#schedule();
+  }
+
+  requestKeyframes(): void {
+    for (const { streamId } of this.#streams.values()) this.requestKeyframe(streamId);
+  }
+
+  requestKeyframe(streamId: string): void {
+    if (this.#find(streamId)) void this.#call('preview_keyframe', { stream_id: streamId });
+  }
+
+  /** For good. Resolves when the helper has been told. */
+  async stop(): Promise<void> {
+    this.#isStopped = true;
+    clearTimeout(this.#retryTimer);
+    this.#prune();
+    await this.#queue;
+    await this.#stopLeftovers();
+  }
+
+  #log(text: string): void {
+    this.#options.log?.(`[DesktopHost] ${text}`);
+  }
+
+  #call(op: string, fields: object, timeoutMs = STOP_TIMEOUT_MS): Promise<HelperReply> {
+    return this.#options.helper.call(op, fields, timeoutMs);
+  }
+
+  #find(streamId: unknown): PreviewStream | undefined {
+    return [...this.#streams.values()].find((stream) => stream.streamId === streamId);
+  }
+
+  #isCurrent(stream: PreviewStream): boolean {
+    return this.#streams.get(stream.key) === stream;
+  }
+
+  #wanted(): WantedStream[] {
+    if (this.#isStopped || this.#isUserStopped) return [];
+    return wantedStreams(this.#targets, this.#agents, this.#demand, this.#maxStreams);
+  }
+
+  /** From now on nobody gets a frame of what isn't wanted any more. */
+  #prune(): void {
+    const { size } = this.#streams;
+    const wanted = new Map(this.#wanted().map((source) => [source.key, source]));
+    for (const stream of this.#streams.values()) {
+      if (isSameSource(stream, wanted.get(stream.key))) continue;
+      this.#streams.delete(stream.key);
+      this.#leftovers.push(stream.streamId);
+    }
+    if (this.#streams.size < size) this.#tell();
+  }
+
+  #schedule(): void {
+    if (this.#isStopped || this.#isScheduled) return;
+    this.#isScheduled = true;
+    this.#queue = this.#queue
+      .then(() => {
+        this.#isScheduled = false;
+        return this.#reconcile();
+      })
+      .catch((error) => this.#log(`preview reconcile failed: ${error}`));
+  }
+
+  /** Everything may change during each request, so each begins with a fresh look. */
+  async #reconcile(): Promise<void> {
+    await this.#stopLeftovers();
+    for (const { key, mode, target } of this.#wanted()) {
+      const stream = this.#streams.get(key);
+      const { windowId } = target;
+      if (stream && mode === 'window' && windowId && windowId !== stream.targetWindowId) {
+        await this.#retarget(stream, windowId);
+      }
+    }
+    // Those that run make room before others begin, but take it back only afterwards.
+    const [now, next] = [this.#budgetFor(this.#streams.size), this.#budget];
+    if (next.longEdgePx < now.longEdgePx || next.fps < now.fps) await this.#rebudget();
+    for (let next = this.#nextToStart(); next; next = this.#nextToStart()) await this.#start(next);
+    await this.#rebudget();
+    this.#planRetry();
+  }
+
+  async #stopLeftovers(): Promise<void> {
+    for (let id = this.#leftovers.shift(); id; id = this.#leftovers.shift()) {
+      await this.#call('preview_stop', { stream_id: id });
+    }
+  }
+
+  #nextToStart(): WantedStream | undefined {
+    const now = Date.now();
+    return this.#wanted().find(
+      ({ key }) => !this.#streams.has(key) && (this.#retryAtMs.get(key) ?? 0) <= now,
+    );
+  }
+
+  #planRetry(): void {
+    const waiting = this.#wanted().filter(({ key }) => !this.#streams.has(key));
+    if (waiting.length === 0 || this.#retryTimer || this.#isStopped) return;
+    const atMs = Math.min(...waiting.map(({ key }) => this.#retryAtMs.get(key) ?? 0));
+    this.#retryTimer = setTimeout(() => {
+      this.#retryTimer = undefined;
+      this.#schedule();
+    }, atMs - Date.now()).unref();
+  }
+
+  #retryLater(key: string): void {
+    this.#retryAtMs.set(key, Date.now() + PREVIEW_RETRY_MS);
+  }
+
+  get #budget(): PreviewBudget {
+    return this.#budgetFor(this.#wanted().length);
+  }
+
+  #budgetFor(streams: number): PreviewBudget {
+    const { maxFps = Infinity, maxLongEdgePx = Infinity } = this.#options;
+    const { longEdgePx, fps } = previewBudget(streams);
+    return { longEdgePx: Math.min(longEdgePx, maxLongEdgePx), fps: Math.min(fps, maxFps) };
+  }
+
+  async #start({ target, ...source }: WantedStream): Promise<void> {
+    const { key, mode, appId } = source;
+    const budget = this.#budget;
+    const fields = {
+      mode,
+      ...budgetFields(budget),
+      actor: { id: source.actorId },
+      ...target.policyArgs,
+      ...(mode === 'window' && { app: appId }),
+    };
+    const { windowId = 0 } = target;
+    let reply = await this.#call(
+      'preview_start',
+      { ...fields, ...(windowId && { window_id: windowId }) },
+      START_TIMEOUT_MS,
+    );
+    if (reply.ok !== true && windowId) {
+      if (textOf(reply.error).includes(MISMATCH)) {
+        const what = `window_id ${windowId} is not a window of that app`;
+        this.#log(`BUG preview_start ${key} ${what}: ${reply.error}`);
+      }
+      // It may have closed. The app has others.
+      reply = await this.#call('preview_start', fields, START_TIMEOUT_MS);
+    }
+    const streamId = textOf(reply.stream_id);
+    if (reply.ok !== true || !streamId) {
+      this.#retryLater(key);
+      return this.#log(`preview_start ${key} refused: ${reply.error_code} ${reply.error}`);
+    }
+    if (!this.#wanted().some((wanted) => isSameSource(source, wanted))) {
+      return void (await this.#call('preview_stop', { stream_id: streamId }));
+    }
+    this.#streams.set(key, {
+      ...source,
+      streamId,
+      bundleId: textOf(reply.bundle_id) || appId,
+      slot: this.#freeSlot(),
+      budget,
+      targetWindowId: windowId,
+      userControl: false,
+      remoteGated: false,
+      ...firstPicture(reply),
+    });
+    this.#applyUserControl();
+    this.#tell();
+    // Its first one may have come before anybody waited for it.
+    this.requestKeyframe(streamId);
+  }
+
+  #freeSlot(): number {
+    const taken = new Set(this.current().map(({ slot }) => slot));
+    let slot = 0;
+    while (taken.has(slot)) slot++;
+    return slot;
+  }
+
+  async #retarget(stream: PreviewStream, windowId: number): Promise<void> {
+    const { key, streamId: stream_id } = stream;
+    // Asked once, whatever the answer.
+    stream.targetWindowId = windowId;
+    stream.window = undefined;
+    const fields = { stream_id, window_id: windowId };
+    const reply = await this.#call('preview_retarget', fields, START_TIMEOUT_MS);
+    if (!this.#isCurrent(stream)) return;
+    if (reply.ok !== true) {
+      const bug = textOf(reply.error).includes(MISMATCH) ? 'BUG ' : '';
+      return this.#log(`${bug}preview_retarget ${key} refused: ${reply.error_code} ${reply.error}`);
+    }
+    Object.assign(stream, firstPicture(reply));
+    // The helper has forgotten it.
+    if (stream.userControl) void this.#sendUserControl(stream);
+    this.#tell();
+    this.requestKeyframe(stream.streamId);
+  }
+
+  /** Gives every stream its share of what all together may cost. */
+  async #rebudget(): Promise<void> {
+    const isStale = ({ budget }: PreviewStream) => !isSameBudget(budget, this.#budget);
+    if (!this.current().some(isStale) || !(await this.#canConfigure())) return;
+    for (const stream of this.current()) {
+      if (!this.#isCurrent(stream) || !isStale(stream)) continue;
+      stream.budget = this.#budget;
+      const fields = { stream_id: stream.streamId, ...budgetFields(stream.budget) };
+      const { ok, error_code, error } = await this.#call('preview_configure', fields);
+      if (ok === true || !this.#isCurrent(stream)) continue;
+      if (UNKNOWN_OP.test(textOf(error))) {
+        this.#configureProbe = Promise.resolve(false);
+        return this.#log(`preview_configure refused (${error}): streams keep their start budget`);
+      }
+      this.#log(`preview_configure ${stream.key} refused: ${error_code} ${error}`);
+    }
+  }
+
+  /** Older helpers would queue a request that they don't know behind their work for the agents. */
+  async #canConfigure(): Promise<boolean> {
+    this.#configureProbe ??= this.#options.helper.probe().then((information) => {
+      if (information.preview_configure === true) return true;
+      this.#log('the helper has no preview_configure: streams keep their start budget');
+      return false;
+    });
+    try {
+      return await this.#configureProbe;
+    } catch {
+      this.#configureProbe = undefined;
+      return false;
+    }
+  }
+
+  #applyUserControl(): void {
+    const isOver = this.#isUserStopped || this.#isStopped;
+    let hasChanged = false;
+    for (const stream of this.#streams.values()) {
+      const isTaken = this.#isPaused || this.#agents.get(stream.actorId)?.userControl === true;
+      const remoteGated = isOver || isTaken;
+      const userControl = !isOver && isTaken;
+      if (remoteGated === stream.remoteGated && userControl === stream.userControl) continue;
+      hasChanged = true;
+      stream.remoteGated = remoteGated;
+      if (userControl === stream.userControl) continue;
+      stream.userControl = userControl;
+      void this.#sendUserControl(stream);
+    }
+    if (hasChanged) this.#tell();
+  }
+
+  async #sendUserControl(stream: PreviewStream): Promise<void> {
+    if (this.#refusesUserControl) return;
+    const { streamId: stream_id, userControl: on } = stream;
+    const { ok, error } = await this.#call('preview_user_control', { stream_id, on });
+    if (!this.#isCurrent(stream)) return;
+    if (ok === true) {
+      // Remote viewers go on from there.
+      if (!on) this.requestKeyframe(stream_id);
+      return;
+    }
+    this.#refusesUserControl = true;
+    this.#log(
+      `preview_user_control refused (${error}): frames freeze while the user is in control`,
+    );
+  }
+
+  #onFrame(record: FrameRecord): void {
+    const stream = this.#find(record.streamId);
+    if (!stream) return;
+    if (noteFrame(stream, record)) this.#tell();
+    this.#guard(() => this.#options.sink.onFrame(stream, record));
+  }
+
+  #onState({ stream_id, state, reason }: HelperEvent): void {
+    const stream = this.#find(stream_id);
+    if (!stream) return;
+    if (state !== 'ended') {
+      if (noteState(stream, state, reason)) this.#tell();
+      return;
+    }
+    this.#log(`preview ${stream.key} ended: ${textOf(reason)}`);
+    this.#streams.delete(stream.key);
+    this.#retryLater(stream.key);
+    this.#tell();
+    this.#schedule();
+  }
+
+  /** All streams went with it. The next one may be another build, and counts them anew. */
+  #onExit(): void {
+    this.#leftovers = [];
+    this.#configureProbe = undefined;
+    this.#refusesUserControl = false;
+    const { size } = this.#streams;
+    this.#streams.clear();
+    if (size > 0) this.#tell();
+    this.#schedule();
+  }
+
+  #tell(): void {
+    this.#guard(() => this.#options.sink.onStreams(this.current()));
+  }
+
+  #guard(action: () => void): void {
+    try {
+      action();
+    } catch (error) {
+      this.#log(`preview sink failed: ${error}`);
+    }
+  }
+}
+
+function isSameSource(a: PreviewSource, b: PreviewSource | undefined): boolean {
+  return (
+    a.key === b?.key && a.policyKey === b.policyKey && a.actorId === b.actorId && a.root === b.root
+  );
+}
+
+const isSameBudget = (a: PreviewBudget, b: PreviewBudget) =>
+  a.fps === b.fps && a.longEdgePx === b.longEdgePx;
+
+const budgetFields = ({ fps, longEdgePx }: PreviewBudget) => ({
+  max_fps: fps,
+  max_long_edge_px: longEdgePx,
+});
