@@ -430,8 +430,10 @@ export class WebContents extends Offered implements Offers {
 
   #listen(): void {
     const page = this.#page;
-    page.on('icons', (urls) => this.emit('page-favicon-updated', {}, urls));
-    page.on('title', (title) => this.emit('page-title-updated', preventable(), title, true));
+    // They may still be on their way when the page is closed.
+    const tell = (...event: [string, ...unknown[]]) => this.isDestroyed() || this.emit(...event);
+    page.on('icons', (urls) => tell('page-favicon-updated', {}, urls));
+    page.on('title', (title) => tell('page-title-updated', preventable(), title, true));
     page.on('crashed', (reason) => {
       this.emit('render-process-gone', {}, { reason, exitCode: reason === 'killed' ? 9 : 5 });
     });
