@@ -102,14 +102,13 @@ export class ViewerRequests {
     requireHost();
     const session = sessions.begin(sessionId, rootId, sdp ? capture : undefined);
     try {
-      const { result: answerSdp, tab } = await snapshot.withPinnedOfferTab(
-        ...([rootId, tabId] as const),
-        (entry) => this.#openView(session, entry, sdp, servers),
-      );
+      const openView = (entry: WcvTabEntry) => this.#openView(session, entry, sdp, servers);
+      const opened = await snapshot.withPinnedOfferTab(rootId, tabId, openView);
       const entry = sessions.entryOf(session);
-      if (session.ended || !entry) throw tabReplaced();
+      // Without an answer nobody would ever renew the session.
+      if (session.ended || !entry || caller.hasLeft()) throw tabReplaced();
       sessions.open(session, entry, leaseUntil(clientDeadline(expiresUnixMs, now())));
-      return { answerSdp, tab };
+      return { answerSdp: opened.result, tab: opened.tab };
     } catch (error) {
       const why = session.ended ?? (error as Error);
       sessions.end(session, why);

@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict';
+import { after, before, type TestContext, test } from 'node:test';
+import { startShell } from '../../test/shell.ts';
+import { openTabWindow } from '../../test/tabWindow.ts';
+import { BrowserViewerTabDriver } from './tabDriver.ts';
+import { BrowserViewerTabSnapshotController } from './tabSnapshot.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+const tabKey = 'builtin-browser:root:a';
+
+/** A tab whose page takes the first text only when it is told to. */
+async function openSlowTab(t: TestContext) {
+  const { registry, controller, acquire } = openTabWindow(t);
+  await acquire(tabKey);
+  registry.setPinned(tabKey, true);
+  const typed: string[] = [];
+  const taken = Promise.withResolvers<void>();
+  t.mock.method(controller, 'insertText', async (_key: string, text: string) => {
+    typed.push(text);
+    await taken.promise;
+  });
+  const services = { registry, controller };
+  const driver = new BrowserViewerTabDriver(
+    services,
+    new BrowserViewerTabSnapshotController(services),
+  );
+  const say = (text: string, lease = () => true) => {
+    const event = { kind: 'paste', text } as const;
+    return driver.handleViewerMessage(tabKey, { type: 'input_event', event }, lease);
+  };
+  return { registry, driver, typed, say, release: taken.resolve };
+}
+
+test('what waits for its tab is done in turn, and only if its viewer may still', async (t) => {
+  const { registry, driver, typed, say, release } = await openSlowTab(t);
+  let mayControl = true;
+  const lease = () => mayControl;
+  const first = say('first');
+  const said = [say('revoked', lease), say('second')];
+  const asked = driver.controlTab(tabKey, { type: 'paste', text: 'third' }, () => true);
+  const refused = driver.controlTab(tabKey, { type: 'reload' }, lease);
+  await new Promise(setImmediate);
+  assert.deepEqual(typed, ['first']);
+  mayControl = false;
+  release();
+  await assert.rejects(refused, /^Error: Active control lease required$/);
+  await Promise.all([first, ...said, asked]);
+  assert.deepEqual(typed, ['first', 'second', 'third']);
+
+  registry.setAgentStepActive(tabKey, true);
+  await say('amid a step');
+  const why = /^Error: Tab is under active agent control; stop the agent first$/;
+  await assert.rejects(
+    driver.controlTab(tabKey, { type: 'reload' }, () => true),
+    why,
+  );
+  assert.equal(typed.length, 3);
+});
+
+test('so many messages wait for a tab, and no more', async (t) => {
+  const { typed, say, release } = await openSlowTab(t);
+  const first = say('0');
+  await new Promise(setImmediate);
+  const said = Array.from({ length: 70 }, (_, index) => say(String(index + 1)));
+  release();
+  await Promise.all([first, ...said]);
+  assert.deepEqual(
+    typed,
+    Array.from({ length: 65 }, (_, index) => String(index)),
+  );
+});
