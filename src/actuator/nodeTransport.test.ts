@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import http2 from 'node:http2';
+import { syncBuiltinESMExports } from 'node:module';
 import { type AddressInfo, connect, createServer as createTcpServer } from 'node:net';
-import { afterEach, test } from 'node:test';
+import { afterEach, type TestContext, test } from 'node:test';
 import { createServer } from 'node:tls';
 import { createClient } from '@connectrpc/connect';
 import { cleanUp, serve } from '../../test/actuator.ts';
@@ -141,4 +143,52 @@ test('a handshake that gets no answer ends, and a connection may be idle', async
   await once(idle, 'secureConnect');
   assert.equal(idle.timeout, 0);
   idle.destroy();
+});
+
+/** A transport, and the connections that it opens. */
+async function follow(t: TestContext) {
+  const { port, certificate, sessions } = await serve();
+  const { mock } = t.mock.method(http2, 'connect');
+  syncBuiltinESMExports();
+  const transports = nodeTransportFactory({
+    getPort: () => port,
+    getCsrfToken: () => 'admin-token',
+    pinnedCertsPem: [certificate.cert],
+  });
+  t.after(() => {
+    transports.close();
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const call = () => createClient(ActuatorService, transports()).update({});
+  return { call, sessions, connections: () => mock.calls.map(({ result }) => result) };
+}
+const answered = { rawMessage: 'refused' };
+
+test('a connection that was idle for long serves the next call', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  const { call, connections } = await follow(t);
+  await assert.rejects(call(), answered);
+  for (let i = 0; i < 10; i++) await new Promise(setImmediate);
+  t.mock.timers.tick(899_999);
+  const [connection] = connections();
+  assert.ok(connection);
+  // The call first asks whether the connection still lives.
+  const ping = t.mock.method(connection, 'ping');
+  const late = call();
+  while (ping.mock.callCount() === 0) await undefined;
+  t.mock.timers.tick(1);
+  await assert.rejects(late, answered);
+});
+
+test('a call at the moment when the server ends an idle connection gets a new one', async (t) => {
+  const { call, sessions, connections } = await follow(t);
+  await assert.rejects(call(), answered);
+  const [connection] = connections();
+  assert.ok(connection);
+  const saidGoodbye = once(connection, 'goaway');
+  for (const session of sessions) session.close();
+  await saidGoodbye;
+  await assert.rejects(call(), answered);
+  assert.equal(connections().length, 2);
 });

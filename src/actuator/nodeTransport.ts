@@ -7,12 +7,14 @@ import type { TransportFactory } from './contract.ts';
 export const LS_HOST = '127.0.0.1';
 export const CSRF_HEADER = 'x-parlune-csrf-token';
 
-/** Only while a call is open: the session manager would go on pinging a connection that it ended. */
+/**
+ * Only while a call is open: the session manager would go on pinging a connection that it ended. Nor may it
+ * end an idle one: if a call asks at that moment whether it still lives, it loops for good.
+ */
 const PINGS = {
   pingIntervalMs: 15_000,
   pingTimeoutMs: 10_000,
-  // Closed while a call asks whether it still lives, the session manager would loop for good.
-  idleConnectionTimeoutMs: Infinity,
+  idleConnectionTimeoutMs: Number.POSITIVE_INFINITY,
 };
 
 /** More than any request needs; without it one message may take all memory. */
@@ -20,7 +22,7 @@ const MAX_MESSAGE_BYTES = 64 * 2 ** 20;
 
 const ignore = () => {};
 
-/** Its base forgets a connection that the server has ended before that tells of its error, which nobody would catch. */
+/** Its base forgets a connection that has ended before the error comes, which would end the process. */
 class SessionManager extends Http2SessionManager {
   override async request(...call: Parameters<Http2SessionManager['request']>) {
     const stream = await super.request(...call);
@@ -47,7 +49,13 @@ export interface NodeTransportOptions {
 export function nodeTransportFactory(
   options: NodeTransportOptions,
 ): TransportFactory & { close(): void } {
-  const { getPort, getCsrfToken, host = LS_HOST, pinnedCertsPem, log = () => {} } = options;
+  const { getPort, getCsrfToken, host = LS_HOST, pinnedCertsPem } = options;
+  let lastLine = '';
+  const log = (line: string) => {
+    // Each of many tries to connect says the same.
+    if (line !== lastLine) options.log?.(line);
+    lastLine = line;
+  };
   const interceptors = [csrfInterceptor(getCsrfToken)];
   let current: { port: number; session: Http2SessionManager } | undefined;
 

@@ -237,3 +237,25 @@ test('a Hello that is too large is retried until it shrinks', async () => {
   await ls.next('subscribe');
   assert.match(log[0] ?? '', /cannot subscribe: hello is 70004 B, max 65536 B$/);
 });
+
+test('the limits of a server end with it', async () => {
+  const [old, next] = [await serve(), await serve()];
+  old.ls.ack = { actuatorTypeCompatible: true, limits: { maxHelloBytes: 1 } };
+  let { port } = old;
+  const { client } = connect(() => port);
+  const registration = client.register(viewer().handler);
+  client.start();
+  await until(() => registration.state === 'subscribed');
+  port = next.port;
+  client.onPortChanged();
+  await next.ls.next('subscribe');
+});
+
+test('a server that stays away is told of once', async () => {
+  const { client, log } = connect(() => 1);
+  let failures = 0;
+  client.register(viewer({ onSubscribeFailed: () => failures++ }).handler);
+  client.start();
+  await until(() => failures === 5);
+  assert.equal(log.filter((line) => /reconnecting/.test(line)).length, 1);
+});

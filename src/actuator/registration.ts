@@ -28,7 +28,9 @@ export const ACTUATOR_PROTOCOL_VERSION = 1;
 /** How long a shutdown waits for a pending ack, to say goodbye on the session that it opens. */
 const SHUTDOWN_ACK_WAIT_MS = 2000;
 
-const HOUR_MS = 3_600_000;
+/** A failure that repeats is logged again after that time. */
+const SAME_FAILURE_MS = 3_600_000;
+const MAX_LOGGED_REASON = 256;
 
 type StreamEnd = ReconnectDecision & { acked: boolean };
 
@@ -62,8 +64,7 @@ export class ActuatorRegistration implements Registration {
   /** Tells a shutdown that a start has overtaken it. */
   #generation = 0;
   #saidUnimplemented = false;
-  #toldReason = '';
-  #toldAtMs = 0;
+  #loggedFailure = { reason: '', atMs: 0 };
 
   constructor(
     host: ClientHost,
@@ -252,10 +253,8 @@ export class ActuatorRegistration implements Registration {
     if (!link.active || this.#forceReconnect) return undefined;
 
     host.service = undefined;
-    if (failure instanceof ActuatorLimitError) {
+    if (failure instanceof ActuatorLimitError && this.#isNew(reason)) {
       host.logger.error(`${label} cannot subscribe: ${reason}`);
-      // They may be those of a server that has gone: let the next one judge for itself.
-      link.limits = undefined;
     }
     return { ...decideReconnect(failure, { ...host, backoff: this.#backoff }), acked };
   }
@@ -334,12 +333,9 @@ export class ActuatorRegistration implements Registration {
     const { state, delayMs, reason, acked } = retry;
     this.state = state;
     if (state === 'backoff') {
-      // The same every few seconds would push everything else out of the log.
-      if (reason !== this.#toldReason || Date.now() - this.#toldAtMs > HOUR_MS) {
-        const text = reason.slice(0, 256);
+      if (this.#isNew(reason)) {
+        const text = reason.slice(0, MAX_LOGGED_REASON);
         host.logger.info(`${label} stream lost (${text}); reconnecting in ${delayMs} ms`);
-        this.#toldReason = reason;
-        this.#toldAtMs = Date.now();
       }
     } else {
       this.#updates.settleAll(this.#notSubscribed(reason));
@@ -357,6 +353,15 @@ export class ActuatorRegistration implements Registration {
     );
     await sleep(delayMs, signal);
     this.#wait = undefined;
+  }
+
+  /** The same every few seconds would push all else out of the log. */
+  #isNew(reason: string): boolean {
+    const now = performance.now();
+    const { reason: last, atMs } = this.#loggedFailure;
+    if (reason === last && now - atMs < SAME_FAILURE_MS) return false;
+    this.#loggedFailure = { reason, atMs: now };
+    return true;
   }
 
   #notSubscribed(reason: string): Error {
