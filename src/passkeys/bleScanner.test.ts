@@ -21,6 +21,11 @@ test('the first advert for us is heard, however it comes', async () => {
   for (const script of scripts) assert.equal((await hear(script)).domainId, 0);
 });
 
+test('a line without end holds nobody up', { timeout: 10_000 }, async () => {
+  const noise = "head -c 200000000 /dev/zero | tr '\\\\0' x";
+  assert.equal((await hear(`${noise}; printf '\\nEID:${advert}\\n'`)).domainId, 0);
+});
+
 test('a scanner that gives up says why', async () => {
   const endings = [
     [`echo ERROR:Bluetooth is off; exit 1`, 'Bluetooth scanner error (Bluetooth is off)'],

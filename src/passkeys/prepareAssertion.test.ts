@@ -42,6 +42,12 @@ test('a request that cannot be right goes no further', () => {
       { challengeBase64Url: Buffer.alloc(65_537).toString('base64url') },
       '[TypeError] WebAuthn challenge length (65537 bytes) must be in 16..65536',
     ],
+    [
+      { allowCredentials: [{ idBase64Url: { length: 1e9 } as never }] },
+      '[TypeError] Invalid credential ID',
+    ],
+    [{ allowCredentials: [id('x'.repeat(1024))] }, '[TypeError] Invalid credential ID'],
+    [{ allowCredentials: Array(1025).fill(id('a')) }, '[TypeError] Too many allowed credentials'],
   ];
   for (const [request, message] of refused) assert.throws(() => prepare(request), { message });
 });

@@ -9,6 +9,8 @@ import { isValidRpIdForOrigin } from './rpId.ts';
 
 const MIN_WEBAUTHN_CHALLENGE_BYTES = 16;
 const MAX_CREDENTIALS = 1024;
+/** 1023 bytes, by the standard. */
+const MAX_CREDENTIAL_ID_CHARS = 1364;
 
 export interface PreparedAssertion {
   /** As the page spells it. */
@@ -38,13 +40,16 @@ export function prepareAssertion(
     canonicalBase64Url,
     origin,
   );
-  if ((request.allowCredentials?.length ?? 0) > MAX_CREDENTIALS) {
+  const allowCredentials = request.allowCredentials ?? [];
+  if (allowCredentials.length > MAX_CREDENTIALS) {
     throw new Error('[TypeError] Too many allowed credentials');
   }
-  const allowCredentialIds = (request.allowCredentials ?? []).map(({ idBase64Url }) => {
-    // Anything else with a length would become as many bytes.
-    if (typeof idBase64Url !== 'string') throw new Error('[TypeError] Invalid credential ID');
-    return Buffer.from(idBase64Url, 'base64url');
+  const allowCredentialIds = allowCredentials.map(({ idBase64Url }) => {
+    // Whatever else has a length would become as many bytes.
+    if (typeof idBase64Url === 'string' && idBase64Url.length <= MAX_CREDENTIAL_ID_CHARS) {
+      return Buffer.from(idBase64Url, 'base64url');
+    }
+    throw new Error('[TypeError] Invalid credential ID');
   });
   const command = encodeCtapGetAssertionRequest({
     // The phone hashes the id as it comes, and only the hash of its lower case is right.

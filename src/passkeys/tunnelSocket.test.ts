@@ -106,6 +106,24 @@ test('a ping comes back', limit, async () => {
   assert.deepEqual([head, payload.toString()], [0x8a, 'here?']);
 });
 
+test('a server gains nothing by sending without end', limit, async () => {
+  await using tunnel = await TunnelServer.start();
+  const answered = Promise.withResolvers<number>();
+  tunnel.await(path, (request, socket) => {
+    let size = 0;
+    socket.on('data', (frames) => {
+      size += frames.length;
+    });
+    socket.on('close', () => answered.resolve(size));
+    const pings = Buffer.concat(Array(10_000).fill(serverFrame(0x89, Buffer.alloc(125))));
+    socket.write(upgradeResponse(request));
+    for (let i = 0; i < 10; i++) socket.write(pings);
+  });
+  assert.deepEqual(await eventsOf(tunnel), ['open', 'The tunnel server sends too much']);
+  // An answer to each ping would be larger still than what it has sent.
+  assert.ok((await answered.promise) < 100_000);
+});
+
 test('last words arrive, and nothing is reported after them', limit, async () => {
   await using tunnel = await TunnelServer.start();
   const arrived = Promise.withResolvers<WebSocketPeer>();

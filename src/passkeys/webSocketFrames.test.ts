@@ -19,6 +19,7 @@ test('a server that breaks the rules is found out as soon as it can be', () => {
       'RFC 6455 violation: server-to-client WebSocket frame must not be masked',
     ],
     [[frame(FINAL | 2, MAX + 1).subarray(0, 10)], 'Oversized WebSocket frame'],
+    [[frame(FINAL | 9, 126)], 'Oversized WebSocket frame'],
     [[frame(2, 1), frame(FINAL | 2, 1)], 'Interleaved WebSocket data frame during fragmentation'],
     [[frame(FINAL, 1)], 'Unexpected WebSocket continuation frame'],
     [[frame(2, 600_000), frame(FINAL, 600_000)], 'Oversized fragmented WebSocket message'],
