@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { ConnectionLog } from './connection/connectionLog.ts';
 import { SshStderr } from './connection/sshStderr.ts';
 import { uploadServer } from './connection/upload.ts';
 import { classifySshFailure, sshConfigProblem } from './ssh/sshFailures.ts';
@@ -34,8 +35,7 @@ export async function bench(): Promise<void> {
     return Math.max(...times);
   });
   await measure('remote: 100 MB of standard error without a line feed', () => {
-    const same = (text: string) => text;
-    const stderr = new SshStderr({ log: () => {}, redact: same, withUserPaths: same });
+    const stderr = new SshStderr(new ConnectionLog('box'), (text) => text);
     const chunk = Buffer.alloc(2 ** 16, 'x');
     for (let sent = 0; sent < 100 * MEGABYTE; sent += chunk.length) stderr.append(chunk);
   });

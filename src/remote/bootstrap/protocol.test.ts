@@ -57,6 +57,7 @@ const LINES: [text: string, event: unknown][] = [
   ],
   [ready({ ...RECORD, credentialImportToken: 'short' }), { type: 'ready', discovery: RECORD }],
   [ready({ ...RECORD, pid: '77', csrfToken: '' }), unknown('READY: invalid pid, csrfToken')],
+  [ready({ ...RECORD, csrfToken: 'a\n[SSH] b' }), unknown('READY: invalid csrfToken')],
   [ready([RECORD]), unknown('READY: discovery data is not a JSON object')],
   ['READY {"csrfToken":"secret"', unknown('READY: discovery data is not valid JSON')],
 ];

@@ -58,6 +58,8 @@ export const discoveryFileNameFor = (workspaceId: string) =>
 const integerIn = (min: number, max: number) => (value: unknown) =>
   Number.isInteger(value) && (value as number) >= min && (value as number) <= max;
 const isFilledText = (value: unknown) => typeof value === 'string' && value !== '';
+/** It becomes a header, and could write lines of its own into the log. */
+const isToken = (value: unknown) => typeof value === 'string' && /^[!-~]{1,1024}$/.test(value);
 
 const REQUIRED_FIELDS = {
   pid: integerIn(1, MAX_PID),
@@ -65,7 +67,7 @@ const REQUIRED_FIELDS = {
   httpPort: integerIn(0, 65535),
   lspPort: integerIn(0, 65535),
   lsVersion: isFilledText,
-  csrfToken: isFilledText,
+  csrfToken: isToken,
 };
 
 /** The event of one line, or null for everything that isn't the script's. */

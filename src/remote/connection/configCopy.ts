@@ -25,12 +25,12 @@ export class ConfigCopy {
     this.#userDataDir = userDataDir;
   }
 
-  /** The file for ssh, read anew for each run. `throwIfCancelled` is asked before it is written. */
-  async configFileArg(throwIfCancelled: () => void): Promise<string | undefined> {
+  /** The file for ssh. None is written once the signal has aborted. */
+  async configFileArg(signal: AbortSignal): Promise<string | undefined> {
     if (this.#configFile === undefined || process.platform === 'win32') return this.#configFile;
     // It may hang, so that nobody waits for it: whoever gives up must find no copy made later.
     const bytes = await readSshConfigFile(this.#configFile);
-    throwIfCancelled();
+    signal.throwIfAborted();
     const copying = this.#writeConfigCopy(bytes);
     this.#copying = copying.catch(() => {});
     return copying;

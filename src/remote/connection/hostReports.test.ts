@@ -181,6 +181,15 @@ test('what a host says is shown only where it may be', ON_LINUX, async () => {
   await assert.rejects(connection.connect(), /can only be called once/);
 });
 
+test('a host that never stops talking is heard no longer', ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const lines = ['checking', 'starting', 'nonsense'].map((word) => `$marker STATUS ${word}`);
+  await using client = clientOf(host, `yes "${lines.join('\n')}" | head -n 300000; exit 3`);
+  await assert.rejects(client.connection.connect(), { code: 'CONNECTION_CLOSED' });
+  assert.ok(client.statuses.length < 250, `${client.statuses.length} statuses`);
+  assert.ok(client.lines.length < 250, `${client.lines.length} lines`);
+});
+
 test('a server that stays unwell is given up', ON_LINUX, async (t) => {
   await using host = await SshHost.start();
   let passed = 0;

@@ -1,7 +1,8 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
 import { whyNotStarted } from '../../util/childProcesses.ts';
-import { AskpassRelay } from '../askpass/relay.ts';
+import { type AskpassOptions, AskpassRelay } from '../askpass/relay.ts';
 import { buildBootstrapScript } from '../bootstrap/bootstrapScript.ts';
 import {
   type BootstrapEvent,
@@ -9,10 +10,13 @@ import {
   discoveryFileNameFor,
   newMarker,
   parseBootstrapLine,
+  type ServerFeature,
 } from '../bootstrap/protocol.ts';
-import { errorMessage, type OtherHost, RemoteError, toRemoteError } from '../errors/remoteError.ts';
+import type { ArtifactsLookup } from '../bootstrap/serverArtifacts.ts';
+import type { Displace } from '../displace.ts';
+import { errorMessage, type OtherHost, RemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
-import { REMOTE_LS_WORKSPACE_ID, REMOTE_UPLOAD_TIMEOUT_SEC } from '../remoteServer.ts';
+import { REMOTE_LS_WORKSPACE_ID } from '../remoteServer.ts';
 import { buildControlSshArgs, resolveSshBinary } from '../ssh/sshArgs.ts';
 import {
   classifySshFailure,
@@ -20,15 +24,18 @@ import {
   socksListenFailed,
   windowsShellLine,
 } from '../ssh/sshFailures.ts';
+import { Allowance } from './allowance.ts';
 import { isRunning, signalChild, stopChild, trackChild } from './children.ts';
 import { checkConfig } from './configCheck.ts';
+import { ConfigCopy } from './configCopy.ts';
+import type { ConnectionLog } from './connectionLog.ts';
 import { describeExit, describeStatus } from './hostTexts.ts';
 import { getFreeLoopbackPort } from './loopbackPort.ts';
 import { PausableTimeout } from './pausableTimeout.ts';
 import { readLines } from './readLines.ts';
 import { buildRemoteLsArgs } from './remoteLsArgs.ts';
-import type { SshConnection, SshSession } from './sshConnection.ts';
-import { UploadStopped, uploadServer } from './upload.ts';
+import { SshStderr } from './sshStderr.ts';
+import { type Fetch, UploadStopped, uploadServer } from './upload.ts';
 
 /** For the login, proxies and start-up files, which ssh's own limit doesn't cover. */
 const FIRST_LINE_TIMEOUT_MS = 60_000;
@@ -36,32 +43,79 @@ const MAX_LINE_CHARS = 2 ** 16;
 /** A proxy's process may hold the output of an ssh that has ended. */
 const CLOSE_GRACE_MS = 2000;
 
-interface AttemptOptions {
+/** What ssh is run with, and what its script does on the host. */
+export interface SshRunOptions {
+  configFile?: string;
+  server: ArtifactsLookup;
+  /** Only finds a running server, as an automatic reconnect does. */
+  attachOnly?: boolean;
+  displace?: Displace;
+  /** Without it ssh can't ask for anything. */
+  askpass?: AskpassOptions;
+  userDataDir: string;
+  /** Name of the server's data folder on the host. */
+  appDataDirName: string;
+  env?: NodeJS.ProcessEnv;
+  /** Downloads the server for a host that can't. */
+  fetch: Fetch;
+  sshBin?: string;
+  overrides?: { firstLineTimeoutMs?: number };
+}
+
+interface SshAttemptOptions extends SshRunOptions {
+  /** In the form that `parseSshDestination` gives. */
+  destination: string;
+  label: string;
+  log: ConnectionLog;
   /** Off after a port forward of the user's own configuration failed. */
   exitOnForwardFailure: boolean;
 }
 
+interface SshAttemptEvents {
+  /** How far the host has come. */
+  status: [text: string];
+  /** True as ssh asks the user something, false as it has its answer. */
+  prompt: [open: boolean];
+  /** The host can't download the server, and gets it from here: that takes its time. */
+  upload: [];
+  /** What the host's server wants opened. */
+  openUrl: [url: string];
+}
+
+/** The host's server, and the way to it. */
+export interface ReachedServer {
+  socksPort: number;
+  discovery: DiscoveryRecord;
+  features: ServerFeature[];
+}
+
 /** One run of ssh, with the script that brings up the host's server. */
-export class SshAttempt {
-  readonly #connection: SshConnection;
-  readonly #exitOnForwardFailure: boolean;
+export class SshAttempt extends EventEmitter<SshAttemptEvents> {
+  readonly stderr: SshStderr;
+  readonly #options: SshAttemptOptions;
   readonly #marker = newMarker();
-  readonly #session = Promise.withResolvers<SshSession>();
+  readonly #configCopy: ConfigCopy;
+  readonly #stopping = new AbortController();
+  readonly #reached = Promise.withResolvers<ReachedServer>();
+  readonly #over = Promise.withResolvers<RemoteError>();
+  /** Of the script's lines, which are few. */
+  readonly #allowance = new Allowance({ atOnce: 200, perMinute: 60 });
   #socksPort = 0;
   #child?: ChildProcessWithoutNullStreams;
   #relay?: Promise<AskpassRelay>;
   #stopReading = () => {};
   #firstLine?: PausableTimeout;
-  /** The first one wins over whatever the end of ssh may look like. */
-  #fatal?: RemoteError;
-  #settled = false;
-  #readySeen = false;
-  #uploading = false;
+  #isOver = false;
+  #isReady = false;
+  #isUploading = false;
+  #features: ServerFeature[] = [];
   #otherHost?: OtherHost;
 
-  constructor(connection: SshConnection, { exitOnForwardFailure }: AttemptOptions) {
-    this.#connection = connection;
-    this.#exitOnForwardFailure = exitOnForwardFailure;
+  constructor(options: SshAttemptOptions) {
+    super();
+    this.#options = options;
+    this.#configCopy = new ConfigCopy(options);
+    this.stderr = new SshStderr(options.log, (text) => this.#configCopy.withUserPaths(text));
   }
 
   /** Whether ssh is gone, even while its end still waits for others that hold its output. */
@@ -71,32 +125,36 @@ export class SshAttempt {
 
   /** Whether only a port forward of the user's own configuration stood in the way. */
   get canDoWithoutForwards(): boolean {
-    const { stderr } = this.#connection;
-    if (!this.#exitOnForwardFailure || stderr.sessionStarted || this.#fatal) return false;
-    return otherForwardFailed(stderr.tail, this.#socksPort);
+    if (!this.#options.exitOnForwardFailure || this.stderr.sessionStarted) return false;
+    return otherForwardFailed(this.stderr.tail, this.#socksPort);
   }
 
-  async run(): Promise<SshSession> {
-    const connection = this.#connection;
-    const { label, opts } = connection;
-    connection.status(`Connecting to ${label}…`);
-    if (opts.server.resolutionError) connection.log(opts.server.resolutionError);
+  /** How a server that was reached got lost. ssh itself may still run then. */
+  get over(): Promise<RemoteError> {
+    return this.#over.promise;
+  }
+
+  async run(): Promise<ReachedServer> {
+    const { label, server, env, sshBin, log } = this.#options;
+    this.emit('status', `Connecting to ${label}…`);
+    if (server.resolutionError) log.write(server.resolutionError);
     // Should another program take it first, ssh ends.
     this.#socksPort = await getFreeLoopbackPort();
     const script = this.#buildScript();
-    const ssh = opts.sshBin ?? resolveSshBinary(opts.env);
+    const ssh = sshBin ?? resolveSshBinary(env);
+    const { signal } = this.#stopping;
     try {
-      // No step begins after a teardown, which ends only those that it finds.
-      connection.throwIfCancelled();
+      // No step begins after a stop, which ends only those that it finds.
+      signal.throwIfAborted();
       const args = await this.#prepareArgs(ssh);
-      connection.throwIfCancelled();
+      signal.throwIfAborted();
       const relay = await this.#startRelay();
-      connection.throwIfCancelled();
-      connection.log(`$ ${ssh} ${args.join(' ')}`);
+      signal.throwIfAborted();
+      log.write(`$ ${ssh} ${args.join(' ')}`);
       const child = await this.#spawn(ssh, args, relay);
       // The input stays open for an upload, which is all that may follow.
       child.stdin.write(script);
-      return await this.#session.promise;
+      return await this.#reached.promise;
     } finally {
       this.#firstLine?.clear();
       // From now on ssh has nothing to ask.
@@ -107,16 +165,16 @@ export class SshAttempt {
   /** Ends ssh first: when the application quits, that is what must happen. */
   async stop(): Promise<void> {
     const stopped = this.#child && stopChild(this.#child);
+    this.#stopping.abort();
     this.#stopReading();
-    await Promise.all([stopped, this.#disposeRelay()]);
+    await Promise.all([stopped, this.#disposeRelay(), this.#configCopy.removeConfigCopy()]);
   }
 
   #buildScript(): string {
-    const { opts, secrets } = this.#connection;
-    const { version, x64, arm64, remotePath } = opts.server.artifacts;
-    const appDataDir = opts.appDataDirName;
+    const { server, appDataDirName: appDataDir, attachOnly, displace, log } = this.#options;
+    const { version, x64, arm64, remotePath } = server.artifacts;
     const csrfToken = randomUUID();
-    secrets.add(csrfToken);
+    log.hide(csrfToken);
     return buildBootstrapScript({
       marker: this.#marker,
       version,
@@ -125,41 +183,39 @@ export class SshAttempt {
       artifacts: { x64, arm64 },
       lsArgs: buildRemoteLsArgs({ version, csrfToken, appDataDir }),
       serverPath: remotePath,
-      attachOnly: opts.attachOnly,
-      displace: opts.displace,
+      attachOnly,
+      displace,
     });
   }
 
   async #prepareArgs(ssh: string): Promise<string[]> {
-    const connection = this.#connection;
-    const { destination, opts } = connection;
-    const configFile = await connection.configCopy.configFileArg(() =>
-      connection.throwIfCancelled(),
-    );
-    connection.throwIfCancelled();
+    const { destination, exitOnForwardFailure, askpass, env, log } = this.#options;
+    const { signal } = this.#stopping;
+    const configFile = await this.#configCopy.configFileArg(signal);
+    signal.throwIfAborted();
     const args = (connectTimeout: boolean, overrides?: string[]) =>
       buildControlSshArgs({
         destination,
         socksPort: this.#socksPort,
-        exitOnForwardFailure: this.#exitOnForwardFailure,
-        batchMode: !opts.askpass,
+        exitOnForwardFailure,
+        batchMode: !askpass,
         connectTimeout,
         configFile,
         overrides,
       });
     const { proxied, overrides } = await checkConfig(ssh, args(true), {
-      env: opts.env,
-      signal: connection.closedSignal,
-      log: (line) => connection.log(line),
-      withUserPaths: (text) => connection.withUserPaths(text),
+      env,
+      signal,
+      log: (line) => log.write(line),
+      withUserPaths: (text) => this.#configCopy.withUserPaths(text),
     });
     // ssh would count the login at a proxy, and so the user's time to answer.
-    return args(!(opts.askpass && proxied), overrides);
+    return args(!(askpass && proxied), overrides);
   }
 
   #startRelay(): Promise<AskpassRelay> | undefined {
-    const { askpass, userDataDir } = this.#connection.opts;
-    // Kept before it has started, so that a teardown finds it.
+    const { askpass, userDataDir } = this.#options;
+    // Kept before it has started, so that a stop finds it.
     if (askpass) this.#relay = AskpassRelay.start(askpass, userDataDir);
     return this.#relay;
   }
@@ -174,7 +230,7 @@ export class SshAttempt {
     args: string[],
     relay?: AskpassRelay,
   ): Promise<ChildProcessWithoutNullStreams> {
-    const { env = process.env } = this.#connection.opts;
+    const { env = process.env } = this.#options;
     // In a group of its own a cancel also ends the logins at jump hosts, and without a terminal
     // older versions of ssh ask through the relay, too.
     const detached = relay !== undefined;
@@ -189,15 +245,14 @@ export class SshAttempt {
   }
 
   #watch(child: ChildProcessWithoutNullStreams): void {
-    const { label, opts } = this.#connection;
-    const { firstLineTimeoutMs = FIRST_LINE_TIMEOUT_MS } = opts.overrides ?? {};
+    const { label, attachOnly, overrides } = this.#options;
+    const { firstLineTimeoutMs = FIRST_LINE_TIMEOUT_MS } = overrides ?? {};
     this.#firstLine = new PausableTimeout(() => {
       const waited = `${label} did not start the setup within ${firstLineTimeoutMs / 1000} s.`;
       const why =
         'ssh (e.g. a ProxyCommand or ProxyJump login) or a command in your shell startup files (e.g. ~/.bashrc) may be waiting for input.';
       // On a reconnect the host has worked before: the network is more likely at fault.
-      const retryable = opts.attachOnly;
-      this.#fail(new RemoteError('CONNECTION_FAILED', `${waited} ${why}`, { retryable }));
+      this.#fail('CONNECTION_FAILED', `${waited} ${why}`, { retryable: attachOnly });
     }, firstLineTimeoutMs);
     // It has ended early, and how it ended tells why.
     child.stdin.on('error', () => {});
@@ -205,10 +260,8 @@ export class SshAttempt {
     this.#stopReading = readLines(child.stdout, {
       maxLength: MAX_LINE_CHARS,
       onLine: (line) => this.#onLine(line),
-      onTooLong: () => {
-        const message = `${label} sent a line longer than ${MAX_LINE_CHARS} characters.`;
-        this.#fail(new RemoteError('UNKNOWN', message));
-      },
+      onTooLong: () =>
+        this.#fail('UNKNOWN', `${label} sent a line longer than ${MAX_LINE_CHARS} characters.`),
     });
     let grace: NodeJS.Timeout | undefined;
     // With the closing of its output, an error that the script reported last has been read.
@@ -224,20 +277,16 @@ export class SshAttempt {
   #end(code: number | null, signal: NodeJS.Signals | null): void {
     if (!this.#child) return;
     this.#child = undefined;
-    const connection = this.#connection;
-    connection.stderr.flush();
-    const error = this.#fatal ?? this.#exitError(code, signal);
-    if (this.#settled) connection.handleDisconnect(error);
-    else this.#settle(error);
+    this.stderr.flush();
+    this.#finish(this.#exitError(code, signal));
   }
 
   #exitError(code: number | null, signal: NodeJS.Signals | null): RemoteError {
-    const connection = this.#connection;
-    const { label, opts, stderr } = connection;
-    const { tail } = stderr;
-    if (stderr.sessionStarted) {
+    const { label, attachOnly, askpass } = this.#options;
+    const { tail, sessionStarted } = this.stderr;
+    if (sessionStarted) {
       // The script ends well only when the server is gone.
-      if (code === 0) return connection.serverGoneError();
+      if (code === 0) return this.#serverGone();
       const how = describeExit(code, signal, tail);
       return new RemoteError('CONNECTION_CLOSED', `The connection to ${label} was lost: ${how}`, {
         retryable: true,
@@ -248,25 +297,27 @@ export class SshAttempt {
     const isUnsupported = failure.code === 'UNSUPPORTED_HOST';
     const detail = (isUnsupported && windowsShellLine(tail)) || tail;
     return new RemoteError(failure.code, describeExit(code, signal, detail), {
-      couldPrompt: opts.askpass !== undefined,
-      retryable: isNetwork && (failure.explained || opts.attachOnly),
+      couldPrompt: askpass !== undefined,
+      retryable: isNetwork && (failure.explained || attachOnly),
     });
   }
 
-  #reject(error: RemoteError): void {
-    this.#fatal ??= error;
-    this.#settle(this.#fatal);
+  /** A reconnect finds the server that another application may have put in its place. */
+  #serverGone(): RemoteError {
+    const message = `The Quorvane server on ${this.#options.label} stopped.`;
+    return new RemoteError('LS_STOPPED', message, { retryable: true });
   }
 
-  /** Does nothing once the session is up. */
-  #settle(error: RemoteError): void {
-    this.#settled = true;
-    this.#session.reject(error);
+  /** The first reason wins over whatever the end of ssh may look like. */
+  #finish(error: RemoteError): void {
+    this.#isOver = true;
+    this.#reached.reject(error);
+    this.#over.resolve(error);
   }
 
   /** Gives up on an ssh that would go on. */
-  #fail(error: RemoteError): void {
-    this.#reject(error);
+  #fail(...reason: ConstructorParameters<typeof RemoteError>): void {
+    this.#finish(new RemoteError(...reason));
     if (this.#child) signalChild(this.#child, 'SIGTERM');
   }
 
@@ -274,63 +325,55 @@ export class SshAttempt {
     // The user's time to answer doesn't count.
     if (open) this.#firstLine?.pause();
     else this.#firstLine?.resume();
-    if (this.#settled) return;
-    const { lastStatus } = this.#connection;
-    this.#connection.emit('status', open ? 'Waiting for your answer…' : lastStatus);
+    if (!this.#isOver) this.emit('prompt', open);
   }
 
   #onCancel(byUser: boolean): void {
-    this.#fail(
-      byUser
-        ? new RemoteError('CANCELLED', 'Sign-in cancelled.', { userCancelled: true })
-        : new RemoteError('UNKNOWN', "Couldn't answer ssh's prompt."),
-    );
+    if (byUser) this.#fail('CANCELLED', 'Sign-in cancelled.', { userCancelled: true });
+    else this.#fail('UNKNOWN', "Couldn't answer ssh's prompt.");
   }
 
   #onStderr(data: Buffer): void {
-    const { stderr } = this.#connection;
+    const { stderr } = this;
     stderr.append(data);
     // ssh would go on, and another program could own the port.
-    if (this.#exitOnForwardFailure || stderr.sessionStarted) return;
+    if (this.#options.exitOnForwardFailure || stderr.sessionStarted) return;
     if (!socksListenFailed(stderr.tail, this.#socksPort)) return;
-    const message = `ssh could not listen on its SOCKS port ${this.#socksPort}.`;
-    this.#fail(new RemoteError('UNKNOWN', message));
+    this.#fail('UNKNOWN', `ssh could not listen on its SOCKS port ${this.#socksPort}.`);
   }
 
   #onLine(line: string): void {
-    const { finished, stderr } = this.#connection;
-    const event = finished ? null : parseBootstrapLine(line, this.#marker);
+    const event = this.#isOver ? null : parseBootstrapLine(line, this.#marker);
     // The rest comes from the host's start-up files.
-    if (!event) return;
-    if (!stderr.sessionStarted) {
-      stderr.startSession();
+    if (!event || !this.#allowance.take()) return;
+    if (!this.stderr.sessionStarted) {
+      this.stderr.startSession();
       this.#firstLine?.clear();
     }
     this.#onEvent(event);
   }
 
   #onEvent(event: BootstrapEvent): void {
-    const connection = this.#connection;
     switch (event.type) {
       case 'status':
-        if (!this.#settled) this.#showStatus(event.text);
+        if (!this.#isReady) this.#showStatus(event.text);
         break;
       case 'needUpload':
         this.#onNeedUpload(event);
         break;
       case 'features':
-        if (!this.#readySeen) connection.serverFeatures = event.features;
+        this.#features = event.features;
         break;
       case 'ready':
-        if (!this.#readySeen) void this.#onReady(event.discovery);
+        if (!this.#isReady) this.#onReady(event.discovery);
         break;
       case 'openUrl':
-        void connection.handleOpenUrl(event.url);
+        this.emit('openUrl', event.url);
         break;
       case 'serverGone':
-        // Before the session is up ssh's exit says the same. Afterwards ssh may wait for long: a
-        // browser holds on to its connections.
-        if (this.#settled) connection.handleDisconnect(connection.serverGoneError());
+        // Before, ssh's exit says the same. Afterwards it may wait for long: a browser holds on to its
+        // connections.
+        if (this.#isReady) this.#finish(this.#serverGone());
         break;
       case 'otherHost':
         this.#otherHost = event.otherHost;
@@ -342,74 +385,63 @@ export class SshAttempt {
   }
 
   #showStatus(word: string): void {
-    const connection = this.#connection;
-    const text = describeStatus(word, connection.label);
-    if (text) connection.status(text);
-    else connection.log(`Not showing an unknown status: ${sanitizeRemoteText(word, 200)}`);
+    const { label, log } = this.#options;
+    const text = describeStatus(word, label);
+    if (text) this.emit('status', text);
+    else log.write(`Not showing an unknown status: ${sanitizeRemoteText(word, 200)}`);
+  }
+
+  #onReady(discovery: DiscoveryRecord): void {
+    this.#isReady = true;
+    const { log } = this.#options;
+    for (const secret of [discovery.csrfToken, discovery.credentialImportToken]) {
+      if (secret) log.hide(secret);
+    }
+    const version = sanitizeRemoteText(discovery.lsVersion, 64);
+    log.write(`Remote server ready (pid ${discovery.pid}, version ${version}).`);
+    this.#reached.resolve({ socksPort: this.#socksPort, discovery, features: this.#features });
   }
 
   #onNeedUpload(event: NeedUpload): void {
-    const { label, opts } = this.#connection;
-    if (opts.attachOnly || this.#readySeen) {
-      const message = `${label} asked for an upload it can't need.`;
-      return this.#fail(new RemoteError('UNKNOWN', message));
+    const { label, attachOnly } = this.#options;
+    if (attachOnly || this.#isReady) {
+      return this.#fail('UNKNOWN', `${label} asked for an upload it can't need.`);
     }
-    if (this.#settled || this.#uploading) return;
-    this.#uploading = true;
-    this.#connection.postponeDeadline(REMOTE_UPLOAD_TIMEOUT_SEC * 1000);
+    if (this.#isUploading) return;
+    this.#isUploading = true;
+    this.emit('upload');
     void this.#upload(event);
   }
 
   async #upload({ arch, reason }: NeedUpload): Promise<void> {
-    const connection = this.#connection;
-    const { label, opts, closedSignal: signal } = connection;
+    const { label, server, fetch, log } = this.#options;
+    const { signal } = this.#stopping;
     const stdin = this.#child?.stdin;
-    const asked = sanitizeRemoteText(reason, 200);
-    connection.log(`${label} could not download the server: ${asked}`);
-    if (!stdin || stdin.destroyed) {
-      return connection.log('No upload: the connection already ended');
-    }
-    connection.status(`Uploading the Quorvane server to ${label}…`);
+    log.write(`${label} could not download the server: ${sanitizeRemoteText(reason, 200)}`);
+    if (!stdin || stdin.destroyed) return log.write('No upload: the connection already ended');
+    this.emit('status', `Uploading the Quorvane server to ${label}…`);
     try {
-      const { url } = opts.server.artifacts[arch];
-      await uploadServer(url, stdin, { fetch: opts.fetch, signal });
+      await uploadServer(server.artifacts[arch].url, stdin, { fetch, signal });
     } catch (error) {
       const why = errorMessage(error);
-      if (error instanceof UploadStopped || connection.finished) {
-        return connection.log(`Upload stopped: ${why}`);
+      if (error instanceof UploadStopped || signal.aborted) {
+        return log.write(`Upload stopped: ${why}`);
       }
-      const message = `Neither ${label} nor this computer could download the Quorvane server: ${why}`;
-      this.#fail(new RemoteError('INSTALL_FAILED', message));
-    }
-  }
-
-  async #onReady(discovery: DiscoveryRecord): Promise<void> {
-    this.#readySeen = true;
-    const connection = this.#connection;
-    connection.secrets.add(discovery.csrfToken);
-    if (discovery.credentialImportToken) connection.secrets.add(discovery.credentialImportToken);
-    try {
-      const session = await connection.onReady(discovery, this.#socksPort);
-      if (this.#settled || connection.finished) return;
-      this.#settled = true;
-      connection.becomeReady(session);
-      this.#session.resolve(session);
-    } catch (error) {
-      this.#fail(toRemoteError(error));
+      const problem = `Neither ${label} nor this computer could download the Quorvane server`;
+      this.#fail('INSTALL_FAILED', `${problem}: ${why}`);
     }
   }
 
   #onError({ code, message }: ErrorReport): void {
-    const connection = this.#connection;
-    const { attachOnly, server } = connection.opts;
+    const { attachOnly, server, log } = this.#options;
     const words = sanitizeRemoteText(message);
-    connection.log(`Remote error ${code}: ${words}`);
+    log.write(`Remote error ${code}: ${words}`);
     // Without an address to download from, the reason for that explains more.
     if (code === 'INSTALL_FAILED' && server.resolutionError) {
-      return this.#reject(new RemoteError(code, server.resolutionError));
+      return this.#finish(new RemoteError(code, server.resolutionError));
     }
     const otherHost = code === 'SHARED_HOME_UNSUPPORTED' ? this.#otherHost : undefined;
-    this.#reject(
+    this.#finish(
       new RemoteError(code, words, {
         reportedByRemote: true,
         otherHost,

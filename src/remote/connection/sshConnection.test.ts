@@ -27,10 +27,7 @@ test('the server outlives its connection, and ends when it is told to', AS_ROOT,
   assert.equal((await tunnelTransport(socksPort).fetch(page)).status, 200);
   await assert.rejects(fetch(page));
 
-  const token = (await first.connection.mintUiBootstrapToken()) ?? '';
-  assert.match(token, /^[\w-]{16,}$/);
-  first.connection.log(`${token} ${discovery.csrfToken}`);
-  assert.equal(first.lines.at(-1), '[ssh box] <redacted> <redacted>');
+  assert.match((await first.connection.mintUiBootstrapToken()) ?? '', /^[\w-]{16,}$/);
   await first.connection.dispose();
   assert.deepEqual(await first.leftovers(), []);
 

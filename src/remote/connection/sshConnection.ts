@@ -1,22 +1,17 @@
 import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { AskpassOptions } from '../askpass/relay.ts';
 import type { DiscoveryRecord, ServerFeature } from '../bootstrap/protocol.ts';
-import type { ArtifactsLookup } from '../bootstrap/serverArtifacts.ts';
 import { parseSshDestination } from '../destination.ts';
-import type { Displace } from '../displace.ts';
 import { errorMessage, RemoteError, toRemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
-import { REMOTE_CONNECT_TIMEOUT_SEC } from '../remoteServer.ts';
+import { REMOTE_CONNECT_TIMEOUT_SEC, REMOTE_UPLOAD_TIMEOUT_SEC } from '../remoteServer.ts';
 import { RemoteSidecarRoutes } from '../sidecars/sidecarRoutes.ts';
 import { SignInRelay, type SignInRelayOptions } from '../signIn/signInRelay.ts';
 import { countTerminals, countTrajectories } from './answers.ts';
-import { ConfigCopy } from './configCopy.ts';
-import { SshAttempt } from './sshAttempt.ts';
-import { SshStderr } from './sshStderr.ts';
+import { ConnectionLog } from './connectionLog.ts';
+import { type ReachedServer, SshAttempt, type SshRunOptions } from './sshAttempt.ts';
 import type { Transport } from './transport.ts';
 import { type CallOptions, type RemoteLsAnswer, TunnelledServer } from './tunnelledServer.ts';
-import type { Fetch } from './upload.ts';
 
 const DEFAULT_CONNECT_TIMEOUT_MS = REMOTE_CONNECT_TIMEOUT_SEC * 1000;
 const HEALTH_TIMEOUT_MS = 20_000;
@@ -30,43 +25,29 @@ const MAX_TERMINALS_BYTES = 2 ** 20;
 /** A request through a dying ssh fails a moment before the connection shows its end. */
 const MINT_DROP_GRACE_MS = 500;
 
-export interface SshConnectionOptions
-  extends Pick<
-    SignInRelayOptions,
-    'openExternal' | 'confirmOrganizationSignIn' | 'confirmLoopbackSignIn' | 'onSignedIn'
-  > {
+type SignInOptions = Pick<
+  SignInRelayOptions,
+  'openExternal' | 'confirmOrganizationSignIn' | 'confirmLoopbackSignIn' | 'onSignedIn'
+>;
+
+export interface SshConnectionOptions extends SshRunOptions, SignInOptions {
   /** The host as somebody typed or picked it. */
   destination: string;
-  configFile?: string;
   /** The host's name in all texts. */
   label?: string;
-  server: ArtifactsLookup;
-  /** Only finds a running server, as an automatic reconnect does. */
-  attachOnly?: boolean;
-  displace?: Displace;
-  /** Without it ssh can't ask for anything. */
-  askpass?: AskpassOptions;
-  userDataDir: string;
-  /** Name of the server's data folder on the host. */
-  appDataDirName: string;
   createTransport: (socksPort: number) => Promise<Transport>;
   /** Where a good sign-in of the host leads the browser. */
   signInSuccessUrl?: string;
-  env?: NodeJS.ProcessEnv;
-  /** Downloads the server for a host that can't. */
-  fetch: Fetch;
   log?: (line: string) => void;
-  sshBin?: string;
   connectTimeoutMs?: number;
-  overrides?: { firstLineTimeoutMs?: number };
 }
 
 export interface SshSession {
-  /** The server's page, as seen through the tunnel. */
+  /** The server's page. Only through the SOCKS port it leads to the host. */
   url: string;
   socksPort: number;
   discovery: DiscoveryRecord;
-  /** What this application would install. */
+  /** The server version that this application installs. */
   expectedVersion: string;
 }
 
@@ -88,18 +69,14 @@ const notConnected = () => new RemoteError('CONNECTION_CLOSED', 'Not connected.'
  * once; the server outlives it, and the next connection finds it again.
  */
 export class SshConnection extends EventEmitter<SshConnectionEvents> {
-  readonly opts: SshConnectionOptions;
   readonly destination: string;
   readonly label: string;
-  readonly configCopy: ConfigCopy;
-  readonly stderr = new SshStderr(this);
-  /** Kept out of the log. */
-  readonly secrets = new Set<string>();
   /** The host's sidecars, for the pages of its windows. */
   readonly sidecars = new RemoteSidecarRoutes(() => this.#server);
+  readonly #options: SshConnectionOptions;
+  readonly #log: ConnectionLog;
   readonly #signIns: SignInRelay;
-  serverFeatures: ServerFeature[] = [];
-  lastStatus = '';
+  #lastStatus = '';
   #state: SshConnectionState = 'idle';
   /** When `connect` gives up, by the computer's clock. */
   #deadline = 0;
@@ -108,29 +85,31 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
   #attempt?: SshAttempt;
   #transport?: Transport;
   #session?: SshSession;
+  #features: readonly ServerFeature[] = [];
   #tornDown?: Promise<void>;
   #disposing?: Promise<void>;
 
-  constructor(opts: SshConnectionOptions) {
+  constructor(options: SshConnectionOptions) {
     super();
-    const { destination, label } = parseSshDestination(opts.destination);
-    this.opts = opts;
+    const { destination, label } = parseSshDestination(options.destination);
+    this.#options = options;
     this.destination = destination;
-    this.label = opts.label ?? label;
-    this.configCopy = new ConfigCopy(opts);
+    this.label = options.label ?? label;
+    this.#log = new ConnectionLog(this.label, options.log);
     this.#signIns = new SignInRelay({
-      openExternal: opts.openExternal,
-      confirmOrganizationSignIn: opts.confirmOrganizationSignIn,
-      confirmLoopbackSignIn: opts.confirmLoopbackSignIn,
-      onSignedIn: opts.onSignedIn,
-      successUrl: opts.signInSuccessUrl,
+      openExternal: options.openExternal,
+      confirmOrganizationSignIn: options.confirmOrganizationSignIn,
+      confirmLoopbackSignIn: options.confirmLoopbackSignIn,
+      onSignedIn: options.onSignedIn,
+      successUrl: options.signInSuccessUrl,
+      destination,
       label: this.label,
       closing: this.closedSignal,
       fetch: async (url, init) => {
         if (!this.#tunnel) throw notConnected();
         return this.#tunnel.fetch(url, init);
       },
-      log: (line) => this.log(line),
+      log: (line) => this.#log.write(line),
       onError: (error) => this.emit('signInError', error),
     });
   }
@@ -143,13 +122,9 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     return this.#closing.signal;
   }
 
-  get finished(): boolean {
-    return this.closedSignal.aborted;
-  }
-
   /** Whether the server's page needs a one-time token. */
   get uiBootstrap(): boolean {
-    return this.serverFeatures.includes('ui-bootstrap');
+    return this.#features.includes('ui-bootstrap');
   }
 
   /** Serves the pages of the host's sidecars. */
@@ -162,11 +137,11 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
       throw new Error('SshConnection.connect() can only be called once');
     }
     this.#state = 'connecting';
-    this.#deadline = Date.now() + (this.opts.connectTimeoutMs ?? DEFAULT_CONNECT_TIMEOUT_MS);
+    this.#deadline = Date.now() + (this.#options.connectTimeoutMs ?? DEFAULT_CONNECT_TIMEOUT_MS);
     const decided = new AbortController();
     try {
       const session = await Promise.race([
-        this.#attemptWithForwardRetry(),
+        this.#reach(),
         // A step that hangs, such as reading a file of a lost server, doesn't hold up a cancel.
         this.#passDeadline(AbortSignal.any([decided.signal, this.closedSignal])),
       ]);
@@ -188,46 +163,6 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
   dispose(): Promise<void> {
     this.#disposing ??= this.#dispose();
     return this.#disposing;
-  }
-
-  /** The host's script has found or started the server. */
-  async onReady(discovery: DiscoveryRecord, socksPort: number): Promise<SshSession> {
-    const { label, opts } = this;
-    const version = sanitizeRemoteText(discovery.lsVersion, 64);
-    this.log(`Remote server ready (pid ${discovery.pid}, version ${version}).`);
-    this.status(`Connecting to the Quorvane server on ${label}…`);
-    const transport = await opts.createTransport(socksPort);
-    if (this.finished) {
-      transport.close().catch(() => {});
-      throw cancelled();
-    }
-    this.#transport = transport;
-    const server = new TunnelledServer(transport, discovery);
-    if (server.hasHttpPort) await this.#waitHealthy(server);
-    const url = `https://127.0.0.1:${discovery.httpsPort}/`;
-    return { url, socksPort, discovery, expectedVersion: opts.server.artifacts.version };
-  }
-
-  becomeReady(session: SshSession): void {
-    this.#session = session;
-    this.#state = 'ready';
-  }
-
-  /** The end of a ready connection. ssh itself may still run, until the owner disposes of this. */
-  handleDisconnect(error: RemoteError): void {
-    if (this.#state !== 'ready' || this.finished) return;
-    this.log(`Disconnected from ${this.label}: ${error.message}`);
-    this.#session = undefined;
-    this.#closing.abort();
-    this.#state = 'closed';
-    void this.#closeTransport();
-    this.emit('disconnected', error);
-  }
-
-  /** A reconnect finds the server that another application may have put in its place. */
-  serverGoneError(): RemoteError {
-    const message = `The Quorvane server on ${this.label} stopped.`;
-    return new RemoteError('LS_STOPPED', message, { retryable: true });
   }
 
   /** One call of the server's own API. Its answer is not checked. */
@@ -277,11 +212,11 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
         throw refuse(`The Quorvane server on ${label} refused to stop (HTTP ${answer}).`);
       }
       // It may have ended before it answered, which the host's script then reports.
-      await this.untilClosed(STOP_TIMEOUT_MS);
+      await this.#untilClosed(STOP_TIMEOUT_MS);
       if (dropped?.code === 'LS_STOPPED') return;
       if (dropped) throw dropped;
       if (this.#disposing) throw cancelled();
-      const why = answer && ` (${this.redact(sanitizeRemoteText(answer))})`;
+      const why = answer && ` (${this.#log.redact(sanitizeRemoteText(answer))})`;
       throw refuse(`Could not confirm that the Quorvane server on ${label} stopped${why}.`);
     } finally {
       this.off('disconnected', note);
@@ -295,11 +230,11 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     if (!server) throw cancelled();
     const minted = await this.#mint(server);
     if ('token' in minted) {
-      this.secrets.add(minted.token);
+      this.#log.hide(minted.token);
       return minted.token;
     }
     const { refusal } = minted;
-    this.log(`The Quorvane server gave no UI token: ${refusal}.`);
+    this.#log.write(`The Quorvane server gave no UI token: ${refusal}.`);
     throw new RemoteError(
       'UNKNOWN',
       `The Quorvane server on ${this.label} didn't give this window a sign-in token (${refusal}).`,
@@ -313,10 +248,10 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     if (!server?.hasHttpPort) return server !== undefined;
     try {
       const status = await server.health(timeoutMs);
-      if (status !== 200) this.log(`The Quorvane server answered HTTP ${status}.`);
+      if (status !== 200) this.#log.write(`The Quorvane server answered HTTP ${status}.`);
       return status === 200;
     } catch (error) {
-      this.log(`The Quorvane server didn't answer: ${errorMessage(error)}`);
+      this.#log.write(`The Quorvane server didn't answer: ${errorMessage(error)}`);
       return false;
     }
   }
@@ -324,47 +259,6 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
   /** Opens what the host's window wants opened outside, if a host may have that. */
   openFromWindow(url: string): Promise<void> {
     return this.#signIns.openFromWindow(url);
-  }
-
-  /** Opens a sign-in of the host's language server. */
-  handleOpenUrl(url: string): Promise<void> {
-    return this.#signIns.handleOpenUrl(url);
-  }
-
-  throwIfCancelled(): void {
-    if (this.finished) throw cancelled();
-  }
-
-  /** Gives `connect` more time. */
-  postponeDeadline(milliseconds: number): void {
-    this.#deadline += milliseconds;
-  }
-
-  /** Waits for the connection's end, but no longer than this. */
-  async untilClosed(milliseconds: number): Promise<void> {
-    await sleep(milliseconds, undefined, { signal: this.closedSignal }).catch(() => {});
-  }
-
-  status(text: string): void {
-    this.lastStatus = text;
-    this.log(text);
-    this.emit('status', text);
-  }
-
-  log(line: string): void {
-    this.opts.log?.(`[ssh ${this.label}] ${this.redact(line)}`);
-  }
-
-  redact(text: string): string {
-    let redacted = text;
-    for (const secret of this.secrets) {
-      if (secret) redacted = redacted.replaceAll(secret, '<redacted>');
-    }
-    return redacted;
-  }
-
-  withUserPaths(text: string): string {
-    return this.configCopy.withUserPaths(text);
   }
 
   /** None once ssh has ended: from then on anybody may take its port, also while its end is awaited. */
@@ -378,20 +272,92 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     return new TunnelledServer(this.#tunnel, this.#session.discovery);
   }
 
-  async #attemptWithForwardRetry(): Promise<SshSession> {
-    const attempt = new SshAttempt(this, { exitOnForwardFailure: true });
-    this.#attempt = attempt;
+  /** Ends in a session, or in the reason why there is none. */
+  async #reach(): Promise<SshSession> {
+    const { attempt, reached } = await this.#runSsh();
+    const session = await Promise.race([
+      this.#openSession(reached),
+      attempt.over.then((error) => Promise.reject(error)),
+    ]);
+    // Whoever has taken the port of an ssh that has ended may have answered in the server's place.
+    if (attempt.sshExited) throw await attempt.over;
+    this.#throwIfClosed();
+    this.#features = reached.features;
+    this.#session = session;
+    this.#state = 'ready';
+    void attempt.over.then((error) => this.#drop(error));
+    return session;
+  }
+
+  /** Runs ssh once more where only a port forward of the user's own configuration has failed. */
+  async #runSsh(): Promise<{ attempt: SshAttempt; reached: ReachedServer }> {
+    const first = this.#newAttempt({ exitOnForwardFailure: true });
     try {
-      return await attempt.run();
+      return { attempt: first, reached: await first.run() };
     } catch (error) {
-      if (this.finished || !attempt.canDoWithoutForwards) throw error;
+      if (this.closedSignal.aborted || !first.canDoWithoutForwards) throw error;
     }
-    this.log('A port forward failed; trying again without ExitOnForwardFailure.');
-    this.stderr.clear();
-    await attempt.stop();
-    this.throwIfCancelled();
-    this.#attempt = new SshAttempt(this, { exitOnForwardFailure: false });
-    return this.#attempt.run();
+    this.#log.write('A port forward failed; trying again without ExitOnForwardFailure.');
+    await first.stop();
+    this.#throwIfClosed();
+    const second = this.#newAttempt({ exitOnForwardFailure: false });
+    return { attempt: second, reached: await second.run() };
+  }
+
+  #newAttempt({ exitOnForwardFailure }: { exitOnForwardFailure: boolean }): SshAttempt {
+    const { destination, label } = this;
+    const options = { ...this.#options, destination, label, log: this.#log, exitOnForwardFailure };
+    const attempt = new SshAttempt(options);
+    attempt.on('status', (text) => this.#showStatus(text));
+    attempt.on('prompt', (open) =>
+      this.emit('status', open ? 'Waiting for your answer…' : this.#lastStatus),
+    );
+    attempt.on('upload', () => {
+      this.#deadline += REMOTE_UPLOAD_TIMEOUT_SEC * 1000;
+    });
+    attempt.on('openUrl', (url) => void this.#signIns.handleOpenUrl(url));
+    this.#attempt = attempt;
+    return attempt;
+  }
+
+  async #openSession({ discovery, socksPort }: ReachedServer): Promise<SshSession> {
+    const { createTransport, server } = this.#options;
+    this.#showStatus(`Connecting to the Quorvane server on ${this.label}…`);
+    const transport = await createTransport(socksPort);
+    if (this.closedSignal.aborted) transport.close().catch(() => {});
+    this.#throwIfClosed();
+    this.#transport = transport;
+    const reached = new TunnelledServer(transport, discovery);
+    if (reached.hasHttpPort) await this.#waitHealthy(reached);
+    const url = `https://127.0.0.1:${discovery.httpsPort}/`;
+    return { url, socksPort, discovery, expectedVersion: server.artifacts.version };
+  }
+
+  /** The end of a ready connection. ssh itself may still run, until the owner disposes of this. */
+  #drop(error: RemoteError): void {
+    if (this.#state !== 'ready' || this.closedSignal.aborted) return;
+    this.#log.write(`Disconnected from ${this.label}: ${error.message}`);
+    this.#session = undefined;
+    this.#closing.abort();
+    this.#state = 'closed';
+    void this.#closeTransport();
+    this.emit('disconnected', error);
+  }
+
+  #throwIfClosed(): void {
+    if (this.closedSignal.aborted) throw cancelled();
+  }
+
+  /** Waits for the connection's end, but no longer than this. */
+  async #untilClosed(milliseconds: number): Promise<void> {
+    await sleep(milliseconds, undefined, { signal: this.closedSignal }).catch(() => {});
+  }
+
+  #showStatus(text: string): void {
+    if (text === this.#lastStatus) return;
+    this.#lastStatus = text;
+    this.#log.write(text);
+    this.emit('status', text);
   }
 
   async #passDeadline(signal: AbortSignal): Promise<never> {
@@ -407,7 +373,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
   async #waitHealthy(server: TunnelledServer): Promise<void> {
     const end = performance.now() + HEALTH_TIMEOUT_MS;
     let miss = '';
-    while (performance.now() < end && !this.finished) {
+    while (performance.now() < end && !this.closedSignal.aborted) {
       try {
         const status = await server.health(HEALTH_REQUEST_TIMEOUT_MS);
         if (status === 200) return;
@@ -416,15 +382,15 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
         miss = errorMessage(error);
       }
       // ssh tells of a refused forward only here.
-      if (/administratively prohibited/i.test(this.stderr.tail)) {
+      if (/administratively prohibited/i.test(this.#attempt?.stderr.tail ?? '')) {
         throw new RemoteError(
           'FORWARDING_PROHIBITED',
           'The SSH server does not allow port forwarding (AllowTcpForwarding).',
         );
       }
-      await this.untilClosed(HEALTH_PAUSE_MS);
+      await this.#untilClosed(HEALTH_PAUSE_MS);
     }
-    this.throwIfCancelled();
+    this.#throwIfClosed();
     const why = sanitizeRemoteText(miss, 200);
     throw new RemoteError(
       'LS_START_FAILED',
@@ -443,10 +409,10 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
       const options = { timeoutMs: ACTIVITY_TIMEOUT_MS, maxBytes };
       const { status, body } = await this.callRemoteLs(method, {}, options);
       const value = status === 200 ? read(body) : undefined;
-      if (value === undefined) this.log(`${problem} (HTTP ${status}).`);
+      if (value === undefined) this.#log.write(`${problem} (HTTP ${status}).`);
       return value;
     } catch (error) {
-      this.log(`${problem}: ${errorMessage(error)}`);
+      this.#log.write(`${problem}: ${errorMessage(error)}`);
       return undefined;
     }
   }
@@ -456,7 +422,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     try {
       return await server.mintUiToken();
     } catch (error) {
-      await this.untilClosed(MINT_DROP_GRACE_MS);
+      await this.#untilClosed(MINT_DROP_GRACE_MS);
       if (this.#disposing || this.#state !== 'ready' || this.#attempt?.sshExited) throw cancelled();
       return { refusal: sanitizeRemoteText(errorMessage(error), 200) };
     }
@@ -478,7 +444,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     // Ends ssh, which matters most when the application is quitting.
     const stopped = this.#attempt?.stop();
     this.#closing.abort();
-    await Promise.all([stopped, this.#closeTransport(), this.configCopy.removeConfigCopy()]);
+    await Promise.all([stopped, this.#closeTransport()]);
   }
 
   async #dispose(): Promise<void> {

@@ -1,24 +1,23 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { ConnectionLog } from './connectionLog.ts';
 import { SshStderr } from './sshStderr.ts';
 
 function makeStderr() {
   const lines: string[] = [];
-  const stderr = new SshStderr({
-    log: (line) => lines.push(line),
-    redact: (text) => text.replaceAll('secret', '<redacted>'),
-    withUserPaths: (text) => text.replaceAll('/copy', '/own'),
-  });
+  const log = new ConnectionLog('box', (line) => lines.push(line));
+  log.hide('a secret');
+  const stderr = new SshStderr(log, (text) => text.replaceAll('/copy', '/own'));
   return { stderr, lines, write: (text: string | Buffer) => stderr.append(Buffer.from(text)) };
 }
 
 test('lines are put together whatever pieces they come in', () => {
   const { stderr, lines, write } = makeStderr();
-  for (const byte of Buffer.from('/copy: café secret\r\nrest')) write(Buffer.of(byte));
+  for (const byte of Buffer.from('/copy: café a secret\r\nrest')) write(Buffer.of(byte));
   assert.equal(stderr.tail, '/own: café <redacted>\r\n');
   stderr.flush();
   assert.equal(stderr.tail, '/own: café <redacted>\r\nrest\n');
-  assert.deepEqual(lines, ['ssh: /copy: café <redacted>', 'ssh: rest']);
+  assert.deepEqual(lines, ['[ssh box] ssh: /copy: café <redacted>', '[ssh box] ssh: rest']);
 });
 
 test('only the first hundred lines are logged, and none of the start-up files', () => {
@@ -28,7 +27,7 @@ test('only the first hundred lines are logged, and none of the start-up files', 
   stderr.flush();
   stderr.flush();
   assert.equal(lines.length, 101);
-  assert.equal(lines.at(-1), 'ssh: 50 more lines not logged.');
+  assert.equal(lines.at(-1), '[ssh box] ssh: 50 more lines not logged.');
   stderr.startSession();
   assert.equal(stderr.tail, '');
   write('from .bashrc\n');
@@ -39,7 +38,7 @@ test('only the first hundred lines are logged, and none of the start-up files', 
 
 test('a flood leaves its end only, without a line that may have been cut in a secret', () => {
   const { stderr, write } = makeStderr();
-  write(`secret${'x'.repeat(2 ** 16 - 10)}\n`);
+  write(`a secret${'x'.repeat(2 ** 16 - 12)}\n`);
   write('last\n');
   assert.equal(stderr.tail, 'last\n');
   for (let i = 0; i < 100; i++) write('y'.repeat(2 ** 16));

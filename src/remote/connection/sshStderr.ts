@@ -1,19 +1,15 @@
 import { StringDecoder } from 'node:string_decoder';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
+import type { ConnectionLog } from './connectionLog.ts';
 
 /** In characters, also for a line that hasn't ended. */
 const STDERR_TAIL_LENGTH = 2 ** 16;
 const MAX_LOGGED_STDERR_LINES = 100;
 
-interface StderrOwner {
-  log: (line: string) => void;
-  redact: (text: string) => string;
-  withUserPaths: (text: string) => string;
-}
-
 /** What ssh writes to its standard error: the first lines go to the log, the last are kept. */
 export class SshStderr {
-  readonly #owner: StderrOwner;
+  readonly #log: ConnectionLog;
+  readonly #withUserPaths: (text: string) => string;
   readonly #decoder = new StringDecoder('utf8');
   /** Whole lines, secrets included. */
   #rawTail = '';
@@ -22,8 +18,9 @@ export class SshStderr {
   #linesNotLogged = 0;
   #sessionStarted = false;
 
-  constructor(owner: StderrOwner) {
-    this.#owner = owner;
+  constructor(log: ConnectionLog, withUserPaths: (text: string) => string) {
+    this.#log = log;
+    this.#withUserPaths = withUserPaths;
   }
 
   /** Whether the host's script has spoken. What comes later is from the host's start-up files. */
@@ -33,10 +30,6 @@ export class SshStderr {
 
   startSession(): void {
     this.#sessionStarted = true;
-    this.clear();
-  }
-
-  clear(): void {
     this.#rawTail = '';
   }
 
@@ -44,7 +37,7 @@ export class SshStderr {
     const isFull = this.#rawTail.length >= STDERR_TAIL_LENGTH;
     // The first line may have been cut within a secret, which nothing would recognise then.
     const lines = isFull ? this.#rawTail.slice(this.#rawTail.indexOf('\n') + 1) : this.#rawTail;
-    return this.#owner.withUserPaths(this.#owner.redact(lines));
+    return this.#withUserPaths(this.#log.redact(lines));
   }
 
   append(data: Buffer): void {
@@ -60,7 +53,7 @@ export class SshStderr {
     this.#partial = '';
     if (rest) this.#addLines(`${rest}\n`);
     if (this.#linesNotLogged)
-      this.#owner.log(`ssh: ${this.#linesNotLogged} more lines not logged.`);
+      this.#log.write(`ssh: ${this.#linesNotLogged} more lines not logged.`);
     this.#linesNotLogged = 0;
   }
 
@@ -73,11 +66,11 @@ export class SshStderr {
     let start = 0;
     while (start < lines.length && this.#linesLogged < MAX_LOGGED_STDERR_LINES) {
       const end = lines.indexOf('\n', start);
-      const line = this.#owner.redact(lines.slice(start, end).replace(/\r$/, ''));
+      const line = this.#log.redact(lines.slice(start, end).replace(/\r$/, ''));
       start = end + 1;
       if (!line.trim()) continue;
       this.#linesLogged++;
-      this.#owner.log(`ssh: ${sanitizeRemoteText(line)}`);
+      this.#log.write(`ssh: ${sanitizeRemoteText(line)}`);
     }
     this.#linesNotLogged += lines.slice(start).split('\n').length - 1;
   }

@@ -10,6 +10,8 @@ import { authSuccessUrl } from './signInReturn.ts';
 
 const SUCCESS = authSuccessUrl('quorvane');
 
+let hosts = 0;
+
 /** One connection's relay, and all that it did. */
 function relayTo(options: Partial<SignInRelayOptions> = {}) {
   const closing = new AbortController();
@@ -19,6 +21,7 @@ function relayTo(options: Partial<SignInRelayOptions> = {}) {
   /** What reached the host. */
   const relayed: string[] = [];
   const relay = new SignInRelay({
+    destination: `box-${++hosts}`,
     label: 'box & co',
     closing: closing.signal,
     fetch: async (url) => {
@@ -203,7 +206,8 @@ test('of two connections to one server only the first opens its sign-in', async 
 test('a host can’t flood the user with sign-ins', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 0 });
   const port = await getFreeLoopbackPort();
-  const { relay, opened, lines, end } = relayTo();
+  const destination = 'flooding';
+  const { relay, opened, lines, end } = relayTo({ destination });
   const open = (state: string) => relay.handleOpenUrl(signInUrl(port, state));
   await open('1');
   await open('1');
@@ -216,6 +220,19 @@ test('a host can’t flood the user with sign-ins', async (t) => {
   await open('5');
   assert.equal(opened.length, 6);
   await end();
+
+  // Nor by a new connection for each.
+  const mismatch = signInUrl(port, 'state').replace('S256', 'plain');
+  const connections = Array.from({ length: 9 }, () => relayTo({ destination }));
+  for (const [index, next] of connections.entries()) {
+    await next.relay.handleOpenUrl(signInUrl(port, `${index}`));
+    await next.relay.handleOpenUrl(mismatch);
+    await next.end();
+  }
+  assert.deepEqual(
+    [connections.flatMap((each) => each.opened), connections.flatMap((each) => each.errors).length],
+    [[], 1],
+  );
 });
 
 test('everything else opens plainly, or not at all', async () => {

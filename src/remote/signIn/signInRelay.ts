@@ -17,14 +17,32 @@ import {
 const SIGN_IN_REOPEN_MS = 30_000;
 const SIGN_IN_RATE_WINDOW_MS = 60_000;
 const MAX_SIGN_INS_PER_MINUTE = 5;
+const REPORT_AGAIN_MS = 10 * 60_000;
 
 /** Ports of the sign-ins that the user is asked about, on whichever connection. */
 const portsAsking = new Set<number>();
+
+/** What a host has had opened and reported lately. It can't have that forgotten by a reconnect. */
+interface HostMemory {
+  opened: { href: string; at: number; by: SignInRelay }[];
+  reported: Partial<Record<'mismatch' | 'local redirect', number>>;
+}
+
+/** By destination. */
+const memories = new Map<string, HostMemory>();
+
+function memoryOf(destination: string): HostMemory {
+  const known = memories.get(destination) ?? { opened: [], reported: {} };
+  memories.set(destination, known);
+  return known;
+}
 
 /** Asks the user; the signal ends a question that has become pointless. */
 type Question = (about: string, signal: AbortSignal) => Promise<boolean>;
 
 export interface SignInRelayOptions extends CallbackPortOptions {
+  /** The host, whatever it is called. */
+  destination: string;
   /** A sign-in that the user should know has failed. */
   onError: (error: RemoteError) => void;
   openExternal: (url: string) => Promise<unknown>;
@@ -41,14 +59,13 @@ export interface SignInRelayOptions extends CallbackPortOptions {
 export class SignInRelay {
   readonly #options: SignInRelayOptions;
   readonly #port: CallbackPort;
+  readonly #memory: HostMemory;
   #isAsking = false;
-  #recent: { href: string; at: number }[] = [];
-  /** Each is reported once: a host could go on for ever. */
-  readonly #reported = new Set<'mismatch' | 'local redirect'>();
 
   constructor(options: SignInRelayOptions) {
     this.#options = options;
     this.#port = new CallbackPort(options);
+    this.#memory = memoryOf(options.destination);
   }
 
   /** Settles once no listener is about to start. */
@@ -72,7 +89,7 @@ export class SignInRelay {
     if (!redirectsToLocalNetwork(url)) return this.#openExternal(url);
     const origin = originOf(url);
     this.#log(`Not opening ${origin}: its sign-in would end on this computer, not on ${label}.`);
-    this.#reportOnce(
+    this.#report(
       'local redirect',
       `${label} asked to open a sign-in at ${origin} that can't finish on that host, so it was not opened.`,
     );
@@ -87,7 +104,7 @@ export class SignInRelay {
     if (!signIn) {
       this.#log(`Not opening ${originOf(url)}: it is not a sign-in URL.`);
       if (!isSignInOrigin(url)) return;
-      return this.#reportOnce(
+      return this.#report(
         'mismatch',
         `The sign-in request of the Quorvane server on ${label} doesn't match what this app expects, so it was not opened. Update Quorvane, or restart the server on that host.`,
       );
@@ -163,16 +180,19 @@ export class SignInRelay {
   /** Keeps a host from flooding the user. Counts before any question, and declined ones too. */
   #allow({ href }: URL): boolean {
     const now = Date.now();
-    this.#recent = this.#recent.filter(({ at }) => now - at < SIGN_IN_RATE_WINDOW_MS);
-    if (this.#recent.some((each) => each.href === href && now - each.at < SIGN_IN_REOPEN_MS)) {
+    const opened = this.#memory.opened.filter(({ at }) => now - at < SIGN_IN_RATE_WINDOW_MS);
+    this.#memory.opened = opened;
+    const isOpen = (each: (typeof opened)[number]) =>
+      each.href === href && each.by === this && now - each.at < SIGN_IN_REOPEN_MS;
+    if (opened.some(isOpen)) {
       this.#log('Not opening the same sign-in URL again so soon.');
       return false;
     }
-    if (this.#recent.length >= MAX_SIGN_INS_PER_MINUTE) {
+    if (opened.length >= MAX_SIGN_INS_PER_MINUTE) {
       this.#log(`Not opening more than ${MAX_SIGN_INS_PER_MINUTE} sign-in URLs a minute.`);
       return false;
     }
-    this.#recent.push({ href, at: now });
+    opened.push({ href, at: now, by: this });
     return true;
   }
 
@@ -202,9 +222,12 @@ export class SignInRelay {
     }
   }
 
-  #reportOnce(what: 'mismatch' | 'local redirect', message: string): void {
-    if (this.#reported.has(what)) return;
-    this.#reported.add(what);
+  /** Now and then: a host could go on for ever. */
+  #report(what: keyof HostMemory['reported'], message: string): void {
+    const { reported } = this.#memory;
+    const now = Date.now();
+    if (now - (reported[what] ?? -Infinity) < REPORT_AGAIN_MS) return;
+    reported[what] = now;
     this.#options.onError(new RemoteError('UNKNOWN', message));
   }
 

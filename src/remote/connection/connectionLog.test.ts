@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ConnectionLog } from './connectionLog.ts';
+
+test('a log holds no secrets, and a flood only as far as it is of use', (t) => {
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
+  const lines: string[] = [];
+  const log = new ConnectionLog('box', (line) => lines.push(line));
+  log.hide('12345678');
+  // What a host calls a token may be a part of any word.
+  log.hide('e');
+  log.write('token 12345678, here');
+  assert.deepEqual(lines, ['[ssh box] token <redacted>, here']);
+
+  for (let i = 0; i < 100_000; i++) log.write('flood');
+  assert.equal(lines.length, 500);
+  now = 1000;
+  log.write('later');
+  assert.equal(lines.at(-1), '[ssh box] (99501 lines left out) later');
+});

@@ -1,0 +1,39 @@
+import { Allowance } from './allowance.ts';
+
+/** A host chooses some of its tokens. Shorter ones would black out half of every line. */
+const MIN_SECRET_LENGTH = 8;
+
+/** What one connection tells in the log: no secrets, and no more lines than are of use. */
+export class ConnectionLog {
+  readonly #label: string;
+  readonly #write: (line: string) => void;
+  readonly #secrets = new Set<string>();
+  readonly #allowance = new Allowance({ atOnce: 500, perMinute: 60 });
+  #left = 0;
+
+  constructor(label: string, write: (line: string) => void = () => {}) {
+    this.#label = label;
+    this.#write = write;
+  }
+
+  /** From now on the text is kept out. */
+  hide(secret: string): void {
+    if (secret.length >= MIN_SECRET_LENGTH) this.#secrets.add(secret);
+  }
+
+  redact(text: string): string {
+    let redacted = text;
+    for (const secret of this.#secrets) redacted = redacted.replaceAll(secret, '<redacted>');
+    return redacted;
+  }
+
+  write(line: string): void {
+    if (!this.#allowance.take()) {
+      this.#left++;
+      return;
+    }
+    const gap = this.#left > 0 ? `(${this.#left} lines left out) ` : '';
+    this.#left = 0;
+    this.#write(`[ssh ${this.#label}] ${gap}${this.redact(line)}`);
+  }
+}
