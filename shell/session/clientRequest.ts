@@ -122,22 +122,26 @@ export async function fetchWith(
   input: string | Request,
   init?: RequestInit,
 ): Promise<Response> {
-  const request = new Request(input, init);
+  const request = input instanceof Request && !init ? input : new Request(input, init);
   const { url, method, headers, redirect } = request;
   const credentials = request.credentials === 'omit' ? 'omit' : 'include';
   const outgoing = new ClientRequest({ url, method, redirect, credentials }, traffic);
   headers.forEach((value, name) => void outgoing.setHeader(name, value));
   const body = Buffer.from(await request.arrayBuffer());
+  // The caller's own: a copy falls silent as soon as nobody knows its request any more.
+  const signal = () => init?.signal ?? request.signal;
   return new Promise((resolve, reject) => {
-    // By the request, which must live until the answer: the caller's signal reaches us through it alone.
     const abort = () => {
       outgoing.abort();
-      reject(request.signal.reason);
+      reject(signal().reason);
     };
-    if (request.signal.aborted) return abort();
-    request.signal.addEventListener('abort', abort, { once: true });
+    if (signal().aborted) return abort();
+    signal().addEventListener('abort', abort, { once: true });
     outgoing.on('error', reject);
-    outgoing.on('response', (response) => resolve(toResponse(response)));
+    outgoing.on('response', (response) => {
+      response.once('close', () => signal().removeEventListener('abort', abort));
+      resolve(toResponse(response));
+    });
     outgoing.end(body);
   });
 }
