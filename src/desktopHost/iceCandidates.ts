@@ -1,0 +1,37 @@
+/** A session's description names the ways to each side. Some must not be told, and others not taken. */
+
+export interface FilteredSdp {
+  sdp: string;
+  kept: number;
+  dropped: number;
+}
+
+const ADDRESS = 4;
+const TYPE = 7;
+const LOOPBACK = /^(127(\.\d{1,3}){3}|::1|0:0:0:0:0:0:0:1)$/;
+
+function filterCandidates(sdp: string, isWanted: (fields: string[]) => boolean): FilteredSdp {
+  const lines = sdp.split(/\r\n?|\n/);
+  const wanted = lines.filter((line) => {
+    if (!line.startsWith('a=candidate:')) return true;
+    const fields = line.split(' ');
+    return fields.length > TYPE && isWanted(fields);
+  });
+  const isCandidate = (line: string) => line.startsWith('a=candidate:');
+  return {
+    sdp: wanted.join(sdp.includes('\r\n') ? '\r\n' : '\n'),
+    kept: wanted.filter(isCandidate).length,
+    dropped: lines.length - wanted.length,
+  };
+}
+
+/** Only ways that don't leave this machine. */
+export const loopbackOnlySdp = (sdp: string): FilteredSdp =>
+  filterCandidates(sdp, (fields) => LOOPBACK.test(fields[ADDRESS]!.trim().toLowerCase()));
+
+/** Without this machine's own addresses. */
+export const noRawHostSdp = (sdp: string): FilteredSdp =>
+  filterCandidates(
+    sdp,
+    (fields) => fields[TYPE] !== 'host' || fields[ADDRESS]!.toLowerCase().endsWith('.local'),
+  );

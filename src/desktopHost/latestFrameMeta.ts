@@ -1,0 +1,41 @@
+import type { FrameRecord } from './frameRecords.ts';
+import type { PreviewStream } from './previewStream.ts';
+import { FRAME_META_MIN_INTERVAL_MS, type FrameMeta, frameMeta } from './viewerProtocol.ts';
+
+interface Latest {
+  message: FrameMeta;
+  /** What viewers see of it. */
+  key: string;
+  sentAtMs: number;
+}
+
+/** Knows where the picture of each stream lies and what it is, and when viewers must hear of it. */
+export class LatestFrameMeta {
+  readonly #latest = new Map<string, Latest>();
+
+  /** Nothing when viewers know it all, and were told just now. */
+  note(stream: PreviewStream, record: FrameRecord, colorIndex?: number): FrameMeta | undefined {
+    const { streamId, appId, redactReason } = stream;
+    const message = frameMeta(appId, record, redactReason, colorIndex);
+    const key = JSON.stringify({ ...message, tsMs: 0 });
+    const now = Date.now();
+    const latest = this.#latest.get(streamId);
+    if (latest?.key === key && now - latest.sentAtMs < FRAME_META_MIN_INTERVAL_MS) {
+      // For viewers who come later.
+      latest.message = message;
+      return undefined;
+    }
+    this.#latest.set(streamId, { message, key, sentAtMs: now });
+    return message;
+  }
+
+  of(streamId: string): FrameMeta | undefined {
+    return this.#latest.get(streamId)?.message;
+  }
+
+  /** Forgets all other streams. */
+  keep(streams: readonly PreviewStream[]): void {
+    const running = new Set(streams.map(({ streamId }) => streamId));
+    for (const id of this.#latest.keys()) if (!running.has(id)) this.#latest.delete(id);
+  }
+}

@@ -1,0 +1,137 @@
+import { isRecord } from '../util/isRecord.ts';
+import { DesktopHelper } from './desktopHelper.ts';
+import { encodeFrameRecord } from './frameRecords.ts';
+import type { HelperProgram } from './helperChild.ts';
+import { numberOf, textOf } from './surfaceWire.ts';
+
+const OPEN_TIMEOUT_MS = 15_000;
+const TIMEOUT_MS = 5000;
+const STATES = ['connecting', 'connected', 'disconnected', 'failed', 'closed'] as const;
+const PAIRS = ['loopback', 'non_loopback', 'relay'] as const;
+
+export interface RtcTransportEvents {
+  onState: (sessionId: string, state: (typeof STATES)[number]) => void;
+  onDcOpen: (sessionId: string) => void;
+  onDcMessage: (sessionId: string, data: string) => void;
+  /** The viewer can't go on without a picture that stands alone. */
+  onKeyframe: (sessionId: string, slot: number) => void;
+  /** All sessions are gone. */
+  onReset: () => void;
+}
+
+export interface IceServer {
+  urls: string[];
+  username: string;
+  credential: string;
+}
+
+export interface RtcSessionStats {
+  sessionId: string;
+  state: string;
+  /** Which way the media takes; never an address. */
+  pair: (typeof PAIRS)[number] | 'none';
+  bytesSent: number;
+}
+
+export interface RtcSample {
+  slot: number;
+  tsMs: number;
+  key: boolean;
+  payload: Uint8Array;
+}
+
+/** Moves media and messages to viewers. Who may see what is up to its user. */
+export type RtcTransport = Pick<SidecarRtcTransport, keyof SidecarRtcTransport>;
+
+/** Leaves the connections to a program of their own, which also survives what viewers send. */
+export class SidecarRtcTransport {
+  readonly #sidecar: DesktopHelper;
+
+  constructor({ log, ...program }: HelperProgram & { log: (line: string) => void }) {
+    this.#sidecar = new DesktopHelper({ ...program, mediaOut: true, name: 'DesktopRtc', log });
+  }
+
+  setEvents(events: RtcTransportEvents): void {
+    const sidecar = this.#sidecar;
+    sidecar.onExit(() => events.onReset());
+    sidecar.onEvent('state', ({ session_id, state }) => {
+      const known = STATES.find((name) => name === state);
+      if (known) events.onState(textOf(session_id), known);
+    });
+    sidecar.onEvent('dc_open', ({ session_id }) => events.onDcOpen(textOf(session_id)));
+    sidecar.onEvent('dc_message', ({ session_id, data }) => {
+      if (typeof data === 'string') events.onDcMessage(textOf(session_id), data);
+    });
+    sidecar.onEvent('keyframe', ({ session_id, slot }) => {
+      if (Number.isInteger(slot)) events.onKeyframe(textOf(session_id), slot as number);
+    });
+  }
+
+  /** Resolves with an offer that is complete: nothing is added to it later. */
+  async openLocal(sessionId: string, slots: number): Promise<string> {
+    const fields = { session_id: sessionId, profile: 'local', slots };
+    const { ok, type, sdp, error } = await this.#sidecar.call('open', fields, OPEN_TIMEOUT_MS);
+    if (ok === true && type === 'offer' && typeof sdp === 'string') return sdp;
+    throw new Error(`desktop rtc open failed: ${textOf(error) || 'no offer'}`);
+  }
+
+  async answer(sessionId: string, sdp: string): Promise<void> {
+    const fields = { session_id: sessionId, sdp };
+    const { ok, error } = await this.#sidecar.call('answer', fields, TIMEOUT_MS);
+    if (ok !== true) throw new Error(`desktop rtc answer failed: ${textOf(error)}`);
+  }
+
+  /** Resolves with the answer to a viewer's offer, and the names of the tracks in it. */
+  async openRemote(
+    sessionId: string,
+    offerSdp: string,
+    iceServers: readonly IceServer[],
+    slots: number,
+  ): Promise<{ sdp: string; mids: string[] }> {
+    const reply = await this.#sidecar.call(
+      'open',
+      {
+        ...{ session_id: sessionId, profile: 'remote', slots },
+        ...{ offer_sdp: offerSdp, ice_servers: iceServers },
+      },
+      OPEN_TIMEOUT_MS,
+    );
+    const { ok, type, sdp, mids, error } = reply;
+    const isComplete = typeof sdp === 'string' && Array.isArray(mids);
+    if (ok === true && type === 'answer' && isComplete && mids.every(isText)) return { sdp, mids };
+    throw new Error(textOf(error) || 'desktop rtc open failed: no answer');
+  }
+
+  close(sessionId: string): void {
+    if (!this.#sidecar.running) return;
+    void this.#sidecar.call('close', { session_id: sessionId }, TIMEOUT_MS);
+  }
+
+  dcSend(sessionId: string, data: string): void {
+    this.#sidecar.notify('dc_send', { session_id: sessionId, data });
+  }
+
+  /** False when the sample was dropped, as one is that the sidecar has no room for. */
+  sendSample(sessionId: string, { slot, tsMs, key, payload }: RtcSample): boolean {
+    const header = { session_id: sessionId, slot, ts_ms: tsMs, key };
+    return this.#sidecar.writeMedia(encodeFrameRecord(header, payload));
+  }
+
+  async stats(): Promise<RtcSessionStats[]> {
+    if (!this.#sidecar.running) return [];
+    const { sessions } = await this.#sidecar.call('stats', {}, TIMEOUT_MS);
+    if (!Array.isArray(sessions)) return [];
+    return sessions.filter(isRecord).map(({ session_id, state, pair, bytes_sent }) => ({
+      sessionId: textOf(session_id),
+      state: textOf(state),
+      pair: PAIRS.find((name) => name === pair) ?? 'none',
+      bytesSent: numberOf(bytes_sent),
+    }));
+  }
+
+  stop(): void {
+    this.#sidecar.stop();
+  }
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string';
