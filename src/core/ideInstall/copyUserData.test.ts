@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import {
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -13,7 +14,7 @@ import {
 import fs from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { copyUserData, isHalfCopied } from './copyUserData.ts';
 
@@ -51,7 +52,8 @@ test('a file that cannot be read or is replaced meanwhile costs no other', async
   const { copyFile } = fs;
   const warn = t.mock.method(console, 'warn', () => {});
   t.mock.method(console, 'log', () => {});
-  t.mock.method(fs, 'copyFile', async (from: string, to: string) => {
+  t.mock.method(fs, 'copyFile', async (path: Buffer, to: Buffer) => {
+    const from = String(path);
     // The test may run as root, whom no mode keeps out.
     if (from.endsWith('locked')) throw Object.assign(new Error(from), { code: 'EACCES' });
     if (from.endsWith('new')) renameSync(from, join(source, 'deep/old'));
@@ -74,4 +76,32 @@ test('a file that cannot be read or is replaced meanwhile costs no other', async
   await copyUserData(source, join(dir, 'next'));
   assert.deepEqual(readdirSync(join(dir, 'next')).sort(), ['a', 'deep', 'z']);
   assert.ok(!isHalfCopied(join(dir, 'next')));
+});
+
+const anyName = { skip: process.platform !== 'linux' && 'names are Unicode' };
+
+test('names that are no UTF-8 are copied, and deep folders are read once', anyName, async (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'ide-data-'));
+  t.after(() => rmSync(dir, { recursive: true, force: true }));
+  t.mock.method(console, 'log', () => {});
+  const odd = Buffer.from('caf\xe9', 'latin1');
+  const deep = 'data/1/2/3/4/5/6';
+  mkdirSync(join(dir, deep), { recursive: true });
+  for (let folder = deep; folder !== '.'; folder = dirname(folder)) {
+    writeFileSync(Buffer.concat([Buffer.from(join(dir, folder, '/')), odd]), folder);
+  }
+  // A file that is always gone when its turn comes.
+  const lstat = t.mock.method(fs, 'lstat', async (path: Buffer) => {
+    if (String(path).endsWith('gone')) throw Object.assign(new Error(), { code: 'ENOENT' });
+    return lstatSync(path);
+  });
+  syncBuiltinESMExports();
+  t.after(syncBuiltinESMExports);
+  for (let folder = deep; folder !== '.'; folder = dirname(folder)) {
+    writeFileSync(join(dir, folder, 'gone'), '');
+  }
+  await copyUserData(join(dir, 'data'), join(dir, 'copy'));
+  const copied = readFileSync(Buffer.concat([Buffer.from(join(dir, 'copy/1/2/3/4/5/6/')), odd]));
+  assert.equal(String(copied), deep);
+  assert.ok(lstat.mock.callCount() < 100, `${lstat.mock.callCount()} looks`);
 });

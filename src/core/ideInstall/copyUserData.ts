@@ -10,7 +10,7 @@ import {
   rm,
   symlink,
 } from 'node:fs/promises';
-import { join } from 'node:path';
+import { sep } from 'node:path';
 
 /** What costs a single file or folder, and not the whole copy. */
 const UNREADABLE: readonly unknown[] = ['EACCES', 'EPERM', 'EBUSY', 'EIO'];
@@ -30,19 +30,19 @@ export async function copyUserData(source: string, destination: string): Promise
     return;
   }
   // A folder that the user keeps elsewhere would be copied as a mere link.
-  const folder = await realpath(source);
-  if (existsSync(destination)) await copyFolder(folder, destination);
+  const folder = await realpath(source, { encoding: 'buffer' });
+  if (existsSync(destination)) await copyFolder(folder, Buffer.from(destination));
   else await copyAnew(folder, destination);
   console.log(`[IDE Wizard] Copied user data: ${source} → ${destination}`);
 }
 
 /** Half a copy would pass for a whole one, so it gets its name last. */
-async function copyAnew(source: string, destination: string): Promise<void> {
+async function copyAnew(source: Buffer, destination: string): Promise<void> {
   const half = unfinished(destination);
   const remove = () => rm(half, { recursive: true, force: true });
   await remove();
   try {
-    await copyFolder(source, half);
+    await copyFolder(source, Buffer.from(half));
     await rename(half, destination);
   } catch (error) {
     // It may be what has filled the disk.
@@ -51,16 +51,20 @@ async function copyAnew(source: string, destination: string): Promise<void> {
   }
 }
 
-async function copyFolder(source: string, destination: string): Promise<void> {
+/** Paths are bytes: names need not be UTF-8. */
+async function copyFolder(source: Buffer, destination: Buffer): Promise<void> {
+  const copied = new Set<string>();
   for (let pass = 1, isWhole = false; !isWhole && pass <= MAX_PASSES; pass++) {
     isWhole = true;
-    const names = await readdir(source);
+    const names = await readdir(source, { encoding: 'buffer' });
     const { mode } = await lstat(source);
     await mkdir(destination, { recursive: true, mode: mode | 0o700 });
     for (const name of names) {
-      const file = join(source, name);
+      const key = name.toString('latin1');
+      if (copied.has(key)) continue;
       try {
-        await copyEntry(file, join(destination, name));
+        await copyEntry(inFolder(source, name), inFolder(destination, name));
+        copied.add(key);
       } catch (error) {
         const { code, message } = error as NodeJS.ErrnoException;
         if (code === 'ENOENT') isWhole = false;
@@ -71,12 +75,14 @@ async function copyFolder(source: string, destination: string): Promise<void> {
   }
 }
 
-async function copyEntry(source: string, destination: string): Promise<void> {
+const inFolder = (folder: Buffer, name: Buffer) => Buffer.concat([folder, Buffer.from(sep), name]);
+
+async function copyEntry(source: Buffer, destination: Buffer): Promise<void> {
   const ours = await lstat(source);
   if (ours.isDirectory()) return copyFolder(source, destination);
   const theirs = await lstat(destination).catch(() => undefined);
   if (ours.isSymbolicLink()) {
-    if (!theirs) await symlink(await readlink(source), destination);
+    if (!theirs) await symlink(await readlink(source, { encoding: 'buffer' }), destination);
   } else if (ours.isFile() && !(theirs && theirs.mtimeMs >= ours.mtimeMs)) {
     await copyFile(source, destination);
   }

@@ -82,7 +82,7 @@ test('each build has its name at the download service', () => {
 
 test('the IDE is installed, and gets what is newer than its own data', {
   skip: process.platform !== 'linux' && 'installs for Linux',
-}, async () => {
+}, async (t) => {
   const archive = readFileSync(pack('tar', 'velmora-ide-1.2', 'the IDE'));
   rmSync(temp, { recursive: true });
   mkdirSync(temp);
@@ -105,6 +105,10 @@ test('the IDE is installed, and gets what is newer than its own data', {
   assert.equal(read(getIdeInstallPath(), 'bin', 'ide'), 'the IDE');
   assert.equal(read(IDE_NEW_DATA_DIR, 'settings.json'), 'chosen in the IDE');
   assert.equal(read(IDE_NEW_DATA_DIR, 'history', 'latest'), 'last words');
+  assert.deepEqual(readdirSync(temp), []);
+
+  pretend(t, 'tar', 'exit 1');
+  await assert.rejects(downloadAndInstallIde(service));
   assert.deepEqual(readdirSync(temp), []);
 });
 

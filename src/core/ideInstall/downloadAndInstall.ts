@@ -19,14 +19,17 @@ export async function downloadAndInstallIde(service = IDE_DOWNLOAD_SERVICE_URL):
   const folder = await mkdtemp(join(tmpdir(), 'velmora-ide-'));
   const extension = ARCHIVE_EXTENSIONS[process.platform] ?? '.zip';
   const archive = join(folder, `velmora-ide-download${extension}`);
-  console.log(`[IDE Wizard] Downloading IDE from ${address}…`);
-  await downloadFile(address, archive);
   const installPath = getIdeInstallPath();
-  console.log(`[IDE Wizard] Installing IDE to ${installPath}…`);
-  await extractIde(archive, installPath);
+  try {
+    console.log(`[IDE Wizard] Downloading IDE from ${address}…`);
+    await downloadFile(address, archive);
+    console.log(`[IDE Wizard] Installing IDE to ${installPath}…`);
+    await extractIde(archive, installPath);
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
   console.log('[IDE Wizard] Copying user data…');
   await copyUserData(IDE_OLD_DATA_DIR, IDE_NEW_DATA_DIR);
-  await rm(folder, { recursive: true, force: true }).catch(() => {});
 }
 
 /** The name under which the download service knows a build. */
