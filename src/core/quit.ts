@@ -119,8 +119,11 @@ export function startAgainIfWanted(): void {
   lifecycle.returnsWith = undefined;
   if (!returnsWith || isUpdating) return;
   const scheme = protocolSchemeFor(app.getName());
-  const own = process.argv.slice(1).filter((arg) => !arg.startsWith(`${scheme}://`));
-  const args = [...own, ...returnsWith.filter((arg) => !own.includes(arg))];
+  const isLink = (arg: string) => arg.startsWith(`${scheme}://`);
+  const own = process.argv.slice(1).filter((arg) => !isLink(arg));
+  const further = returnsWith.filter((arg) => !isLink(arg) && !own.includes(arg));
+  // On Windows the shell refuses to start if anything follows a link.
+  const args = [...own, ...further, ...returnsWith.filter(isLink).slice(-1)];
   console.log('Starting again for whoever came during the quit.');
   // An AppImage takes all its files along when it ends, the shell's own means of a restart too.
   if (process.env.APPIMAGE) restartAfterQuit(args);

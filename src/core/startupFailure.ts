@@ -39,18 +39,21 @@ function report({ title, message, logLine }: StartupFailure): void {
 /** Ends the process at once, and says why, where nothing could be kept: no lock, no setting, no page. */
 export function requireWritableFolder(folder: string): void {
   const probe = join(folder, '.probe');
+  let refusal: unknown;
   try {
     mkdirSync(folder, { recursive: true });
     writeFileSync(probe, 'Can this folder be written?');
-    rmSync(probe, { force: true });
   } catch (error) {
-    const text = `The folder for user data can't be written:\n${folder}\n\n${(error as Error).message}`;
-    report(new StartupFailure('Startup failed', text));
-    try {
-      // A full disk takes the name of a file, if not its text.
-      rmSync(probe, { force: true });
-    } finally {
-      process.exit(1);
-    }
+    refusal = error;
   }
+  try {
+    // A full disk takes the name of a file, if not its text.
+    rmSync(probe, { force: true });
+  } catch {
+    // A virus scanner may hold it. The next start removes it.
+  }
+  if (!refusal) return;
+  const text = `The folder for user data can't be written:\n${folder}\n\n${(refusal as Error).message}`;
+  report(new StartupFailure('Startup failed', text));
+  process.exit(1);
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, statSync, utimesSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -39,4 +39,9 @@ test('Windows keeps its one PATH, whatever its letter case', () => {
   assert.ok(env.Path?.endsWith(';C:\\Windows'));
   const packaged = getNodeWrapperPaths('C:\\Windows', { ...options, isPackaged: true });
   assert.match(packaged.nodeWrapperPath ?? '', /vmr-node\.cmd$/);
+
+  setupNodeWrapper({}, { ...options, isPackaged: true });
+  const script = readFileSync(join(userDataDir, 'bin', 'vmr-node.cmd'), 'utf8');
+  const [codePage, path] = [script.indexOf('chcp 65001'), script.indexOf(process.execPath)];
+  assert.ok(codePage > 0 && codePage < path, 'the path is UTF-8');
 });

@@ -59,8 +59,9 @@ export function setupNodeWrapper(env: NodeJS.ProcessEnv, options: NodeWrapperOpt
   if (!nodeWrapperPath) return;
 
   mkdirSync(dirname(nodeWrapperPath), { recursive: true });
+  // Without the code page of UTF-8, Windows misreads a user's name such as "Jörg" in the path.
   const script = isWindows
-    ? `@echo off\nset ${RUN_AS_NODE_ENV}=1\n"${process.execPath}" %*\n`
+    ? `@echo off\nchcp 65001 >nul\nset ${RUN_AS_NODE_ENV}=1\n"${process.execPath}" %*\n`
     : nodeWrapperScript(shellNodeBinary());
   try {
     if (existsSync(nodeWrapperPath) && readFileSync(nodeWrapperPath, 'utf8') === script) return;
