@@ -4,9 +4,11 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import type { WebContents } from 'electron';
+import { openFileDialogs } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
 
+const addressOfSite = () => `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
 const site = createServer((_request, response) => {
   response.setHeader('content-type', 'text/html');
   response.end('<input type=file>');
@@ -25,7 +27,7 @@ test('a tab tells of its dialogs and choosers to the Hub page that has it now', 
   const { registry, controller, window, page, acquire } = openTabWindow(t);
   const { guest, partition } = await acquire('a');
   controller.setAgentControlling('a', true);
-  await guest.loadURL(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`);
+  await guest.loadURL(addressOfSite());
   const policy = { enabled: true, tabKey: undefined };
   assert.ok(await controller.fileChooserController.setPolicy(guest, page, policy));
 
@@ -39,4 +41,19 @@ test('a tab tells of its dialogs and choosers to the Hub page that has it now', 
   );
   await guest.executeJavaScript('alert(), document.querySelector("input").click()', true);
   await Promise.all(heard);
+});
+
+test('what an agent chose files for while nobody saw it, its user can choose for again', async (t) => {
+  const { controller, page, acquire, show } = openTabWindow(t);
+  const { guest } = await acquire('a', { initialUrl: addressOfSite() });
+  controller.getState('a');
+  for (const enabled of [true, false]) {
+    const policy = { enabled, tabKey: undefined };
+    assert.ok(await controller.fileChooserController.setPolicy(guest, page, policy));
+  }
+  show('a');
+  while (openFileDialogs.length === 0) {
+    await guest.executeJavaScript('document.querySelector("input").click()', true);
+  }
+  openFileDialogs[0]?.choose([]);
 });

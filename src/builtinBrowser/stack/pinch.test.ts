@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
 
@@ -50,4 +51,15 @@ test('pinches that come during another become one, unless that one hangs', async
   answer = Promise.withResolvers();
   await Promise.all([pinch(10, 2), pinch(20, 2)]);
   assert.equal(sent.mock.callCount(), 1);
+});
+
+test('a pinch under way is no affair of the next document', async (t) => {
+  const { controller, acquire } = openTabWindow(t, { pinchTimeoutMs: 60_000 });
+  const tab = controller.tabOf(await acquire('a'));
+  const sent = t.mock.method(tab.session, 'send', () => new Promise(() => {}));
+  const pinch = () => void tab.document.pinches.pinch(at(10, 2));
+  pinch();
+  await tab.entry.guest.loadURL('data:text/html,next');
+  pinch();
+  while (sent.mock.callCount() < 2) await setImmediate();
 });
