@@ -4,7 +4,9 @@ import { isRecord } from '../../util/isRecord.ts';
 import type { Handlers } from '../../windows/ipc/registerHandlers.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { acknowledgeRemoteControlCommand, pushCursorState } from '../remoteControl.ts';
+import { mayOpen } from '../stack/navigation.ts';
 import type { WcvCdpMouseParams } from '../stack/protocolInput.ts';
+import { sendElsewhere } from '../tabs/eviction.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import { hubCssMouseToDip, hubZoomFactor } from './hubPixels.ts';
 import { isTabKey, requireMainFrame, TabCalls, windowOf } from './tabCalls.ts';
@@ -36,7 +38,18 @@ export function stackHandlers(
       controller.focusHub(tabKey);
     },
 
-    'wcv:navigate': calls.forInput(({ tabKey }, url) => controller.navigate(tabKey, url)),
+    'wcv:navigate': calls.forOwner(({ tabKey, page, window }, url: string) =>
+      registry.withOperationPin(tabKey, async () => {
+        calls.takeFromRemoteViewer(tabKey);
+        // Nobody waits for the page that an evicted tab would come back with.
+        const isElsewhere = mayOpen(url) && sendElsewhere(registry.evicted.get(tabKey), url);
+        const back = registry.rehydrateEvicted(window, page, tabKey);
+        back.catch(() => {});
+        if (!isElsewhere) return controller.navigate(tabKey, url);
+        await back;
+        return true;
+      }),
+    ),
     'wcv:send-mouse': calls.forInput(
       ({ tabKey, page }, params: WcvCdpMouseParams, coordinates: unknown) => {
         const isInHubPixels = coordinates === 'hub-css' && isRecord(params);

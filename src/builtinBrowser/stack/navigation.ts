@@ -23,14 +23,15 @@ export function moveInHistory({ entry }: StackedTab, direction: HistoryDirection
   }
 }
 
+/** Whether a tab may go there, and not the system's browser. */
+export const mayOpen = (url: string): boolean =>
+  !isExternalOnlyAuthUrl(url) && validateWebviewNavigationUrl(url, TRUSTED_OPENER_ORIGIN).allowed;
+
 /** Loads an address. Whether that went well doesn't count, only whether the tab may go there. */
 export async function openAddress(tab: StackedTab, url: string): Promise<boolean> {
   const { entry, controller } = tab;
-  if (isExternalOnlyAuthUrl(url)) {
-    controller.registry.openExternalUrl(url).catch(() => {});
-    return false;
-  }
-  if (!validateWebviewNavigationUrl(url, TRUSTED_OPENER_ORIGIN).allowed) return false;
+  if (isExternalOnlyAuthUrl(url)) controller.registry.openExternalUrl(url).catch(() => {});
+  if (!mayOpen(url)) return false;
   entry.noteNavigation(url);
   await entry.guest.loadURL(url).catch(() => {});
   if (!tab.isLive) return true;

@@ -4,7 +4,7 @@ import type { HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { captureHistory } from './history.ts';
 import type { WcvTabSnapshot } from './messages.ts';
-import type { WcvBoundsOptions, WcvTabEntry } from './tab.ts';
+import type { WcvBoundsOptions, WcvEvictedTab, WcvTabEntry } from './tab.ts';
 
 /** Closes idle hidden tabs, those shown longest ago first, until count and memory are in bounds. */
 export function evictIdleTabs(registry: WcvBrowserRegistry): void {
@@ -76,13 +76,36 @@ export async function bringBack(
   const memory = evicted.get(tabKey);
   if (memory?.hubSenderId !== hubSender.id) return null;
   const { partition } = memory;
-  const tab = registry.acquire(window, hubSender, { tabKey, partition });
-  rehydrating.set(tabKey, tab);
+  const acquired = registry.acquire(window, hubSender, { tabKey, partition });
+  const tab = registry.getEntry(tabKey);
+  const back = tab ? Promise.race([acquired, firstDocumentOf(tab)]) : acquired;
+  rehydrating.set(tabKey, back);
   try {
-    return await tab;
+    return await back;
   } finally {
-    if (rehydrating.get(tabKey) === tab) rehydrating.delete(tabKey);
+    if (rehydrating.get(tabKey) === back) rehydrating.delete(tabKey);
   }
+}
+
+/** A page may go on loading for ever. */
+function firstDocumentOf(tab: WcvTabEntry): Promise<WcvTabSnapshot> {
+  return new Promise((resolve) => {
+    const settle = () => resolve(tab.snapshot);
+    tab.guest.once('did-navigate', settle);
+    tab.guest.once('did-fail-load', settle);
+  });
+}
+
+/** Lets an evicted tab come back elsewhere, with its pages behind it. Whether there is one. */
+export function sendElsewhere(memory: WcvEvictedTab | undefined, url: string): boolean {
+  if (!memory) return false;
+  const { entries = [], index = -1 } = memory.history ?? {};
+  memory.lastUrl = url;
+  memory.history = {
+    entries: [...entries.slice(0, index + 1), { url, title: '' }],
+    index: index + 1,
+  };
+  return true;
 }
 
 /** Brings an evicted tab back and shows it, unless the page wants something else by then. */

@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import type { IpcMainEvent } from 'electron';
+import { startShell } from '../../../test/shell.ts';
+import { openTabWindow } from '../../../test/tabWindow.ts';
+import { stackHandlers } from './stackHandlers.ts';
+
+/** What never comes. */
+const silent = new Set(['/picture']);
+const site = createServer(({ url = '' }, response) => {
+  response.setHeader('content-type', 'text/html');
+  if (silent.has(url)) return;
+  response.end(`<title>${url}</title>${url === '/endless' ? '<img src=/picture>' : ''}`);
+});
+let stop: () => Promise<void>;
+let origin: string;
+before(async () => {
+  ({ stop } = await startShell());
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+});
+after(async () => {
+  site.close().closeAllConnections();
+  await stop();
+});
+
+test('an evicted tab is back with its document, and goes elsewhere without it', async (t) => {
+  const { registry, controller, window, page, acquire } = openTabWindow(t);
+  const event = { sender: page, senderFrame: page.mainFrame } as unknown as IpcMainEvent;
+  const navigate = stackHandlers(registry, controller)['wcv:navigate']!;
+  const evict = () => {
+    registry.options.maxHiddenTabs = 0;
+    registry.evictHiddenIfNeeded();
+    registry.options.maxHiddenTabs = 9;
+    assert.ok(registry.hasEvicted('a'));
+  };
+  const { guest } = await acquire('a', { initialUrl: `${origin}/old` });
+  void guest.loadURL(`${origin}/endless`).catch(() => {});
+  await once(guest, 'did-navigate');
+  evict();
+  const slot = { x: 0, y: 0, width: 500, height: 500 };
+  const back = await registry.rehydrateEvictedAndShow(window, page, 'a', slot);
+  assert.deepEqual([back?.url, back?.visible], [`${origin}/endless`, true]);
+
+  registry.hide('a');
+  evict();
+  silent.add('/endless');
+  assert.equal(await navigate(event, 'a', `${origin}/next`), true);
+  const { navigationHistory: history } = registry.getEntry('a')!.guest;
+  const paths = history.getAllEntries().map(({ url }) => url.slice(origin.length));
+  assert.deepEqual([paths, history.getActiveIndex()], [['/old', '/endless', '/next'], 2]);
+
+  silent.add('/next');
+  evict();
+  const shown = registry.rehydrateEvictedAndShow(window, page, 'a', slot);
+  assert.equal(await navigate(event, 'a', `${origin}/last`), true);
+  assert.ok((await shown)?.visible);
+});
