@@ -123,6 +123,7 @@ export const commands = {
     nativeTheme.emit('updated');
   },
   wakeUp: () => void powerMonitor.emit('resume'),
+  lockScreen: (isLocked: boolean) => powerMonitor.setLocked(isLocked),
   activate: () => void app.emit('activate', {}, BaseWindow.getAllWindows().length > 0),
   openUrl: (url: string) => void app.emit('open-url', { preventDefault() {} }, url),
   startupPhases,

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { app, screen, systemPreferences } from 'electron';
 import { getMainActuatorClient } from '../actuator/mainClient.ts';
@@ -18,7 +19,19 @@ import {
   killSwitchEngaged,
   persistedActuatorId,
 } from '../desktopHost/hostConfig.ts';
-import { cuaEnv, desktopHelperPath, desktopScriptPath, helperEnv } from './environment.ts';
+import type { LivePreview } from '../desktopHost/livePreview.ts';
+import type { StorageManager } from '../store/storageManager.ts';
+import {
+  cuaEnv,
+  desktopHelperPath,
+  desktopRtcPath,
+  desktopScriptPath,
+  helperEnv,
+  previewEnabled,
+} from './environment.ts';
+import { resolveMaxPreviewSlots } from './previewSlots.ts';
+import type { PreviewViewers } from './previewViewers.ts';
+import { watchScreenLock } from './screenLock.ts';
 
 /** The helper that ships with this version of the application, for when it can't speak for itself. */
 const BUNDLED_HELPER = {
@@ -28,7 +41,15 @@ const BUNDLED_HELPER = {
   agent_queues: true,
 };
 
+export interface ComputerUseOptions {
+  /** Are told when agents are at work. */
+  viewers: PreviewViewers | undefined;
+  store: Pick<StorageManager, 'getItemsSync'>;
+}
+
 let host: DesktopHostHandle | undefined;
+let unwatchScreenLock = () => {};
+let isSidecarMissing = false;
 const teardownHooks = new Set<() => void>();
 
 const idleHelperProbe = new IdleHelperProbe({
@@ -42,10 +63,12 @@ const idleHelperProbe = new IdleHelperProbe({
 });
 
 /** Lets the language server's agents use this Mac. Never fails: the application goes on without it. */
-export function registerComputerUse(): void {
+export function registerComputerUse(options: ComputerUseOptions): void {
   if (process.platform !== 'darwin' || host) return;
   try {
-    host = startDesktopHost(hostOptions());
+    const running = startDesktopHost(hostOptions(options));
+    host = running;
+    unwatchScreenLock = watchScreenLock((isLocked) => running.setScreenLocked(isLocked));
   } catch (error) {
     console.error('[ComputerUse] failed to register:', error);
   }
@@ -62,6 +85,7 @@ export async function unregisterComputerUse(): Promise<void> {
   }
   const former = host;
   host = undefined;
+  unwatchScreenLock();
   await former?.stop();
 }
 
@@ -70,6 +94,12 @@ export function onComputerUseTeardown(callback: () => void): () => void {
   teardownHooks.add(callback);
   return () => teardownHooks.delete(callback);
 }
+
+/** Lets Hub pages watch. */
+export const computerPreview = (): LivePreview | undefined => host?.preview;
+
+/** Only the program is missing that sends the pictures. */
+export const previewSidecarMissing = (): boolean => isSidecarMissing;
 
 export async function stopAllComputerAgents(detail: string): Promise<void> {
   await host?.stopAll(detail);
@@ -81,10 +111,10 @@ export function stopComputerAgent(actorId: string): void {
 
 /** After a grant has changed: the language server is to know at once. */
 export async function refreshComputerHello(): Promise<void> {
-  await host?.registration.refreshHello();
+  await host?.registration?.refreshHello();
 }
 
-function hostOptions(): DesktopHostOptions {
+function hostOptions({ viewers, store }: ComputerUseOptions): DesktopHostOptions {
   const env = cuaEnv(process.env, app.isPackaged);
   const inUserData = (name: string) => join(app.getPath('userData'), name);
   clearSavedPause(inUserData('desktop_pause.json'));
@@ -103,8 +133,33 @@ function hostOptions(): DesktopHostOptions {
     killSwitch: () => killSwitchEngaged(env),
     maxConfinementVersion: () => confinementCap(env),
     actuatorId: persistedActuatorId(inUserData('desktop_endpoint_id')),
+    preview: previewOptions(env, store),
+    onState({ agentActive, paused, agents }) {
+      viewers?.setActive(agentActive && !paused);
+      viewers?.setActiveAgents(
+        agents.filter(({ stopped }) => !stopped).map(({ actor }) => actor.id),
+      );
+    },
     log: (line) => console.log(line),
   };
+}
+
+function previewOptions(
+  env: NodeJS.ProcessEnv,
+  store: ComputerUseOptions['store'],
+): DesktopHostOptions['preview'] {
+  if (!previewEnabled(env)) return undefined;
+  const rtcPath = desktopRtcPath(env);
+  isSidecarMissing = !existsSync(rtcPath);
+  if (isSidecarMissing) {
+    const hint = 'put it there, or name it in VMR_DESKTOP_RTC';
+    console.warn(
+      `[ComputerUse] live preview unavailable: no vmr-desktop-rtc at ${rtcPath} (${hint})`,
+    );
+    return undefined;
+  }
+  const maxSlots = resolveMaxPreviewSlots(store.getItemsSync(), process.env, app.isPackaged);
+  return { rtcPath, maxSlots };
 }
 
 /** Read without any question to the user. The screen's answer stays the same until a relaunch. */

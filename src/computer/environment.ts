@@ -19,6 +19,9 @@ export function helperEnv(env: Environment, isPackaged: boolean): Environment {
 const pick = (env: Environment, isWanted: (name: string) => boolean): Environment =>
   Object.fromEntries(Object.entries(env).filter(([name]) => isWanted(name)));
 
+/** Whether people can watch the agents. */
+export const previewEnabled = (env: Environment) => env.VMR_DESKTOP_PREVIEW !== '0';
+
 export const desktopHelperPath = () => programPath('vmr-desktop-helper');
 
 /** Only where it is installed: scripts are offered by its mere presence. */
@@ -26,6 +29,10 @@ export function desktopScriptPath(): string | undefined {
   const path = programPath('vmr-desktop-script');
   return existsSync(path) ? path : undefined;
 }
+
+/** The program that sends pictures to viewers. */
+export const desktopRtcPath = (env: Environment) =>
+  env.VMR_DESKTOP_RTC || programPath('vmr-desktop-rtc');
 
 const programPath = (name: string) =>
   join(app.isPackaged ? process.resourcesPath : app.getAppPath(), 'bin', name);

@@ -6,6 +6,9 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { app, BaseWindow, Menu, powerSaveBlocker, session, shell } from 'electron';
 import { type BuiltinBrowser, startBuiltinBrowser } from '../builtinBrowser/builtinBrowser.ts';
 import { preconfigureWebviewPartitionProxies } from '../builtinBrowser/proxy/sessionProxy.ts';
+import { cuaEnv, previewEnabled } from '../computer/environment.ts';
+import { registerComputerPreviewIpc, registerComputerStopIpc } from '../computer/previewIpc.ts';
+import { PreviewViewers } from '../computer/previewViewers.ts';
 import { computerUseEnabledAtStartup } from '../computer/startupGate.ts';
 import { guestHandlers } from '../guest/channels/guestHandlers.ts';
 import { startGuestPolicy } from '../guest/configureGuest.ts';
@@ -125,6 +128,11 @@ const store = new StorageManager({
 });
 /** Whether agents may use this computer: for the whole run, as the engine's switches go by it. */
 const usesComputer = computerUseEnabledAtStartup(store);
+/** The pages that may watch them. */
+const previewViewers =
+  usesComputer && previewEnabled(cuaEnv(process.env, app.isPackaged))
+    ? new PreviewViewers()
+    : undefined;
 const scheme = protocolSchemeFor(app.getName());
 const deepLinks = new DeepLinks({
   scheme,
@@ -233,6 +241,7 @@ async function startUp(): Promise<void> {
   prepareNewSessionsAndPages(browser.configureWebviewSessionProxy);
   keepLaunchLink();
   answerHubPages();
+  letHubPagesWatchAgents();
   registerCustomSchemeHandlers(guestFaviconStore);
   showAboutPanel();
   if (!HEADLESS) await maybeShowIdeInstallWizard(store);
@@ -254,7 +263,7 @@ async function startUp(): Promise<void> {
     csrfToken,
     storageManager: store,
   });
-  computerUse?.registerComputerUse();
+  computerUse?.registerComputerUse({ viewers: previewViewers, store });
   actuators?.startMainActuatorClient(port, csrfToken);
   const hubUrl = `${WINDOW_ORIGIN}:${port}/`;
   printBanner(hubUrl);
@@ -315,6 +324,12 @@ function answerHubPages(): void {
     guests: guestHandlers(browser.wcvBrowserRegistry),
     remote: () => remote?.services,
   }));
+}
+
+function letHubPagesWatchAgents(): void {
+  const options = { viewers: previewViewers, computerUse: () => computerUse };
+  if (usesComputer) registerComputerPreviewIpc(options);
+  registerComputerStopIpc(usesComputer, options);
 }
 
 function showAboutPanel(): void {

@@ -1,18 +1,23 @@
 import type { ActuatorClient } from '../actuator/client.ts';
 import type { ComputerActuatorState } from '../computerActuator/actuator.ts';
+import type { AgentActivity, AgentRow } from '../computerActuator/agents.ts';
 import {
   type ComputerActuatorRegistration,
   registerComputerActuator,
 } from '../computerActuator/registration.ts';
-import type { ScriptModeRunner } from '../computerActuator/scriptExecution.ts';
-import { ScriptRunner } from '../computerActuator/scriptRunner.ts';
+import { ActivityThrottle } from './activityThrottle.ts';
 import { AgentColors } from './agentColors.ts';
 import { DesktopHelper } from './desktopHelper.ts';
 import { logFocusEvents } from './focusEvents.ts';
 import type { SurfaceInformation } from './helperProbe.ts';
 import { confinementCap, KILL_SWITCH_POLL_MS, killSwitchEngaged } from './hostConfig.ts';
+import { LivePreview } from './livePreview.ts';
+import { scriptRunnerFor } from './scriptRunnerFor.ts';
 import { scriptSandboxVerified } from './scriptSelftest.ts';
 import { MacComputerSurfaceDriver } from './surfaceDriver.ts';
+import { Takeovers } from './takeovers.ts';
+import { typingActivity } from './typingActivity.ts';
+import type { ControlMessage, ViewedAgent } from './viewerProtocol.ts';
 
 type Log = (line: string) => void;
 
@@ -22,6 +27,7 @@ export interface DesktopHostOptions {
   clientName?: string;
   helperPath: string;
   helperArgs?: string[];
+  /** Of all native programs but the one that runs scripts, which gets none. */
   helperEnv?: NodeJS.ProcessEnv;
   /** Without it agents can't run scripts. */
   scriptPath?: string;
@@ -31,6 +37,12 @@ export interface DesktopHostOptions {
   maxConfinementVersion?: () => number | undefined;
   /** Language servers know the desktop by it. */
   actuatorId: string;
+  /** Lets people watch the agents. */
+  preview?: {
+    /** Where the program lies that sends the pictures to them. */
+    rtcPath: string;
+    maxSlots?: number;
+  };
   onState?: (state: ComputerActuatorState) => void;
   log?: Log;
 }
@@ -45,60 +57,114 @@ export function startDesktopHost(options: DesktopHostOptions): DesktopHostHandle
 class DesktopHost {
   readonly helper: DesktopHelper;
   readonly driver: MacComputerSurfaceDriver;
-  readonly registration: ComputerActuatorRegistration;
+  /** Absent while it is being made, when the first state comes already. */
+  readonly registration: ComputerActuatorRegistration | undefined;
+  readonly preview: LivePreview | undefined;
   readonly #options: DesktopHostOptions;
   readonly #log: Log;
   readonly #colors = new AgentColors();
+  readonly #throttle = new ActivityThrottle((activity) => {
+    this.preview?.sender.sendActivity(activity);
+  });
+  readonly #takeovers = new Takeovers({
+    pauseAgent: (id) => this.registration?.pauseAgent(id),
+    resumeAgent: async (id) => this.registration?.resumeAgent(id),
+    onReleased: (id) => this.driver.forgetPreviewTargets(id),
+    onExpired: (id) => this.#onTakeoverExpired(id),
+  });
   readonly #killSwitchTimer: NodeJS.Timeout;
-  #isConnected = false;
+  #state: ComputerActuatorState | undefined;
+  /** The user has stopped all agents, and none has got new work since. */
+  #isUserStopped = false;
   #stopped: Promise<void> | undefined;
 
   constructor(options: DesktopHostOptions) {
-    const { client, helperPath, helperArgs, helperEnv, scriptPath, actuatorId, idleProbe } =
-      options;
-    const { log = console.log, killSwitch = killSwitchEngaged } = options;
+    const { client, helperPath, helperArgs, helperEnv, actuatorId, idleProbe } = options;
+    const { log = console.log, killSwitch = killSwitchEngaged, scriptPath, preview } = options;
     const { maxConfinementVersion = confinementCap } = options;
     this.#options = options;
     this.#log = log;
-    const program = { binaryPath: helperPath, args: helperArgs, env: helperEnv };
-    this.helper = new DesktopHelper({ ...program, log });
+    this.helper = new DesktopHelper({
+      binaryPath: helperPath,
+      args: helperArgs,
+      env: helperEnv,
+      framePipe: preview !== undefined,
+      log,
+    });
     const surface = { helper: this.helper, surfaceId: actuatorId, idleProbe };
     this.driver = new MacComputerSurfaceDriver(surface);
+    if (preview) {
+      this.preview = new LivePreview({
+        helper: this.helper,
+        sidecar: { binaryPath: preview.rtcPath, env: helperEnv },
+        maxSlots: preview.maxSlots,
+        onControl: (message, sessionId, root) => this.#onControl(message, sessionId, root),
+        log,
+      });
+      this.driver.onPreviewTargets(() => this.#syncPreview());
+    }
     let isSandboxProven = false;
-    // The first state comes before this call has returned.
     this.registration = registerComputerActuator({
       client,
       driver: this.driver,
       script: scriptPath ? scriptRunnerFor(scriptPath, log, () => isSandboxProven) : undefined,
       onState: (state) => this.#onState(state),
+      onAgentActivity: (activity) => this.#onActivity(activity),
       maxConfinementVersion: () => maxConfinementVersion(),
       log,
     });
     if (scriptPath) {
       void scriptSandboxVerified(scriptPath, log).then((isProven) => {
         isSandboxProven = isProven;
-        if (isProven) void this.registration.refreshHello();
+        if (isProven) void this.registration?.refreshHello();
       });
     }
+    this.helper.onEvent('typing', (event) => {
+      const activity = typingActivity(event, this.#state?.agents ?? []);
+      // The user's own typing is nobody's business.
+      if (activity && !this.#takeovers.has(activity.actor.id)) this.#onActivity(activity);
+    });
     logFocusEvents(this.helper, log);
-    const followKillSwitch = () => void this.registration.setEnabled(!killSwitch());
+    const followKillSwitch = () => void this.registration?.setEnabled(!killSwitch());
     followKillSwitch();
     this.#killSwitchTimer = setInterval(followKillSwitch, KILL_SWITCH_POLL_MS).unref();
   }
 
   /** For good, while the other agents go on. */
   stopAgent(actorId: string): void {
-    this.registration.stopAgent(actorId);
+    this.#takeovers.end(actorId);
+    this.registration?.stopAgent(actorId);
     this.driver.forgetPreviewTargets(actorId);
+  }
+
+  /** The user works in the agent's window now, and the agent waits. */
+  takeOver(actorId: string): void {
+    const agent = this.#state?.agents.find(({ actor }) => actor.id === actorId);
+    if (!agent) return this.#log('[DesktopHost] takeOver: not an agent of this lease');
+    if (this.#takeovers.take(agent)) this.#showAgents();
+  }
+
+  async handBack(actorId: string): Promise<void> {
+    if (await this.#takeovers.handBack(actorId)) this.#showAgents();
   }
 
   /** The user's Stop. */
   async stopAll(detail: string): Promise<void> {
-    await this.registration.stop(detail);
+    this.#isUserStopped = true;
+    this.#takeovers.clear();
+    this.#syncPreview();
+    await this.registration?.stop(detail);
   }
 
   async resume(): Promise<void> {
-    await this.registration.resume();
+    this.#isUserStopped = false;
+    this.#syncPreview();
+    await this.registration?.resume();
+  }
+
+  /** Viewers are told why the agents do nothing. */
+  setScreenLocked(isLocked: boolean): void {
+    this.preview?.sender.setScreenLocked(isLocked);
   }
 
   /** The helper goes last: until then it may still have to answer what was begun. */
@@ -109,40 +175,102 @@ class DesktopHost {
 
   async #stop(): Promise<void> {
     clearInterval(this.#killSwitchTimer);
-    await this.registration.dispose();
+    this.#takeovers.clear();
+    this.#throttle.clear();
+    await this.preview?.stop();
+    await this.registration?.dispose();
     this.helper.stop();
   }
 
   #onState(reported: ComputerActuatorState): void {
     this.#colors.sync(reported.agents.map(({ actor }) => actor.id));
     const agents = reported.agents.map((agent) => this.#colors.recolor(agent));
+    const former = this.#state;
     const state = { ...reported, agents };
-    const { clientName = 'desktop-host', actuatorId } = this.#options;
-    if (state.connected && !this.#isConnected) {
+    this.#state = state;
+    const { clientName = 'desktop-host', actuatorId, onState } = this.#options;
+    if (state.connected && !former?.connected) {
       const ids = `actuator_type=computer actuator_id=${actuatorId} client=${clientName}`;
       this.#log(`[ComputerUse] subscribed ${ids}`);
     }
-    this.#isConnected = state.connected;
+    // The pause has ended every agent's turn, and what the user said to single ones with it.
+    if (state.paused) this.#takeovers.clear();
+    this.#followLease(former?.agents ?? [], agents);
+    if (state.agentActive && !state.paused) this.#isUserStopped = false;
+    this.#showAgents();
     try {
-      this.#options.onState?.(state);
+      onState?.(state);
     } catch (error) {
       this.#log(`[DesktopHost] embedder hook failed: ${error}`);
     }
   }
-}
 
-/** Each script gets a runner of its own. What it says or does is never logged. */
-export function scriptRunnerFor(
-  binaryPath: string,
-  log: Log,
-  available?: () => boolean,
-): ScriptModeRunner {
-  const logFields = (event: string, fields: object) => {
-    const words = Object.entries(fields).map(([name, value]) => `${name}=${value}`);
-    log(`[ComputerUse] ${[event, ...words].join(' ')}`);
-  };
-  return {
-    available,
-    run: (source, options) => new ScriptRunner({ binaryPath, log: logFields }).run(source, options),
-  };
+  #followLease(former: readonly AgentRow[], agents: readonly AgentRow[]): void {
+    const present = new Set(agents.map(({ actor }) => actor.id));
+    for (const agent of former) {
+      if (present.has(agent.actor.id) || this.#takeovers.leftLease(agent)) continue;
+      this.driver.forgetPreviewTargets(agent.actor.id);
+    }
+    for (const id of present) this.#takeovers.inLease(id);
+  }
+
+  #onActivity(activity: AgentActivity): void {
+    this.#throttle.push(this.#colors.recolor(activity));
+  }
+
+  #onTakeoverExpired(actorId: string): void {
+    this.#log('[DesktopHost] takeover not handed back in time: stopping the agent');
+    this.stopAgent(actorId);
+    this.#showAgents();
+  }
+
+  #showAgents(): void {
+    if (!this.preview || !this.#state) return;
+    const agents = this.#takeovers
+      .view(this.#state.agents)
+      .map(
+        (agent): ViewedAgent =>
+          this.#takeovers.has(agent.actor.id)
+            ? { ...agent, userInControl: true, takenOverBy: 'local' }
+            : agent,
+      );
+    this.preview.sender.setAgents(agents, this.#state.paused);
+    this.#syncPreview();
+  }
+
+  /** A takeover leaves the streams running for the user, a Stop ends them. */
+  #syncPreview(): void {
+    if (!this.preview || !this.#state) return;
+    const { agents, paused, pauseCause } = this.#state;
+    this.preview.manager.update({
+      targets: this.driver.previewTargets(),
+      agents: this.#takeovers.view(agents).map(({ actor, stopped, mode, rootConversationId }) => ({
+        ...{ actorId: actor.id, stopped, mode, root: rootConversationId },
+        userControl: this.#takeovers.has(actor.id),
+      })),
+      paused,
+      userStopped: this.#isUserStopped || (paused && pauseCause === 'user_stop'),
+    });
+  }
+
+  /** A remote viewer has no say beyond the agents of its own conversation. */
+  #onControl(message: ControlMessage, sessionId: string, root: string | undefined): void {
+    const isRemote = root !== undefined;
+    const viewer = `${isRemote ? 'remote ' : ''}viewer ${sessionId.slice(0, 8)}`;
+    this.#log(`[DesktopHost] ${viewer}: ${message.t}`);
+    const running = this.#state?.agents.filter((agent) => agent.rootConversationId === root) ?? [];
+    switch (message.t) {
+      case 'stopAgent':
+        if (isRemote && !running.some(({ actor }) => actor.id === message.actorId)) return;
+        return this.stopAgent(message.actorId);
+      case 'stopAll':
+        if (!isRemote) return void this.stopAll('viewer Stop');
+        for (const { actor, stopped } of running) if (!stopped) this.stopAgent(actor.id);
+        return;
+      case 'takeOver':
+      case 'handBack':
+        if (isRemote) return this.#log(`[DesktopHost] remote ${message.t} ignored (P3-3)`);
+        return void this[message.t](message.actorId);
+    }
+  }
 }

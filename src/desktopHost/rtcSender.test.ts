@@ -79,7 +79,6 @@ function sender() {
       onDemand: (local, roots) => calls.push(['demand', local, ...roots].join(' ')),
       onNeedKeyframe: () => calls.push('keyframes'),
       onStreamKeyframe: (streamId) => calls.push(`keyframe ${streamId}`),
-      onSessionClosed: () => calls.push('closed'),
       log: (line) => log.push(line),
     },
   });
@@ -119,7 +118,7 @@ test('only ways on this machine lead to the pane, and four viewers are all', asy
   const mdns = description(candidate('x.local'));
   await assert.rejects(rtc.answer(first, mdns), /the answer has no loopback ICE candidate/);
   await assert.rejects(rtc.answer(second, `${LOOPBACK}refused`), /refused/);
-  assert.equal(calls.filter((call) => call === 'closed').length, 2);
+  assert.equal(calls.filter((call) => call.startsWith('close')).length, 2);
   await rtc.open();
 });
 
@@ -143,9 +142,9 @@ test('each track waits for a picture that stands alone, whenever it misses one',
   assert.deepEqual(samples.splice(0), ['1', '1', '1 key', '1 key']);
   events().onState(sessionId, 'disconnected');
   events().onState(sessionId, 'failed');
-  assert.deepEqual(calls.splice(0), [`close ${sessionId[0]}`, 'demand 1', 'closed']);
+  assert.deepEqual(calls.splice(0), [`close ${sessionId[0]}`, 'demand 1']);
   events().onReset();
-  assert.deepEqual(calls, ['demand 0', 'closed']);
+  assert.deepEqual(calls, ['demand 0']);
 });
 
 test('a device elsewhere sees one conversation, and only as long as that works', async () => {
@@ -187,7 +186,7 @@ test('a device elsewhere sees one conversation, and only as long as that works',
 
   assert.equal(rtc.renew(id('1')), false);
   rtc.setAgents([agent('a', 'R', true), agent('b', 'other')], false);
-  assert.deepEqual(calls.slice(-3), ['close 1', 'demand 0', 'closed']);
+  assert.deepEqual(calls.slice(-2), ['close 1', 'demand 0']);
 });
 
 test('viewers get what they ask for, though not too often', async (t) => {

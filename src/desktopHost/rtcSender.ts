@@ -8,6 +8,7 @@ import { PreviewStats } from './previewStats.ts';
 import type { PreviewStream } from './previewStream.ts';
 import type { IceServer, RtcTransport } from './rtcTransport.ts';
 import {
+  type ControlMessage,
   clampVideoSlots,
   encodeHostMessage,
   type HostMessage,
@@ -15,7 +16,6 @@ import {
   parseViewerMessage,
   slotMid,
   type ViewedAgent,
-  type ViewerMessage,
   videoMids,
 } from './viewerProtocol.ts';
 import { ViewerSession } from './viewerSession.ts';
@@ -29,8 +29,6 @@ const MAX_SDP_BYTES = 64 * 1024;
 const TICK_MS = 1000;
 const SESSION_ID = /^[0-9a-f]{32}$/;
 
-type ControlMessage = Exclude<ViewerMessage, { t: 'keyframe' }>;
-
 export interface RtcSenderHooks {
   /** A viewer wants something of the agents. The root is that of a remote one, which may want less. */
   onControl: (message: ControlMessage, sessionId: string, root?: string) => void;
@@ -39,7 +37,6 @@ export interface RtcSenderHooks {
   /** Every stream should send a picture that stands alone. */
   onNeedKeyframe: () => void;
   onStreamKeyframe: (streamId: string) => void;
-  onSessionClosed: (sessionId: string) => void;
   log: (line: string) => void;
 }
 
@@ -328,7 +325,6 @@ export class RtcSender {
       this.#timer = undefined;
     }
     this.#tellDemand();
-    this.#hooks.onSessionClosed(sessionId);
   }
 
   #tellDemand(): void {

@@ -70,6 +70,9 @@ export type ViewerMessage = { v: typeof PROTOCOL_V } & (
   | { t: 'keyframe'; streamId: string }
 );
 
+/** What a viewer wants of the agents. */
+export type ControlMessage = Exclude<ViewerMessage, { t: 'keyframe' }>;
+
 /** How many streams a viewer can see at once, from a setting that anybody may have written. */
 export function clampVideoSlots(value: unknown): number {
   const count = typeof value === 'string' && DIGITS.test(value) ? Number(value) : value;

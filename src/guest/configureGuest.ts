@@ -11,9 +11,10 @@ import {
 import {
   type ConfiguredWebviewState,
   configuredWebviewOf,
-  configuredWebviews,
+  forgetConfiguredWebview,
   type GuestContext,
   getConfiguredWebview,
+  registerConfiguredWebview,
 } from './configuredGuests.ts';
 import { guestDialogController } from './dialogs/guestDialogController.ts';
 import {
@@ -85,17 +86,12 @@ export function configureWebviewBrowserContents(
   const popups = new GuestPopups(context);
   const navigation = new GuestNavigationChecks(context, popups);
   const favicons = new GuestFavicons(context);
-  const state: ConfiguredWebviewState = {
-    ...context,
-    ...{ popups, navigation, favicons },
-    end: () => endGuest(state),
-  };
-  // The first part of all, as its end asks the others.
-  configuredWebviews.of(contents, state);
+  const state: ConfiguredWebviewState = { ...context, popups, navigation, favicons };
+  registerConfiguredWebview(state);
 
   configureSessionOf(contents);
   keepDevToolsFromAgents(state);
-  forgetWithRenderer(state);
+  followEndings(state);
   reportToHost(state, options);
   attachRules(state);
 }
@@ -174,23 +170,20 @@ function closeGuestDevToolsIfOpen(guest: WebContents): void {
   guest.closeDevTools();
 }
 
-function forgetWithRenderer(state: ConfiguredWebviewState): void {
-  const { guest, popups, guestUserActivation, guestExternalAuthGate } = state;
+function followEndings(state: ConfiguredWebviewState): void {
+  const { guest, webContentsId, popups, guestUserActivation, guestExternalAuthGate } = state;
   guest.on('render-process-gone', () => {
     guestUserActivation.clear();
     guestExternalAuthGate.onCommittedRealNavigation();
     popups.closeActivePopups();
   });
-}
-
-function endGuest({
-  webContentsId,
-  popups,
-  isOpenerCurrentlyAgentControlled,
-}: ConfiguredWebviewState) {
-  if (isOpenerCurrentlyAgentControlled()) recordAgentControlTombstone(webContentsId);
-  clearInlinePdfDedupeForOwner(webContentsId);
-  popups.closeActivePopups();
+  guest.once('destroyed', () => {
+    // Asked first, since the answer goes with the guest.
+    if (state.isOpenerCurrentlyAgentControlled()) recordAgentControlTombstone(webContentsId);
+    forgetConfiguredWebview(state);
+    clearInlinePdfDedupeForOwner(webContentsId);
+    popups.closeActivePopups();
+  });
 }
 
 function reportToHost({ guest, getHost, sendToHost }: GuestContext, options: BrowserGuestOptions) {

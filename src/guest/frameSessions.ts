@@ -5,7 +5,6 @@
 import { EventEmitter } from 'node:events';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import type { Debugger, WebContents } from 'electron';
-import { GuestParts } from './guestParts.ts';
 import { ensureGuestDebuggerAttached } from './sharedDebugger.ts';
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
@@ -158,6 +157,12 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
   }
 }
 
-const frameSessions = new GuestParts((guest) => new FrameSessions(guest));
+const ofGuests = new WeakMap<WebContents, FrameSessions>();
 
-export const frameSessionsOf = (guest: WebContents): FrameSessions => frameSessions.of(guest);
+export function frameSessionsOf(guest: WebContents): FrameSessions {
+  const known = ofGuests.get(guest);
+  if (known) return known;
+  const sessions = new FrameSessions(guest);
+  ofGuests.set(guest, sessions);
+  return sessions;
+}

@@ -2,14 +2,19 @@ import { CUSTOM_FLAG_OVERRIDES_STORAGE_KEY } from '../util/product.ts';
 
 type StoredItems = Readonly<Record<string, unknown>>;
 
-/** A developer's own value for an experiment flag, which wins over the server's. */
-export function developerOverride(items: StoredItems, flag: string): boolean | undefined {
+/** What a developer has put in the place of a setting or flag. */
+export function developerValue(items: StoredItems, key: string): unknown {
   try {
-    const value = JSON.parse(String(items[CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]))?.[flag];
-    return typeof value === 'boolean' ? value : undefined;
+    return JSON.parse(String(items[CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]))?.[key];
   } catch {
     return undefined;
   }
+}
+
+/** A developer's own value for an experiment flag, which wins over the server's. */
+export function developerOverride(items: StoredItems, flag: string): boolean | undefined {
+  const value = developerValue(items, flag);
+  return typeof value === 'boolean' ? value : undefined;
 }
 
 /** Whether a flag is on by what the main store holds. */

@@ -1,8 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
 import { within } from '../../util/within.ts';
-import { frameSessionsOf } from '../frameSessions.ts';
-import { GuestParts } from '../guestParts.ts';
+import { type FrameSessions, frameSessionsOf } from '../frameSessions.ts';
 import { hasLiveFrames } from '../liveFrames.ts';
 import {
   EXTENSION_REFUSAL,
@@ -32,9 +31,15 @@ import { FrameWorlds } from './frameWorlds.ts';
 const FRAME_EVAL_TIMEOUT_MS = 30_000;
 const NO_DEBUGGER = 'ISOLATED_WORLD_UNAVAILABLE: Guest debugger unavailable';
 
+/** What is kept of a guest as long as its page lives. */
+interface FrameBridgeState {
+  sessions: FrameSessions;
+  worlds: FrameWorlds;
+}
+
 /** Lists a guest's frames and runs the agent's code in them, also where they are of other sites. */
 export class GuestFrameBridgeController {
-  readonly #worlds = new GuestParts((guest) => new FrameWorlds(frameSessionsOf(guest)));
+  readonly #states = new WeakMap<WebContents, FrameBridgeState>();
   readonly #evaluationTimeoutMs: number;
 
   constructor({ evaluationTimeoutMs = FRAME_EVAL_TIMEOUT_MS } = {}) {
@@ -48,15 +53,15 @@ export class GuestFrameBridgeController {
 
   async #listFrames(guest: WebContents, fence: FrameFence): Promise<GuestFrameTree> {
     if (whyClosed(guest, fence)) return EMPTY_FRAME_TREE;
-    const sessions = frameSessionsOf(guest);
-    const main = (await sessions.attach()) && (await collectTree(guest, sessions));
+    const state = await this.#attach(guest);
+    const main = state && (await collectTree(guest, state.sessions));
     if (!main || isNodeIdp(main) || isExtensionNode(main, fence)) {
       return EMPTY_FRAME_TREE;
     }
     const mainOrigin =
       extractFrameOrigin(main.securityOrigin, main.url) ||
       extractFrameOrigin(guest.mainFrame.origin, guest.getURL());
-    return new FrameListing(sessions, this.#worlds.of(guest), fence).list(main, mainOrigin);
+    return new FrameListing(state.sessions, state.worlds, fence).list(main, mainOrigin);
   }
 
   /** Gives the value of the code, awaited. Messages of refusals begin with a code in capitals. */
@@ -88,22 +93,22 @@ export class GuestFrameBridgeController {
     wanted: Wanted,
   ): Promise<Protocol.Runtime.EvaluateResponse> {
     requireOpen(guest, wanted.fence);
-    const sessions = frameSessionsOf(guest);
-    if (!(await sessions.attach())) throw new Error(NO_DEBUGGER);
+    const state = await this.#attach(guest);
+    if (!state) throw new Error(NO_DEBUGGER);
     const expression = buildFrameGuardPrelude(wanted.origin) + code;
-    return this.#worlds.of(guest).withWorld(wanted.frameId, {
+    return state.worlds.withWorld(wanted.frameId, {
       // The code may have acted already when its world went away.
       isRepeatable: false,
       findPlace: async () => {
         requireOpen(guest, wanted.fence);
-        const main = await collectTree(guest, sessions);
+        const main = await collectTree(guest, state.sessions);
         if (!main) throw new Error(NO_DEBUGGER);
         const chain = findFrameChain(main, wanted.frameId);
         const { execSid: sessionId, loaderId } = requireFrame(chain, wanted);
         return { sessionId, loaderId };
       },
       run: (sessionId, contextId) =>
-        sessions.send(sessionId, 'Runtime.evaluate', {
+        state.sessions.send(sessionId, 'Runtime.evaluate', {
           expression,
           contextId,
           returnByValue: true,
@@ -111,6 +116,13 @@ export class GuestFrameBridgeController {
           userGesture: false,
         }),
     });
+  }
+
+  async #attach(guest: WebContents): Promise<FrameBridgeState | undefined> {
+    const sessions = frameSessionsOf(guest);
+    const state = this.#states.get(guest) ?? { sessions, worlds: new FrameWorlds(sessions) };
+    this.#states.set(guest, state);
+    return (await sessions.attach()) ? state : undefined;
   }
 }
 

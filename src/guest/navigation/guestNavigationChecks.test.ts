@@ -29,7 +29,6 @@ function freshGuest(t: TestContext) {
     id: ++lastId,
     mainFrame: at(''),
     getURL: () => guest.mainFrame.url,
-    isDestroyed: () => false,
     once() {},
   };
   const context = {

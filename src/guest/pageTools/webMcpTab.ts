@@ -39,10 +39,7 @@ export class WebMcpTab {
       this.#reset(failure('NAVIGATED', 'Guest navigated during tool call')),
     );
     guest.on('render-process-gone', () => this.#reset(failure('OUTCOME_UNKNOWN', 'Guest exited')));
-  }
-
-  end(): void {
-    this.#reset(failure('OUTCOME_UNKNOWN', 'Guest destroyed'));
+    guest.once('destroyed', () => this.#reset(failure('OUTCOME_UNKNOWN', 'Guest destroyed')));
   }
 
   get mainFrameId(): string {

@@ -1,0 +1,134 @@
+import { ipcMain, type WebContents } from 'electron';
+import { isActorId } from '../desktopHost/viewerProtocol.ts';
+import { onDocumentGone } from '../guest/documentEnd.ts';
+import { isRemoteContents } from '../windows/backends.ts';
+import { type Guard, type Handlers, registerHandlers } from '../windows/ipc/registerHandlers.ts';
+import { isMainFrame } from '../windows/ipc/senders.ts';
+import type { PreviewViewers } from './previewViewers.ts';
+
+const MAX_MESSAGE_LENGTH = 200;
+
+export interface ComputerIpcOptions {
+  /** Absent when nobody can watch in this run. */
+  viewers: PreviewViewers | undefined;
+  /** There once the language server runs. */
+  computerUse: () => typeof import('./computerUse.ts') | undefined;
+}
+
+/** Lets Hub pages watch the agents that use this computer. */
+export function registerComputerPreviewIpc(options: ComputerIpcOptions): void {
+  const { viewers } = options;
+  const sessions = new PreviewSessions(options);
+  const handlers: Handlers = {
+    'computer-preview:open': ({ sender }) => sessions.open(sender),
+    'computer-preview:answer': ({ sender }, id, sdp) => sessions.answer(sender, id, sdp),
+    'computer-preview:renew': ({ sender }, id) => sessions.renew(sender, id),
+    'computer-preview:close': ({ sender }, id) => sessions.close(sender, id),
+    'computer-preview:get-active': () => viewers?.isActive,
+    'computer-preview:get-active-agents': () => viewers?.activeAgents,
+  };
+  registerHandlers(ipcMain, handlers, { hub: viewersOnly(viewers) });
+}
+
+/** The Stop buttons. Where no agent can use this computer they do nothing, and never fail. */
+export function registerComputerStopIpc(isOn: boolean, options: ComputerIpcOptions): void {
+  const { viewers, computerUse } = options;
+  const handlers: Handlers = {
+    'computer-preview:stop-all': () => computerUse()?.stopAllComputerAgents('Agents pane Stop'),
+    'computer-preview:stop-agent'(_event, actorId) {
+      if (!isActorId(actorId)) throw new Error('computer preview: bad actor id');
+      computerUse()?.stopComputerAgent(actorId);
+    },
+  };
+  if (isOn) return registerHandlers(ipcMain, handlers, { hub: viewersOnly(viewers) });
+  const idle = Object.fromEntries(Object.keys(handlers).map((channel) => [channel, () => {}]));
+  registerHandlers(ipcMain, idle, { hub: () => {} });
+}
+
+const viewersOnly =
+  (viewers: PreviewViewers | undefined): Guard =>
+  (_channel, event) => {
+    const { sender } = event;
+    const isPage = isMainFrame(event) && sender.getType() === 'window' && !isRemoteContents(sender);
+    if (isPage && viewers?.isViewer(sender)) return;
+    throw new Error('computer preview: not allowed from this frame');
+  };
+
+/** The sessions of each page, which end with its document. */
+class PreviewSessions {
+  readonly #options: ComputerIpcOptions;
+  readonly #ofPage = new Map<WebContents, Set<string>>();
+
+  constructor(options: ComputerIpcOptions) {
+    this.#options = options;
+  }
+
+  async open(page: WebContents): Promise<object> {
+    const { viewers, computerUse } = this.#options;
+    const sender = this.#sender;
+    if (!sender) {
+      return computerUse()?.previewSidecarMissing()
+        ? failure('SIDECAR_MISSING', 'live preview unavailable: vmr-desktop-rtc is not installed')
+        : failure('UNAVAILABLE', 'computer preview is not available');
+    }
+    viewers?.applyPolicy(page);
+    const own = this.#sessionsOf(page);
+    for (const id of own) if (!sender.hasSession(id)) own.delete(id);
+    try {
+      const offer = await sender.open();
+      if (this.#ofPage.get(page) === own) {
+        own.add(offer.sessionId);
+        return { ok: true, ...offer };
+      }
+      sender.close(offer.sessionId);
+    } catch (error) {
+      console.error('[ComputerUse] preview open failed:', error);
+      const { message } = error as Error;
+      const code = message.includes('helper spawn error') ? 'SPAWN_FAILED' : 'OPEN_FAILED';
+      return failure(code, message.slice(0, MAX_MESSAGE_LENGTH));
+    }
+    throw new Error('computer preview: the window closed');
+  }
+
+  async answer(page: WebContents, id: unknown, sdp: unknown): Promise<void> {
+    const session = this.#owned(page, id);
+    await session.sender.answer(session.id, sdp);
+  }
+
+  renew(page: WebContents, id: unknown): boolean {
+    const session = this.#owned(page, id);
+    return session.sender.renew(session.id);
+  }
+
+  /** A session that is gone needs no end. */
+  close(page: WebContents, id: unknown): void {
+    if (this.#ofPage.get(page)?.delete(String(id))) this.#sender?.close(String(id));
+  }
+
+  get #sender() {
+    return this.#options.computerUse()?.computerPreview()?.sender;
+  }
+
+  #owned(page: WebContents, id: unknown) {
+    const sender = this.#sender;
+    if (!sender) throw new Error('computer preview is not available');
+    const isOwn = typeof id === 'string' && this.#ofPage.get(page)?.has(id);
+    if (!isOwn || !sender.hasSession(id)) throw new Error('computer preview: unknown session');
+    return { sender, id };
+  }
+
+  #sessionsOf(page: WebContents): Set<string> {
+    const known = this.#ofPage.get(page);
+    if (known) return known;
+    const sessions = new Set<string>();
+    this.#ofPage.set(page, sessions);
+    const unwatch = onDocumentGone(page, () => {
+      unwatch();
+      this.#ofPage.delete(page);
+      for (const id of sessions) this.#sender?.close(id);
+    });
+    return sessions;
+  }
+}
+
+const failure = (code: string, message: string) => ({ ok: false, error: { code, message } });

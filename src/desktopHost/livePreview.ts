@@ -1,0 +1,54 @@
+import type { DesktopHelper } from './desktopHelper.ts';
+import type { HelperProgram } from './helperChild.ts';
+import { PreviewManager } from './previewManager.ts';
+import { RtcSender, type RtcSenderHooks } from './rtcSender.ts';
+import { SidecarRtcTransport } from './rtcTransport.ts';
+
+export interface LivePreviewOptions {
+  /** Sends the pictures. */
+  helper: DesktopHelper;
+  /** Carries them to the viewers. */
+  sidecar: HelperProgram;
+  /** How many streams a viewer can see at once. */
+  maxSlots?: number;
+  onControl: RtcSenderHooks['onControl'];
+  log: (line: string) => void;
+}
+
+/** Leads the helper's pictures of the agents at work to whoever watches, and nowhere while nobody does. */
+export class LivePreview {
+  readonly sender: RtcSender;
+  readonly manager: PreviewManager;
+  readonly #transport: SidecarRtcTransport;
+
+  constructor({ helper, sidecar, maxSlots, onControl, log }: LivePreviewOptions) {
+    this.#transport = new SidecarRtcTransport({ ...sidecar, log });
+    this.sender = new RtcSender({
+      transport: this.#transport,
+      slots: maxSlots,
+      hooks: {
+        onControl,
+        onDemand: (localViewers, roots) => this.manager.setDemand(localViewers, roots),
+        onNeedKeyframe: () => this.manager.requestKeyframes(),
+        onStreamKeyframe: (streamId) => this.manager.requestKeyframe(streamId),
+        log,
+      },
+    });
+    this.manager = new PreviewManager({
+      helper,
+      sink: {
+        onStreams: (streams) => this.sender.setStreams(streams),
+        onFrame: (stream, record) => this.sender.sendFrame(stream, record),
+      },
+      maxStreams: maxSlots,
+      log,
+    });
+  }
+
+  /** Before the helper stops, which has to be told. */
+  async stop(): Promise<void> {
+    this.sender.closeAll();
+    this.#transport.stop();
+    await this.manager.stop();
+  }
+}

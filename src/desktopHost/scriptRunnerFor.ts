@@ -1,0 +1,18 @@
+import type { ScriptModeRunner } from '../computerActuator/scriptExecution.ts';
+import { ScriptRunner } from '../computerActuator/scriptRunner.ts';
+
+/** Each script gets a runner of its own. What it says or does is never logged. */
+export function scriptRunnerFor(
+  binaryPath: string,
+  log: (line: string) => void,
+  available?: () => boolean,
+): ScriptModeRunner {
+  const logFields = (event: string, fields: object) => {
+    const words = Object.entries(fields).map(([name, value]) => `${name}=${value}`);
+    log(`[ComputerUse] ${[event, ...words].join(' ')}`);
+  };
+  return {
+    available,
+    run: (source, options) => new ScriptRunner({ binaryPath, log: logFields }).run(source, options),
+  };
+}

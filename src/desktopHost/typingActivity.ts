@@ -1,0 +1,20 @@
+import type { AgentActivity, AgentRow } from '../computerActuator/agents.ts';
+import type { HelperEvent } from './helperChild.ts';
+import { boundsOf, someText } from './surfaceWire.ts';
+
+/** What viewers are shown while an agent types: where, never what. */
+export function typingActivity(
+  { actor_id, bounds: place, bundle_id }: HelperEvent,
+  agents: readonly AgentRow[],
+): AgentActivity | undefined {
+  const agent = agents.find(({ actor, stopped }) => actor.id === actor_id && !stopped);
+  const bounds = boundsOf(place);
+  if (!agent || !bounds) return undefined;
+  const { actor, rootConversationId } = agent;
+  const appId = someText(bundle_id);
+  return {
+    ...{ kind: 'ax_set_value', mode: 'background', ok: true, bounds },
+    ...(appId && { appId }),
+    ...{ actor, rootConversationId },
+  };
+}
