@@ -49,7 +49,7 @@ test('a new helper gets the fences of the one that died, and work goes on', asyn
   await host.helper.call('run', { code: 'surface.onCall = () => new Promise(() => {})' });
   request('a 2', click);
   await until(() => programs.requests('click').length === 2);
-  process.kill(programs.starts()[0]!.pid, 'SIGKILL');
+  process.kill(programs.starts(programs.helper)[0]!.pid, 'SIGKILL');
   const { result } = await answer('a 2');
   assert.equal(result.error, 'ACTION_FAILED: helper exited (code=null, signal=SIGKILL)');
   await until(() => programs.requests('abort').length === 2);

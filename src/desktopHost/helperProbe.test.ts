@@ -7,7 +7,7 @@ test('a helper tells of the desktop without being kept', async () => {
   using programs = new DesktopPrograms();
   const { ok, helper_version } = await probeHelperOnce(programs.helper, { env: {}, noTcc: true });
   assert.deepEqual([ok, helper_version], [true, '1.0']);
-  const [start] = programs.starts('probe');
+  const [start] = programs.starts(programs.helper, 'probe');
   assert.deepEqual(start?.args, ['probe', '--no-tcc']);
   await assert.rejects(probeHelperOnce('/bin/echo'), SyntaxError);
   await assert.rejects(probeHelperOnce('/bin/false'));

@@ -9,6 +9,7 @@ import {
   type SurfaceWindow,
 } from '../../src/computerActuator/driver/contract.ts';
 import { SplitLines } from '../../src/computerActuator/splitLines.ts';
+import { previewOperations } from './previewStreams.ts';
 import { DesktopSurface } from './surface.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: each operation knows its own fields.
@@ -86,6 +87,7 @@ async function probe(): Promise<object> {
     helper_version: executorVersion,
     confinement_version: appConfinementVersion,
     agent_queues: surface.multiAgent(),
+    preview_configure: true,
   };
 }
 
@@ -100,6 +102,7 @@ const click = (more: object) =>
 const scope = ({ actor }: Fields) => (actor ? { actorId: actor.id } : {});
 
 const operations: Record<string, (fields: Fields) => unknown> = {
+  ...previewOperations,
   probe,
   click: click({}),
   double_click: click({ clickCount: 2 }),
@@ -201,9 +204,7 @@ async function answer(op: string, fields: Fields): Promise<object> {
 /** Stands in for the native program that acts on a Mac: it does all on a desktop in memory. */
 export async function runHelper(journal: string): Promise<void> {
   const note = (entry: object) => appendFileSync(journal, `${JSON.stringify(entry)}\n`);
-  const args = process.argv.slice(2);
-  note({ pid: process.pid, args, env: process.env });
-  if (args[0] === 'probe') return void say(await probe());
+  if (process.argv[2] === 'probe') return void say(await probe());
   const serve = async (line: Buffer) => {
     const { id, op, ...fields } = JSON.parse(line.toString());
     note({ op, ...fields });

@@ -1,49 +1,56 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 /**
  * Writes an executable that calls a function of a module. Started without an environment, it would find
  * nothing by name.
  */
-export function writeProgram(path: string, module: URL | string, call: string): void {
+export function writeProgram(path: string, module: URL | string, call: string, prelude = ''): void {
   mkdirSync(dirname(path), { recursive: true });
   const start = `import(${JSON.stringify(module)}).then((it) => it.${call});`;
-  writeFileSync(path, `#!${process.execPath}\n${start}\n`, { mode: 0o700 });
+  writeFileSync(path, `#!${process.execPath}\n${prelude}\n${start}\n`, { mode: 0o700 });
 }
 
-export interface HelperStart {
+export interface ProgramStart {
+  program: string;
   pid: number;
   args: string[];
   env: Record<string, string>;
 }
+
 export interface HelperRequest {
   op: string;
   [field: string]: unknown;
 }
 
-/** The folder of a test's own that the native programs of computer use lie in. */
+/** The folder of a test's own that the native programs of computer use lie in, and what became of them. */
 export class DesktopPrograms {
   readonly dir = mkdtempSync(join(tmpdir(), 'hub-desktop-'));
   readonly helper = join(this.dir, 'bin/vmr-desktop-helper');
   readonly script = join(this.dir, 'bin/vmr-desktop-script');
-  readonly #journal = join(this.dir, 'helper.jsonl');
+  readonly sidecar = join(this.dir, 'bin/vmr-desktop-rtc');
+  readonly #journal = join(this.dir, 'journal.jsonl');
 
   constructor() {
     writeFileSync(this.#journal, '');
-    const call = `runHelper(${JSON.stringify(this.#journal)})`;
-    writeProgram(this.helper, new URL('helper.ts', import.meta.url), call);
+    this.#install(this.helper, 'helper.ts', `runHelper(${JSON.stringify(this.#journal)})`);
   }
 
   /** Without it agents can't run scripts. */
   installScript(): void {
-    writeProgram(this.script, new URL('scriptExecutable.ts', import.meta.url), 'runScript()');
+    this.#install(this.script, 'scriptExecutable.ts', 'runScript()');
   }
 
-  /** The runs of the helper that serve, or only tell of the desktop. */
-  starts(mode: 'serve' | 'probe' = 'serve'): HelperStart[] {
-    const starts = this.#notes().filter((note) => 'pid' in note) as HelperStart[];
-    return starts.filter(({ args }) => args[0] === mode);
+  /** Without it nobody can watch the agents. */
+  installSidecar(): void {
+    this.#install(this.sidecar, 'rtcSidecar.ts', 'runSidecar()');
+  }
+
+  /** The runs of a program so far. */
+  starts(path: string, mode = 'serve'): ProgramStart[] {
+    const starts = this.#notes().filter((note) => 'pid' in note) as ProgramStart[];
+    return starts.filter(({ program, args }) => program === basename(path) && args[0] === mode);
   }
 
   /** What the helper was asked, over all its runs. */
@@ -51,12 +58,19 @@ export class DesktopPrograms {
     return this.#notes().filter((note) => 'op' in note && note.op === op) as HelperRequest[];
   }
 
-  #notes(): (HelperStart | HelperRequest)[] {
-    const lines = readFileSync(this.#journal, 'utf8').split('\n').slice(0, -1);
-    return lines.map((line) => JSON.parse(line));
-  }
-
   [Symbol.dispose](): void {
     rmSync(this.dir, { recursive: true });
+  }
+
+  #install(path: string, file: string, call: string): void {
+    const journal = JSON.stringify(this.#journal);
+    const start = `{ program: ${JSON.stringify(basename(path))}, pid: process.pid, args: process.argv.slice(2), env: process.env }`;
+    const note = `require('node:fs').appendFileSync(${journal}, JSON.stringify(${start}) + '\\n');`;
+    writeProgram(path, new URL(file, import.meta.url), call, note);
+  }
+
+  #notes(): (ProgramStart | HelperRequest)[] {
+    const lines = readFileSync(this.#journal, 'utf8').split('\n').slice(0, -1);
+    return lines.map((line) => JSON.parse(line));
   }
 }
