@@ -72,14 +72,17 @@ await import(pathToFileURL(join(appPath, main)).href);
 startupMark('process');
 
 let isEnding = false;
+/** A run that breaks down sooner isn't followed by another. */
+const SHORTEST_RUN_S = 10;
 
 // The application's first turn is over: switches and schemes are as it wants them.
 later(async () => {
   state.engine = await early.finish(engineOptions());
   void state.engine.ended.then(() => {
     if (isEnding) return;
-    console.error('Chromium has ended, and with it all pages.');
-    process.exit(1);
+    console.error('Chromium has ended, and with it all pages: the application starts again.');
+    app.relaunch();
+    end(1, ['nothing of Chromium']);
   });
   app.start(finish);
 });
@@ -93,9 +96,15 @@ async function finish(code: number): Promise<void> {
     ...state.faults,
   ];
   await state.engine?.close();
+  end(code, leftovers);
+}
+
+function end(code: number, leftovers: string[]): void {
   const { relaunchArgs } = app;
   const ending: Ending = { leftovers, errorBoxes, relaunchArgs };
-  if (relaunchArgs && !isTest) startAgain(relaunchArgs);
+  // What breaks down at once would do so for ever.
+  const isLasting = code === 0 || process.uptime() > SHORTEST_RUN_S;
+  if (relaunchArgs && isLasting && !isTest) startAgain(relaunchArgs);
   // The process may only end once the message has left it.
   tellDriver({ ending }, () => process.exit(code));
 }

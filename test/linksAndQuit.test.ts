@@ -76,6 +76,13 @@ test('whoever comes while the application quits finds it started again', async (
   assert.deepEqual(further, ['.', '--other']);
 });
 
+test('when the engine breaks down the application starts again', async () => {
+  const hub = await Hub.start({ args: ['--other'] });
+  await hub.ask('crashEngine');
+  await assert.rejects(hub.ended(), /Left behind: nothing of Chromium/);
+  assert.equal(hub.relaunchArgs?.at(-1), '--other');
+});
+
 test('closing the last window quits, unless the user wants it otherwise', async () => {
   const hub = await Hub.start();
   const [window] = await hub.ask('windows');

@@ -3,6 +3,7 @@ import { WebContents, webContents } from '../contents/contents.ts';
 import { testAuthorities } from '../session/certificates.ts';
 import { type DeviceKind, devices } from '../session/devices.ts';
 import { startupPhases } from '../startup.ts';
+import { state } from '../state.ts';
 import { errorBoxes, nativeTheme, openBoxes, openFileDialogs } from '../system/dialog.ts';
 import { shownNotifications } from '../system/notification.ts';
 import { powerMonitor } from '../system/powerMonitor.ts';
@@ -128,6 +129,7 @@ export const commands = {
   openUrl: (url: string) => void app.emit('open-url', { preventDefault() {} }, url),
   startupPhases,
   quit: () => app.quit(),
+  crashEngine: () => state.engine?.browser.post('Browser.crash'),
   ...menuCommands,
 } satisfies Record<string, (...args: never[]) => unknown>;
 
