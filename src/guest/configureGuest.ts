@@ -11,10 +11,9 @@ import {
 import {
   type ConfiguredWebviewState,
   configuredWebviewOf,
-  forgetConfiguredWebview,
+  configuredWebviews,
   type GuestContext,
   getConfiguredWebview,
-  registerConfiguredWebview,
 } from './configuredGuests.ts';
 import { guestDialogController } from './dialogs/guestDialogController.ts';
 import {
@@ -86,12 +85,17 @@ export function configureWebviewBrowserContents(
   const popups = new GuestPopups(context);
   const navigation = new GuestNavigationChecks(context, popups);
   const favicons = new GuestFavicons(context);
-  const state: ConfiguredWebviewState = { ...context, popups, navigation, favicons };
-  registerConfiguredWebview(state);
+  const state: ConfiguredWebviewState = {
+    ...context,
+    ...{ popups, navigation, favicons },
+    end: () => endGuest(state),
+  };
+  // The first part of all, as its end asks the others.
+  configuredWebviews.of(contents, state);
 
   configureSessionOf(contents);
   keepDevToolsFromAgents(state);
-  followEndings(state);
+  forgetWithRenderer(state);
   reportToHost(state, options);
   attachRules(state);
 }
@@ -170,20 +174,23 @@ function closeGuestDevToolsIfOpen(guest: WebContents): void {
   guest.closeDevTools();
 }
 
-function followEndings(state: ConfiguredWebviewState): void {
-  const { guest, webContentsId, popups, guestUserActivation, guestExternalAuthGate } = state;
+function forgetWithRenderer(state: ConfiguredWebviewState): void {
+  const { guest, popups, guestUserActivation, guestExternalAuthGate } = state;
   guest.on('render-process-gone', () => {
     guestUserActivation.clear();
     guestExternalAuthGate.onCommittedRealNavigation();
     popups.closeActivePopups();
   });
-  guest.once('destroyed', () => {
-    // Asked first, since the answer goes with the guest.
-    if (state.isOpenerCurrentlyAgentControlled()) recordAgentControlTombstone(webContentsId);
-    forgetConfiguredWebview(state);
-    clearInlinePdfDedupeForOwner(webContentsId);
-    popups.closeActivePopups();
-  });
+}
+
+function endGuest({
+  webContentsId,
+  popups,
+  isOpenerCurrentlyAgentControlled,
+}: ConfiguredWebviewState) {
+  if (isOpenerCurrentlyAgentControlled()) recordAgentControlTombstone(webContentsId);
+  clearInlinePdfDedupeForOwner(webContentsId);
+  popups.closeActivePopups();
 }
 
 function reportToHost({ guest, getHost, sendToHost }: GuestContext, options: BrowserGuestOptions) {

@@ -1,6 +1,7 @@
 /** The guests of the built-in browser, and what the rules for one guest share. */
 import type { BaseWindow, Session, WebContents } from 'electron';
 import type { GuestFavicons } from './favicons/guestFavicons.ts';
+import { GuestParts } from './guestParts.ts';
 import type { ExternalLaunchDispatcher } from './navigation/externalLaunch.ts';
 import type { GuestNavigationChecks } from './navigation/guestNavigationChecks.ts';
 import type { ExternalAuthNavigationGate } from './navigation/signInGate.ts';
@@ -33,25 +34,16 @@ export interface ConfiguredWebviewState extends GuestContext {
   readonly navigation: GuestNavigationChecks;
   readonly popups: GuestPopups;
   readonly favicons: GuestFavicons;
+  end(): void;
 }
 
-const states = new WeakMap<WebContents, ConfiguredWebviewState>();
-const living = new Map<number, ConfiguredWebviewState>();
-
-export function registerConfiguredWebview(state: ConfiguredWebviewState): void {
-  states.set(state.guest, state);
-  living.set(state.webContentsId, state);
-}
-
-export function forgetConfiguredWebview({ webContentsId }: ConfiguredWebviewState): void {
-  living.delete(webContentsId);
-}
+export const configuredWebviews = new GuestParts((_guest, state: ConfiguredWebviewState) => state);
 
 /** Also answers for a guest that is gone, while somebody still holds it. */
-export const configuredWebviewOf = (guest: WebContents) => states.get(guest);
+export const configuredWebviewOf = (guest: WebContents) => configuredWebviews.find(guest);
 
 /** Answers for living guests only. */
-export const getConfiguredWebview = (guestId: number) => living.get(guestId);
+export const getConfiguredWebview = (guestId: number) => configuredWebviews.find(guestId);
 
 /** Whether the page is a living guest that belongs to the sender. */
 export function isOwnedBrowserGuestWebContents(
@@ -59,6 +51,6 @@ export function isOwnedBrowserGuestWebContents(
   senderId: number,
 ): boolean {
   if (!guest || guest.isDestroyed()) return false;
-  if (states.get(guest)?.getHost()?.id === senderId) return true;
+  if (configuredWebviewOf(guest)?.getHost()?.id === senderId) return true;
   return guest.getType() === 'webview' && guest.hostWebContents?.id === senderId;
 }

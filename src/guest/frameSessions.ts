@@ -5,6 +5,7 @@
 import { EventEmitter } from 'node:events';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import type { Debugger, WebContents } from 'electron';
+import { GuestParts } from './guestParts.ts';
 import { ensureGuestDebuggerAttached } from './sharedDebugger.ts';
 
 const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
@@ -157,12 +158,6 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
   }
 }
 
-const ofGuests = new WeakMap<WebContents, FrameSessions>();
+const frameSessions = new GuestParts((guest) => new FrameSessions(guest));
 
-export function frameSessionsOf(guest: WebContents): FrameSessions {
-  const known = ofGuests.get(guest);
-  if (known) return known;
-  const sessions = new FrameSessions(guest);
-  ofGuests.set(guest, sessions);
-  return sessions;
-}
+export const frameSessionsOf = (guest: WebContents): FrameSessions => frameSessions.of(guest);

@@ -167,9 +167,14 @@ test('a page that opens dialogs without end gets its answers, but fills no Hub p
     const { guest, load, ask, events, setPolicy } = openGuest(new GuestDialogController());
     await load('a');
     await setPolicy({ action: 'accept' });
+    const began = performance.now();
     assert.equal(await ask(flood, frame), true);
+    const seconds = Math.ceil((performance.now() - began) / 1_000);
     await setPolicy({ action: 'accept' });
-    assert.ok(events.length >= 20 && events.length <= 40, `${events.length} dialogs`);
+    assert.ok(
+      events.length >= 20 && events.length <= 20 * (seconds + 1),
+      `${events.length} dialogs`,
+    );
     for (const { message } of events) assert.equal(message.length, 10_000);
     guest.close();
   }

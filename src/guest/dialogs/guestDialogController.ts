@@ -1,6 +1,7 @@
 import type { WebContents } from 'electron';
 import { notifyGuestAgentControlArmed } from '../agentControl.ts';
 import type { DialogDecision, DialogPolicy } from '../channels/records.ts';
+import { GuestParts } from '../guestParts.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';
 import { PAGE_ENABLE_TIMEOUT_MS } from '../pageDomain.ts';
 import { GuestDialogs, type GuestDialogsOptions } from './guestDialogs.ts';
@@ -10,75 +11,61 @@ const DEFAULT_MANUAL_DIALOG_TIMEOUT_MS = 10_000;
 
 /** Answers the dialogs of pages that the agent drives, or has the Hub page answer them. */
 export class GuestDialogController {
-  readonly #guests = new Map<number, GuestDialogs>();
-  readonly #options: GuestDialogsOptions;
+  readonly #dialogs: GuestParts<GuestDialogs>;
   #lastDialog = 0;
 
   constructor(
     options: Partial<Pick<GuestDialogsOptions, 'manualTimeoutMs' | 'pageEnableTimeoutMs'>> = {},
   ) {
-    this.#options = {
+    const allOptions: GuestDialogsOptions = {
       manualTimeoutMs: DEFAULT_MANUAL_DIALOG_TIMEOUT_MS,
       pageEnableTimeoutMs: PAGE_ENABLE_TIMEOUT_MS,
       ...options,
       nextDialogId: () => `dlg_${++this.#lastDialog}`,
     };
+    this.#dialogs = new GuestParts((guest) => new GuestDialogs(guest, allOptions));
   }
 
   /** Makes a tab known, whose state decides as well. */
   registerGuest(guest: WebContents, context: () => GuestFallbackContext): void {
-    const dialogs = this.#of(guest);
+    const dialogs = this.#dialogs.of(guest);
     dialogs.context = context;
     if (dialogs.isArmed) notifyGuestAgentControlArmed(guest.id);
   }
 
   /** Whether the guest is as the policy wants it. */
   setPolicy(guest: WebContents, owner: WebContents, policy: DialogPolicy): Promise<boolean> {
-    const dialogs = this.#of(guest);
+    const dialogs = this.#dialogs.of(guest);
     dialogs.owner = owner;
     return dialogs.setPolicy(policy);
   }
 
   /** The document that has set the guest's policy is gone. */
   endPolicy(guestId: number): void {
-    void this.#guests.get(guestId)?.endPolicy();
+    void this.#dialogs.find(guestId)?.endPolicy();
   }
 
   /** To be called when the agent's step in a tab has begun or ended. */
   async syncFallbackContext(guest: WebContents): Promise<boolean> {
     if (guest.isDestroyed()) return false;
-    return this.#guests.get(guest.id)?.syncContext() ?? false;
+    return this.#dialogs.find(guest)?.syncContext() ?? false;
   }
 
   async handleDialog(guest: WebContents, decision: DialogDecision): Promise<boolean> {
-    return this.#guests.get(guest.id)?.answer(decision) ?? false;
+    return this.#dialogs.find(guest)?.answer(decision) ?? false;
   }
 
   /** For a guest that is about to be closed: an open dialog would hold it up. */
   disposeGuest(guest: WebContents): void {
     if (guest.isDestroyed()) return;
-    this.#guests.get(guest.id)?.dispose();
-    this.#guests.delete(guest.id);
+    this.#dialogs.find(guest)?.dispose();
     const { debugger: connection } = guest;
     if (!connection.isAttached()) return;
     connection.sendCommand('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
   }
 
   isAgentDialogArmed(guestId: number): boolean {
-    return this.#guests.get(guestId)?.isArmed ?? false;
-  }
-
-  #of(guest: WebContents): GuestDialogs {
-    const { id } = guest;
-    const known = this.#guests.get(id);
-    if (known) return known;
-    const dialogs = new GuestDialogs(guest, this.#options);
-    this.#guests.set(id, dialogs);
-    guest.once('destroyed', () => {
-      dialogs.end();
-      if (this.#guests.get(id) === dialogs) this.#guests.delete(id);
-    });
-    return dialogs;
+    return this.#dialogs.find(guestId)?.isArmed ?? false;
   }
 }
 

@@ -1,6 +1,7 @@
 /** An agent's download reaches the disk only after the user has agreed to it in the Hub page. */
 import type { DownloadItem, WebContents } from 'electron';
 import { pageCall } from '../../util/pageCall.ts';
+import { GuestParts } from '../guestParts.ts';
 import {
   executeScriptInIsolatedWorldWhenReady,
   POPUP_GUARD_ISOLATED_WORLD_ID,
@@ -47,7 +48,7 @@ export interface AgentDownloadRequest {
 }
 
 const approvedRedownloadTokens = new Set<ApprovedRedownloadToken>();
-const pendingApprovalCountByGuestWcId = new Map<number, number>();
+const pendingApprovals = new GuestParts(() => ({ count: 0 }));
 
 /** Refuses the download for now and asks the Hub page. */
 export function askForApproval(request: AgentDownloadRequest): void {
@@ -94,19 +95,19 @@ class AgentDownload {
     refuseDownload(arrived);
     upsertTrackedDownload(this.#download);
     this.#report('started');
-    const { host, webContentsId } = owner;
-    const pending = pendingApprovalCountByGuestWcId.get(webContentsId) ?? 0;
-    if (!host || host.isDestroyed() || pending >= MAX_PENDING_APPROVALS_PER_GUEST) {
+    const { host } = owner;
+    const pending = pendingApprovals.of(guest);
+    if (!host || host.isDestroyed() || pending.count >= MAX_PENDING_APPROVALS_PER_GUEST) {
       return this.#finish('cancelled');
     }
-    pendingApprovalCountByGuestWcId.set(webContentsId, pending + 1);
+    pending.count++;
     const giveUp = () => this.#finish('cancelled');
     const timer = setTimeout(giveUp, AGENT_DOWNLOAD_APPROVAL_TIMEOUT_MS).unref();
     for (const page of [host, guest]) page.once('destroyed', giveUp);
     this.#download.cancel = giveUp;
     this.#download.resolveApproval = (approve) => this.#resolve(approve);
     this.#leaveStage = () => {
-      countDownPending(webContentsId);
+      pending.count--;
       clearTimeout(timer);
       for (const page of [host, guest]) page.off('destroyed', giveUp);
       this.#download.resolveApproval = undefined;
@@ -192,12 +193,6 @@ class AgentDownload {
     };
     this.#download.report(state, facts, blockedReason);
   }
-}
-
-function countDownPending(guestId: number): void {
-  const pending = (pendingApprovalCountByGuestWcId.get(guestId) ?? 0) - 1;
-  if (pending > 0) pendingApprovalCountByGuestWcId.set(guestId, pending);
-  else pendingApprovalCountByGuestWcId.delete(guestId);
 }
 
 /** What the engine itself told of the page at the first attempt: to other sites its origin alone. */

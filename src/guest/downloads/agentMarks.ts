@@ -1,15 +1,38 @@
 /** Knows whose a guest's downloads are: its armed folder, the Hub page's mark, and what was before. */
 import type { WebContents } from 'electron';
 import { isValidWebContentsId, notifyGuestAgentControlArmed } from '../agentControl.ts';
+import { GuestParts } from '../guestParts.ts';
 import { validateBrainDownloadsDir } from './sandboxFolder.ts';
 
 /** After a guest was let go, its late downloads still count as the agent's. */
 export const AGENT_CONTROL_TOMBSTONE_TTL_MS = 60_000;
 
-const guestDownloadDirByWcId = new Map<number, string>();
-const agentControlledGuestIds = new Set<number>();
+/** Outlasts its guest, whose downloads may come late. */
 const agentControlTombstoneUntilByWcId = new Map<number, number>();
-const watchedGuests = new WeakSet<WebContents>();
+const marksOf = new GuestParts(({ id }) => new AgentMarks(id));
+
+class AgentMarks {
+  /** The agent's own folder, where the guest's downloads go. */
+  folder: string | undefined;
+  /** The Hub page's word. */
+  isControlled = false;
+  readonly #guestId: number;
+
+  constructor(guestId: number) {
+    this.#guestId = guestId;
+  }
+
+  release(mark: 'folder' | 'isControlled'): void {
+    if (this[mark]) recordAgentControlTombstone(this.#guestId);
+    if (mark === 'folder') this.folder = undefined;
+    else this.isControlled = false;
+  }
+
+  end(): void {
+    this.release('folder');
+    this.release('isControlled');
+  }
+}
 
 /** Null clears. Returns the normalised folder, or throws a refusal that leaves all as it was. */
 export function setGuestDownloadDirectory(guest: WebContents, folder: string | null) {
@@ -18,33 +41,32 @@ export function setGuestDownloadDirectory(guest: WebContents, folder: string | n
     throw new Error('Invalid guest WebContents for download directory');
   }
   if (folder === null) {
-    release(guestDownloadDirByWcId, id);
+    marksOf.find(id)?.release('folder');
     return null;
   }
   const path = validateBrainDownloadsDir(folder);
-  guestDownloadDirByWcId.set(id, path);
-  assertControl(guest, id);
+  marksOf.of(guest).folder = path;
+  notifyGuestAgentControlArmed(id);
   return path;
 }
 
-export const getArmedGuestDownloadDirectory = (guestId: number) =>
-  guestDownloadDirByWcId.get(guestId);
+export const getArmedGuestDownloadDirectory = (guestId: number) => marksOf.find(guestId)?.folder;
 
 /** The Hub page's mark on a guest that the agent drives. False for arguments that make no sense. */
 export function setGuestAgentControlled(guest: WebContents, active: boolean): boolean {
   const { id } = guest;
   if (!isValidWebContentsId(id) || typeof active !== 'boolean') return false;
   if (active) {
-    agentControlledGuestIds.add(id);
-    assertControl(guest, id);
+    marksOf.of(guest).isControlled = true;
+    notifyGuestAgentControlArmed(id);
   } else {
-    release(agentControlledGuestIds, id);
+    marksOf.find(id)?.release('isControlled');
   }
   return true;
 }
 
 export const isGuestMarkedAgentControlled = (guestId: number) =>
-  agentControlledGuestIds.has(guestId);
+  marksOf.find(guestId)?.isControlled ?? false;
 
 export function recordAgentControlTombstone(guestId: number, now = Date.now()): void {
   if (!isValidWebContentsId(guestId)) return;
@@ -60,18 +82,4 @@ export function getAgentControlReleasedAtMs(guestId: number, now = Date.now()) {
   return until === undefined ? undefined : until - AGENT_CONTROL_TOMBSTONE_TTL_MS;
 }
 
-function assertControl(guest: WebContents, id: number): void {
-  notifyGuestAgentControlArmed(id);
-  if (watchedGuests.has(guest)) return;
-  watchedGuests.add(guest);
-  guest.once('destroyed', () => forgetAgentMarks(id));
-}
-
-export function forgetAgentMarks(guestId: number): void {
-  release(guestDownloadDirByWcId, guestId);
-  release(agentControlledGuestIds, guestId);
-}
-
-function release(marks: { delete(id: number): boolean }, id: number): void {
-  if (marks.delete(id)) recordAgentControlTombstone(id);
-}
+export const forgetAgentMarks = (guestId: number) => marksOf.find(guestId)?.end();

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import type { DownloadItem, WebContents } from 'electron';
-import { type ConfiguredWebviewState, registerConfiguredWebview } from '../configuredGuests.ts';
+import { type ConfiguredWebviewState, configuredWebviews } from '../configuredGuests.ts';
 import { recordAgentControlTombstone, setGuestDownloadDirectory } from './agentMarks.ts';
 import { ensureSessionDownloadListener } from './downloadGate.ts';
 import {
@@ -81,14 +81,17 @@ function openGuest(t: TestContext, { isArmed = false, isControlled = false } = {
   const session = Object.assign(new EventEmitter(), { webRequest });
   const [guest, host] = [new Page(), new Page()];
   const activation = { lastInputMs: 0 };
-  registerConfiguredWebview({
-    guest: guest as unknown as WebContents,
-    webContentsId: guest.id,
-    getHost: () => host as unknown as WebContents,
-    guestUserActivation: { lastInputMs: () => activation.lastInputMs },
-    navigation: { takeInFlightArmedDir: () => undefined },
-    isOpenerCurrentlyAgentControlled: () => isControlled,
-  } as unknown as ConfiguredWebviewState);
+  configuredWebviews.of(
+    guest as unknown as WebContents,
+    {
+      guest: guest as unknown as WebContents,
+      webContentsId: guest.id,
+      getHost: () => host as unknown as WebContents,
+      guestUserActivation: { lastInputMs: () => activation.lastInputMs },
+      navigation: { takeInFlightArmedDir: () => undefined },
+      isOpenerCurrentlyAgentControlled: () => isControlled,
+    } as unknown as ConfiguredWebviewState,
+  );
   ensureSessionDownloadListener(session as never);
   const folder = join(home, 'brain', `chat-${guest.id}`, 'scratch');
   const arm = (path: string | null) => setGuestDownloadDirectory(guest as never, path);

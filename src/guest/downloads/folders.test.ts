@@ -87,7 +87,10 @@ test('no level of an agent folder may lead elsewhere', (t) => {
 
 let lastId = 1_000_000;
 const guestPage = () =>
-  Object.assign(new EventEmitter(), { id: ++lastId }) as unknown as WebContents;
+  Object.assign(new EventEmitter(), {
+    id: ++lastId,
+    isDestroyed: () => false,
+  }) as unknown as WebContents;
 
 test('a guest is the agent’s while it is armed or marked, and its late downloads after that', (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });

@@ -1,6 +1,7 @@
 import type { WebContents } from 'electron';
 import { within } from '../../util/within.ts';
 import type { FileChooserPolicy } from '../channels/records.ts';
+import { GuestParts } from '../guestParts.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';
 import { PAGE_ENABLE_TIMEOUT_MS } from '../pageDomain.ts';
 import { GuestFileChoosers, type GuestFileChoosersOptions } from './guestFileChoosers.ts';
@@ -18,7 +19,7 @@ const DEFAULT_FILE_CHOOSER_TIMEOUT_MS = 10_000;
 
 /** Lets the agent choose files where a page asks for them, and keeps pickers of hidden tabs closed. */
 export class GuestFileChooserController {
-  readonly #guests = new Map<number, GuestFileChoosers>();
+  readonly #choosers: GuestParts<GuestFileChoosers>;
   readonly #options: GuestFileChoosersOptions;
   #lastChooser = 0;
 
@@ -33,39 +34,40 @@ export class GuestFileChooserController {
       ...options,
       nextChooserId: () => `fc_${++this.#lastChooser}`,
     };
+    this.#choosers = new GuestParts((guest) => new GuestFileChoosers(guest, this.#options));
   }
 
   /** Makes a tab known, whose state decides as well. */
   registerGuest(guest: WebContents, context: () => GuestFallbackContext): void {
-    this.#of(guest).context = context;
+    this.#choosers.of(guest).context = context;
   }
 
   /** To be called when the tab's state or its protocol session has changed. */
   syncInterception(guest: WebContents): Promise<boolean> {
-    return this.#of(guest).syncInterception();
+    return this.#choosers.of(guest).syncInterception();
   }
 
   isFileChooserAllowed(guestId: number): boolean {
-    return this.#guests.get(guestId)?.isAllowed ?? false;
+    return this.#choosers.find(guestId)?.isAllowed ?? false;
   }
 
   /** Whether the guest is as the policy wants it. */
   setPolicy(guest: WebContents, owner: WebContents, policy: FileChooserPolicy): Promise<boolean> {
-    const choosers = this.#of(guest);
+    const choosers = this.#choosers.of(guest);
     choosers.owner = owner;
     return choosers.setPolicy(policy);
   }
 
   /** The document that has set the guest's policy is gone. */
   endPolicy(guestId: number): void {
-    void this.#guests.get(guestId)?.setPolicy({ enabled: false, tabKey: undefined });
+    void this.#choosers.find(guestId)?.setPolicy({ enabled: false, tabKey: undefined });
   }
 
   async handleFileChooser(
     guest: WebContents,
     decision: GuestFileChooserDecision,
   ): Promise<UploadResult> {
-    const choosers = this.#guests.get(guest.id);
+    const choosers = this.#choosers.find(guest);
     if (choosers) return this.#inTime(choosers.answer(decision));
     return isGuestOnProtectedIdp(guest)
       ? idpBlockedErr
@@ -82,19 +84,6 @@ export class GuestFileChooserController {
   async #inTime(work: Promise<UploadResult>): Promise<UploadResult> {
     const result = await within(this.#options.chooserTimeoutMs, work);
     return result ?? actionErr('The page does not respond');
-  }
-
-  #of(guest: WebContents): GuestFileChoosers {
-    const { id } = guest;
-    const known = this.#guests.get(id);
-    if (known) return known;
-    const choosers = new GuestFileChoosers(guest, this.#options);
-    this.#guests.set(id, choosers);
-    guest.once('destroyed', () => {
-      choosers.end();
-      this.#guests.delete(id);
-    });
-    return choosers;
   }
 }
 

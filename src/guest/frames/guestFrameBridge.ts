@@ -1,7 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
 import { within } from '../../util/within.ts';
-import { type FrameSessions, frameSessionsOf } from '../frameSessions.ts';
+import { frameSessionsOf } from '../frameSessions.ts';
+import { GuestParts } from '../guestParts.ts';
 import { hasLiveFrames } from '../liveFrames.ts';
 import {
   EXTENSION_REFUSAL,
@@ -31,15 +32,9 @@ import { FrameWorlds } from './frameWorlds.ts';
 const FRAME_EVAL_TIMEOUT_MS = 30_000;
 const NO_DEBUGGER = 'ISOLATED_WORLD_UNAVAILABLE: Guest debugger unavailable';
 
-/** What is kept of a guest as long as its page lives. */
-interface FrameBridgeState {
-  sessions: FrameSessions;
-  worlds: FrameWorlds;
-}
-
 /** Lists a guest's frames and runs the agent's code in them, also where they are of other sites. */
 export class GuestFrameBridgeController {
-  readonly #states = new WeakMap<WebContents, FrameBridgeState>();
+  readonly #worlds = new GuestParts((guest) => new FrameWorlds(frameSessionsOf(guest)));
   readonly #evaluationTimeoutMs: number;
 
   constructor({ evaluationTimeoutMs = FRAME_EVAL_TIMEOUT_MS } = {}) {
@@ -53,15 +48,15 @@ export class GuestFrameBridgeController {
 
   async #listFrames(guest: WebContents, fence: FrameFence): Promise<GuestFrameTree> {
     if (whyClosed(guest, fence)) return EMPTY_FRAME_TREE;
-    const state = await this.#attach(guest);
-    const main = state && (await collectTree(guest, state.sessions));
+    const sessions = frameSessionsOf(guest);
+    const main = (await sessions.attach()) && (await collectTree(guest, sessions));
     if (!main || isNodeIdp(main) || isExtensionNode(main, fence)) {
       return EMPTY_FRAME_TREE;
     }
     const mainOrigin =
       extractFrameOrigin(main.securityOrigin, main.url) ||
       extractFrameOrigin(guest.mainFrame.origin, guest.getURL());
-    return new FrameListing(state.sessions, state.worlds, fence).list(main, mainOrigin);
+    return new FrameListing(sessions, this.#worlds.of(guest), fence).list(main, mainOrigin);
   }
 
   /** Gives the value of the code, awaited. Messages of refusals begin with a code in capitals. */
@@ -93,22 +88,22 @@ export class GuestFrameBridgeController {
     wanted: Wanted,
   ): Promise<Protocol.Runtime.EvaluateResponse> {
     requireOpen(guest, wanted.fence);
-    const state = await this.#attach(guest);
-    if (!state) throw new Error(NO_DEBUGGER);
+    const sessions = frameSessionsOf(guest);
+    if (!(await sessions.attach())) throw new Error(NO_DEBUGGER);
     const expression = buildFrameGuardPrelude(wanted.origin) + code;
-    return state.worlds.withWorld(wanted.frameId, {
+    return this.#worlds.of(guest).withWorld(wanted.frameId, {
       // The code may have acted already when its world went away.
       isRepeatable: false,
       findPlace: async () => {
         requireOpen(guest, wanted.fence);
-        const main = await collectTree(guest, state.sessions);
+        const main = await collectTree(guest, sessions);
         if (!main) throw new Error(NO_DEBUGGER);
         const chain = findFrameChain(main, wanted.frameId);
         const { execSid: sessionId, loaderId } = requireFrame(chain, wanted);
         return { sessionId, loaderId };
       },
       run: (sessionId, contextId) =>
-        state.sessions.send(sessionId, 'Runtime.evaluate', {
+        sessions.send(sessionId, 'Runtime.evaluate', {
           expression,
           contextId,
           returnByValue: true,
@@ -116,13 +111,6 @@ export class GuestFrameBridgeController {
           userGesture: false,
         }),
     });
-  }
-
-  async #attach(guest: WebContents): Promise<FrameBridgeState | undefined> {
-    const sessions = frameSessionsOf(guest);
-    const state = this.#states.get(guest) ?? { sessions, worlds: new FrameWorlds(sessions) };
-    this.#states.set(guest, state);
-    return (await sessions.attach()) ? state : undefined;
   }
 }
 

@@ -29,6 +29,7 @@ function freshGuest(t: TestContext) {
     id: ++lastId,
     mainFrame: at(''),
     getURL: () => guest.mainFrame.url,
+    isDestroyed: () => false,
     once() {},
   };
   const context = {

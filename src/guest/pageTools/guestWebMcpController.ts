@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { GuestParts } from '../guestParts.ts';
 import { hasLiveFrames } from '../liveFrames.ts';
 import {
   extractComparableOrigin,
@@ -17,7 +18,7 @@ export type ToolListResult =
 /** Lists, calls and cancels the tools that pages of tabs offer to agents. Adds nothing to the pages. */
 export class GuestWebMcpController {
   #isEnabled = false;
-  readonly #tabs = new Map<number, WebMcpTab>();
+  readonly #tabs = new GuestParts((guest) => new WebMcpTab(guest, () => this.#isEnabled));
   /** Guests whose pages were made with the engine's feature: none gets it later. */
   readonly #guestsWithFeature = new Set<number>();
 
@@ -27,7 +28,7 @@ export class GuestWebMcpController {
   setEnabled(enabled: boolean): void {
     if (enabled === this.#isEnabled) return;
     this.#isEnabled = enabled;
-    if (!enabled) for (const tab of this.#tabs.values()) tab.disable();
+    if (!enabled) for (const tab of this.#tabs.all) tab.disable();
   }
 
   noteGuestCreated(guestId: number, hasFeature: boolean): void {
@@ -63,7 +64,7 @@ export class GuestWebMcpController {
 
   /** Only the page that made the call can do it. */
   cancelToolCall(guestId: number, callId: unknown, senderId: number): boolean {
-    return this.#tabs.get(guestId)?.calls.cancel(callId, senderId) ?? false;
+    return this.#tabs.find(guestId)?.calls.cancel(callId, senderId) ?? false;
   }
 
   /** The tab with the tools of its document, why there is none, or nothing for one that can't have any. */
@@ -73,7 +74,7 @@ export class GuestWebMcpController {
   ): Promise<WebMcpTab | WebMcpFailure | undefined> {
     const gate = this.#gate(guest, origin);
     if (gate !== 'open') return gate;
-    const tab = this.#tabFor(guest);
+    const tab = this.#tabs.of(guest);
     const problem = await tab.sync();
     if (problem) return problem;
     // Another document may be there by now.
@@ -97,19 +98,6 @@ export class GuestWebMcpController {
     }
     if (isGuestOnProtectedSurface(guest)) return PROTECTED_SURFACE;
     return this.#guestsWithFeature.has(guest.id) ? 'open' : undefined;
-  }
-
-  #tabFor(guest: WebContents): WebMcpTab {
-    const { id } = guest;
-    const known = this.#tabs.get(id);
-    if (known) return known;
-    const tab = new WebMcpTab(guest, () => this.#isEnabled);
-    this.#tabs.set(id, tab);
-    guest.once('destroyed', () => {
-      this.#tabs.delete(id);
-      this.noteGuestDisposed(id);
-    });
-    return tab;
   }
 }
 

@@ -39,7 +39,10 @@ export class WebMcpTab {
       this.#reset(failure('NAVIGATED', 'Guest navigated during tool call')),
     );
     guest.on('render-process-gone', () => this.#reset(failure('OUTCOME_UNKNOWN', 'Guest exited')));
-    guest.once('destroyed', () => this.#reset(failure('OUTCOME_UNKNOWN', 'Guest destroyed')));
+  }
+
+  end(): void {
+    this.#reset(failure('OUTCOME_UNKNOWN', 'Guest destroyed'));
   }
 
   get mainFrameId(): string {

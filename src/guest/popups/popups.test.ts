@@ -22,7 +22,7 @@ class Page extends EventEmitter {
   readonly session = {};
   readonly debugger = Object.assign(new EventEmitter(), {
     isAttached: () => true,
-    sendCommand: async () => ({}),
+    sendCommand: async () => ({ frameTree: { frame: {} } }),
   });
   url: string;
   isMuted = false;

@@ -4,6 +4,7 @@
  */
 import type { Protocol } from 'devtools-protocol';
 import type { Certificate, WebContents } from 'electron';
+import { GuestParts } from '../guestParts.ts';
 import { CDP_NETWORK_ENABLE_PARAMS, ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
 import { CertificateExceptions, directHttpsHost } from './certificateExceptions.ts';
 import {
@@ -40,7 +41,9 @@ export interface SecurityTrackingOptions {
   onChange(state: WebviewSecurityState): void;
 }
 
-const trackedGuests = new Map<number, GuestSecurity>();
+const trackedGuests = new GuestParts(
+  (guest, options: SecurityTrackingOptions) => new GuestSecurity(guest, options),
+);
 let lastSeq = 0;
 
 /** Until the guest is gone. Only the first call for a guest counts. */
@@ -48,10 +51,7 @@ export function trackGuestSecurityState(
   guest: WebContents,
   options: SecurityTrackingOptions,
 ): void {
-  if (guest.isDestroyed() || trackedGuests.has(guest.id)) return;
-  const { id } = guest;
-  trackedGuests.set(id, new GuestSecurity(guest, options));
-  guest.once('destroyed', () => trackedGuests.delete(id));
+  if (!guest.isDestroyed()) trackedGuests.of(guest, options);
 }
 
 /** The guest of that number, for the page that owns it. */
@@ -59,7 +59,7 @@ export function guestSecurityForOwner(
   guestId: unknown,
   requesterId: number,
 ): GuestSecurity | undefined {
-  const tracked = trackedGuests.get(guestId as number);
+  const tracked = trackedGuests.find(guestId as number);
   return tracked?.ownerId === requesterId ? tracked : undefined;
 }
 
@@ -86,6 +86,10 @@ export class GuestSecurity {
     this.state = { webContentsId: guest.id, seq: ++lastSeq, url: '', level: 'neutral' };
     this.#enableNetworkTracking();
     this.#listen();
+  }
+
+  end(): void {
+    this.#exceptions.dispose();
   }
 
   get ownerId(): number | undefined {
@@ -134,7 +138,6 @@ export class GuestSecurity {
     guest.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
       if (isMainFrame && code !== NET_ERROR_ABORTED) this.#onLoadFailure(description, url);
     });
-    guest.once('destroyed', () => this.#exceptions.dispose());
   }
 
   #enableNetworkTracking(): void {

@@ -1,0 +1,54 @@
+/**
+ * All that is known of one guest, be it a tab, an embedded page or a popup. Each topic adds its part when it
+ * first needs one. They end here together, when the page is gone, in the order in which they came.
+ */
+import type { WebContents } from 'electron';
+
+type Guest = Map<object, { end?(): void }>;
+
+const guests = new WeakMap<WebContents, Guest>();
+const living = new Map<number, Guest>();
+
+/** One kind of part: dialogs, file choosers, page tools. An `end` that it has is called with the guest's. */
+export class GuestParts<Part extends object, Args extends unknown[] = []> {
+  readonly #make: (guest: WebContents, ...args: Args) => Part;
+
+  constructor(make: (guest: WebContents, ...args: Args) => Part) {
+    this.#make = make;
+  }
+
+  /** The guest's own, which only the first call makes. */
+  of(guest: WebContents, ...args: Args): Part {
+    const known = this.find(guest);
+    if (known) return known;
+    const part = this.#make(guest, ...args);
+    partsOf(guest).set(this, part);
+    return part;
+  }
+
+  /** By its id only a living guest is found. */
+  find(guest: WebContents | number): Part | undefined {
+    const parts = typeof guest === 'number' ? living.get(guest) : guests.get(guest);
+    return parts?.get(this) as Part | undefined;
+  }
+
+  /** Those of all living guests. */
+  get all(): Part[] {
+    return [...living.keys()].flatMap((id) => this.find(id) ?? []);
+  }
+}
+
+function partsOf(guest: WebContents): Guest {
+  const known = guests.get(guest);
+  if (known) return known;
+  const parts: Guest = new Map();
+  guests.set(guest, parts);
+  if (guest.isDestroyed()) return parts;
+  const { id } = guest;
+  living.set(id, parts);
+  guest.once('destroyed', () => {
+    for (const part of parts.values()) part.end?.();
+    living.delete(id);
+  });
+  return parts;
+}
