@@ -36,7 +36,7 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
   readonly #sessions = new Map<string, FrameSession>();
   /** Without a process, and so without an answer to anything. The next load brings them back. */
   readonly #crashed = new Map<string, FrameSession>();
-  /** Fails each command that is under way, by the ids of their sessions. */
+  /** Fails each wait for an answer, by the ids of the sessions that it may come from. */
   readonly #underWay = new Map<string, Set<(error: Error) => void>>();
   #following: Promise<boolean> | undefined;
 
@@ -78,22 +78,30 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     return isFollowing;
   }
 
-  /**
-   * Sends a command to a frame's session, or to the guest's own, which is "". The engine never answers for
-   * a frame or page that has gone or crashed, so that fails here.
-   */
+  /** Sends a command to a frame's session, or to the guest's own, which is "". */
   send<Method extends keyof Commands>(
     sessionId: string,
     method: Method,
     ...[params]: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']> {
+    return this.whileAlive(sessionId, () =>
+      this.#connection.sendCommand(method, params, sessionId || undefined),
+    );
+  }
+
+  /** The engine never answers for a frame or page that has gone or crashed: such waits fail here. */
+  whileAlive<Answer>(sessionId: string, ask: () => Promise<Answer>): Promise<Answer> {
     if (this.#isGone(sessionId)) return Promise.reject(goneError());
-    const answer = this.#connection.sendCommand(method, params, sessionId || undefined);
+    const answer = ask();
     return new Promise((resolve, reject) => {
       const underWay = this.#underWay.get(sessionId) ?? new Set();
       this.#underWay.set(sessionId, underWay.add(reject));
       answer.then(resolve, reject).finally(() => underWay.delete(reject));
     });
+  }
+
+  end(): void {
+    this.#detached('');
   }
 
   #attached({ sessionId, targetInfo, waitingForDebugger }: TargetEvent, parentSessionId: string) {

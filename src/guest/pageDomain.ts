@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron';
 import { within } from '../util/within.ts';
+import { frameSessionsOf } from './frameSessions.ts';
 import { ensureGuestDebuggerAttached } from './sharedDebugger.ts';
 
 /** A page that doesn't answer may hold nobody up for longer. */
@@ -49,13 +50,15 @@ export class PageDomain {
   }
 
   async #enable(): Promise<boolean> {
-    const { debugger: connection } = this.#guest;
-    if (this.#guest.isDestroyed() || !ensureGuestDebuggerAttached(connection)) return false;
+    const guest = this.#guest;
+    if (guest.isDestroyed() || !ensureGuestDebuggerAttached(guest.debugger)) return false;
     const isCurrent = this.watch();
-    const answer = connection.sendCommand('Page.enable').then(
-      () => true,
-      () => false,
-    );
+    const answer = frameSessionsOf(guest)
+      .send('', 'Page.enable')
+      .then(
+        () => true,
+        () => false,
+      );
     const isEnabled = (await within(this.#timeoutMs, answer)) === true && isCurrent();
     if (isEnabled) this.#isEnabled = true;
     return isEnabled;

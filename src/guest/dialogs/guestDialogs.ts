@@ -4,6 +4,7 @@ import { atMostPerSecond } from '../../util/perSecond.ts';
 import { within } from '../../util/within.ts';
 import { notifyGuestAgentControlArmed } from '../agentControl.ts';
 import type { DialogDecision, DialogPolicy } from '../channels/records.ts';
+import { frameSessionsOf } from '../frameSessions.ts';
 import type { GuestFallbackContext } from '../hostContext.ts';
 import { PageDomain } from '../pageDomain.ts';
 import { guestPromptController } from '../prompts/guestPromptController.ts';
@@ -249,7 +250,7 @@ export class GuestDialogs {
 
   async #handle(answer: DialogAnswer): Promise<boolean> {
     try {
-      await this.guest.debugger.sendCommand('Page.handleJavaScriptDialog', answer);
+      await frameSessionsOf(this.guest).send('', 'Page.handleJavaScriptDialog', answer);
       return true;
     } catch {
       return false;

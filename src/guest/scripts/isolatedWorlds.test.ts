@@ -65,3 +65,18 @@ test('scripts run in every frame of a guest, in worlds that last', async () => {
   await interrupted;
   guest.close();
 });
+
+test('nobody waits for the scripts of a page that has crashed or closed', async () => {
+  const guest = new WebContentsView().webContents;
+  await guest.loadURL('data:text/html,');
+  const endless = () =>
+    executeScriptInIsolatedWorldWhenReady(guest, 9_000, [{ code: 'new Promise(() => {})' }]);
+  const gone = { message: 'Inspected target navigated or closed' };
+  const crashed = assert.rejects(endless(), gone);
+  guest.forcefullyCrashRenderer();
+  await crashed;
+  await guest.loadURL('data:text/html,');
+  const closed = assert.rejects(endless(), gone);
+  guest.close();
+  await closed;
+});

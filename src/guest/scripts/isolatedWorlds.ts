@@ -3,6 +3,7 @@
  * globals, or in the page's own. A page that has no document yet, or loads one, can't run any.
  */
 import { MessageChannelMain, type WebContents, type WebFrameMain, type WebSource } from 'electron';
+import { frameSessionsOf } from '../frameSessions.ts';
 import { type FrameRun, type FrameRunResult, RUN_IN_FRAME_CHANNEL } from './frameRuns.ts';
 
 /** The popup guard, the file chooser's allow flag, leaving fullscreen, closing native popups. */
@@ -88,7 +89,7 @@ async function runWhenReady(
   if (contents.isDestroyed()) {
     throw new Error(`WebContents was destroyed before ${world} script could execute`);
   }
-  return run();
+  return frameSessionsOf(contents).whileAlive('', run);
 }
 
 const mustWait = (contents: WebContents) =>

@@ -74,6 +74,8 @@ function fakePage() {
   const ran: unknown[] = [];
   const state = { url: 'https://a.test/', loading: true, destroyed: false };
   const page = Object.assign(new EventEmitter(), {
+    debugger: new EventEmitter(),
+    isCrashed: () => false,
     getURL: () => state.url,
     isLoadingMainFrame: () => state.loading,
     isDestroyed: () => state.destroyed,
@@ -102,7 +104,8 @@ test('any number of scripts wait for a load together', async () => {
   state.url = 'https://a.test/';
   await finish();
   await Promise.all(runs);
-  assert.deepEqual([ran.length, ...listeners()], [10, 0, 0]);
+  // Whoever waits for an answer is told of the page's end by one listener.
+  assert.deepEqual([ran.length, ...listeners()], [10, 0, 1]);
 });
 
 test('what waits for a page that ends is told so', async () => {
