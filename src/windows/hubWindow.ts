@@ -77,7 +77,10 @@ export interface HubWindowOptions {
   reload?: (url: string) => void;
 }
 
-/** Opens a Hub window on the page of a language server. Returns while the page still loads. */
+/**
+ * Opens a Hub window on the page of a language server. Returns while the page still loads. Without an
+ * address it is up to the caller to load one.
+ */
 export function createWindow(
   url: string,
   store?: StorageManager,
@@ -149,7 +152,7 @@ export function createWindow(
   zoomByWheel(window);
   if (showsLater) showAfterLoad(window, contents);
 
-  void load(url);
+  if (url) void load(url);
   return window;
 }
 

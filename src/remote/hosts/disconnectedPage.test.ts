@@ -18,7 +18,7 @@ test("only the page on show can press its buttons, and a host's texts stay texts
   const window = new BrowserWindow();
   const contents = window.webContents;
   const show = async (content: DisconnectedPageContent) => {
-    showDisconnectedPage(window, content, { label: '<b>&amp;"box"', dark: true });
+    await showDisconnectedPage(window, content, { label: '<b>&amp;"box"', dark: true });
     return contents.executeJavaScript(
       '({ text: document.body.innerText, links: Object.fromEntries([...document.links].map((link) => [link.text, link.href])) })',
     );
@@ -50,5 +50,5 @@ test("only the page on show can press its buttons, and a host's texts stay texts
   assert.equal(pressed(next.links.Close), undefined);
   window.destroy();
   assert.equal(pressed(next.links.Close), undefined);
-  showDisconnectedPage(window, stopped, { label: 'box', dark: false });
+  await showDisconnectedPage(window, stopped, { label: 'box', dark: false });
 });

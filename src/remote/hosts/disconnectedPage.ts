@@ -29,17 +29,19 @@ interface ShownPage {
 /** What was last shown in each window's page. */
 const shownPages = new WeakMap<WebContents, ShownPage>();
 
-/** Loads the page itself: without a tunnel the window must send nothing. */
-export function showDisconnectedPage(
+/**
+ * Loads the page itself: without a tunnel the window must send nothing. Resolves once it shows, or
+ * something else has taken its place.
+ */
+export async function showDisconnectedPage(
   window: BrowserWindow,
   content: DisconnectedPageContent,
   look: PageLook,
-): void {
+): Promise<void> {
   if (window.isDestroyed() || window.webContents.isDestroyed()) return;
   const token = randomBytes(16).toString('hex');
   shownPages.set(window.webContents, { token, actions: actionsOf(content) });
-  // Whatever the window loads next ends this load.
-  window.webContents.loadURL(disconnectedPageUrl(content, look, token)).catch(() => {});
+  await window.webContents.loadURL(disconnectedPageUrl(content, look, token)).catch(() => {});
 }
 
 export const isDisconnectedPageLink = (url: string) => URL.parse(url)?.origin === ACTION_ORIGIN;

@@ -69,10 +69,10 @@ export class Reconnects {
     const { hosts, displacing, windows } = this.#options;
     if (windowsForHost(hostId).length === 0) return;
     const host = hosts.get(hostId) ?? hosts.entryFor(label, configFile);
-    if (host.link.state === 'up') {
-      windows.showPageIn(window, host, { state: 'connecting' });
-      await windows.load(host, host.link, window);
-      return;
+    const { link } = host;
+    if (link.state === 'up') {
+      await windows.showPageIn(window, host, { state: 'connecting' });
+      return windows.load(host, link, window);
     }
     windows.showPage(host, { state: 'connecting' });
     const stopping = ['replacing', 'taking over'].map((word) => describeStatus(word, host.label));

@@ -104,11 +104,15 @@ export class SshWindows {
 
   /** Shows one of the application's own pages on all windows of a host. */
   showPage(host: HostEntry, content: DisconnectedPageContent): void {
-    for (const window of windowsForHost(host.hostId)) this.showPageIn(window, host, content);
+    for (const window of windowsForHost(host.hostId)) void this.showPageIn(window, host, content);
   }
 
-  showPageIn(window: BrowserWindow, { label }: HostEntry, content: DisconnectedPageContent): void {
-    showDisconnectedPage(window, content, { label, dark: !isLightTheme() });
+  showPageIn(
+    window: BrowserWindow,
+    { label }: HostEntry,
+    content: DisconnectedPageContent,
+  ): Promise<void> {
+    return showDisconnectedPage(window, content, { label, dark: !isLightTheme() });
   }
 
   /** Nothing else would ever end the connection of a host without windows. */
@@ -132,7 +136,7 @@ export class SshWindows {
       microphoneRefused: () => questions.isMicrophoneRefused(hostId),
     });
     installRemoteSidecarProtocol(session, () => hosts.linkOf(hostId)?.connection);
-    const window = createWindow('about:blank', mainStorage, {
+    const window = createWindow('', mainStorage, {
       rillow: true,
       initialState: bounds,
       inactive,
@@ -174,7 +178,7 @@ export class SshWindows {
     if (error.code === 'CANCELLED' || host.link !== link) return;
     logFailure(host, 'Could not load its window', error);
     const detail = userMessage(error, host.label);
-    this.showPageIn(window, host, { state: 'disconnected', detail, canStop: true });
+    void this.showPageIn(window, host, { state: 'disconnected', detail, canStop: true });
   }
 }
 
