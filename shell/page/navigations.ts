@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Session } from '../engine/devtools.ts';
-import { addressInApplication } from '../engine/schemeAddresses.ts';
+import { addressInApplication, addressInEngine } from '../engine/schemeAddresses.ts';
 import type { FrameTree, WebFrameMain } from './frames.ts';
 import { PageHistory } from './history.ts';
 import { netErrorCode } from './netErrors.ts';
@@ -57,6 +57,8 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   /** Addresses that the application loads just now. */
   #own: string[] = [];
   #certificateErrors = new Map<string, string>();
+  /** What a refused certificate has ended, until its error page is on its way. */
+  #refused: Navigation | undefined;
 
   constructor(frames: FrameTree, sessions: PageSessions) {
     super();
@@ -157,6 +159,16 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     const { frameId, loaderId, navigationType } = event;
     const frame = this.#frames.get(frameId);
     if (!frame || this.pastDocument !== undefined || event.url === NOWHERE) return;
+    if (this.#refused?.frame === frame) {
+      const refused = this.#refused;
+      this.#refused = undefined;
+      this.#current.delete(refused.loaderId);
+      // The same once more, for its error page alone: nobody hears of that.
+      if (refused.url === addressInApplication(event.url)) {
+        this.#current.set(loaderId, refused);
+        return;
+      }
+    }
     const navigation: Navigation = {
       url: addressInApplication(event.url),
       frame,
@@ -234,13 +246,23 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   #requestFailed(requestId: string, errorText: string, cancelled: boolean): void {
     const navigation = this.#current.get(requestId);
-    if (!navigation) return;
+    // Else the page that tells of the error is on its way.
+    if (!navigation || navigation.error) return;
     const certificateError = this.#certificateErrors.get(new URL(navigation.url).origin);
     navigation.error = certificateError ?? errorText;
     // A refused certificate ends like a cancelled load; any other error still commits its page.
     if (!cancelled && !certificateError) return;
+    if (certificateError && navigation.isMainFrame) return this.#showError(navigation);
     this.#current.delete(requestId);
     if (certificateError) this.#fail(navigation, certificateError);
+  }
+
+  /** Else the old document would stay, under the name of the refused server. */
+  #showError(navigation: Navigation): void {
+    const isLast = [...this.#current.values()].findLast((one) => one.isMainFrame) === navigation;
+    if (!isLast) return void this.#current.delete(navigation.loaderId);
+    this.#refused = navigation;
+    this.#sessions.page?.post('Page.navigate', { url: addressInEngine(navigation.url) });
   }
 
   #fail(navigation: Navigation, errorText: string): void {

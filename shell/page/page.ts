@@ -424,6 +424,10 @@ export class Page extends EventEmitter<PageEvents> {
     }
     const navigation = this.navigations.find(networkId);
     if (!navigation) return false;
+    if (navigation.error) {
+      request.fail('Failed');
+      return true;
+    }
     navigation.url = addressInApplication(url) + urlFragment;
     const redirected = redirectedRequestId !== undefined;
     if (!redirected && !navigation.byPage) return false;

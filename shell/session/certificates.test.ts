@@ -49,7 +49,25 @@ test('a page uses a bad certificate only if the application takes it, each conne
 
   isTaken = false;
   await webContents.session.closeAllConnections();
-  await assert.rejects(webContents.loadURL(url));
+  await webContents.loadURL('data:text/html,before');
+  if (webContents.isLoading()) await once(webContents, 'did-stop-loading');
+  const heard: string[] = [];
+  for (const event of ['did-start-navigation', 'did-navigate', 'did-stop-loading'] as const) {
+    webContents.on(event as 'did-stop-loading', () => heard.push(event));
+  }
+  const stopped = once(webContents, 'did-stop-loading');
+  await assert.rejects(webContents.loadURL(url), { code: 'ERR_CERT_AUTHORITY_INVALID' });
+  await stopped;
+  // An error page stands there, which a reload brings back to life.
+  assert.deepEqual(heard, ['did-start-navigation', 'did-stop-loading']);
+  assert.equal(webContents.getURL(), url);
+  assert.doesNotMatch(await webContents.executeJavaScript('document.body.innerText'), /before/);
+  assert.equal(webContents.navigationHistory.length(), 3);
+  isTaken = true;
+  webContents.reload();
+  await once(webContents, 'did-finish-load');
+  assert.equal(webContents.getTitle(), `good.test:${port}`);
+  isTaken = false;
 
   testAuthorities.push(certificate.cert);
   await webContents.loadURL(url);
