@@ -73,9 +73,12 @@ function read(file: string): string | undefined {
   }
 }
 
-/** The application's own process and those that show pages. */
+/** The application's own process, which in Electron is the browser's too, and those that show pages. */
 export function processMetrics(): Electron.ProcessMetric[] {
-  const metrics = [metricOf(process.pid, 'Browser')];
+  const own = metricOf(process.pid, 'Browser');
+  const browser = metricOf(runningEngine().pid ?? 0, 'Browser');
+  if (own && browser) own.memory.workingSetSize += browser.memory.workingSetSize;
+  const metrics = [own];
   for (const [isolate, pid] of pids) {
     const metric = metricOf(pid, 'Tab');
     if (metric) metrics.push(metric);

@@ -23,6 +23,8 @@ export function joinWorlds(node: EventTarget, outgoing: string, incoming: string
   const { apply } = Reflect;
   const { keys, getPrototypeOf, getOwnPropertyDescriptor, defineProperty, freeze } = Object;
   const { isArray } = Array;
+  /** Electron's own limit. */
+  const maxLevels = 1000;
   const { isView } = ArrayBuffer;
   const { toString: describe } = Object.prototype;
   const { bind } = Function.prototype;
@@ -58,7 +60,7 @@ export function joinWorlds(node: EventTarget, outgoing: string, incoming: string
     const copy = (value: unknown, at: Place | null, key: string, depth: number): unknown => {
       if (typeof value === 'function') return refer(at, key, 'function', idOf(value));
       if (typeof value !== 'object' || value === null) return value;
-      if (depth > 100) throw new PageTypeError('An object could not be cloned.');
+      if (depth > maxLevels) throw new PageTypeError('An object could not be cloned.');
       if (value instanceof PagePromise) return refer(at, key, 'promise', follow(value));
       const list = isArray(value);
       // Bytes, dates, maps, files and the like are the engine's to copy.

@@ -1,4 +1,5 @@
 import {
+  isTooDeep,
   type JailBootstrapConfig,
   type JailOutcome,
   READY_MESSAGE_TYPE,
@@ -8,6 +9,7 @@ import {
 /** Runs the scripts in a worker, which can't reach this page. Never rejects. */
 export function run(config: JailBootstrapConfig): Promise<JailOutcome> {
   const { pageFacadeBundle, modelScript, portMessageType, maxErrorLength, workerCode } = config;
+  forbidRequests();
   const url = URL.createObjectURL(new Blob([workerCode], { type: 'text/javascript' }));
   const worker = new Worker(url);
   return new Promise((resolve) => {
@@ -33,6 +35,14 @@ export function run(config: JailBootstrapConfig): Promise<JailOutcome> {
   });
 }
 
+/** The worker gets these rules too. They end a request before the application's own process hears of it. */
+function forbidRequests(): void {
+  const meta = document.createElement('meta');
+  meta.httpEquiv = 'Content-Security-Policy';
+  meta.content = "default-src 'none'; script-src blob: 'unsafe-eval'; worker-src blob:";
+  document.head.append(meta);
+}
+
 /** The model's script may have sent this itself. */
 function toOutcome(
   message: unknown,
@@ -50,14 +60,16 @@ function toOutcome(
   if (value === undefined) return { ok: true };
   try {
     const text = JSON.stringify(value);
-    if (text.length <= maxResultBytes) return { ok: true, value: JSON.parse(text) };
+    if (text.length > maxResultBytes) {
+      const reason = `Script return value exceeded maximum size (${maxResultBytes} bytes)`;
+      return failure('SERIALIZATION_ERROR', reason);
+    }
+    const copy = JSON.parse(text);
+    if (!isTooDeep(copy)) return { ok: true, value: copy };
   } catch {
-    return failure('SERIALIZATION_ERROR', 'Script return value is not JSON-serializable');
+    // It is too deep to be written, or holds what JSON doesn't know.
   }
-  return failure(
-    'SERIALIZATION_ERROR',
-    `Script return value exceeded maximum size (${maxResultBytes} bytes)`,
-  );
+  return failure('SERIALIZATION_ERROR', 'Script return value is not JSON-serializable');
 }
 
 const failure = (errorCode: WorkerErrorCode, errorMessage: string): JailOutcome => ({

@@ -79,6 +79,25 @@ test('a script that fails says why', async () => {
     ],
     ['} {', 'SYNTAX_ERROR', /^Unexpected token/],
     ['return () => 1', 'SERIALIZATION_ERROR', `${NO_JSON}: ${NO_JSON}`],
+    [
+      'let deep = 0; for (let i = 0; i < 1000; i++) deep = [deep]; return deep',
+      'SERIALIZATION_ERROR',
+      /deep/,
+    ],
+    [
+      'let deep = 0; for (let i = 0; i < 1e6; i++) deep = [deep]; return deep',
+      'SERIALIZATION_ERROR',
+      /^script/,
+    ],
+    [
+      'let last; for (let i = 0; i <= 10_000; i++) last = page.ask(); await last',
+      'RUNTIME_ERROR',
+      'callRpc: too many open calls',
+    ],
+    ['new Worker("data:,")', 'RUNTIME_ERROR', 'Worker is not defined'],
+    ['new OffscreenCanvas(1, 1)', 'RUNTIME_ERROR', 'OffscreenCanvas is not defined'],
+    ['fetch("data:,")', 'RUNTIME_ERROR', 'fetch is not defined'],
+    ['new XMLHttpRequest()', 'RUNTIME_ERROR', 'XMLHttpRequest is not defined'],
     ['return page.self = page', 'SERIALIZATION_ERROR', RegExp(`^${NO_JSON}: Converting circular`)],
     [
       'return "x".repeat(1024 * 1024 - 1)',

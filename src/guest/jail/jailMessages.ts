@@ -16,6 +16,15 @@ export interface JailBootstrapConfig extends JailScripts {
   workerCode: string;
 }
 
+/** Electron hands pages no value with more than a thousand levels, and never says so. */
+const MAX_LEVELS = 900;
+
+/** Whether a value made from JSON is nested too deeply to reach the Hub page. */
+export const isTooDeep = (value: unknown, levels = MAX_LEVELS): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((inner) => isTooDeep(inner, levels - 1)));
+
 export type WorkerErrorCode =
   'FACADE_ERROR' | 'SYNTAX_ERROR' | 'RUNTIME_ERROR' | 'SERIALIZATION_ERROR';
 

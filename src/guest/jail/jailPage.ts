@@ -1,4 +1,4 @@
-import { type Session, type WebContents, WebContentsView } from 'electron';
+import { type Session, type WebContents, WebContentsView, webContents } from 'electron';
 import { getPageScriptPath } from '../../util/paths.ts';
 import { within } from '../../util/within.ts';
 
@@ -32,6 +32,22 @@ export function hardenScriptJailWebContents(page: WebContents): void {
   page.setWindowOpenHandler(() => ({ action: 'deny' }));
   page.on('will-frame-navigate', (event) => event.preventDefault());
 }
+
+/** Ends the page's process, where a busy script would live on for long after the page. */
+export function killJailProcess(page: WebContents): void {
+  const pid = processOf(page);
+  const isShared = webContents
+    .getAllWebContents()
+    .some((other) => other !== page && processOf(other) === pid);
+  if (pid <= 0 || isShared) return;
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+const processOf = (page: WebContents) => (page.isDestroyed() ? 0 : page.getOSProcessId());
 
 /** Loads the empty document that the run begins in. */
 export async function loadJailPage(page: WebContents, timeoutMs: number): Promise<void> {

@@ -1,10 +1,10 @@
-import { app, MessageChannelMain, type WebContents } from 'electron';
+import { app, MessageChannelMain, type ProcessMetric, type WebContents } from 'electron';
 import { within } from '../../util/within.ts';
 import { SCRIPT_JAIL_PORT_CHANNEL } from '../../windows/bridge/scriptJailPort.ts';
 import { executeScriptWhenReady } from '../scripts/isolatedWorlds.ts';
 import { buildScriptJailBootstrapCode } from './jailCode.ts';
 import { failResult, type OutcomeLatch, outcomeOf, type ScriptJailOutcome } from './jailOutcome.ts';
-import { type JailPage, JailSpawnError } from './jailPage.ts';
+import { type JailPage, JailSpawnError, killJailProcess } from './jailPage.ts';
 import { SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS, type ScriptJailPool } from './jailPool.ts';
 import { resolveScriptJailTimeoutMs, type ScriptJailRequest } from './jailRequest.ts';
 
@@ -21,10 +21,13 @@ export async function runInJail(
   const jail = await acquireJail(pool, latch);
   if (!jail) return latch.settled;
   using teardown = new DisposableStack();
-  teardown.defer(() => pool.closeJailView(jail));
+  const { page } = jail;
+  teardown.defer(() => {
+    if (latch.outcome) killJailProcess(page);
+    pool.closeJailView(jail);
+  });
   if (latch.outcome) return latch.outcome;
 
-  const { page } = jail;
   teardown.defer(limitTime(resolveScriptJailTimeoutMs(request), latch));
   watchJailPage(page, latch);
   teardown.defer(limitMemory(page, latch));
@@ -77,19 +80,19 @@ function watchJailPage(page: WebContents, latch: OutcomeLatch): void {
 }
 
 function limitMemory(page: WebContents, latch: OutcomeLatch): () => void {
+  const before = browserKb(app.getAppMetrics());
   const timer = setInterval(() => {
-    const pid = page.isDestroyed() ? 0 : page.getOSProcessId();
-    if (pid <= 0 || workingSetKbOf(pid) <= MAX_SCRIPT_JAIL_RSS_KB) return;
-    // Before the kill, which looks like a crash.
+    if (page.isDestroyed()) return;
+    const pid = page.getOSProcessId();
+    const metrics = app.getAppMetrics();
+    const own = metrics.find((metric) => metric.pid === pid)?.memory.workingSetSize ?? 0;
+    // The browser's own process holds a page's blobs.
+    const elsewhere = Math.max(0, browserKb(metrics) - before);
+    if (own + elsewhere <= MAX_SCRIPT_JAIL_RSS_KB) return;
     latch.offer(failResult('RESOURCE_LIMIT', 'Script jail exceeded memory limit (512 MB)'));
-    try {
-      process.kill(pid, 'SIGKILL');
-    } catch {
-      // It has ended by itself.
-    }
   }, SCRIPT_JAIL_RSS_POLL_INTERVAL_MS);
   return () => clearInterval(timer);
 }
 
-const workingSetKbOf = (pid: number): number =>
-  app.getAppMetrics().find((metric) => metric.pid === pid)?.memory.workingSetSize ?? 0;
+const browserKb = (metrics: ProcessMetric[]): number =>
+  metrics.find(({ type }) => type === 'Browser')?.memory.workingSetSize ?? 0;

@@ -1,4 +1,10 @@
-import type { JailOutcome, JailScripts, WorkerErrorCode } from './jailMessages.ts';
+import { atMostPerSecond } from '../../util/perSecond.ts';
+import {
+  isTooDeep,
+  type JailOutcome,
+  type JailScripts,
+  type WorkerErrorCode,
+} from './jailMessages.ts';
 
 type CallRpc = (method: string, params?: unknown) => Promise<unknown>;
 type CreatePageFacade = (services: { callRpc: CallRpc }) => unknown;
@@ -6,8 +12,32 @@ type ModelFunction = (page: unknown, console: Console) => Promise<unknown>;
 
 const AsyncFunction = (async () => {}).constructor as new (...source: string[]) => ModelFunction;
 
+/**
+ * What would keep other processes busy, the application's own among them: further workers, the graphics
+ * processor, and the network, which leads nowhere from here.
+ */
+const TAKEN_AWAY = [
+  'Worker',
+  'OffscreenCanvas',
+  'fetch',
+  'XMLHttpRequest',
+  'WebSocket',
+  'WebSocketStream',
+  'WebTransport',
+  'EventSource',
+  'FontFace',
+  'importScripts',
+];
+
+/** Of the calls that the Hub page has yet to answer: a loop without a wait would bury it in them. */
+const MAX_OPEN_CALLS = 10_000;
+const MAX_LINES_PER_SECOND = 100;
+const MAX_LINE = 10_000;
+
 /** Waits for the scripts and the port, runs them, and tells the bootstrap how that ended. */
 export function run(): void {
+  takeAway();
+  limitConsole();
   addEventListener('message', function begin({ data, ports: [port] }) {
     if (data?.type !== 'init' || !port) return;
     removeEventListener('message', begin);
@@ -19,15 +49,36 @@ export function run(): void {
   });
 }
 
+function takeAway(): void {
+  for (const name of TAKEN_AWAY) {
+    for (let owner = globalThis; owner; owner = Object.getPrototypeOf(owner)) {
+      Reflect.deleteProperty(owner, name);
+    }
+  }
+}
+
+/** Each line goes through the application's own process. */
+function limitConsole(): void {
+  const mayLog = atMostPerSecond(MAX_LINES_PER_SECOND);
+  const methods = console as unknown as Record<string, (...parts: unknown[]) => unknown>;
+  for (const [name, log] of Object.entries(methods)) {
+    methods[name] = (...parts) => {
+      if (mayLog()) log(...parts.map((part) => String(part).slice(0, MAX_LINE)));
+    };
+  }
+  addEventListener('unhandledrejection', (event) => event.preventDefault());
+}
+
 /** What the Hub page does for the script. Neither side trusts the other's messages. */
 class RemoteCalls {
-  #port: MessagePort;
+  /** Bound, so that no script gets hold of the port by a change of its prototype. */
+  #post: (message: object) => void;
   #pending = new Map<number, PromiseWithResolvers<unknown>>();
   #lastId = 0;
   #isOver = false;
 
   constructor(port: MessagePort) {
-    this.#port = port;
+    this.#post = port.postMessage.bind(port);
     port.addEventListener('message', ({ data }) => this.#receive(data));
     port.start();
   }
@@ -50,10 +101,11 @@ class RemoteCalls {
     if (typeof method !== 'string' || !method) {
       throw new TypeError('callRpc: method must be a non-empty string');
     }
+    if (this.#pending.size >= MAX_OPEN_CALLS) throw new Error('callRpc: too many open calls');
     const id = ++this.#lastId;
     const call = Promise.withResolvers<unknown>();
     this.#pending.set(id, call);
-    this.#port.postMessage({ type: 'rpc', id, method, params });
+    this.#post({ type: 'rpc', id, method, params });
     return call.promise;
   }
 
@@ -116,7 +168,9 @@ const NO_JSON = 'script return value is not JSON-serializable';
 function copyOf(value: unknown): unknown {
   const text = JSON.stringify(value);
   if (text === undefined) throw new TypeError(NO_JSON);
-  return JSON.parse(text);
+  const copy = JSON.parse(text);
+  if (isTooDeep(copy)) throw new TypeError('it is nested too deeply');
+  return copy;
 }
 
 const nonEmptyText = (value: unknown) => (typeof value === 'string' && value ? value : undefined);

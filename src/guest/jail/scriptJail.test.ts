@@ -2,11 +2,19 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import { app, BrowserWindow, type WebContents, WebContentsView, webContents } from 'electron';
+import {
+  app,
+  BrowserWindow,
+  session,
+  type WebContents,
+  WebContentsView,
+  webContents,
+} from 'electron';
 import { switches } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
 import { getPageScriptPath } from '../../util/paths.ts';
 import type { ScriptJailOutcome } from './jailOutcome.ts';
+import { SCRIPT_JAIL_PARTITION } from './jailSession.ts';
 import { ScriptJail } from './scriptJail.ts';
 
 /** A Hub page that notes which runs have begun and what their scripts say. */
@@ -122,6 +130,10 @@ test('a run ends when its time or memory is up, or its page is gone', async () =
     errorMessage: 'Script jail exceeded memory limit (512 MB)',
   });
 
+  // Blobs lie in the browser's own process.
+  const store = 'const all = []; for (;;) all.push(new Blob([new Uint8Array(2e7)]))';
+  assert.partialDeepStrictEqual(await run(store), { errorCode: 'RESOURCE_LIMIT' });
+
   const crashed = run(`page.say('crash me'); ${HANGS}`);
   process.kill((await pageThatSays('crash me')).getOSProcessId(), 'SIGKILL');
   assert.deepEqual(await crashed, {
@@ -135,6 +147,39 @@ test('a run ends when its time or memory is up, or its page is gone', async () =
     errorMessage: 'Script jail WebContents was destroyed',
   });
   assert.deepEqual(await run('return 1'), { ok: true, value: 1 });
+});
+
+test('a busy script ends with its run', async () => {
+  const id = `run-${lastId + 1}`;
+  const busy = run(`page.say('busy'); ${HANGS}`);
+  const pid = (await pageThatSays('busy')).getOSProcessId();
+  assert.ok(pid > 0);
+  // As busy as it can be: it doesn't even hear that its page is closed.
+  process.kill(pid, 'SIGSTOP');
+  abort(id);
+  await busy;
+  const deadline = performance.now() + 2000;
+  const isRunning = () => app.getAppMetrics().some((metric) => metric.pid === pid);
+  while (isRunning()) {
+    assert.ok(performance.now() < deadline, 'its process lives on');
+    await setTimeout(10);
+  }
+});
+
+test('nothing that a script asks of the network gets as far as this process', async (t) => {
+  const { webRequest } = session.fromPartition(SCRIPT_JAIL_PARTITION);
+  const { onBeforeRequest } = webRequest;
+  const seen: string[] = [];
+  type Listener = (details: { url: string }, answer: (response: object) => void) => void;
+  t.mock.method(webRequest, 'onBeforeRequest', (listener: Listener) =>
+    onBeforeRequest.call(webRequest, (details, answer) => {
+      seen.push(details.url);
+      listener(details, answer);
+    }),
+  );
+  const script = `return import('http://elsewhere.test/').catch(() => 'refused')`;
+  assert.deepEqual(await run(script), { ok: true, value: 'refused' });
+  assert.deepEqual(seen, []);
 });
 
 test('a jail can only blame the script', async () => {
