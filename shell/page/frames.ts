@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
+import type { Session } from '../engine/devtools.ts';
 import { addressInApplication } from '../engine/schemeAddresses.ts';
 import type { MessagePortMain } from '../messaging/ports.ts';
 import { markDestroyed, Offered } from '../offered.ts';
@@ -187,6 +188,11 @@ export class FrameTree {
   processOf(frame: WebFrameMain): number {
     const session = this.#sessions.of(FrameTree.upFrom(frame));
     return session ? this.#sessions.all.indexOf(session) + 1 : 0;
+  }
+
+  /** The outermost frame of a session's process. */
+  shownBy(session: Session): WebFrameMain {
+    return this.get(this.#sessions.frameOfSession(session)) ?? this.main;
   }
 
   get(id: string | undefined): WebFrameMain | undefined {

@@ -7,4 +7,16 @@ function announceFullscreen(ask: (question: object) => unknown): void {
       return apply(request, element, args);
     },
   });
+  // Its older names lead here too, and so past whoever guards it.
+  const older = {
+    value(this: Element) {
+      this.requestFullscreen().catch(() => {});
+    },
+  };
+  for (const name of ['webkitRequestFullscreen', 'webkitRequestFullScreen']) {
+    Object.defineProperty(Element.prototype, name, older);
+  }
+  for (const name of ['webkitEnterFullscreen', 'webkitEnterFullScreen']) {
+    Object.defineProperty(HTMLVideoElement.prototype, name, older);
+  }
 }

@@ -50,6 +50,11 @@ export class PageSessions {
     return this.#nearest(frameIds)?.frameId;
   }
 
+  /** The frame that a session was made for, unless it is the page's own. */
+  frameOfSession(session: Session): string | undefined {
+    return [...this.#frames.values()].find((one) => one.session === session)?.frameId;
+  }
+
   #nearest(frameIds: Iterable<string>): FrameSession | undefined {
     for (const id of frameIds) {
       const own = [...this.#frames.values()].find(({ frameId }) => frameId === id);

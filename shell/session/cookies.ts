@@ -33,12 +33,13 @@ export class CookieJar {
     );
   }
 
-  /** The Cookie header of a request of the application. */
-  async headerFor(url: URL): Promise<string> {
-    const fits = ({ domain, path, secure }: Protocol.Network.Cookie) =>
+  /** The Cookie header of a request. */
+  async headerFor(url: URL, isOfThirdParty = false): Promise<string> {
+    const fits = ({ domain, path, secure, sameSite }: Protocol.Network.Cookie) =>
       (url.hostname === domain || (domain[0] === '.' && `.${url.hostname}`.endsWith(domain))) &&
       `${url.pathname}/`.startsWith(path.endsWith('/') ? path : `${path}/`) &&
-      (!secure || url.protocol === 'https:');
+      (!secure || /^(https|wss):$/.test(url.protocol)) &&
+      (!isOfThirdParty || sameSite === 'None');
     const cookies = (await this.all()).filter(fits);
     return cookies.map(({ name, value }) => `${name}=${value}`).join('; ');
   }

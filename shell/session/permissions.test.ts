@@ -57,6 +57,11 @@ test('a page gets only what the application grants it, as late as it likes', asy
     asked.map(([permission]) => permission),
     Object.keys(WISHES),
   );
+  const older = `new Promise((resolve) => {
+    document.onfullscreenchange = document.onfullscreenerror = ({ type }) => resolve(type);
+    document.body.webkitRequestFullscreen();
+  })`;
+  assert.equal(await page.executeJavaScript(older, true), 'fullscreenerror');
   const mediaDetails = { mediaTypes: ['audio'], securityOrigin: new URL(url).origin };
   assert.deepEqual(asked[3]?.[1], { requestingUrl: url, isMainFrame: true, ...mediaDetails });
 

@@ -198,7 +198,7 @@ export class Session extends Offered implements Offers {
     );
     const patterns = WebRequest.isIdle(hooks) ? [] : [all, ...(seesAnswers ? [answered] : [])];
     runningEngine().interceptor.hold(this, patterns);
-    const judgesSockets = WebRequest.has(hooks, 'onBeforeRequest');
+    const judgesSockets = WebRequest.has(hooks, 'onBeforeRequest', 'onBeforeSendHeaders');
     void Session.contextOf(this).then(({ forwarder }) => {
       const { sockets } = this.#traffic;
       forwarder.judgeSocket = judgesSockets ? (...socket) => sockets.judge(...socket) : undefined;
@@ -210,7 +210,8 @@ export class Session extends Offered implements Offers {
     session.#permissions.serve(session, page);
     page.sessions.prepare((protocol) => {
       protocol.on('Network.webSocketCreated', ({ url }) => {
-        session.#traffic.sockets.announce(url, page);
+        const frame = page.frames.shownBy(protocol);
+        session.#traffic.sockets.announce(url, { page, frame });
       });
       protocol.on('Network.loadingFinished', ({ requestId }) => session.#traffic.ended(requestId));
       protocol.on('Network.loadingFailed', ({ requestId, errorText }) => {

@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import type { Address } from '../engine/forwarder.ts';
+import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
 
 const PORTS: Record<string, number> = { 'ws:': 80, 'wss:': 443 };
@@ -7,15 +8,21 @@ const MAX_KNOWN = 100;
 /** A page's own news travel another way than its connections. */
 const NEWS_MS = 50;
 
+/** Who wants a WebSocket. Of a worker's, nobody is known. */
+export interface Asker {
+  page: Page;
+  frame: WebFrameMain;
+}
+
 interface Announced {
   url: URL;
-  page: Page;
+  asker: Asker;
   /** None before it was judged. */
   verdict?: Promise<boolean>;
 }
 
-/** Says whether a WebSocket may go on. Of a worker's, no page is known. */
-type Ask = (url: string, page?: Page) => Promise<boolean>;
+/** Says whether a WebSocket may go on. */
+type Ask = (url: string, asker?: Asker) => Promise<boolean>;
 
 /**
  * Judges the WebSockets of a session. The engine holds none of them back, and on the wire a secure one
@@ -29,8 +36,8 @@ export class Sockets {
     this.#ask = ask;
   }
 
-  announce(url: string, page: Page): void {
-    this.#known.push({ url: new URL(url), page });
+  announce(url: string, asker: Asker): void {
+    this.#known.push({ url: new URL(url), asker });
     if (this.#known.length > MAX_KNOWN) this.#known.shift();
   }
 
@@ -42,7 +49,7 @@ export class Sockets {
     const known = this.#known.filter(isIt);
     const unjudged = known.find(({ verdict }) => !verdict);
     if (unjudged) {
-      unjudged.verdict = this.#ask(unjudged.url.href, unjudged.page);
+      unjudged.verdict = this.#ask(unjudged.url.href, unjudged.asker);
       return unjudged.verdict;
     }
     // Chromium tries a refused one again.

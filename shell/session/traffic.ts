@@ -6,13 +6,12 @@ import * as headerList from '../engine/headers.ts';
 import type { HeldRequest } from '../engine/interceptor.ts';
 import { type Answer, answerHere, isAnsweredHere } from '../engine/ownRoad.ts';
 import { addressInEngine } from '../engine/schemeAddresses.ts';
-import type { Page } from '../page/page.ts';
 import { state } from '../state.ts';
 import { Client, type Outgoing, toResponse, type Way } from './client.ts';
 import { CookieJar } from './cookies.ts';
 import { describe, isForeign, isOfThirdParty } from './requestDetails.ts';
 import { Schemes } from './schemes.ts';
-import { Sockets } from './sockets.ts';
+import { type Asker, Sockets } from './sockets.ts';
 import { type RequestDetails, WebRequest } from './webRequest.ts';
 
 let lastOwnId = 0;
@@ -32,7 +31,7 @@ interface ServerAnswer {
 /** What one session does with the requests of its pages, its workers and the application. */
 export class Traffic {
   readonly jar: CookieJar;
-  readonly sockets = new Sockets((url, page) => this.#askAboutSocket(url, page));
+  readonly sockets = new Sockets((...socket) => this.#askAboutSocket(...socket));
   #client: Client;
   #hooks: WebRequest;
   #schemes: Schemes;
@@ -105,21 +104,27 @@ export class Traffic {
     this.#underWay.set(event.networkId, details);
   }
 
-  async #askAboutSocket(url: string, asking?: Page): Promise<boolean> {
-    const page = asking?.contents.isDestroyed() ? undefined : asking;
-    const answer = await WebRequest.ask(this.#hooks, 'onBeforeRequest', {
+  async #askAboutSocket(url: string, asker?: Asker): Promise<boolean> {
+    const contents = asker?.page.contents;
+    const isThere = contents?.isDestroyed() === false;
+    const details: RequestDetails = {
       id: ++lastOwnId,
       url,
       method: 'GET',
       resourceType: 'webSocket',
-      webContentsId: page?.contents.id,
-      webContents: page?.contents,
-      frame: page?.contents.mainFrame ?? null,
-      referrer: page?.navigations.url ?? '',
+      webContentsId: isThere ? contents.id : undefined,
+      webContents: isThere ? contents : undefined,
+      frame: isThere ? (asker?.frame as unknown as Electron.WebFrameMain) : null,
+      referrer: asker?.page.navigations.url ?? '',
       timestamp: Date.now(),
-      uploadData: [],
-    });
-    return !answer?.cancel;
+    };
+    const before = { ...details, uploadData: [] };
+    const answer = await WebRequest.ask(this.#hooks, 'onBeforeRequest', before);
+    if (answer?.cancel) return false;
+    // The engine sends its cookies whatever a hook says: without them there is no connection either.
+    const cookie = await this.jar.headerFor(new URL(url), isOfThirdParty(details));
+    const headers = await this.#headersToSend(details, cookie ? { Cookie: cookie } : {});
+    return headers !== undefined && (!cookie || 'cookie' in headerList.lowered(headers));
   }
 
   /** A request of the application itself, past its own hooks. Redirects come back as they are. */

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import {
   createServer as createPlainServer,
@@ -15,7 +16,7 @@ import { makeCertificate } from '../../test/certificates.ts';
 import { startShell } from '../../test/shell.ts';
 import { state, testAuthorities } from '../testing/index.ts';
 
-const certificate = makeCertificate({ names: ['top.test', 'frame.test'] });
+const certificate = makeCertificate({ names: ['top.test', 'frame.test', 'unknown.test'] });
 const MEGABYTES = 3 * 2 ** 20;
 
 /** Third parties get cookies only like this, and only over a secure connection. */
@@ -55,6 +56,14 @@ const server = createServer(certificate, (request, response) => {
   const answer = answers[request.url ?? ''];
   if (answer) return answer(request, response);
   response.setHeader('set-cookie', cookie('other')).end(`${request.url}`);
+});
+
+server.on('upgrade', ({ headers, url }, socket) => {
+  seen.push({ url: `https://${headers.host}${url}`, cookie: headers.cookie ?? '' });
+  const key = `${headers['sec-websocket-key']}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`;
+  const accept = createHash('sha1').update(key).digest('base64');
+  const lines = ['HTTP/1.1 101 Go', 'Upgrade: websocket', 'Connection: Upgrade'];
+  socket.write(`${[...lines, `Sec-WebSocket-Accept: ${accept}`].join('\r\n')}\r\n\r\n`);
 });
 
 before(async () => {
@@ -138,6 +147,25 @@ test('a hook withholds the cookies of foreign frames both ways, and all else goe
   await page.executeJavaScript('fetch("/mine").then(() => fetch("/mine")).then(({ ok }) => ok)');
   const withCookies = seen.filter(({ cookie }) => cookie).map(({ url }) => new URL(url).pathname);
   assert.deepEqual([...new Set(withCookies)], ['/mine']);
+
+  // The engine signs sockets in by itself: one that must not be can't come about.
+  await page.session.fetch(`https://frame.test:${port}/plain`);
+  const socket = (host: string) => `new Promise((resolve) => {
+    const socket = new WebSocket('wss://${host}.test:${port}/socket');
+    socket.onopen = () => resolve('open');
+    socket.onerror = () => resolve('failed');
+  })`;
+  seen = [];
+  assert.equal(await inFrame(page, socket('frame')), 'failed');
+  assert.equal(await inFrame(page, socket('unknown')), 'open');
+  assert.equal(await page.executeJavaScript(socket('top')), 'open');
+  assert.deepEqual(
+    seen.map(({ url, cookie }) => [new URL(url).hostname, cookie]),
+    [
+      ['unknown.test', ''],
+      ['top.test', 'other=1'],
+    ],
+  );
 });
 
 test('a hook cancels, redirects and holds requests, of WebSockets and workers too', async () => {
