@@ -14,11 +14,13 @@ const RESTRICTED = 'default_public_interface_only';
  * over loopback, which no other page may use for connections to peers.
  */
 export class PreviewViewers {
+  readonly #devUrl: string | undefined;
   #isActive = false;
   #activeAgents: readonly string[] = [];
 
   /** Before the shell is ready: later the engine takes no switch. */
-  constructor() {
+  constructor({ devUrl = DEV_URL }: { devUrl?: string | undefined } = {}) {
+    this.#devUrl = devUrl;
     app.commandLine.appendSwitch('allow-loopback-in-peer-connection');
     app.on('web-contents-created', (_event, contents) => this.#restrict(contents));
   }
@@ -33,7 +35,9 @@ export class PreviewViewers {
   }
 
   isViewer(contents: WebContents): boolean {
-    return isHubPage(contents) && isHubUiUrl(contents.mainFrame.url, getActiveLsPort(), DEV_URL);
+    return (
+      isHubPage(contents) && isHubUiUrl(contents.mainFrame.url, getActiveLsPort(), this.#devUrl)
+    );
   }
 
   /** Gives the page the rights that belong to what it shows now. */
@@ -61,7 +65,7 @@ export class PreviewViewers {
     contents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument }) => {
       if (!isMainFrame || isSameDocument || !isHubPage(contents)) return;
       // It may never arrive, so a start gives nothing. What the page shows in the end decides.
-      if (!isHubUiUrl(url, getActiveLsPort(), DEV_URL))
+      if (!isHubUiUrl(url, getActiveLsPort(), this.#devUrl))
         contents.setWebRTCIPHandlingPolicy(RESTRICTED);
     });
     contents.on('did-navigate', () => this.applyPolicy(contents));

@@ -36,7 +36,7 @@ async function start(options: Partial<DesktopHostOptions> = {}, programs = new D
   hosts.push({ host, programs });
   client.start();
   const { session, message } = await ls.next('subscribe');
-  return { ls, host, programs, log, message, ...agents(ls, () => session) };
+  return { ls, session, host, programs, log, message, ...agents(ls, () => session) };
 }
 
 const click = { ...seen, actions: [action('CLICK', { xPoints: 5, yPoints: 6 })] };
@@ -98,4 +98,39 @@ test('whatever the helper says of the focus takes one line of the log', async ()
       `[DesktopHost] focus_restored reason=r app=${app} restored= restore_requested=false`,
     ),
   );
+});
+
+test('what an agent works in is shown until it has left, or the user is done with it', async () => {
+  const programs = new DesktopPrograms();
+  const { host, session, run } = await start({ preview: { rtcPath: programs.sidecar } }, programs);
+  const manager = host.preview!.manager;
+  const shown = () => manager.current().map(({ appId, userControl }) => [appId, userControl]);
+  const leave = (ownerConversationId: string) =>
+    session.notice({ case: 'leaseStatus', value: { ownerConversationId, agentActive: false } });
+  const look = (app: string) => ({ ...seen, actions: [action('AX_SNAPSHOT', { app })] });
+  manager.setDemand(1, []);
+  await run('a 1', look('example.notes'));
+  await run('b 1', look('example.browser'));
+  await until(() => shown().length === 2);
+
+  host.takeOver('a');
+  assert.deepEqual(shown(), [
+    ['example.notes', true],
+    ['example.browser', false],
+  ]);
+  for (const agent of ['a', 'b']) leave(agent);
+  await until(() => shown().length === 1);
+  assert.deepEqual(shown(), [['example.notes', true]]);
+  await host.handBack('a');
+  await until(() => shown().length === 0);
+
+  await run('a 2', look('example.notes'));
+  await until(() => shown().length === 1);
+  const stopped = host.stopAll('test');
+  assert.deepEqual(shown(), []);
+  await stopped;
+  // The fence is down again, but nobody has given the agents new work.
+  assert.deepEqual(shown(), []);
+  await run('a 3', look('example.notes'));
+  await until(() => shown().length === 1);
 });

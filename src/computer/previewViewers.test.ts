@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { BrowserWindow, WebContentsView } from 'electron';
+import { switches } from '../../shell/testing/index.ts';
+import { startShell } from '../../test/shell.ts';
+import { registerHubWindow } from '../windows/registry.ts';
+import { isHubUiUrl, PreviewViewers } from './previewViewers.ts';
+
+const server = createServer((request, response) =>
+  response
+    .writeHead(request.url === '/nothing' ? 204 : 200, { 'content-type': 'text/html' })
+    .end('x'),
+);
+const urlOf = (host: string, path = '/') =>
+  `http://${host}:${(server.address() as AddressInfo).port}${path}`;
+
+let stop: () => Promise<void>;
+before(async () => {
+  server.listen(0);
+  await once(server, 'listening');
+  ({ stop } = await startShell());
+});
+after(async () => {
+  await stop();
+  server.close();
+});
+
+test('only the page of the language server, or of the developer, is the Hub', () => {
+  const cases: [string, number, string | undefined, boolean][] = [
+    ['https://127.0.0.1:5000/a?b#c', 5000, undefined, true],
+    ['https://127.0.0.1:5001/', 5000, undefined, false],
+    ['http://127.0.0.1:5000/', 5000, undefined, false],
+    ['https://127.0.0.1.evil.example:5000/', 5000, undefined, false],
+    ['https://127.0.0.1:0/', 0, undefined, false],
+    ['http://localhost:3000/x', 0, 'http://localhost:3000', true],
+    ['data:text/html,x', 5000, 'file:///x', false],
+    ['', 5000, 'nonsense', false],
+  ];
+  for (const [url, port, devUrl, expected] of cases) {
+    assert.equal(isHubUiUrl(url, port, devUrl), expected, url);
+  }
+});
+
+test('loopback connections are for Hub pages, as long as they show the Hub', async (t) => {
+  const viewers = new PreviewViewers({ devUrl: urlOf('127.0.0.1') });
+  assert.ok(switches.has('allow-loopback-in-peer-connection'));
+  const window = new BrowserWindow();
+  const { webContents } = window;
+  const policy = () => webContents.getWebRTCIPHandlingPolicy();
+  const RESTRICTED = 'default_public_interface_only';
+  assert.equal(policy(), RESTRICTED);
+  registerHubWindow(window);
+  await webContents.loadURL(urlOf('127.0.0.1'));
+  assert.deepEqual([policy(), viewers.isViewer(webContents)], ['default', true]);
+
+  const started: string[] = [];
+  webContents.on('did-start-navigation', () => started.push(policy()));
+  // It never arrives: the Hub stays.
+  await assert.rejects(webContents.loadURL(urlOf('localhost', '/nothing')));
+  await new Promise(setImmediate);
+  assert.deepEqual([started, policy()], [[RESTRICTED], 'default']);
+  await webContents.loadURL(urlOf('localhost'));
+  assert.deepEqual([policy(), viewers.isViewer(webContents)], [RESTRICTED, false]);
+  await webContents.loadURL(urlOf('127.0.0.1'));
+  assert.equal(policy(), 'default');
+
+  const { webContents: tab } = new WebContentsView();
+  await tab.loadURL(urlOf('127.0.0.1'));
+  assert.deepEqual([tab.getWebRTCIPHandlingPolicy(), viewers.isViewer(tab)], [RESTRICTED, false]);
+
+  const { mock } = t.mock.method(webContents, 'send', () => {});
+  for (const isActive of [true, true]) viewers.setActive(isActive);
+  const many = Array.from({ length: 40 }, (_, i) => `c${i}`);
+  for (const ids of [['b', 'a', 'a', 'x y'], ['a', 'b'], many]) viewers.setActiveAgents(ids);
+  const sent = mock.calls.map(({ arguments: [channel, value] }) => [channel, value]);
+  assert.deepEqual(sent.slice(0, 2), [
+    ['computer-preview:active', true],
+    ['computer-preview:active-agents', ['a', 'b']],
+  ]);
+  assert.equal((sent[2]![1] as string[]).length, 32);
+  tab.close();
+  window.destroy();
+});
