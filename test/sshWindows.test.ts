@@ -60,7 +60,8 @@ test('a page connects to a host, whose page then stays on it', ON_LINUX, async (
 
   await hub.evaluate(
     page,
-    `for (const url of ['http://192.168.1.1/', 'mailto:me@docs.example', 'https://docs.example/a']) {
+    `document.title = '\\u202Exob';
+    for (const url of ['http://192.168.1.1/', 'mailto:me@docs.example', 'https://docs.example/a']) {
       window.open(url);
       electronNative.openExternal(url);
     }

@@ -411,10 +411,9 @@ async function loadRemoteWork(): Promise<void> {
 
 /** Opens those of the last run, and the one that this start asks for. */
 function openSshWindows(): void {
-  if (lifecycle.isQuitting) return;
-  void remote?.reopenWindows({ inactive: deepLinks.isPending });
   // Whoever opens a link doesn't choose a host by it.
-  if (!deepLinks.findIn(process.argv)) remote?.openFromArguments(process.argv);
+  const args = deepLinks.findIn(process.argv) ? [] : process.argv;
+  void remote?.openFirstWindows(args, { inactive: deepLinks.isPending });
 }
 
 /** Where there are no Hub windows nobody could see a tab. */

@@ -239,9 +239,9 @@ function wslBadge(): string {
 }
 
 function shorten(title: string): string {
-  // By characters, so that no emoji is cut in two.
-  const characters = [...title];
-  if (characters.length <= MAX_TITLE_LENGTH) return title;
+  // By characters, so that no emoji is cut in two. A page may not turn round what follows its title.
+  const characters = [...title.replace(/\p{Bidi_Control}/gu, '')];
+  if (characters.length <= MAX_TITLE_LENGTH) return characters.join('');
   return `${characters.slice(0, MAX_TITLE_LENGTH).join('')}...`;
 }
 

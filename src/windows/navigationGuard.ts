@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron';
 import { getActiveLsBaseUrl } from '../languageServer/endpoint.ts';
+import { atMostIn } from '../util/perSecond.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { isSameOrigin, openExternalSafely } from './externalLinks.ts';
 import { type HubWindow, hubWindowRecord } from './registry.ts';
@@ -18,8 +19,8 @@ export const localNavigation = (window: HubWindow): NavigationPolicy => ({
 });
 
 /** Frames in the page may open windows without a click, each a tab of the user's browser. */
-const MAX_OPENED = 10;
-const OPENED_PERIOD_MS = 60_000;
+export const MAX_OPENED = 10;
+export const OPENED_PERIOD_MS = 60_000;
 
 /**
  * Keeps a Hub page where its policy lets it: all else opens outside. A link to a page of its own that is to
@@ -30,12 +31,9 @@ export function guardNavigation(
   policy: NavigationPolicy,
   openWindow?: (url: string) => void,
 ): void {
-  let opened: number[] = [];
+  const mayOpen = atMostIn(OPENED_PERIOD_MS, MAX_OPENED);
   const openOutside = (url: string, open = policy.openOutside) => {
-    const now = performance.now();
-    opened = opened.filter((time) => now - time < OPENED_PERIOD_MS);
-    if (opened.length >= MAX_OPENED) return;
-    opened.push(now);
+    if (!mayOpen()) return;
     try {
       open(url, contents);
     } catch (error) {

@@ -1,3 +1,5 @@
+import { atMostIn } from '../../util/perSecond.ts';
+import { MAX_OPENED, OPENED_PERIOD_MS } from '../../windows/navigationGuard.ts';
 import type { SshConnection, SshSession } from '../connection/sshConnection.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
 import type { ServerProcess } from '../displace.ts';
@@ -52,6 +54,8 @@ export class HostEntry {
   /** How far a stop of the host's server has come. */
   stopPhase: 'asking' | 'stopping' | undefined;
   blockedRequests = 0;
+  /** The host's pages can ask without a click, too. */
+  readonly mayOpenUrl = atMostIn(OPENED_PERIOD_MS, MAX_OPENED);
 
   constructor(text: string, configFile?: string) {
     const { destination } = parseSshDestination(text);

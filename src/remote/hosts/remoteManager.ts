@@ -324,8 +324,9 @@ export class RemoteManager {
   }
 
   #openUrlForHost(hostId: string, url: string): void {
-    const link = this.#hosts.linkOf(hostId);
-    if (!link) return openUnrelayed(url);
+    const [host, link] = [this.#hosts.get(hostId), this.#hosts.linkOf(hostId)];
+    if (!host || !link) return openUnrelayed(url);
+    if (!host.mayOpenUrl()) return;
     link.connection
       .openFromWindow(url)
       .catch((error) => console.warn('[SSH] Could not open a link from an SSH window:', error));

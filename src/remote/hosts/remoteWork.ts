@@ -1,10 +1,17 @@
+import { once } from 'node:events';
 import { app, autoUpdater, type BrowserWindow } from 'electron';
 import type { StorageManager } from '../../store/storageManager.ts';
 import { isForemarkBuild } from '../../util/edition.ts';
+import { lifecycle } from '../../util/lifecycle.ts';
 import { getSshWindowsPath } from '../../util/paths.ts';
 import { HEADLESS } from '../../util/runMode.ts';
+import { within } from '../../util/within.ts';
 import type { RemoteServices } from '../../windows/ipc/registerIpcHandlers.ts';
-import { getLocalHubPageWindows, type HubWindow } from '../../windows/registry.ts';
+import {
+  getHubWebContents,
+  getLocalHubPageWindows,
+  type HubWindow,
+} from '../../windows/registry.ts';
 import { openRemoteUrl } from './hardening/remoteWindow.ts';
 import { HostStores, type HostStoresOptions } from './hostStores.ts';
 import { RemoteManager } from './remoteManager.ts';
@@ -12,6 +19,7 @@ import { SshWindowRestore } from './restore/sshWindowRestore.ts';
 import { registerSshBridgeIpc } from './sshBridgeIpc.ts';
 
 const SSH_HOST_SWITCH = '--ssh-host=';
+const FIRST_PAGE_LIMIT_MS = 5000;
 
 interface RemoteWorkOptions extends Pick<HostStoresOptions, 'publish'> {
   mainStore: StorageManager;
@@ -57,13 +65,18 @@ export class RemoteWork {
     return this.#manager.takeSignInReturn(link);
   }
 
-  /** Brings the windows of the last run back; behind the local one if that has something to show. */
-  async reopenWindows({ inactive }: { inactive: boolean }): Promise<void> {
-    const reopen = (saved: Parameters<RemoteManager['restoreWindow']>[0]): BrowserWindow =>
-      this.#manager.restoreWindow(saved, { inactive });
-    await this.#restore?.restore(reopen, { focus: !inactive });
-    // Windows lie above the earlier ones also without the focus.
-    if (inactive) getLocalHubPageWindows()[0]?.show();
+  /**
+   * Brings the windows of the last run back, and opens the host that this start asks for. All of them
+   * stay behind the local window if that has something to show.
+   */
+  async openFirstWindows(args: readonly string[], { inactive }: { inactive: boolean }) {
+    // Twenty windows at once would hold up the one that the user waits for.
+    const firstPage = getHubWebContents(getLocalHubPageWindows()[0]);
+    if (firstPage) await within(FIRST_PAGE_LIMIT_MS, once(firstPage, 'did-finish-load'));
+    if (lifecycle.isQuitting) return;
+    const reopened = this.#reopenWindows(inactive);
+    this.openFromArguments(args);
+    await reopened;
   }
 
   /** Opens the host that a command line names, if any. */
@@ -80,5 +93,13 @@ export class RemoteWork {
   end(): Promise<void> {
     this.#restore?.freeze();
     return this.#manager.disposeAll();
+  }
+
+  async #reopenWindows(inactive: boolean): Promise<void> {
+    const reopen = (saved: Parameters<RemoteManager['restoreWindow']>[0]): BrowserWindow =>
+      this.#manager.restoreWindow(saved, { inactive });
+    await this.#restore?.restore(reopen, { focus: !inactive });
+    // Windows lie above the earlier ones also without the focus.
+    if (inactive) getLocalHubPageWindows()[0]?.show();
   }
 }

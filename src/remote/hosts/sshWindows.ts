@@ -127,7 +127,11 @@ export class SshWindows {
   #create(host: HostEntry, { bounds, inactive = false }: Placement): BrowserWindow {
     const { hosts, questions, mainStorage, openLocalWindow, openUrl, onPageAction } = this.#options;
     const { hostId, label } = host;
-    const allowedOrigin = () => hosts.linkOf(hostId)?.origin;
+    const allowedOrigin = () => {
+      const link = hosts.linkOf(hostId);
+      // Once ssh has ended, anybody on this computer may take its port.
+      return link?.connection.sidecarFetch && link.origin;
+    };
     const session = sessions.fromPartition(partitionFor(hostId));
     hardenRemoteSession(session, {
       allowedOrigin,
