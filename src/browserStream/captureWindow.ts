@@ -106,6 +106,8 @@ export class CaptureWindow {
 
   #guardPage(): void {
     const page = this.#page;
+    // Its viewers may be in the same network. Where agents are watched, other pages hide that.
+    page.setWebRTCIPHandlingPolicy('default');
     page.setWindowOpenHandler(() => ({ action: 'deny' }));
     page.on('will-frame-navigate', (event) => event.preventDefault());
     page.on('render-process-gone', (_event, { reason }) =>
