@@ -10,7 +10,11 @@ import { ON_LINUX, RemoteHome } from './remoteHome.ts';
 const SSHD = '/usr/sbin/sshd';
 /** An SSH server that root starts insists on this empty folder. */
 const EMPTY_FOLDER = '/run/sshd';
-const { uid, username } = userInfo();
+const { uid, username, shell } = userInfo();
+/** Start-up files are written for one shell, whichever the user has. */
+const IN_BASH = shell?.endsWith('/bash')
+  ? []
+  : ['ForceCommand exec bash -c "$SSH_ORIGINAL_COMMAND"'];
 
 /** For tests of hosts with a network of their own. */
 export const AS_ROOT = { skip: ON_LINUX.skip || (uid !== 0 && 'only root can make a network') };
@@ -36,6 +40,7 @@ export class SshHost {
   readonly #serverConfig: string[];
   readonly #listener = createServer({ pauseOnConnect: true }, (socket) => this.#serve(socket));
   readonly #processes = new Set<ChildProcess>();
+  #connections = 0;
   /** Holds the host's network. */
   #network?: ChildProcess;
 
@@ -97,7 +102,8 @@ export class SshHost {
 
   /** Cuts every connection, as a network does that fails. */
   disconnect(): void {
-    for (const child of this.#processes) child.kill('SIGKILL');
+    // An ordinary user's server hands each connection to a child.
+    for (const { pid } of this.#processes) if (pid) process.kill(-pid, 'SIGKILL');
   }
 
   /** The versions of the language servers that were started, in this order. */
@@ -131,17 +137,18 @@ export class SshHost {
   #serve(socket: Socket): void {
     const settings = [
       ...this.#serverConfig,
+      ...IN_BASH,
       `HostKey ${this.path('host_key')}`,
       `AuthorizedKeysFile ${this.path('key.pub')}`,
       'StrictModes no',
       'PasswordAuthentication no',
       `SetEnv ${Object.entries(this.home.env).map(quoteVariable).join(' ')}`,
     ];
-    const config = this.path('sshd_config');
+    const config = this.path(`sshd_config-${++this.#connections}`);
     writeFileSync(config, settings.join('\n'));
     const inNetwork = this.#network ? ['nsenter', `--net=/proc/${this.#network.pid}/ns/net`] : [];
     const [command = SSHD, ...args] = [...inNetwork, SSHD, '-i', '-f', config];
-    const child = spawn(command, args, { stdio: [socket, socket, 'ignore'] });
+    const child = spawn(command, args, { stdio: [socket, socket, 'ignore'], detached: true });
     this.#processes.add(child);
     child.on('exit', () => this.#processes.delete(child));
     socket.destroy();

@@ -23,10 +23,11 @@ class Host {
   readonly #pid: Promise<string>;
 
   constructor(name: string) {
-    const script = `echo ${name} >/proc/sys/kernel/hostname && echo up && exec sleep infinity`;
+    const script = `hostname ${name} && echo up && exec sleep infinity`;
     const args = [...NAMESPACES, '--fork', '--kill-child', '--mount-proc', 'sh', '-c', script];
     this.#child = spawn('unshare', args);
-    this.#pid = new Promise((resolve) => {
+    this.#pid = new Promise((resolve, reject) => {
+      this.#child.once('exit', () => reject(new Error(`${name} didn't start`)));
       this.#child.stdout.once('data', () => {
         const { pid } = this.#child;
         resolve(readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim());
