@@ -1,16 +1,19 @@
 /** Runs every benchmark, or those whose file names hold one of the given words. */
+import { spawnSync } from 'node:child_process';
 import { globSync } from 'node:fs';
 import { join } from 'node:path';
-import '../shell/register.ts';
 import { buildPages } from './build.ts';
 
 const root = join(import.meta.dirname, '..');
 const words = process.argv.slice(2);
+/** Each has a process of its own, so that it measures neither the engine nor the heap of another. */
+const RUN = ['--disable-warning=ExperimentalWarning', '--import', './shell/register.ts', '--eval'];
 
 await buildPages();
 for (const file of globSync('{shell,src,test}/**/*.bench.ts', { cwd: root }).sort()) {
   if (words.length > 0 && !words.some((word) => file.includes(word))) continue;
   console.log(`\n${file}`);
-  const { bench } = await import(join(root, file));
-  await bench();
+  const code = `import(${JSON.stringify(`./${file}`)}).then(({ bench }) => bench()).then(() => process.exit())`;
+  const { status } = spawnSync(process.execPath, [...RUN, code], { cwd: root, stdio: 'inherit' });
+  if (status !== 0) process.exitCode = 1;
 }
