@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
+import { signalGroup } from '../src/util/childProcesses.ts';
 import type { ServerScript } from '../standins/languageServer/script.ts';
 import { ON_LINUX, RemoteHome } from './remoteHome.ts';
 
@@ -103,7 +104,7 @@ export class SshHost {
   /** Cuts every connection, as a network does that fails. */
   disconnect(): void {
     // An ordinary user's server hands each connection to a child.
-    for (const { pid } of this.#processes) if (pid) process.kill(-pid, 'SIGKILL');
+    for (const child of this.#processes) signalGroup(child, 'SIGKILL');
   }
 
   /** The versions of the language servers that were started, in this order. */

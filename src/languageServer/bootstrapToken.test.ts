@@ -16,7 +16,7 @@ import {
 
 const dir = mkdtempSync(join(tmpdir(), 'mint-'));
 const trusted = join(dir, 'trusted.pem');
-let server: Server | undefined;
+const servers = new Set<Server>();
 
 before(() => {
   ensureCertificate(trusted);
@@ -24,8 +24,11 @@ before(() => {
 });
 after(() => rmSync(dir, { recursive: true }));
 afterEach(() => {
-  server?.closeAllConnections();
-  server?.close();
+  for (const server of servers) {
+    server.closeAllConnections();
+    server.close();
+  }
+  servers.clear();
 });
 
 type Reply = [status: number, body?: unknown];
@@ -34,13 +37,14 @@ type Reply = [status: number, body?: unknown];
 async function serve(replies: Reply[], certificate = trusted) {
   const pair = { cert: readFileSync(certificate), key: readFileSync(keyPathOf(certificate)) };
   const requests: IncomingMessage[] = [];
-  server = createServer(pair, (request: IncomingMessage, response: ServerResponse) => {
+  const server = createServer(pair, (request: IncomingMessage, response: ServerResponse) => {
     requests.push(request);
     const [status, body] = replies[Math.min(requests.length, replies.length) - 1] ?? [500];
     const headers = status === 101 ? { Connection: 'upgrade', Upgrade: 'other' } : {};
     response.writeHead(status, headers).end(typeof body === 'string' ? body : JSON.stringify(body));
   });
-  await new Promise<void>((resolve) => server?.listen(0, '127.0.0.1', resolve));
+  servers.add(server);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
   return { requests, serverBaseUrl: `https://127.0.0.1:${port}` };
 }

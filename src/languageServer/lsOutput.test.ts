@@ -79,7 +79,10 @@ test('a log that has grown long begins anew, and loses no line', async (t) => {
   const read = (file: string) => readFileSync(file, 'utf8').split('\n').slice(0, -1);
   let logged: string[] = [];
   // The end of the log may still be on its way.
-  while (logged.length < lines) logged = [...read(`${path}.old`), ...read(path)];
+  while (logged.length < lines) {
+    await pause(5);
+    logged = [...read(`${path}.old`), ...read(path)];
+  }
   assert.ok(logged.every((line, index) => Number.parseInt(line, 10) === index + 1));
   assert.ok(statSync(path).size < 20_000_000);
 });
