@@ -1,4 +1,5 @@
 const LINE_FEED = 0x0a;
+const MAX_KEPT_BYTES = 2 ** 20;
 
 export class LineTooLong extends Error {}
 
@@ -22,6 +23,8 @@ export class SplitLines {
       const line = this.#buffer.subarray(0, this.#size);
       this.#size = 0;
       yield line;
+      // One large line is no reason to keep so much for good.
+      if (this.#buffer.length > MAX_KEPT_BYTES) this.#buffer = Buffer.alloc(0);
     }
     this.#append(chunk.subarray(start));
   }

@@ -253,24 +253,34 @@ class DesktopHost {
     });
   }
 
-  /** A remote viewer has no say beyond the agents of its own conversation. */
   #onControl(message: ControlMessage, sessionId: string, root: string | undefined): void {
-    const isRemote = root !== undefined;
-    const viewer = `${isRemote ? 'remote ' : ''}viewer ${sessionId.slice(0, 8)}`;
-    this.#log(`[DesktopHost] ${viewer}: ${message.t}`);
-    const running = this.#state?.agents.filter((agent) => agent.rootConversationId === root) ?? [];
+    const viewer = root === undefined ? 'viewer' : 'remote viewer';
+    this.#log(`[DesktopHost] ${viewer} ${sessionId.slice(0, 8)}: ${message.t}`);
+    if (root !== undefined) return this.#obeyRemote(message, root);
+    this.#obey(message).catch((error) => this.#log(`[DesktopHost] ${message.t} failed: ${error}`));
+  }
+
+  async #obey(message: ControlMessage): Promise<void> {
     switch (message.t) {
       case 'stopAgent':
-        if (isRemote && !running.some(({ actor }) => actor.id === message.actorId)) return;
         return this.stopAgent(message.actorId);
       case 'stopAll':
-        if (!isRemote) return void this.stopAll('viewer Stop');
-        for (const { actor, stopped } of running) if (!stopped) this.stopAgent(actor.id);
-        return;
+        return this.stopAll('viewer Stop');
       case 'takeOver':
+        return this.takeOver(message.actorId);
       case 'handBack':
-        if (isRemote) return this.#log(`[DesktopHost] remote ${message.t} ignored (P3-3)`);
-        return void this[message.t](message.actorId);
+        return this.handBack(message.actorId);
     }
+  }
+
+  /** Somebody elsewhere may stop the agents of their own conversation, and nothing else. */
+  #obeyRemote(message: ControlMessage, root: string): void {
+    if (message.t === 'takeOver' || message.t === 'handBack') {
+      return this.#log(`[DesktopHost] remote ${message.t} ignored (P3-3)`);
+    }
+    const isMeant = ({ actor, stopped }: AgentRow) =>
+      message.t === 'stopAgent' ? actor.id === message.actorId : !stopped;
+    const own = this.#state?.agents.filter((agent) => agent.rootConversationId === root) ?? [];
+    for (const { actor } of own.filter(isMeant)) this.stopAgent(actor.id);
   }
 }
