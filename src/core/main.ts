@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { app, BaseWindow, Menu, powerSaveBlocker, session, shell } from 'electron';
+import { app, BaseWindow, Menu, powerSaveBlocker, session } from 'electron';
 import { type BuiltinBrowser, startBuiltinBrowser } from '../builtinBrowser/builtinBrowser.ts';
 import { preconfigureWebviewPartitionProxies } from '../builtinBrowser/proxy/sessionProxy.ts';
 import { cuaEnv, previewEnabled } from '../computer/environment.ts';
@@ -46,6 +46,7 @@ import {
 } from '../util/product.ts';
 import { DEV_URL, HEADLESS } from '../util/runMode.ts';
 import { setupApplicationMenu } from '../windows/applicationMenu.ts';
+import { openExternalSafely } from '../windows/externalLinks.ts';
 import { createWindow, type HubWindowOptions, showOrCreateWindow } from '../windows/hubWindow.ts';
 import { registerIpcHandlers } from '../windows/ipc/registerIpcHandlers.ts';
 import { loadHubWindowUrl } from '../windows/pageLoading.ts';
@@ -117,7 +118,7 @@ const lsBinary = findLsBinary(appFacts);
 const languageServer = new LanguageServerHost({
   app: appFacts,
   lsBinary,
-  openUrl: (url) => void shell.openExternal(url),
+  openUrl: (url) => void openExternalSafely(url, 'confirmed'),
 });
 
 const hubPages = { getHubWindows, getHubWebContents, getFocusedHubWindow };

@@ -191,6 +191,18 @@ test('an executable that cannot run fails the start at once', async () => {
   assert.equal(host.getLsProcess(), undefined);
 });
 
+test('of too many wishes of the server only some are heard', async (t) => {
+  const log = logged(t);
+  setUp({}, { lsBinary: 'server' });
+  const wishes = 'yes VELMORA_OPEN_URL: https://elsewhere.example/ | head -n 10000';
+  const body = `echo listening on fixed port at 5 for HTTP; ${wishes}; echo the end; sleep 60`;
+  writeFileSync(join(server.dir, 'server'), `#!/bin/sh\n${body}\n`, { mode: 0o755 });
+  await start();
+  await until(() => readFileSync(join(server.dir, 'language_server.log'), 'utf8').includes('end'));
+  assert.ok(told.opened.length > 0 && told.opened.length <= 10);
+  assert.ok(log().length < 10_000);
+});
+
 test('a server that reports no port in time can still be stopped', async () => {
   setUp({ noPortLine: true }, { startupTimeoutMs: 400 });
   await assert.rejects(start(), {

@@ -2,6 +2,7 @@ import { type ChildProcessWithoutNullStreams, execFile, spawn } from 'node:child
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { endWithApplication, whyNotStarted } from '../util/childProcesses.ts';
+import { atMostPerSecond } from '../util/perSecond.ts';
 import type { ApplicationFacts } from './applicationFacts.ts';
 import { getActiveLsPort, setActiveLanguageServerAuth } from './endpoint.ts';
 import { LoginShellEnvReads } from './loginShellEnvReads.ts';
@@ -13,6 +14,8 @@ import { redactSensitiveArgsForLog } from './redaction.ts';
 /** Exit code by which the server asks to be started again at once. */
 const LS_RESTART_EXIT_CODE = 42;
 const MAX_RESTARTS = 3;
+/** The server prints what others have sent it, too. */
+const MAX_WISHES_PER_SECOND = 5;
 const RULE = '='.repeat(60);
 
 export const LS_TIMES = {
@@ -66,6 +69,7 @@ export class LanguageServerHost {
   /** From a start to the next stop, which aborts it: nothing is started again then. */
   #run = new AbortController();
   #restartCount = 0;
+  readonly #mayObey = atMostPerSecond(MAX_WISHES_PER_SECOND);
   #lastRestartTime = 0;
   #killLsPromise?: Promise<void>;
 
@@ -193,9 +197,11 @@ export class LanguageServerHost {
     return this.#killLsPromise;
   }
 
-  /** Does what a line of the server's output asks for. */
+  /** Does what a line of the server's output asks for, unless there are too many of them. */
   #obey(line: string): void {
     const authUrl = extractAuthUrl(line);
+    const openUrl = extractOpenUrl(line);
+    if (!(authUrl || openUrl) || !this.#mayObey()) return;
     if (authUrl) {
       const steps = [
         '  Please visit the following URL to authorize.',
@@ -204,7 +210,6 @@ export class LanguageServerHost {
       ];
       console.log(['', RULE, ...steps, RULE, ''].join('\n'));
     }
-    const openUrl = extractOpenUrl(line);
     if (openUrl) {
       // The rest can hold a code.
       const { origin } = new URL(openUrl);

@@ -12,6 +12,7 @@ test('a port line is one wherever it stands and however it is written', () => {
     ['I0101 server.go:7] Language server listening on random port at 41234 for HTTPS', 41234],
     ['LISTENING ON FIXED_1 PORT AT 80 FOR HTTP, ready', 80],
     ['listening on port at 80 for HTTPS', undefined],
+    ['listening on random port at 65536 for HTTPS', undefined],
     ['listening on a random port at 80 for HTTPS', undefined],
     ['listening on random port at 80 for HTTPSx', undefined],
     ['listening on random port at 80 for HTTP_1', undefined],

@@ -16,8 +16,8 @@ const AUTH_URL_PATTERN = new RegExp(`https://${RegExp.escape(SIGN_IN_HOST)}/o/oa
 const OPEN_URL_PATTERN = /VELMORA_OPEN_URL: (\S+)/;
 
 export function extractPort(line: string): number | undefined {
-  const digits = PORT_PATTERN.exec(line)?.[1];
-  return digits === undefined ? undefined : Number(digits);
+  const port = Number(PORT_PATTERN.exec(line)?.[1]);
+  return port > 0 && port < 65_536 ? port : undefined;
 }
 
 export const extractAuthUrl = (line: string) => AUTH_URL_PATTERN.exec(line)?.[0];

@@ -15,6 +15,10 @@ interface PageMenuItem {
   submenu?: PageMenuItem[] | null;
 }
 
+/** Of one menu, with all that lies below it. */
+const MAX_ITEMS = 500;
+const MAX_LABEL = 500;
+
 /** Native menus that pages pop up: one at a time in the whole application. */
 export class ContextMenus {
   readonly handlers: Handlers = {
@@ -66,14 +70,17 @@ export class ContextMenus {
 export function buildContextMenuTemplate(
   items: readonly PageMenuItem[],
   choose: (id: unknown) => void,
+  room = { items: MAX_ITEMS },
 ): MenuItemConstructorOptions[] {
-  return items.map((item) => {
-    const { id, label = '', type = 'normal', checked, accelerator } = item;
+  return items.slice(0, room.items).flatMap((item) => {
+    if (room.items-- <= 0) return [];
+    const { id, type = 'normal', checked, accelerator } = item;
+    const label = String(item.label ?? '').slice(0, MAX_LABEL);
     const submenu = item.submenu ?? [];
     if (type === 'separator') return { type };
     const common = { id, label, enabled: !item.disabled };
     if (type === 'submenu' || submenu.length > 0) {
-      return { ...common, submenu: buildContextMenuTemplate(submenu, choose) };
+      return { ...common, submenu: buildContextMenuTemplate(submenu, choose, room) };
     }
     return {
       ...common,

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { Notification, shell, type WebContents } from 'electron';
+import { atMostPerSecond } from '../../util/perSecond.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../registry.ts';
 import type { Handlers } from './registerHandlers.ts';
@@ -7,6 +8,8 @@ import { windowForSender } from './senders.ts';
 
 const MAX_NOTIFICATION_TITLE = 200;
 const MAX_NOTIFICATION_BODY = 1000;
+/** Of all hosts together. */
+const mayHostNotify = atMostPerSecond(3);
 
 /** Programs for the notification settings of Linux desktops, in the order in which to try them. */
 const LINUX_SETTINGS = [
@@ -37,6 +40,7 @@ export const notificationHandlers: Handlers = {
 function notify(sender: WebContents, options: PageNotification): void {
   const { silent = false, payload } = options;
   const isRemote = isRemoteContents(sender);
+  if (isRemote && !mayHostNotify()) return;
   const { title, body } = isRemote
     ? remoteNotification(remoteBackendOf(sender)?.label ?? 'SSH', options)
     : options;
