@@ -73,6 +73,13 @@ test('a mint waits for a server that is not ready yet', async () => {
   assert.equal(headers.origin, undefined);
 });
 
+test('a mint outlasts a sleep of the computer', async (t) => {
+  const { requests, serverBaseUrl } = await serve([[503], [200, { bootstrapToken: 'once' }]]);
+  const { now } = Date;
+  t.mock.method(Date, 'now', () => now() + (requests.length > 0 ? 3_600_000 : 0));
+  assert.equal(await mint(serverBaseUrl), 'once');
+});
+
 const DEFINITE: [string, Reply][] = [
   ['a refusal', [401]],
   ['a failure of the server', [500, { bootstrapToken: 'x' }]],

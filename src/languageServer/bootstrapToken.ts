@@ -48,13 +48,15 @@ export interface MintParams {
  */
 export async function mintBootstrapTokenWithRetry(params: MintParams): Promise<string | undefined> {
   const { serverBaseUrl, csrfToken, attemptTimeoutMs, retryDelayMs } = params;
-  const deadline = Date.now() + Math.max(1, params.maxWaitMs);
-  for (let left = deadline - Date.now(); left > 0; left = deadline - Date.now()) {
-    const timeoutMs = Math.min(attemptTimeoutMs, left);
+  for (let leftMs = Math.max(1, params.maxWaitMs); leftMs > 0; ) {
+    const began = Date.now();
+    const timeoutMs = Math.min(attemptTimeoutMs, leftMs);
     const outcome = await mintBootstrapTokenAttempt({ serverBaseUrl, csrfToken, timeoutMs });
     if (outcome.kind === 'ok') return outcome.token;
     if (outcome.kind === 'definitive_failure') return undefined;
-    await pause(Math.max(0, Math.min(retryDelayMs, deadline - Date.now())));
+    await pause(retryDelayMs);
+    // Whatever took longer was the computer's sleep, and the server's too.
+    leftMs -= Math.min(Math.max(1, Date.now() - began), timeoutMs + retryDelayMs);
   }
   return undefined;
 }

@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { endWithApplication, whyNotStarted } from '../util/childProcesses.ts';
 import { atMostPerSecond } from '../util/perSecond.ts';
+import { afterAwake } from './afterAwake.ts';
 import type { ApplicationFacts } from './applicationFacts.ts';
 import { getActiveLsPort, setActiveLanguageServerAuth } from './endpoint.ts';
 import { LoginShellEnvReads } from './loginShellEnvReads.ts';
@@ -167,13 +168,10 @@ export class LanguageServerHost {
       );
     });
     const { LS_STARTUP_TIMEOUT_MS } = this.#times;
-    // In steps, since on some systems a timer also counts the time that the computer sleeps.
-    let steps = 60;
-    const timer = setInterval(() => {
-      if (--steps > 0) return;
+    const cancelTimeout = afterAwake(LS_STARTUP_TIMEOUT_MS, () => {
       const seconds = LS_STARTUP_TIMEOUT_MS / 1000;
       reject(new Error(`Timeout: language server did not report its port within ${seconds}s`));
-    }, LS_STARTUP_TIMEOUT_MS / steps);
+    });
     try {
       const handle = { port: await reported, process: child, exitPromise };
       // It may still report its port while it is being stopped.
@@ -182,7 +180,7 @@ export class LanguageServerHost {
       return handle;
     } finally {
       isStarting = false;
-      clearInterval(timer);
+      cancelTimeout();
     }
   }
 

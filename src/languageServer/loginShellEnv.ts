@@ -4,6 +4,7 @@ import type { Socket } from 'node:net';
 import { userInfo } from 'node:os';
 import { basename } from 'node:path';
 import { endWithApplication, signalGroup, whyNotStarted } from '../util/childProcesses.ts';
+import { afterAwake } from './afterAwake.ts';
 import {
   LOGIN_SHELL_DROPPED_VARS,
   LOGIN_SHELL_INJECTED_ENV,
@@ -93,7 +94,7 @@ export async function readLoginShellEnv(options: {
   const { promise, resolve, reject } = Promise.withResolvers<Environment>();
   // Jobs that start-up files left behind may hold the output open and go on printing for ever.
   const letGo = () => {
-    clearTimeout(timer);
+    cancelTimeout();
     stdout.off('data', read).resume().unref();
     child.unref();
   };
@@ -106,7 +107,7 @@ export async function readLoginShellEnv(options: {
     signalGroup(child, 'SIGHUP');
     setTimeout(signalGroup, KILL_GRACE_MS, child, 'SIGKILL').unref();
   };
-  const timer = setTimeout(giveUp, timeoutMs, `timed out after ${timeoutMs} ms`).unref();
+  const cancelTimeout = afterAwake(timeoutMs, () => giveUp(`timed out after ${timeoutMs} ms`));
   const search = new ShellEnvSearch();
   const read = (chunk: string) => {
     const environment = search.push(chunk);

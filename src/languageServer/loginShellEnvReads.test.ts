@@ -39,7 +39,7 @@ test('a failed read is repeated for the next caller', async () => {
 });
 
 test('a caller goes on without a slow read, whose result the next one gets', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  t.mock.timers.enable({ apis: ['setInterval'] });
   const warn = t.mock.method(console, 'warn', () => {});
   const { loads, reads } = makeReads(false);
   const first = reads.take();

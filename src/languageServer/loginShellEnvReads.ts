@@ -1,3 +1,4 @@
+import { afterAwake } from './afterAwake.ts';
 import { type Environment, loadLoginShellEnv } from './loginShellEnv.ts';
 import { LOGIN_SHELL_ENV_WAIT_SEC } from './loginShellPolicy.ts';
 
@@ -33,14 +34,14 @@ export class LoginShellEnvReads {
     this.#read ??= this.#start();
     const read = this.#read;
     const late = Promise.withResolvers<undefined>();
-    const timer = setTimeout(() => {
+    const cancelWait = afterAwake(LOGIN_SHELL_ENV_WAIT_SEC * 1000, () => {
       console.warn(
         `No login shell environment within ${LOGIN_SHELL_ENV_WAIT_SEC} s: going on without it, and a later read may use it`,
       );
       late.resolve(undefined);
-    }, LOGIN_SHELL_ENV_WAIT_SEC * 1000).unref();
+    });
     const environment = await Promise.race([read.result, late.promise]);
-    clearTimeout(timer);
+    cancelWait();
     if (!this.#keep && read.done) this.#release(read);
     return environment ?? {};
   }

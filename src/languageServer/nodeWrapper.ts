@@ -58,12 +58,12 @@ export function setupNodeWrapper(env: NodeJS.ProcessEnv, options: NodeWrapperOpt
   env[pathKey] = newEnvPath;
   if (!nodeWrapperPath) return;
 
-  mkdirSync(dirname(nodeWrapperPath), { recursive: true });
   // Without the code page of UTF-8, Windows misreads a user's name such as "Jörg" in the path.
   const script = isWindows
     ? `@echo off\nchcp 65001 >nul\nset ${RUN_AS_NODE_ENV}=1\n"${process.execPath}" %*\n`
     : nodeWrapperScript(shellNodeBinary());
   try {
+    mkdirSync(dirname(nodeWrapperPath), { recursive: true });
     if (existsSync(nodeWrapperPath) && readFileSync(nodeWrapperPath, 'utf8') === script) return;
     writeFileSync(nodeWrapperPath, script);
     if (!isWindows) chmodSync(nodeWrapperPath, 0o755);
