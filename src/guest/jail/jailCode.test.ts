@@ -47,6 +47,7 @@ test('a script gives its value, as JSON has it', async () => {
     ['return Promise.all([page.ask(1), page.ask(2)]) // said last', [1, 2]],
     ['return { day: new Date(0), gone() {} }', { day: '1970-01-01T00:00:00.000Z' }],
     ['return null', null],
+    ['console.log(Object.create(null), Symbol(), null); return 1', 1],
     [
       'return [typeof document, this === undefined, console === self.console]',
       ['undefined', true, true],

@@ -57,13 +57,22 @@ function takeAway(): void {
   }
 }
 
+function brief(part: unknown): unknown {
+  if (typeof part !== 'string' && typeof part !== 'object') return part;
+  try {
+    return String(part).slice(0, MAX_LINE);
+  } catch {
+    return '[object Object]';
+  }
+}
+
 /** Each line goes through the application's own process. */
 function limitConsole(): void {
   const mayLog = atMostPerSecond(MAX_LINES_PER_SECOND);
   const methods = console as unknown as Record<string, (...parts: unknown[]) => unknown>;
   for (const [name, log] of Object.entries(methods)) {
     methods[name] = (...parts) => {
-      if (mayLog()) log(...parts.map((part) => String(part).slice(0, MAX_LINE)));
+      if (mayLog()) log(...parts.map(brief));
     };
   }
   addEventListener('unhandledrejection', (event) => event.preventDefault());
