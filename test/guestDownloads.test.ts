@@ -171,19 +171,65 @@ test('a PDF that an agent opens is saved too, once and unasked', async () => {
   assert.equal(asked.filter((path) => path === '/shown.pdf').length, 2);
 });
 
-test('what a page has made itself can be approved too', async () => {
+test('an address that has shown a PDF leads to nothing else when it is asked again', async () => {
+  const elsewhere = origin.replace('site.test', 'other.test');
+  const seconds: Record<string, (response: ServerResponse) => void> = {
+    away: (response) => response.writeHead(302, { location: `${elsewhere}/secret.pdf` }).end(),
+    page: (response) => response.setHeader('content-type', 'text/plain').end('secret'),
+  };
+  for (const [name, second] of Object.entries(seconds)) {
+    answers[`/${name}`] = (response) => {
+      answers[`/${name}`] = second;
+      response.setHeader('content-type', 'application/pdf').end(BODY);
+    };
+    const folder = agentFolder(name);
+    await openTab(name, folder);
+    await visit(name, `/${name}`);
+    await hub.until('the second request', () => asked.filter((path) => path === `/${name}`)[1]);
+    await hub.until('the end', async () => {
+      const { state } = (await heard()).at(-1) ?? {};
+      return state === 'cancelled' || state === 'interrupted';
+    });
+    assert.deepEqual(filesIn(folder), [], name);
+  }
+  assert.equal(asked.includes('/secret.pdf'), false);
+});
+
+test('a page that leads from one PDF to the next needs the user before long', async () => {
+  for (let index = 0; index < 8; index++) {
+    answers[`/chain${index}.pdf`] = (response) => {
+      response.setHeader('refresh', `0;url=/chain${index + 1}.pdf`);
+      response.setHeader('content-type', 'application/pdf').end(BODY);
+    };
+  }
+  const folder = agentFolder('chain');
+  await openTab('chain', folder);
+  await visit('chain', '/chain0.pdf');
+  await downloadsIn('awaiting_approval', 3);
+  await downloadsIn('completed', 5);
+  assert.equal(filesIn(folder).length, 5);
+});
+
+test('what a page has made itself can be approved too, also in a frame of another site', async () => {
   const folder = agentFolder('made');
   const tab = await openTab('made', folder);
-  await hub.evaluate(
-    tab,
-    `void Object.assign(document.createElement('a'), {
-      href: URL.createObjectURL(new Blob(['made here'])), download: 'made.txt' }).click()`,
-  );
-  const { id, savePath } = await downloadIn('awaiting_approval');
-  assert.deepEqual(filesIn(folder), []);
-  await page.native('resolveWebviewDownload', id, true);
-  assert.equal((await downloadIn('completed')).id, id);
-  assert.equal(readFileSync(savePath, 'utf8'), 'made here');
+  const make = (text: string) => `void Object.assign(document.createElement('a'), {
+    href: URL.createObjectURL(new Blob(['${text}'])), download: '${text}.txt' }).click()`;
+  answers['/maker'] = (response) =>
+    response.setHeader('content-type', 'text/html').end(`<script>${make('framed')}</script>`);
+  const source = `${origin.replace('site.test', 'other.test')}/maker`;
+  const embed = `void (document.body.innerHTML = '<iframe src="${source}"></iframe>')`;
+  for (const [index, [text, code]] of [
+    ['made', make('made')],
+    ['framed', embed],
+  ].entries()) {
+    await hub.evaluate(tab, `${code}`);
+    const { id, savePath } = (await downloadsIn('awaiting_approval', index + 1)).at(-1)!;
+    assert.equal(filesIn(folder).length, index);
+    await page.native('resolveWebviewDownload', id, true);
+    assert.equal((await downloadsIn('completed', index + 1)).at(-1)?.id, id);
+    assert.equal(readFileSync(savePath, 'utf8'), text);
+  }
 });
 
 test('an agent without a sound folder downloads nothing', async () => {

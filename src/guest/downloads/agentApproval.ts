@@ -2,10 +2,12 @@
 import type { DownloadItem, WebContents } from 'electron';
 import { pageCall } from '../../util/pageCall.ts';
 import { GuestParts } from '../guestParts.ts';
+import { liveFramesOf } from '../liveFrames.ts';
 import {
-  executeScriptInIsolatedWorldWhenReady,
+  executeScriptInFrameIsolatedWorld,
   POPUP_GUARD_ISOLATED_WORLD_ID,
 } from '../scripts/isolatedWorlds.ts';
+import { downloadForPage, type Errand } from '../session/requestsForPages.ts';
 import {
   type ArrivedDownload,
   type AwaitedDownload,
@@ -75,6 +77,7 @@ class AgentDownload {
   /** What the user agrees to: the file may come from these sites only. */
   readonly #approvedSites: ReadonlySet<string>;
   readonly #referrer: string | undefined;
+  #errand: Errand | undefined;
   #secondAttempt: DownloadItem | undefined;
   /** Takes back what the current stage has set up. */
   #leaveStage: () => void = () => {};
@@ -146,12 +149,16 @@ class AgentDownload {
     const { guest } = this.#request;
     const { url, filename } = this.#firstAttempt;
     if (/^https?:/i.test(url)) {
-      guest.downloadURL(url, this.#referrer ? { headers: { Referer: this.#referrer } } : {});
+      const mayLeadTo = (next: string) => this.#approvedSites.has(downloadUrlSiteKey(next));
+      this.#errand = { url, mayLeadTo };
+      downloadForPage(guest, this.#errand, this.#referrer ? { Referer: this.#referrer } : {});
       return;
     }
-    // The engine gives addresses that a page has made to nobody else.
+    // The engine gives addresses that a page has made to nobody else, nor to frames of other sites.
+    const { origin } = URL.parse(url) ?? {};
+    const frame = liveFramesOf(guest).find((each) => each.origin === origin) ?? guest.mainFrame;
     const scripts = [{ code: pageCall('downloadAgain', url, filename) }];
-    executeScriptInIsolatedWorldWhenReady(guest, POPUP_GUARD_ISOLATED_WORLD_ID, scripts).catch(() =>
+    executeScriptInFrameIsolatedWorld(frame, POPUP_GUARD_ISOLATED_WORLD_ID, scripts).catch(() =>
       this.#finish('interrupted'),
     );
   }
@@ -162,7 +169,9 @@ class AgentDownload {
     const { item, urls } = redownload;
     const { savePath } = this.#request;
     const isBlocked = isBlockedAgentDownloadFormat(item.getFilename(), item.getMimeType());
-    const isElsewhere = [...urls].some((url) => !this.#approvedSites.has(downloadUrlSiteKey(url)));
+    const isElsewhere =
+      this.#errand?.isAstray ||
+      [...urls].some((url) => !this.#approvedSites.has(downloadUrlSiteKey(url)));
     // While the user was asked, the agent may have put a file or a link in the way.
     if (isBlocked || isElsewhere || !isStillFree(savePath)) {
       refuseDownload(redownload);

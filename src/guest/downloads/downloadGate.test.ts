@@ -79,7 +79,7 @@ function openGuest(t: TestContext, { isArmed = false, isControlled = false } = {
     onHeadersReceived: (listener: typeof onResponse) => (onResponse = listener),
   };
   const session = Object.assign(new EventEmitter(), { webRequest });
-  const [guest, host] = [new Page(), new Page()];
+  const [guest, host] = [Object.assign(new Page(), { session }), new Page()];
   const activation = { lastInputMs: 0 };
   configuredWebviews.of(
     guest as unknown as WebContents,
@@ -320,7 +320,7 @@ test('a PDF that an agent’s page shows is saved too, once and unasked', async 
   shows({});
   shows({});
   await nextTurn();
-  assert.deepEqual(guest.asked, [[`${SITE}/report.pdf`]]);
+  assert.deepEqual(guest.asked, [[`${SITE}/report.pdf`, { headers: {} }]]);
   const item = download({}, undefined);
   assert.equal(item.savePath, join(folder, 'report.pdf'));
   item.emit('done', {}, 'completed');

@@ -15,6 +15,7 @@ import {
   clearInlinePdfDedupeForItem,
   consumeInFlightInlinePdfArmedDir,
   type InFlightInlinePdfDownload,
+  isStillPdf,
   refetchInlinePdfs,
 } from './inlinePdf.ts';
 import { type DownloadSaveTarget, resolveSynchronousDownloadTarget } from './savePaths.ts';
@@ -98,8 +99,8 @@ function onDownload(
     return onEnd();
   }
   const { savePath } = verdict;
-  if (verdict.isAgentDownload && !pdf) {
-    // Without a page there would be no folder.
+  if (verdict.isAgentDownload && (!pdf || pdf.needsApproval)) {
+    // Without a page there would be no place.
     return askForApproval({ arrived, owner, guest: guest as WebContents, savePath, onEnd });
   }
   item.setSavePath(savePath);
@@ -123,6 +124,13 @@ function judge(
   const isArmed = armedDir !== undefined;
   // An agent without a folder gets nothing, least of all in the user's.
   if (!isArmed && (pageIds.some(isAgentAssociatedGuest) || takeDroppedDownload(arrived))) {
+    return { isAgentDownload: true };
+  }
+  // By now the address may lead to anything, and nobody may be there to be asked.
+  if (
+    pdf &&
+    (!isStillPdf(pdf, arrived) || (pdf.needsApproval && !getConfiguredWebview(pdf.armedOwnerWcId)))
+  ) {
     return { isAgentDownload: true };
   }
 

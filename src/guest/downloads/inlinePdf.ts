@@ -4,7 +4,9 @@
  */
 import type { OnHeadersReceivedListenerDetails, Session, WebContents } from 'electron';
 import { configuredWebviewOf } from '../configuredGuests.ts';
+import { GuestParts } from '../guestParts.ts';
 import { resolveOpenerWebContents } from '../popups/popupDownloads.ts';
+import { downloadForPage } from '../session/requestsForPages.ts';
 import { addGuestResponseHeaderStep } from '../session/responseHeaders.ts';
 import { findAskingOrigin } from '../urls/hostClasses.ts';
 import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
@@ -16,8 +18,16 @@ import {
   dropAwaitedDownload,
   isAwaited,
 } from './awaitedDownloads.ts';
+import { downloadUrlSiteKey } from './downloadUrls.ts';
 
+const PDF = 'application/pdf';
 const INLINE_PDF_DEDUPE_TTL_MS = 60_000;
+/** A page can lead from one PDF to the next without end. Further ones are the user's to approve. */
+const MAX_UNASKED_PDFS = 5;
+const UNASKED_WINDOW_MS = 60_000;
+
+/** When a guest's last ones came. */
+const unaskedPdfs = new GuestParts(() => ({ times: [] as number[] }));
 
 /** One PDF on its way into an agent's folder. */
 export interface InFlightInlinePdfDownload extends AwaitedDownload {
@@ -25,6 +35,8 @@ export interface InFlightInlinePdfDownload extends AwaitedDownload {
   capturedArmedDir: string;
   /** The guest whose folder it is: the one that shows the PDF, or its opener. */
   armedOwnerWcId: number;
+  /** Whether the user must agree to it. */
+  needsApproval: boolean;
   /** A download has taken it up. */
   isConsumed: boolean;
   timer: NodeJS.Timeout;
@@ -41,6 +53,13 @@ export function refetchInlinePdfs(session: Session): void {
     },
   });
 }
+
+/** Whether the second answer is what the first one was: the server may have changed its mind. */
+export const isStillPdf = (
+  pdf: InFlightInlinePdfDownload,
+  { item, urls }: ArrivedDownload,
+): boolean =>
+  item.getMimeType().toLowerCase() === PDF && [...urls].every((url) => isOnSiteOf(pdf, url));
 
 /** The PDF that the download brings, if it is one. Each serves one download. */
 export function consumeInFlightInlinePdfArmedDir(
@@ -73,7 +92,7 @@ function isInlinePdf(response: OnHeadersReceivedListenerDetails): boolean {
     statusCode >= 200 &&
     statusCode <= 299 &&
     /^https?:/i.test(url) &&
-    firstValue(responseHeaders, 'content-type') === 'application/pdf' &&
+    firstValue(responseHeaders, 'content-type') === PDF &&
     firstValue(responseHeaders, 'content-disposition') !== 'attachment'
   );
 }
@@ -99,14 +118,26 @@ function refetch(
   if (known.some((pdf) => pdf.guestWcId === guestWcId && pdf.url === url)) return;
   const pdf: InFlightInlinePdfDownload = {
     ...{ guestSession, guestWcId, url, ...armed, isConsumed: false },
+    needsApproval: !mayComeUnasked(guest),
     timer: setTimeout(() => drop(pdf), INLINE_PDF_DEDUPE_TTL_MS).unref(),
   };
   inFlightInlinePdfDownloads.add(pdf);
   // Not while the engine waits for the answer about this response.
   setImmediate(() => {
-    if (!guest.isDestroyed()) guest.downloadURL(url);
+    if (guest.isDestroyed()) return;
+    downloadForPage(guest, { url, mayLeadTo: (next) => isOnSiteOf(pdf, next) });
   });
 }
+
+function mayComeUnasked(guest: WebContents): boolean {
+  const recent = unaskedPdfs.of(guest);
+  const now = Date.now();
+  recent.times = recent.times.filter((time) => Math.abs(now - time) < UNASKED_WINDOW_MS);
+  return recent.times.length < MAX_UNASKED_PDFS && recent.times.push(now) > 0;
+}
+
+const isOnSiteOf = (pdf: InFlightInlinePdfDownload, url: string) =>
+  downloadUrlSiteKey(url) === downloadUrlSiteKey(pdf.url);
 
 function findArmedDir(...pages: (WebContents | undefined)[]) {
   for (const page of pages) {

@@ -9,6 +9,8 @@ export interface ResponseHeaderStep {
     details: OnHeadersReceivedListenerDetails,
     headers: ResponseHeaders,
   ): ResponseHeaders | undefined;
+  /** Whether nothing may come of the response: neither its body nor a redirect. */
+  stops?(details: OnHeadersReceivedListenerDetails): boolean;
   /** Called when the response is already on its way to the page. */
   notice?(details: OnHeadersReceivedListenerDetails): void;
 }
@@ -30,6 +32,7 @@ export function addGuestResponseHeaderStep(session: Session, step: ResponseHeade
         console.error('[guestRequests] A response step failed:', error);
       }
     };
+    if (steps.some(({ stops }) => stops?.(details))) return answer({ cancel: true });
     for (const { rewrite } of steps) {
       attempt(() => {
         headers = rewrite?.(details, headers) ?? headers;
