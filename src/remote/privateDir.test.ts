@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -7,6 +16,8 @@ import { restoreEnvironment } from '../../test/environment.ts';
 import { checkPrivate, makePrivateDir } from './privateDir.ts';
 
 restoreEnvironment();
+
+const MINE = { recursive: true, mode: 0o700 };
 
 test('a private folder is made in the first place that fits, or the error names each', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'private-'));
@@ -21,10 +32,16 @@ test('a private folder is made in the first place that fits, or the error names 
   mkdirSync(own, 0o700);
   symlinkSync(own, link);
 
+  const { pid: ended } = spawnSync('true');
+  const leftover = join(own, `vmr-ssh-${ended}-abcdef`);
+  const [others, alien] = [join(own, `vmr-ssh-${process.ppid}-abcdef`), join(own, 'other')];
+  for (const folder of [leftover, others, alien]) mkdirSync(join(folder, 'config'), MINE);
+
   process.env.XDG_RUNTIME_DIR = open;
   const made = await makePrivateDir(link, 'test', () => undefined);
   assert.equal(dirname(made), own);
   assert.equal(statSync(made).mode & 0o777, 0o700);
+  assert.deepEqual([leftover, others, alien].map(existsSync), [false, true, true]);
 
   const misfit = (path: string) => {
     assert.equal(path.length, made.length);

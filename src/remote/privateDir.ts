@@ -1,9 +1,11 @@
-import { mkdtemp, realpath, stat } from 'node:fs/promises';
+import { mkdtemp, readdir, realpath, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { RemoteError } from './errors/remoteError.ts';
 
-const PREFIX = 'vmr-ssh-';
+/** With the application's process id: what nobody can have any more is removed. */
+const PREFIX = `vmr-ssh-${process.pid}-`;
+const OWNER = /^vmr-ssh-(\d+)-/;
 
 /** Whether only this user can add entries to a folder; `why` says what speaks against it. */
 export async function checkPrivate(directory: string): Promise<{ real: string; why?: string }> {
@@ -30,6 +32,7 @@ export async function makePrivateDir(
   for (const base of [process.env.XDG_RUNTIME_DIR, perUserTemp, userDataDir]) {
     if (!base) continue;
     const { real, why } = await checkPrivate(base);
+    if (!why) await removeLeftovers(real);
     const reason = why ?? misfit(join(real, `${PREFIX}XXXXXX`));
     if (!reason) return mkdtemp(join(real, PREFIX));
     skipped.push(`${base}: ${reason}`);
@@ -38,4 +41,21 @@ export async function makePrivateDir(
     'UNKNOWN',
     `Can't ${purpose}: no private folder to use (${skipped.join('; ')}).`,
   );
+}
+
+/** After a crash such a folder still holds what it was made for, be it a copy of a configuration. */
+async function removeLeftovers(directory: string): Promise<void> {
+  for (const name of await readdir(directory).catch(() => [])) {
+    const owner = Number(OWNER.exec(name)?.[1]);
+    if (!owner || isRunning(owner)) continue;
+    await rm(join(directory, name), { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
 }

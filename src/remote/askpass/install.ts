@@ -36,7 +36,7 @@ export async function installAskpass(userDataDir: string, nodeBinary: string): P
     // Made by another part of the application under the user's own, perhaps generous, mask.
     if (stats.mode & 0o022) await chmod(bin, stats.mode & ~0o022);
     await writeIfChanged(helper, HELPER_SCRIPT, 0o600);
-    await writeIfChanged(wrapper, nodeWrapperScript(nodeBinary, helper), 0o700);
+    await writeIfChanged(wrapper, wrapperScript(nodeBinary, helper), 0o700);
   } catch (error) {
     const code = (error as NodeJS.ErrnoException).code ?? errorMessage(error);
     refuse(`couldn't write the helper in ${bin} (${code}).`);
@@ -46,6 +46,10 @@ export async function installAskpass(userDataDir: string, nodeBinary: string): P
   );
   return wrapper;
 }
+
+/** Options that the user has set for other programs may keep the executable from running scripts. */
+const wrapperScript = (nodeBinary: string, helper: string) =>
+  nodeWrapperScript(nodeBinary, helper).replace('\n', '\nunset NODE_OPTIONS\n');
 
 /** Puts a new file in the place of an old one, which an ssh that still runs it then keeps. */
 async function writeIfChanged(file: string, content: string, mode: number): Promise<void> {

@@ -40,7 +40,7 @@ afterEach(async () => {
 
 /** Asks as ssh does: it runs the program that it was told. */
 async function askAsSsh(message: string, hint?: string) {
-  const env = relay.env(process.env);
+  const env = relay.env({ ...process.env, NODE_OPTIONS: '--for-another-node' });
   if (hint) env.SSH_ASKPASS_PROMPT = hint;
   const child = spawn(env.SSH_ASKPASS ?? '', [message], {
     env,

@@ -34,11 +34,12 @@ vmr_read_settled() {
   done
 }
 
-# Whether a process is the server that this application starts, whatever its version: 1 when it
-# isn't, 2 when it lives but can't be told.
+# Whether a process is the user's server that this application starts, whatever its version: 1 when
+# it isn't, 2 when it lives but can't be told.
 vmr_is_ls_pid() {
   case $1 in '' | *[!0-9]*) return 1 ;; esac
-  [ -d "/proc/$1" ] || return 1
+  # shellcheck disable=SC3067 # every shell that we know has -O
+  [ -O "/proc/$1" ] || return 1
   if ! vmr_command=$({ tr '\000' ' ' <"/proc/$1/cmdline"; } 2>/dev/null); then
     [ ! -d "/proc/$1" ] || return 2
     return 1

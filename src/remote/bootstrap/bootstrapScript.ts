@@ -169,7 +169,9 @@ function startFunction(lsArgs: string[]): string {
       ;;
     argv) set -- "$@" --csrf_token "$vmr_tok" ;;
   esac
-  exec \${vmr_detach:+"$vmr_detach"} "$vmr_bin" "$@" </dev/null >>"$vmr_log" 2>&1
+  [ -z "$vmr_hearing" ] || set -- "$vmr_hearing" --default-signal=INT,QUIT "$vmr_bin" "$@"
+  [ -n "$vmr_hearing" ] || set -- "$vmr_bin" "$@"
+  exec \${vmr_detach:+"$vmr_detach"} "$@" </dev/null >>"$vmr_log" 2>&1
 }`;
 }
 

@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { describe, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { commandServer } from '../../../standins/languageServer/scriptedServer.ts';
-import { BootstrapRun, TOKEN } from '../../../test/bootstrapRun.ts';
+import { BootstrapRun, DISCOVERY_PATH, TOKEN } from '../../../test/bootstrapRun.ts';
 import { ON_LINUX, RemoteHome } from '../../../test/remoteHome.ts';
+
+const ONLY_ROOT = { skip: process.getuid?.() !== 0 && 'only root can be somebody else' };
 
 const LOCK = '.quorvane-hub-server/install.lock.d';
 
@@ -26,6 +29,17 @@ describe('a connect', ON_LINUX, () => {
     assert.deepEqual([code, message], ['LS_STOPPED', 'no server is running']);
     assert.equal(await run.ended, 1);
     assert.equal(home.read('.quorvane-hub-server'), '');
+  });
+
+  test('takes nobody else’s process for the server', ONLY_ROOT, async () => {
+    using home = new RemoteHome();
+    const names = ['--workspace_id', 'vmr-hub-ssh', '--app_data_dir', 'quorvane', ''];
+    const stranger = spawn('sh', ['-c', 'sleep 60; :', ...names], { uid: 65534 });
+    const record = { pid: stranger.pid, lsVersion: '2.0', csrfToken: 'secret' };
+    home.write(DISCOVERY_PATH, JSON.stringify(record));
+    const run = new BootstrapRun(home, { params: { attachOnly: true } });
+    assert.equal((await run.next('error')).code, 'LS_STOPPED');
+    stranger.kill();
   });
 
   test('relays what the server wants opened, and no old addresses after attaching', async () => {

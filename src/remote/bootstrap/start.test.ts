@@ -97,6 +97,18 @@ describe('the server', ON_LINUX, () => {
     );
   });
 
+  test('hears Ctrl+C, and with it its terminals, whatever shell has started it', async () => {
+    for (const shell of ['bash', 'dash', 'mksh'].filter((name) => existsSync(`/bin/${name}`))) {
+      using home = new RemoteHome();
+      home.write('node', '#!/bin/sh\ngrep SigIgn /proc/$$/status >~/ignored', 0o755);
+      home.env.HUB_NODE = home.path('node');
+      await new BootstrapRun(home, { shell: [shell, '-s'] }).next('error');
+      const [, ignored = ''] = home.read('ignored').split('\t');
+      // The last digit holds SIGINT and SIGQUIT.
+      assert.match(ignored, /[0189]\n$/, shell);
+    }
+  });
+
   test('that needs no token starts without one', async () => {
     using home = new RemoteHome();
     const names = ['--workspace_id', 'vmr-hub-ssh', '--app_data_dir', 'quorvane'];

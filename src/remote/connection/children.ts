@@ -34,8 +34,5 @@ export function trackChild(child: ChildProcess, leadsGroup: boolean): void {
   // A signal that can't be sent shows here.
   child.on('error', () => {});
   endWithApplication(child, 'SIGTERM', { group: leadsGroup });
-  if (!leadsGroup) return;
-  groupLeaders.add(child);
-  // The ssh to a jump host may be left, and still ask.
-  child.once('exit', () => signalGroup(child, 'SIGTERM'));
+  if (leadsGroup) groupLeaders.add(child);
 }

@@ -1,4 +1,5 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcessByStdio, spawn } from 'node:child_process';
+import type { Readable } from 'node:stream';
 import { whyNotStarted } from '../../util/childProcesses.ts';
 import { RemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
@@ -59,16 +60,20 @@ async function dumpConfig(
   signal: AbortSignal,
 ): Promise<ConfigDump> {
   const leadsGroup = process.platform !== 'win32';
-  const child = spawn(ssh, ['-G', ...args], {
-    env,
-    stdio: ['ignore', 'pipe', 'pipe'],
-    windowsHide: true,
-    // With the commands that a configuration may run to decide what counts.
-    detached: leadsGroup,
-  });
   const result: ConfigDump = { code: null, dump: '', stderr: '' };
-  if (child.pid === undefined) {
-    await whyNotStarted(child);
+  let child: ChildProcessByStdio<null, Readable, Readable>;
+  try {
+    child = spawn(ssh, ['-G', ...args], {
+      env,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+      // With the commands that a configuration may run to decide what counts. What they leave running
+      // on purpose, such as an agent, outlives a check that ends by itself.
+      detached: leadsGroup,
+    });
+    if (child.pid === undefined) throw await whyNotStarted(child);
+  } catch {
+    // The run that follows tells why.
     return result;
   }
   trackChild(child, leadsGroup);

@@ -3,11 +3,13 @@ import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { restoreEnvironment } from '../../../test/environment.ts';
 import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { SshHost } from '../../../test/sshHost.ts';
 import type { RemoteError } from '../errors/remoteError.ts';
+import { checkConfig } from './configCheck.ts';
 import type { SshConnectionOptions } from './sshConnection.ts';
 
 restoreEnvironment();
@@ -66,6 +68,11 @@ const failures: Failure[] = [
       code: 'UNKNOWN',
       message: 'Could not run "/nowhere/ssh". Install OpenSSH or set VELMORA_SSH_BIN.',
     },
+  },
+  {
+    name: 'an environment that no program can have',
+    options: { env: { HUGE: 'x'.repeat(2 ** 18) }, sshBin: '/usr/bin/ssh' },
+    expected: { code: 'UNKNOWN', message: 'Could not run ssh: spawn E2BIG' },
   },
   {
     name: 'start-up files that wait for input',
@@ -139,4 +146,37 @@ test("a forward of the user's own that fails doesn't stand in the way", ON_LINUX
   } finally {
     taken.close();
   }
+});
+
+test('settings that are meant for mere tunnels leave ours alone', ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const settings = ['ClearAllForwardings yes', 'ForkAfterAuthentication yes', 'StdinNull yes'];
+  for (const sessionType of ['none', 'subsystem']) {
+    const config = [host.clientConfig(...settings, `SessionType ${sessionType}`)];
+    await using client = new SshClient(host, { config });
+    await client.connection.connect();
+    await client.connection.dispose();
+    assert.deepEqual(await client.leftovers(), []);
+  }
+});
+
+test('what a configuration starts on purpose outlives its check', ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  await using client = new SshClient(host);
+  const { home } = client;
+  const start = `${home.path('start')}`;
+  home.write('start', '#!/bin/sh\nsleep 1003 >/dev/null 2>&1 &\n', 0o755);
+  const args = ['-F', home.path('config'), '-o', 'Port=22', 'box'];
+  home.write('config', `Match exec ${start}\n  User me`);
+  const { signal } = new AbortController();
+  const same = (text: string) => text;
+  await checkConfig('ssh', args, {
+    env: { ...process.env, ...home.env },
+    signal,
+    log: same,
+    withUserPaths: same,
+  });
+  const isAgent = ({ args }: { args: string[] }) => args[1] === '1003';
+  await sleep(200);
+  assert.equal(home.processes().filter(isAgent).length, 1);
 });

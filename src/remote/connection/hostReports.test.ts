@@ -194,7 +194,8 @@ test('a server that stays unwell is given up', ON_LINUX, async (t) => {
   await using host = await SshHost.start();
   let passed = 0;
   t.mock.method(performance, 'now', () => passed);
-  const unwell = served(async () => {
+  const unwell = served(async (_url, init) => {
+    assert.equal(new Headers(init?.headers).get('cache-control'), 'no-cache');
     passed += 10_000;
     return new Response('', { status: 503 });
   });
@@ -224,3 +225,25 @@ test(
     }
   },
 );
+
+test('nothing goes through the port of an ssh that has ended', ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const well = served(async () => {
+    await sleep(200);
+    return new Response();
+  });
+  // Something that ssh has started keeps its output open.
+  const dies = 'sleep 60 & exit 255';
+  await using early = clientOf(host, `ready 9; ${dies}`, well);
+  await assert.rejects(early.connection.connect(), { code: 'CONNECTION_CLOSED' });
+
+  const says = `ready 9; until [ -e ~/gone ]; do sleep 0.05; done; ${dies}`;
+  await using client = clientOf(host, says, well);
+  const { connection } = client;
+  await connection.connect();
+  const disconnected = once(connection, 'disconnected');
+  client.home.write('gone', '');
+  while (connection.sidecarFetch) await sleep(10);
+  assert.deepEqual([connection.state, await connection.isResponsive(1000)], ['ready', false]);
+  assert.equal((await disconnected)[0].code, 'CONNECTION_CLOSED');
+});

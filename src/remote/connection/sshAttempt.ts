@@ -1,7 +1,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import { whyNotStarted } from '../../util/childProcesses.ts';
+import { signalGroup, whyNotStarted } from '../../util/childProcesses.ts';
 import { type AskpassOptions, AskpassRelay } from '../askpass/relay.ts';
 import { buildBootstrapScript } from '../bootstrap/bootstrapScript.ts';
 import {
@@ -234,10 +234,18 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     // In a group of its own a cancel also ends the logins at jump hosts, and without a terminal
     // older versions of ssh ask through the relay, too.
     const detached = relay !== undefined;
-    const child = spawn(ssh, args, { env: relay?.env(env) ?? env, detached, windowsHide: true });
-    if (child.pid === undefined) throw spawnError(ssh, await whyNotStarted(child));
+    const options = { env: relay?.env(env) ?? env, detached, windowsHide: true };
+    let child: ChildProcessWithoutNullStreams;
+    try {
+      child = spawn(ssh, args, options);
+      if (child.pid === undefined) throw await whyNotStarted(child);
+    } catch (error) {
+      throw spawnError(ssh, error as NodeJS.ErrnoException);
+    }
     this.#child = child;
     trackChild(child, detached);
+    // The ssh to a jump host may be left, and still ask.
+    if (detached) child.once('exit', () => signalGroup(child, 'SIGTERM'));
     this.#watch(child);
     relay?.on('prompt', (open) => this.#onPrompt(open));
     relay?.on('cancel', (byUser) => this.#onCancel(byUser));

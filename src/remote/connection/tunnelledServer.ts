@@ -48,7 +48,9 @@ export class TunnelledServer {
   }
 
   async health(timeoutMs: number): Promise<number> {
-    return statusOf(await this.#fetch('/healthz', {}, timeoutMs));
+    // The engine could have an older answer at hand.
+    const headers = { 'cache-control': 'no-cache' };
+    return statusOf(await this.#fetch('/healthz', { headers }, timeoutMs));
   }
 
   /** A token for one load of the server's page, or why the server gives none. */

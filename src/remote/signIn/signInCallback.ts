@@ -45,6 +45,9 @@ const SECURITY_HEADERS = {
   Connection: 'close',
 };
 
+/** Browsers send all cookies of `localhost`, whichever of its servers has set them. */
+const MAX_HEADER_BYTES = 256 * 2 ** 10;
+
 /** Listens for the one callback of a sign-in; resolves once it does so on every address. */
 export async function startSignInCallback(
   options: SignInCallbackOptions,
@@ -94,7 +97,9 @@ class SignInCallback implements SignInCallbackHandle {
 
   async listen(): Promise<void> {
     for (const host of this.listenHosts) {
-      const server = createServer((request, response) => void this.#answer(request, response));
+      const server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
+        void this.#answer(request, response);
+      });
       this.#servers.push(server);
       try {
         await once(server.listen(this.port, host), 'listening');

@@ -79,6 +79,8 @@ test('one callback with our state is passed on with the host’s, and no other r
   const state = opened[0]?.searchParams.get('state') ?? '';
   assert.match(state, /^[\w-]{32}$/);
   const callback = `http://127.0.0.1:${port}/auth/callback?code=%7E1&state=${state}&a+b`;
+  // Those of all servers that the browser has met on this computer.
+  const cookie = 'a=b;'.repeat(40_000);
   const strangers: [url: string, method?: string][] = [
     [callback, 'POST'],
     [callback.replace('callback?', 'callback/?')],
@@ -88,7 +90,7 @@ test('one callback with our state is passed on with the host’s, and no other r
   for (const [url, method] of strangers) {
     assert.equal((await visit(url, { method })).status, 404, `${method} ${url}`);
   }
-  const answer = await visit(callback);
+  const answer = await visit(callback, { headers: { cookie } });
   assert.deepEqual([answer.status, answer.headers.get('location')], [302, SUCCESS]);
   const [url] = relayed;
   assert.equal(url, `http://127.0.0.1:${port}/auth/callback?code=%7E1&state=its%20state&a+b`);

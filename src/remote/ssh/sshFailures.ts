@@ -113,19 +113,17 @@ export const usesProxy = (dump: string) =>
   splitLines(dump).some((line) => /^proxy(?:jump|command) (?!none$)/.test(line));
 
 /** Settings for tunnels without a shell, with which the script or its tunnel can't run. */
-const UNFIT_SETTINGS: Record<string, string> = {
-  'clearallforwardings yes': 'ClearAllForwardings=no',
-  'forkafterauthentication yes': 'ForkAfterAuthentication=no',
-  'sessiontype none': 'SessionType=default',
-  'sessiontype subsystem': 'SessionType=default',
-  'stdinnull yes': 'StdinNull=no',
-};
+const UNFIT_SETTINGS = new Map([
+  ['clearallforwardings yes', 'ClearAllForwardings=no'],
+  ['forkafterauthentication yes', 'ForkAfterAuthentication=no'],
+  ['sessiontype none', 'SessionType=default'],
+  ['sessiontype subsystem', 'SessionType=default'],
+  ['stdinnull yes', 'StdinNull=no'],
+]);
 
 /** What must be said against the output of `ssh -G`. An older ssh doesn't know all of these. */
 export const unfitSettings = (dump: string) =>
-  splitLines(dump).flatMap((line) =>
-    Object.hasOwn(UNFIT_SETTINGS, line) ? UNFIT_SETTINGS[line]! : [],
-  );
+  splitLines(dump).flatMap((line) => UNFIT_SETTINGS.get(line) ?? []);
 
 /** A value that ssh doesn't know, which it refuses, reads alike but for the full stop. */
 const isConfigWarning = (line: string) =>

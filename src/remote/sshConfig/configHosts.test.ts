@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
-import { tmpdir } from 'node:os';
+import os, { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import { listSshConfigHosts } from './configHosts.ts';
@@ -113,6 +113,19 @@ test('a file system that hangs costs two seconds, and no host read before it', a
     await hung.promise;
     t.mock.timers.tick(2000);
     assert.deepEqual(await listing, ['found']);
+  } finally {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  }
+});
+
+test('a user whom the system does not know has no hosts', async (t) => {
+  t.mock.method(os, 'userInfo', () => {
+    throw new Error('uv_os_get_passwd returned ENOENT');
+  });
+  syncBuiltinESMExports();
+  try {
+    assert.deepEqual(await listSshConfigHosts(), []);
   } finally {
     t.mock.restoreAll();
     syncBuiltinESMExports();

@@ -33,6 +33,15 @@ interface Walk {
 /** Where ssh looks for the user's files: it goes by the account, not by a variable. */
 export const accountHome = () => userInfo().homedir;
 
+/** None for a user whom the system doesn't know, as in some containers. ssh refuses to run for them. */
+function knownHome(): string | undefined {
+  try {
+    return accountHome();
+  } catch {
+    return undefined;
+  }
+}
+
 export function systemSshConfigPath(
   platform: NodeJS.Platform = process.platform,
   env = process.env,
@@ -43,7 +52,8 @@ export function systemSshConfigPath(
 
 /** The hosts that the user's and the system's configuration name. Never rejects. */
 export async function listSshConfigHosts(files: SshConfigFiles = {}): Promise<string[]> {
-  const { home = accountHome(), systemConfigPath = systemSshConfigPath() } = files;
+  const { home = knownHome(), systemConfigPath = systemSshConfigPath() } = files;
+  if (home === undefined) return [];
   const userFolder = join(home, '.ssh');
   const userFile = resolve(files.configPath ?? join(userFolder, 'config'));
   const aliases = new Set<string>();
