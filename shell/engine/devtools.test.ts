@@ -9,3 +9,15 @@ test('a command fails when its session is gone, of which the browser names only 
   output.write('{"id":1,"error":{"message":"Session with given id not found."}}\0');
   await assert.rejects(command, { message: 'Page.enable: Session with given id not found.' });
 });
+
+test('a body that no text could hold comes without its event', async () => {
+  const output = new PassThrough();
+  const { browser } = new Connection(new PassThrough(), output);
+  const heard = new Promise((resolve) => browser.on('Fetch.requestPaused', resolve));
+  const body = '\\"\\\\'.repeat(8_000_000);
+  const request = `{"url":"a","postData":"${body}","hasPostData":true,"postDataEntries":[{"bytes":"${body}"}]}`;
+  const event = `{"method":"Fetch.requestPaused","params":{"request":${request},"frameId":"b"}}\0`;
+  output.write(event.slice(0, 1000));
+  output.write(event.slice(1000));
+  assert.deepEqual(await heard, { request: { url: 'a', hasPostData: true }, frameId: 'b' });
+});

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
+import type { Protocol } from 'devtools-protocol';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import { guarded } from '../state.ts';
 
@@ -72,9 +73,9 @@ export class Connection {
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
       this.#partial.push(chunk.subarray(start, end));
       start = end + 1;
-      const text = Buffer.concat(this.#partial).toString();
+      const message = Buffer.concat(this.#partial);
       this.#partial = [];
-      this.#dispatch(JSON.parse(text));
+      this.#dispatch(parse(message));
     }
     if (start < chunk.length) this.#partial.push(chunk.subarray(start));
   }
@@ -86,6 +87,35 @@ export class Connection {
       error && !sessionId ? this.#sessions.values() : [this.#sessions.get(sessionId)];
     for (const session of receivers) session?.receive(message);
   }
+}
+
+/**
+ * Texts have an end at half a gigabyte. The body of a request stands in its events twice, at up to six
+ * times its size, so a large one is left out: the event then only says that there is one, as with files.
+ */
+const LARGE = 32 * 1024 * 1024;
+const BODIES = ['"postData":"', '"bytes":"'];
+const [QUOTE, STROKE] = Buffer.from('"\\');
+
+function parse(message: Buffer): Message {
+  if (message.length < LARGE) return JSON.parse(message.toString());
+  const parsed: Message = JSON.parse(BODIES.reduce(withoutTexts, message).toString());
+  const { request } = (parsed.params ?? {}) as { request?: Partial<Protocol.Network.Request> };
+  delete request?.postData;
+  delete request?.postDataEntries;
+  return parsed;
+}
+
+/** Empties all texts that stand behind a key. */
+function withoutTexts(message: Buffer, key: string): Buffer {
+  const kept: Buffer[] = [];
+  let at = 0;
+  for (let found = message.indexOf(key); found >= 0; found = message.indexOf(key, at)) {
+    const begin = found + key.length;
+    kept.push(message.subarray(at, begin));
+    for (at = begin; message[at] !== QUOTE; at += 1) if (message[at] === STROKE) at += 1;
+  }
+  return Buffer.concat([...kept, message.subarray(at)]);
 }
 
 const ENDED = Symbol('ended');

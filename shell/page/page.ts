@@ -164,7 +164,7 @@ export class Page extends EventEmitter<PageEvents> {
   #prepare(session: Session, isPage: boolean): void {
     session.post('Page.enable');
     session.post('Runtime.enable');
-    session.post('Network.enable');
+    session.post('Network.enable', { maxPostDataSize: 1 });
     session.post('Runtime.addBinding', { name: REPORT, executionContextName: WORLD });
     void session.addScript(pageScript('opener.page.ts', 'guardOpener'));
     void session.addScript(pageScript('fullscreen.page.ts', 'announceFullscreen'));
