@@ -24,6 +24,7 @@ function hubPage(id: number, partition = 'persist:local') {
   const window = {
     webContents,
     isDestroyed: () => false,
+    isFullScreen: () => false,
     ...listening,
   } as unknown as BrowserWindow;
   registerWindowWebContents(window, webContents);

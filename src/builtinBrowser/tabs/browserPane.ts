@@ -21,16 +21,29 @@ export class BrowserPane {
   resetEpoch = 0;
   /** Where the window last had a tab: the size that a new one starts with. */
   slot: Rectangle | undefined;
+  /** The page that has brought the window into fullscreen. */
+  #screenOwner: WcvTabEntry | undefined;
+  #wasFullScreen: boolean;
 
   constructor(registry: WcvBrowserRegistry, window: HubWindow) {
     this.registry = registry;
     this.window = window;
+    this.#wasFullScreen = window.isFullScreen();
     const fit = () => this.tabs.forEach(fitToWindow);
     const leave = () => {
       for (const tab of this.tabs) if (tab.htmlFullscreen) leaveFullscreen(tab, true);
     };
     // Plain windows have all events of browser windows, also those that aren't declared for them.
     const events = window as BrowserWindow;
+    // A page's own event comes in the same turn, or sooner.
+    events.on('enter-full-screen', () =>
+      setImmediate(() => {
+        this.#wasFullScreen = !this.#screenOwner;
+      }),
+    );
+    events.on('leave-full-screen', () => {
+      this.#wasFullScreen = false;
+    });
     events.on('resize', fit);
     events.on('enter-full-screen', fit);
     events.on('enter-html-full-screen', fit);
@@ -106,6 +119,17 @@ export class BrowserPane {
   /** A key that the page gave up. */
   forget(tabKey: string): void {
     if (this.requestedKey === tabKey) this.requestedKey = undefined;
+  }
+
+  takeScreen(tab: WcvTabEntry): void {
+    this.#screenOwner = tab;
+  }
+
+  /** The window leaves with the page, unless it was in fullscreen before. */
+  giveScreenBack(tab: WcvTabEntry): void {
+    if (this.#screenOwner !== tab) return;
+    this.#screenOwner = undefined;
+    if (!this.#wasFullScreen && !this.window.isDestroyed()) this.window.setFullScreen(false);
   }
 
   /** Three-layer windows: lays out the clip and the tabs in it anew. */

@@ -1,16 +1,23 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { after, before, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import type { WebSource } from 'electron';
+import type { WebContents, WebSource } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
 
+/** Takes connections, and says nothing. */
+const silent = createServer();
 let stop: () => Promise<void>;
 before(async () => {
   ({ stop } = await startShell());
+  await once(silent.listen(0, '127.0.0.1'), 'listening');
 });
-after(() => stop());
+after(async () => {
+  silent.close();
+  await stop();
+});
 
 test('a tab fills its window as long as the user has it, and leaves quietly with its page', async (t) => {
   const { registry, controller, window, acquire, show } = openTabWindow(t);
@@ -57,4 +64,34 @@ test('a tab fills its window as long as the user has it, and leaves quietly with
   enter();
   assert.deepEqual([outcome()[1], entry.htmlFullscreen], [1, false], 'something covers it');
   assert.deepEqual(view.getBounds(), slot);
+});
+
+test('a window leaves fullscreen with the page that brought it there', async (t) => {
+  const { registry, window, acquire, show } = openTabWindow(t);
+  const page = 'data:text/html,<button>';
+  const fill = async () => {
+    const { guest } = await acquire('a', { initialUrl: page });
+    show('a');
+    while (!registry.getEntry('a')?.htmlFullscreen) {
+      await guest.executeJavaScript('void document.body.requestFullscreen()', true);
+    }
+    assert.ok(window.isFullScreen());
+    return guest;
+  };
+  const hideWhileItLoads = (guest: WebContents) => {
+    const { port } = silent.address() as AddressInfo;
+    void guest.loadURL(`http://127.0.0.1:${port}/`).catch(() => {});
+    registry.hide('a');
+  };
+  for (const end of [() => registry.dispose('a'), hideWhileItLoads]) {
+    end(await fill());
+    assert.equal(window.isFullScreen(), false);
+    registry.dispose('a');
+  }
+  window.setFullScreen(true);
+  await once(window, 'enter-full-screen');
+  await setImmediate();
+  await fill();
+  registry.dispose('a');
+  assert.ok(window.isFullScreen());
 });

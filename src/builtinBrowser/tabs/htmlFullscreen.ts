@@ -8,6 +8,7 @@ import { fullscreenBounds, sizeInClip } from './clipGeometry.ts';
 import type { WcvTabEntry } from './tab.ts';
 
 export function enterFullscreen(tab: WcvTabEntry): void {
+  tab.pane.takeScreen(tab);
   const isUnready = tab.pane.clip !== undefined && !tab.reveal.isReady;
   if (!tab.visible || tab.isAgentStepActive || isUnready) {
     leaveFullscreen(tab, true);
@@ -32,6 +33,8 @@ export function leaveFullscreen(tab: WcvTabEntry, askPage: boolean): void {
   const wasFullscreen = tab.htmlFullscreen;
   tab.htmlFullscreen = false;
   if (askPage) askToLeave(tab);
+  // The page may leave late, or never.
+  tab.pane.giveScreenBack(tab);
   if (!wasFullscreen) return;
   giveBackSlot(tab);
   for (const listener of [...tab.registry.htmlFullscreenListeners]) listener(tab, false);

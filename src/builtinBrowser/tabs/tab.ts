@@ -208,7 +208,7 @@ export class WcvTabEntry implements WcvTabMemory {
     this.remoteStreamActive = false;
     this.remoteControlActive = false;
     if (pane.clip) this.visible = false;
-    if (this.htmlFullscreen) leaveFullscreen(this, false);
+    leaveFullscreen(this, false);
     this.visible = false;
 
     guestPromptController.cancelForGuest(webContentsId);
