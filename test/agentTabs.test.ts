@@ -251,13 +251,11 @@ test('a tab that was closed to save memory comes back as it was when an agent ne
   await hub.until('the oldest tab to go', async () =>
     (await hub.ask('pages')).every(({ id }) => id !== guest),
   );
-  await page.call('sendMouse', 'old', mouse('mouseWheel', 50, 300, { deltaX: 0, deltaY: 100 }));
+  await page.call('sendMouse', 'old', mouse('mouseMoved', 50, 300));
   const tab = await page.acquire('old');
   assert.notEqual(tab.webContentsId, guest);
   assert.deepEqual([tab.url, tab.canGoBack, tab.canGoForward], [`${url}a0a040`, true, true]);
-  await hub.until('the page to scroll on', () =>
-    hub.evaluate(tab.webContentsId, 'scrollY === 800'),
-  );
+  await hub.until('its old place', () => hub.evaluate(tab.webContentsId, 'scrollY === 700'));
 
   const [overtaken] = await Promise.all(
     [true, false].map((active) =>

@@ -157,6 +157,9 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     return promise;
   };
 
+  const sheets = new Map<string, CSSStyleSheet>();
+  let lastSheet = 0;
+
   const node = document.createElement('a');
   document.dispatchEvent(new MouseEvent(stopName, { relatedTarget: node }));
   const expose = joinWorlds(node, 'to-page', 'to-preload');
@@ -176,6 +179,19 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
       ) {
         const results = scripts.map(({ code }) => run(code, world, userGesture));
         return (await Promise.all(results)).at(-1);
+      },
+      insertCSS(css: string, { cssOrigin = 'author' } = {}) {
+        const sheet = new CSSStyleSheet();
+        // In a layer, rules lose to the page's own and important ones win, as a user's styles do.
+        sheet.replaceSync(cssOrigin === 'user' ? `@layer{${css}}` : css);
+        document.adoptedStyleSheets.push(sheet);
+        const key = `${++lastSheet}`;
+        sheets.set(key, sheet);
+        return key;
+      },
+      removeInsertedCSS(key: string) {
+        sheets.get(key)?.replaceSync('');
+        sheets.delete(key);
       },
     },
     webUtils: {

@@ -73,7 +73,7 @@ export class WcvZOrderController {
     tab.overlayActive = known?.overlayActive ?? false;
     this.#tabs.set(entry.tabKey, tab);
     tab.syncMenuShortcuts();
-    tab.document.popups.sync();
+    tab.popups.sync();
     return tab;
   }
 

@@ -1,11 +1,15 @@
 /** Calls of the Hub page for its tabs. That it is a Hub page has been checked before. */
 import type { WebContents } from 'electron';
+import { waitForWebContentsCanExecuteJs } from '../../guest/scripts/isolatedWorlds.ts';
+import { within } from '../../util/within.ts';
 import type { Handler, SenderEvent } from '../../windows/ipc/registerHandlers.ts';
 import { isLocalHubTopFrame } from '../../windows/ipc/senders.ts';
 import { type HubWindow, resolveHubWindowFromWebContents } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 
 const MAX_TAB_KEY_LENGTH = 256;
+/** A page may load for ever. */
+const WHOLE_PAGE_TIMEOUT_MS = 1000;
 
 export const isTextUpTo = (value: unknown, length: number): value is string =>
   typeof value === 'string' && value.length > 0 && value.length <= length;
@@ -56,7 +60,10 @@ export class TabCalls {
   onLiveTab(handler: TabHandler): Handler {
     return this.forOwner((call, ...args) =>
       this.#registry.withOperationPin(call.tabKey, async () => {
-        await this.#registry.rehydrateEvicted(call.window, call.page, call.tabKey);
+        const back = await this.#registry.rehydrateEvicted(call.window, call.page, call.tabKey);
+        const guest = this.#registry.getEntry(call.tabKey)?.guest;
+        // Points and pictures are meant for the whole page.
+        if (back) await within(WHOLE_PAGE_TIMEOUT_MS, waitForWebContentsCanExecuteJs(guest));
         return handler(call, ...args);
       }),
     );

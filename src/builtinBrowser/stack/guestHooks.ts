@@ -51,19 +51,6 @@ export function followGuest(tab: StackedTab): void {
     }),
   );
   guest.on(
-    'dom-ready',
-    whileLive(() => {
-      tab.document.popups.renew();
-      meetDocument(tab);
-    }),
-  );
-  guest.on(
-    'did-frame-finish-load',
-    whileLive((_event, isMainFrame) => {
-      if (!isMainFrame) tab.document.popups.guardSubframes();
-    }),
-  );
-  guest.on(
     'render-process-gone',
     whileLive(() => {
       tab.beginDocument();
@@ -154,7 +141,6 @@ function commitDocument(tab: StackedTab, url: string): void {
   tab.url = url;
   tab.nextUrl = '';
   tab.beginDocument();
-  tab.document.popups.sync();
   meetDocument(tab);
 }
 

@@ -86,7 +86,7 @@ class Layering {
   /** What the page must know of its place. */
   #syncPage(tab: StackedTab): void {
     tab.syncMenuShortcuts();
-    tab.document.popups.sync();
+    tab.popups.sync();
     const hasFocusEmulation = tab.session.focusEmulation.state;
     if (this.#hasClip || hasFocusEmulation || tab.isStreamed) tab.syncFocusEmulation();
     tab.viewport.sync().catch(() => {});

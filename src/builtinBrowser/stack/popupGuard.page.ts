@@ -41,8 +41,13 @@ export function run(suppress: boolean, allowFileChooser: boolean): void {
     if (isPress && opensPicker(target)) cancel(event);
     else if (opensDates && DATE_LIKE_TYPES.includes(inputType(target))) cancel(event);
   };
-  window.addEventListener('click', onClick, true);
-  window.addEventListener('keydown', onKeyDown, true);
+  const listen = () => {
+    window.addEventListener('click', onClick, true);
+    window.addEventListener('keydown', onKeyDown, true);
+  };
+  listen();
+  // A document that is written anew loses all listeners.
+  new MutationObserver(listen).observe(document, { childList: true });
 }
 
 /** Also within open shadow roots. Nothing for events of the document or the window. */

@@ -1,36 +1,77 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
-import { setImmediate } from 'node:timers/promises';
+import type { WebContents, WebFrameMain } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
 
+const LIST = '<select><option>1</select>';
+const PICKER = `<label style="position:fixed;inset:0" onmouseup="landed = true">Colour
+  <input type=color onclick="opened = true"></label>`;
+
+const site = createServer(({ url }, response) => {
+  response.setHeader('content-type', 'text/html');
+  response.end(url === '/frame' ? LIST : `${LIST}<iframe src=/frame></iframe>`);
+});
 let stop: () => Promise<void>;
+let initialUrl: string;
 before(async () => {
   ({ stop } = await startShell());
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  initialUrl = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
 });
-after(() => stop());
+after(async () => {
+  site.close().closeAllConnections();
+  await stop();
+});
 
-test('a page on top has none of the styles that keep its pickers closed below', async (t) => {
+type Frame = Pick<WebFrameMain, 'executeJavaScript'>;
+
+test('lists open within a page that lies below, in all its frames', async (t) => {
   const { controller, acquire, show } = openTabWindow(t);
-  const { guest } = await acquire('a');
-  const sheets = new Set<string>();
-  let last = 0;
-  t.mock.method(guest, 'insertCSS', async (css: string) => {
-    const key = `${++last}`;
-    if (css.includes('base-select')) sheets.add(key);
-    return key;
-  });
-  t.mock.method(guest, 'removeInsertedCSS', async (key: string) => void sheets.delete(key));
+  const { guest } = await acquire('a', { initialUrl });
+  const lists = (frames: Frame[]) =>
+    Promise.all(
+      frames.map((frame) =>
+        frame.executeJavaScript('getComputedStyle(document.querySelector("select")).appearance'),
+      ),
+    );
+  const become = async (appearance: string) => {
+    while ((await lists(guest.mainFrame.framesInSubtree)).some((one) => one !== appearance));
+  };
   controller.getState('a');
-  guest.on('did-start-navigation', () => sheets.clear());
-  await guest.loadURL('data:text/html,<select><option>1</select>');
-  await setImmediate();
-  assert.equal(sheets.size, 1);
+  await become('base-select');
   show('a');
-  await setImmediate();
-  assert.equal(sheets.size, 0);
+  await become('auto');
   controller.setOverlayActive('a', true);
-  controller.setOverlayActive('a', false);
-  await setImmediate();
-  assert.equal(sheets.size, 0, 'also when the page came up before its styles were there');
+  await become('base-select');
+  guest.reload();
+  await once(guest, 'did-stop-loading');
+  await become('base-select');
+});
+
+test('a page that writes itself or a frame anew opens no picker from below', async (t) => {
+  const { controller, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a', { initialUrl });
+  const write = (page: string) =>
+    `void (${page}.document.open(), ${page}.document.write(${JSON.stringify(PICKER)}))`;
+  const frame = '<iframe style="position:fixed;inset:0;width:100%;height:100%"></iframe>';
+  const cases: [string, (page: WebContents) => Frame][] = [
+    [
+      `document.body.innerHTML = '${frame}', ${write('frames[0]')}`,
+      (page) => page.mainFrame.frames[0]!,
+    ],
+    [write('window'), (page) => page],
+  ];
+  for (const [code, frameOf] of cases) {
+    await guest.executeJavaScript(code);
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const event = { type, x: 90, y: 90, button: 'left', clickCount: 1 } as const;
+      await controller.dispatchMouseEvent('a', event);
+    }
+    const felt = await frameOf(guest).executeJavaScript('[window.landed, window.opened]');
+    assert.deepEqual(felt, [true, undefined], code);
+  }
 });

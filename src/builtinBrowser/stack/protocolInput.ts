@@ -36,7 +36,7 @@ export class ProtocolInput {
 
   async mouse(params: WcvCdpMouseParams, options: { allowOutOfBounds?: boolean } = {}) {
     const { type, x, y } = params;
-    if (type === 'mousePressed') await this.#tab.document.popups.beforeInput();
+    if (type === 'mousePressed') await this.#tab.popups.beforeInput();
     // A press that is held may be dragged out of the page and end there.
     const mayLeave =
       options.allowOutOfBounds && (type === 'mouseMoved' || type === 'mouseReleased');
@@ -67,7 +67,7 @@ export class ProtocolInput {
 
   async key(params: KeyEvent): Promise<void> {
     const isPress = params.type === 'keyDown' || params.type === 'rawKeyDown';
-    if (isPress) await this.#tab.document.popups.beforeInput();
+    if (isPress) await this.#tab.popups.beforeInput();
     this.#tab.syncMenuShortcuts();
     // With a native code, a key that the page leaves alone would reach the application's menu.
     const { nativeVirtualKeyCode, ...event } = params;

@@ -2,6 +2,7 @@ import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import { followGuest } from './guestHooks.ts';
+import { PopupGuard } from './popupGuard.ts';
 import { ProtocolInput } from './protocolInput.ts';
 import { ProtocolSession } from './protocolSession.ts';
 import { TabDocument } from './tabDocument.ts';
@@ -32,6 +33,7 @@ export class StackedTab {
   readonly session: ProtocolSession;
   readonly input: ProtocolInput;
   readonly viewport: ViewportOverride;
+  readonly popups: PopupGuard;
   document: TabDocument;
 
   zOrder: ZOrder = 0;
@@ -58,6 +60,7 @@ export class StackedTab {
     this.session = new ProtocolSession(this);
     this.input = new ProtocolInput(this);
     this.viewport = new ViewportOverride(this);
+    this.popups = new PopupGuard(this);
     this.document = new TabDocument(this);
     this.url = entry.lastUrl || entry.guest.getURL();
     followGuest(this);
@@ -121,8 +124,6 @@ export class StackedTab {
 
   /** The page has another document, or none since its renderer went away. */
   beginDocument(): void {
-    // They may still be on their way, and get into the next one.
-    this.document.popups.removeStyles();
     this.document = new TabDocument(this);
     this.stack.catcher?.drags.forget(this);
     this.showCursor('default');

@@ -1,18 +1,15 @@
 import { HoverMoves } from './hoverMoves.ts';
 import { Pinches } from './pinch.ts';
-import { PopupGuard } from './popupGuard.ts';
 import type { StackedTab } from './stackedTab.ts';
 
 /** One document of a tab's page: what is set for it, or has begun on it, ends with it. */
 export class TabDocument {
   readonly tab: StackedTab;
-  readonly popups: PopupGuard;
   readonly pinches: Pinches;
   readonly hover: HoverMoves;
 
   constructor(tab: StackedTab) {
     this.tab = tab;
-    this.popups = new PopupGuard(this);
     this.pinches = new Pinches(this);
     this.hover = new HoverMoves(this);
   }

@@ -2,11 +2,15 @@
 import type { WebSource } from 'electron';
 
 export const RUN_IN_FRAME_CHANNEL = 'guest:run-in-frame';
+/** Each document tells when it can be asked to. */
+export const FRAME_READY_CHANNEL = 'guest:frame-ready';
 
 export interface FrameRun {
   worldId: number;
   scripts: WebSource[];
   userGesture: boolean | undefined;
+  /** Take the place of those that the frame was given before. */
+  styles?: string;
 }
 
 export type FrameRunResult = { value: unknown } | { error: string };

@@ -1,11 +1,22 @@
 /** Runs in every frame of every guest, and runs scripts there for the main process. */
 import { ipcRenderer, webFrame } from 'electron';
-import { type FrameRun, type FrameRunResult, RUN_IN_FRAME_CHANNEL } from './frameRuns.ts';
+import {
+  FRAME_READY_CHANNEL,
+  type FrameRun,
+  type FrameRunResult,
+  RUN_IN_FRAME_CHANNEL,
+} from './frameRuns.ts';
+
+let stylesKey = '';
 
 ipcRenderer.on(RUN_IN_FRAME_CHANNEL, async ({ ports: [port] }, run: FrameRun) => {
-  const { worldId, scripts, userGesture } = run;
+  const { worldId, scripts, userGesture, styles } = run;
   const answer = (result: FrameRunResult) => port?.postMessage(result);
   try {
+    if (styles !== undefined) {
+      if (stylesKey) webFrame.removeInsertedCSS(stylesKey);
+      stylesKey = styles && webFrame.insertCSS(styles, { cssOrigin: 'user' });
+    }
     answer({
       value: await webFrame.executeJavaScriptInIsolatedWorld(worldId, scripts, userGesture),
     });
@@ -14,3 +25,4 @@ ipcRenderer.on(RUN_IN_FRAME_CHANNEL, async ({ ports: [port] }, run: FrameRun) =>
     answer({ error: String(error) });
   }
 });
+ipcRenderer.send(FRAME_READY_CHANNEL);

@@ -37,12 +37,14 @@ export const executeScriptWhenReady = (
  * Runs scripts in any frame of a guest, through the frame script that guests carry. Doesn't wait for
  * the frame's document, and fails when the frame goes away.
  */
-export function executeScriptInFrameIsolatedWorld(
+export const executeScriptInFrameIsolatedWorld = (
   frame: WebFrameMain,
   worldId: number,
   scripts: WebSource[],
   userGesture?: boolean,
-): Promise<unknown> {
+): Promise<unknown> => runInFrame(frame, { worldId, scripts, userGesture });
+
+export function runInFrame(frame: WebFrameMain, run: FrameRun): Promise<unknown> {
   return new Promise((resolve, reject) => {
     const { port1: answers, port2: asked } = new MessageChannelMain();
     answers.on('message', ({ data }) => {
@@ -53,7 +55,6 @@ export function executeScriptInFrameIsolatedWorld(
     });
     answers.on('close', () => reject(new Error('The frame went away before its script had run')));
     answers.start();
-    const run: FrameRun = { worldId, scripts, userGesture };
     frame.postMessage(RUN_IN_FRAME_CHANNEL, run, [asked]);
   });
 }
