@@ -144,6 +144,8 @@ test('a file that comes after its download was cancelled is kept nowhere', async
   await once(response, 'close');
   assert.deepEqual(filesIn(agentFolder('late.pdf')), []);
   assert.deepEqual(filesIn(userFolder()), before);
+  const asks = (await heard()).filter(({ state }) => state === 'awaiting_approval');
+  assert.equal(asks.length, 1, 'nobody is asked anew');
 });
 
 test('an approval covers neither another site nor a page', async () => {

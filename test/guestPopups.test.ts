@@ -195,6 +195,28 @@ test('a popup goes when its tab or the Hub page leads elsewhere', async () => {
   await popupsAre(0);
 });
 
+test('a window that an embedded page has opened stays while the tab moves within its site', async () => {
+  const tab = await openTab('');
+  const embedded = at('b.test', `/?run=${encodeURIComponent(openPopup(at('c.test')))}`);
+  await hub.evaluate(
+    tab,
+    `new Promise((resolve) => {
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      frame.style = 'position:fixed;inset:0;width:100%;height:100%';
+      frame.onload = () => resolve(1);
+      frame.src = ${JSON.stringify(embedded)};
+    })`,
+  );
+  await click();
+  await popupsAre(1);
+  await pageAt(at('c.test'));
+  await hub.evaluate(tab, `void history.replaceState({}, '', '/next')`);
+  await page.event('did-navigate-in-page', ({ url }) => url === at('a.test', '/next'));
+  assert.equal((await popups()).length, 1);
+  await page.call('navigate', 'tab', at('d.test'));
+  await popupsAre(0);
+});
+
 test('a popup that leads to a sign-in gives way to the system browser', async () => {
   const to = at('b.test', `/to?url=${encodeURIComponent(SIGN_IN)}`);
   await openTab(openPopup(to));
@@ -218,16 +240,26 @@ test('what a popup downloads counts for its tab, and ends it', async () => {
   await popupsAre(0);
 });
 
-test('nobody sees the window in which an agent’s page downloads', async () => {
-  const tab = await openTab(`open('').location = '/report.pdf'`);
+/** A tab whose downloads are the agent's. */
+async function openAgentTab(run: string): Promise<number> {
+  const tab = await openTab(run);
   const folder = join(hub.userData, 'brain', 'chat', 'scratch');
-  await hub.evaluate(
-    page.id,
-    `electronNative.setWebviewDownloadDirectory(${tab}, ${JSON.stringify(folder)})`,
-  );
+  await page.native('setWebviewDownloadDirectory', tab, folder);
+  return tab;
+}
+
+test('a window that nobody sees goes when its first page fails', async () => {
+  const tab = await openAgentTab(`(window.popup = open('')).location = 'http://a.test:1/'`);
+  await click();
+  await hub.until('the end of the popup', () => hub.evaluate(tab, 'window.popup?.closed'));
+  await popupsAre(0);
+});
+
+test('nobody sees the window in which an agent’s page downloads', async () => {
+  await openAgentTab(`open('').location = '/report.pdf'`);
   await click();
   const { id, savePath } = await downloadIn('awaiting_approval');
-  assert.equal(savePath, join(folder, 'report.pdf'));
+  assert.equal(savePath, join(hub.userData, 'brain', 'chat', 'scratch', 'report.pdf'));
   assert.deepEqual(
     (await popups()).map(({ visible }) => visible),
     [false],

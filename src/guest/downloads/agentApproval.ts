@@ -80,7 +80,7 @@ class AgentDownload {
   #errand: Errand | undefined;
   #secondAttempt: DownloadItem | undefined;
   /** Takes back what the current stage has set up. */
-  #leaveStage: () => void = () => {};
+  #leaveStage: (end?: FinalState) => void = () => {};
   #isOver = false;
 
   constructor(request: AgentDownloadRequest) {
@@ -137,9 +137,10 @@ class AgentDownload {
     approvedRedownloadTokens.add(token);
     const timer = setTimeout(() => this.#finish('interrupted'), APPROVED_REDOWNLOAD_TOKEN_TTL_MS);
     timer.unref();
-    this.#leaveStage = () => {
+    this.#leaveStage = (end) => {
       clearTimeout(timer);
-      if (approvedRedownloadTokens.delete(token)) dropAwaitedDownload(token);
+      if (!approvedRedownloadTokens.delete(token)) return;
+      dropAwaitedDownload(token, end === 'cancelled');
     };
     this.#fetchAgain();
     return true;
@@ -188,7 +189,7 @@ class AgentDownload {
   #finish(state: FinalState, blockedReason?: WebviewDownloadProgress['blockedReason']): void {
     if (this.#isOver) return;
     this.#isOver = true;
-    this.#leaveStage();
+    this.#leaveStage(state);
     this.#report(state, blockedReason);
     this.#request.onEnd();
   }

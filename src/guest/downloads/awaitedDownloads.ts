@@ -34,20 +34,31 @@ export function refuseDownload({ event, item }: ArrivedDownload): void {
   item.cancel();
 }
 
+interface DroppedDownload extends AwaitedDownload {
+  expiresAtMs: number;
+  /** It will come. Otherwise the next one may be a new wish of the agent's, which is asked about. */
+  isOnItsWay: boolean;
+}
+
 /** Nobody waits for these any more, but they may still come. */
-const droppedDownloads = new Set<AwaitedDownload & { expiresAtMs: number }>();
+const droppedDownloads = new Set<DroppedDownload>();
 
 /** Has the download refused if it comes late, instead of being taken for one of the user's own. */
-export function dropAwaitedDownload({ guestSession, guestWcId, url }: AwaitedDownload): void {
+export function dropAwaitedDownload(
+  { guestSession, guestWcId, url }: AwaitedDownload,
+  isOnItsWay = false,
+): void {
   const expiresAtMs = Date.now() + AGENT_CONTROL_TOMBSTONE_TTL_MS;
-  droppedDownloads.add({ guestSession, guestWcId, url, expiresAtMs });
+  droppedDownloads.add({ guestSession, guestWcId, url, expiresAtMs, isOnItsWay });
 }
 
 /** Whether the download was dropped. The answer is given once. */
-export function takeDroppedDownload(arrived: ArrivedDownload): boolean {
+export function takeDroppedDownload(arrived: ArrivedDownload, isArmed: boolean): boolean {
   for (const dropped of droppedDownloads) {
     if (dropped.expiresAtMs <= Date.now()) droppedDownloads.delete(dropped);
-    else if (isAwaited(dropped, arrived)) return droppedDownloads.delete(dropped);
+    else if (isAwaited(dropped, arrived) && (dropped.isOnItsWay || !isArmed)) {
+      return droppedDownloads.delete(dropped);
+    }
   }
   return false;
 }

@@ -123,7 +123,8 @@ function judge(
     pdf?.capturedArmedDir;
   const isArmed = armedDir !== undefined;
   // An agent without a folder gets nothing, least of all in the user's.
-  if (!isArmed && (pageIds.some(isAgentAssociatedGuest) || takeDroppedDownload(arrived))) {
+  const isDropped = takeDroppedDownload(arrived, isArmed);
+  if (isDropped || (!isArmed && pageIds.some(isAgentAssociatedGuest))) {
     return { isAgentDownload: true };
   }
   // By now the address may lead to anything, and nobody may be there to be asked.

@@ -70,15 +70,20 @@ test('the user’s downloads go to the first of their folders that can be used',
   const home = freshHome(t);
   const chosen = join(home, 'chosen');
   mkdirSync(join(getAppStoragePath(), '..'), { recursive: true });
-  writeFileSync(
-    getAppStoragePath(),
-    JSON.stringify({ [HUMAN_DOWNLOAD_DIR_STORAGE_KEY]: `${chosen}/` }),
-  );
+  const choose = (folder: string) =>
+    writeFileSync(
+      getAppStoragePath(),
+      JSON.stringify({ [HUMAN_DOWNLOAD_DIR_STORAGE_KEY]: folder }),
+    );
   const folderOf = () => {
     const target = resolveSynchronousDownloadTarget(undefined, '书: a.txt');
     target?.release();
     return target?.savePath.replace(/[/\\]书_ a\.txt$/, '').slice(home.length + 1);
   };
+  // There, but no place for files.
+  choose('/proc');
+  assert.equal(folderOf(), 'Downloads');
+  choose(`${chosen}/`);
   // Chosen, but on a disk that isn't there.
   assert.equal(folderOf(), 'Downloads');
   assert.equal(existsSync(chosen), false);

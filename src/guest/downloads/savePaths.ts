@@ -2,7 +2,7 @@
  * Finds a download its place. The engine asks for it while a download starts and shows its own
  * dialog if it gets no answer at once, so everything here is synchronous.
  */
-import { lstatSync, mkdirSync, realpathSync, statSync } from 'node:fs';
+import { lstatSync, mkdirSync, mkdtempSync, realpathSync, rmdirSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { app } from 'electron';
@@ -75,6 +75,7 @@ function resolveDefaultDownloadTarget(rawFilename: string): DownloadSaveTarget |
       if (!found || !statSync(found).isDirectory()) continue;
       // Without a separator at its end, which the user may have written.
       const folder = resolve(found);
+      requireWritable(folder);
       return allocateCollisionFreeSavePath(folder, realpathSync(folder), rawFilename, false);
     } catch {
       // The next one may do.
@@ -82,6 +83,9 @@ function resolveDefaultDownloadTarget(rawFilename: string): DownloadSaveTarget |
   }
   return null;
 }
+
+/** Only trying tells: rights, read-only disks and protected folders are each told in another way. */
+const requireWritable = (folder: string) => rmdirSync(mkdtempSync(join(folder, '.download-')));
 
 /** Never made here: it may lie on a disk that isn't connected now. */
 const configuredFolder = () => readConfiguredHumanDownloadsDir();

@@ -35,8 +35,9 @@ export class GuestPopups {
   readonly #activePopups = new Set<BrowserWindow>();
   /** Outlives the popups, as a limit must. */
   #lastPopupOpenedMs = Number.NEGATIVE_INFINITY;
-  /** On whose wish the last popup opened, and what the Hub page showed then. */
+  /** On whose wish the last popup opened, perhaps a frame's, and what the page and the Hub page showed then. */
   #openerOrigin: string | undefined;
+  #pageOrigin: string | undefined;
   #hostUrl: string | undefined;
   #openedWhileUnmuted = false;
   /** There while popups are open. */
@@ -61,6 +62,7 @@ export class GuestPopups {
 
     this.#lastPopupOpenedMs = time;
     this.#openerOrigin = openerOrigin;
+    this.#pageOrigin = guest.mainFrame.origin;
     this.#hostUrl = getHost()?.getURL();
     const isHidden = getArmedGuestDownloadDirectory(webContentsId) !== undefined;
     const parent = this.#context.getParentWindow();
@@ -96,10 +98,11 @@ export class GuestPopups {
   closeActivePopupsIfCrossOrigin(url: string): void {
     if (this.#activePopups.size === 0) return;
     const origin = extractHttpOrigin(url);
-    const openerOrigin = extractHttpOrigin(this.#openerOrigin) ?? origin;
-    if (!origin || this.#openerOrigin === 'null' || origin !== openerOrigin) {
-      this.closeActivePopups();
-    }
+    const own = [this.#pageOrigin, this.#openerOrigin].flatMap(
+      (each) => extractHttpOrigin(each) ?? [],
+    );
+    const isNobodys = own.length === 0 && this.#openerOrigin !== 'null';
+    if (!origin || !(isNobodys || own.includes(origin))) this.closeActivePopups();
   }
 
   #answer(

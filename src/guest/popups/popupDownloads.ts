@@ -4,6 +4,7 @@
  */
 import type { BrowserWindow, WebContents } from 'electron';
 import { getArmedGuestDownloadDirectory } from '../downloads/agentMarks.ts';
+import { ERR_ABORTED } from '../navigation/guestNavigationChecks.ts';
 import { isBlankPopupUrl } from '../urls/webOrigins.ts';
 
 /** How long an agent's popup must be a page of its own before it is shown. */
@@ -48,6 +49,11 @@ export function trackChildPopupDownloadLifecycle(
     }, AGENT_POPUP_REVEAL_GRACE_MS).unref();
   };
   popup.on('did-navigate', revealLater);
+  popup.on('did-fail-load', (_event, errorCode, _description, _url, isMainFrame) => {
+    // Nobody would ever see it. A load that became a download counts as aborted.
+    const isForNothing = isMainFrame && errorCode !== ERR_ABORTED && !hasCommittedNavigation();
+    if (isForNothing && !childWindow.isDestroyed()) childWindow.close();
+  });
 }
 
 /**
