@@ -37,6 +37,7 @@ const SNAPSHOT = [{ type: 'COMPUTER_ACTION_TYPE_AX_SNAPSHOT', app: APP }];
 interface Message {
   agents: { userInControl?: boolean }[];
   streams: object[];
+  screenLocked: boolean;
 }
 
 /** An agent that works in an app, and the page that can watch it. */
@@ -83,6 +84,8 @@ test('a Hub page watches an agent at work, takes over, hands back and stops it',
   await say({ t: 'handBack' });
   await hub.until('a hand-back', async () => !(await isTakenOver()));
   assert.equal((await mac.ask('third', SNAPSHOT)).ok, true);
+  await hub.ask('lockScreen', true);
+  await hub.until('the locked screen', async () => (await latest('agents')).screenLocked);
   await say({ t: 'stopAll' });
   await hub.until('no streams', async () => (await latest('streams')).streams.length === 0);
   await hub.quit();

@@ -184,8 +184,8 @@ export class PreviewManager {
       }
     }
     // Those that run make room before others begin, but take it back only afterwards.
-    const [now, next] = [this.#budgetFor(this.#streams.size), this.#budget];
-    if (next.longEdgePx < now.longEdgePx || next.fps < now.fps) await this.#rebudget();
+    const { longEdgePx, fps } = this.#budgetFor(this.#streams.size);
+    if (this.#budget.longEdgePx < longEdgePx || this.#budget.fps < fps) await this.#rebudget();
     for (let next = this.#nextToStart(); next; next = this.#nextToStart()) await this.#start(next);
     await this.#rebudget();
     this.#planRetry();
