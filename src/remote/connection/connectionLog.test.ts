@@ -15,7 +15,7 @@ test('a log holds no secrets, and a flood only as far as it is of use', (t) => {
 
   for (let i = 0; i < 100_000; i++) log.write('flood');
   assert.equal(lines.length, 500);
-  now = 1000;
+  now = 60_000;
   log.write('later');
   assert.equal(lines.at(-1), '[ssh box] (99501 lines left out) later');
 });

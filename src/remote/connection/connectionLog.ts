@@ -1,14 +1,15 @@
-import { Allowance } from './allowance.ts';
+import { atMostIn } from '../../util/perSecond.ts';
 
 /** A host chooses some of its tokens. Shorter ones would black out half of every line. */
 const MIN_SECRET_LENGTH = 8;
+const MAX_LINES_A_MINUTE = 500;
 
 /** What one connection tells in the log: no secrets, and no more lines than are of use. */
 export class ConnectionLog {
   readonly #label: string;
   readonly #write: (line: string) => void;
   readonly #secrets = new Set<string>();
-  readonly #allowance = new Allowance({ atOnce: 500, perMinute: 60 });
+  readonly #mayWrite = atMostIn(60_000, MAX_LINES_A_MINUTE);
   #left = 0;
 
   constructor(label: string, write: (line: string) => void = () => {}) {
@@ -28,7 +29,7 @@ export class ConnectionLog {
   }
 
   write(line: string): void {
-    if (!this.#allowance.take()) {
+    if (!this.#mayWrite()) {
       this.#left++;
       return;
     }

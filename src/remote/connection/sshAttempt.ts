@@ -2,6 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { signalGroup, whyNotStarted } from '../../util/childProcesses.ts';
+import { atMostIn } from '../../util/perSecond.ts';
 import { type AskpassOptions, AskpassRelay } from '../askpass/relay.ts';
 import { buildBootstrapScript } from '../bootstrap/bootstrapScript.ts';
 import {
@@ -24,7 +25,6 @@ import {
   socksListenFailed,
   windowsShellLine,
 } from '../ssh/sshFailures.ts';
-import { Allowance } from './allowance.ts';
 import { isRunning, signalChild, stopChild, trackChild } from './children.ts';
 import { checkConfig } from './configCheck.ts';
 import { ConfigCopy } from './configCopy.ts';
@@ -40,6 +40,8 @@ import { type Fetch, UploadStopped, uploadServer } from './upload.ts';
 /** For the login, proxies and start-up files, which ssh's own limit doesn't cover. */
 const FIRST_LINE_TIMEOUT_MS = 60_000;
 const MAX_LINE_CHARS = 2 ** 16;
+/** The script has little to say. */
+const MAX_REPORTS_A_MINUTE = 200;
 /** A proxy's process may hold the output of an ssh that has ended. */
 const CLOSE_GRACE_MS = 2000;
 
@@ -98,8 +100,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
   readonly #stopping = new AbortController();
   readonly #reached = Promise.withResolvers<ReachedServer>();
   readonly #over = Promise.withResolvers<RemoteError>();
-  /** Of the script's lines, which are few. */
-  readonly #allowance = new Allowance({ atOnce: 200, perMinute: 60 });
+  readonly #mayReport = atMostIn(60_000, MAX_REPORTS_A_MINUTE);
   #socksPort = 0;
   #child?: ChildProcessWithoutNullStreams;
   #relay?: Promise<AskpassRelay>;
@@ -353,7 +354,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
   #onLine(line: string): void {
     const event = this.#isOver ? null : parseBootstrapLine(line, this.#marker);
     // The rest comes from the host's start-up files.
-    if (!event || !this.#allowance.take()) return;
+    if (!event || !this.#mayReport()) return;
     if (!this.stderr.sessionStarted) {
       this.stderr.startSession();
       this.#firstLine?.clear();

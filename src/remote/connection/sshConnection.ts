@@ -21,6 +21,8 @@ const HEALTH_PAUSE_MS = 500;
 const STOP_TIMEOUT_MS = 10_000;
 /** The server answers from its memory. */
 const ACTIVITY_TIMEOUT_MS = 10_000;
+/** What is longer can't be told: to read it would hold up everything else. */
+const MAX_TRAJECTORIES_BYTES = 4 * 2 ** 20;
 const MAX_TERMINALS_BYTES = 2 ** 20;
 /** A request through a dying ssh fails a moment before the connection shows its end. */
 const MINT_DROP_GRACE_MS = 500;
@@ -185,7 +187,12 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
    */
   async remoteActivity(): Promise<{ trajectories?: number; terminals?: number }> {
     const [trajectories, terminals] = await Promise.all([
-      this.#askRemoteLs('GetAllRillowTrajectories', 'conversations', countTrajectories),
+      this.#askRemoteLs(
+        'GetAllRillowTrajectories',
+        'conversations',
+        countTrajectories,
+        MAX_TRAJECTORIES_BYTES,
+      ),
       this.#askRemoteLs('ListTerminals', 'open terminals', countTerminals, MAX_TERMINALS_BYTES),
     ]);
     return { trajectories, terminals };
@@ -402,7 +409,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     method: string,
     what: string,
     read: (body: unknown) => T | undefined,
-    maxBytes?: number,
+    maxBytes: number,
   ): Promise<T | undefined> {
     const problem = `Can't tell whether the Quorvane server has ${what}`;
     try {

@@ -1,7 +1,8 @@
-import { type BaseWindow, dialog } from 'electron';
+import type { BaseWindow } from 'electron';
 import { remoteBackendOfWindow, windowsForHost } from '../../windows/backends.ts';
 import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
 import { stopSheet } from '../questions/sheets.ts';
+import { showBox } from '../questions/showBox.ts';
 import { reportFailure } from './failures.ts';
 import type { HostEntry, Hosts, UpLink } from './hostEntry.ts';
 
@@ -48,7 +49,7 @@ function isConfirmed(
   return hostQuestions.queue(window, async () => {
     if (window.isDestroyed()) return false;
     const sheet = { ...stopSheet(label), signal: connection.closedSignal };
-    return (await dialog.showMessageBox(window, sheet)).response === STOP_BUTTON;
+    return (await showBox(window, sheet)) === STOP_BUTTON;
   });
 }
 

@@ -1,5 +1,6 @@
-import { type BaseWindow, dialog, type MessageBoxOptions } from 'electron';
+import type { BaseWindow } from 'electron';
 import type { PromptKind, SshPrompt, SshPromptAnswer } from '../askpass/prompts.ts';
+import { showBox } from '../questions/showBox.ts';
 import { promptTitle } from './promptTitle.ts';
 import { askSecret } from './promptWindow.ts';
 
@@ -7,6 +8,9 @@ export interface MarkedSshPrompt extends SshPrompt {
   /** See `sshMarksHostPrompts`. */
   hostPromptsMarked: boolean;
 }
+
+/** A box can't scroll: a host could push its buttons off the screen. */
+const MAX_BOX_LINES = 30;
 
 const CANCEL: SshPromptAnswer = { kind: 'cancel' };
 
@@ -36,34 +40,16 @@ export async function askOnWindow(
   }
   const isQuestion = kind === 'confirm';
   const no = isQuestion ? 1 : 0;
-  const response = await showBox(parent, signal, {
+  const response = await showBox(parent, {
+    signal,
     type: isQuestion ? 'question' : 'info',
     title: `SSH: ${label}`,
     message: title,
-    detail: text,
+    detail: text.split('\n').slice(0, MAX_BOX_LINES).join('\n'),
     buttons: isQuestion ? ['Yes', 'No'] : ['Cancel'],
     defaultId: no,
     cancelId: no,
   });
   if (!isQuestion || parent.isDestroyed()) return CANCEL;
   return { kind, yes: response === 0 };
-}
-
-/** The box goes with its parent, which it could outlive, and once ssh no longer waits. */
-async function showBox(
-  parent: BaseWindow,
-  signal: AbortSignal,
-  options: MessageBoxOptions,
-): Promise<number> {
-  const over = new AbortController();
-  const close = () => over.abort();
-  parent.once('closed', close);
-  signal.addEventListener('abort', close);
-  try {
-    const { response } = await dialog.showMessageBox(parent, { ...options, signal: over.signal });
-    return response;
-  } finally {
-    parent.off('closed', close);
-    signal.removeEventListener('abort', close);
-  }
 }

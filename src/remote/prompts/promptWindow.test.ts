@@ -148,6 +148,11 @@ test('a question needs a yes, and a touch of a key no answer', async () => {
     openBoxes[0]?.answer(button);
     assert.deepEqual(await answer, { kind: 'confirm', yes });
   }
+  const endless = ask({ kind: 'confirm', message: `Sure?${'\n.'.repeat(900)} (yes/no)?` });
+  assert.equal(openBoxes[0]?.options.detail?.split('\n').length, 30);
+  waiting.abort();
+  await endless;
+  waiting = new AbortController();
   const touch = ask({ kind: 'notice', message: 'Confirm user presence' });
   waiting.abort();
   assert.deepEqual(await touch, { kind: 'cancel' });

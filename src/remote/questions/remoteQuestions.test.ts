@@ -77,6 +77,11 @@ test('a window tells one thing at a time, whatever a host reports', async (t) =>
   );
   openBoxes[0]?.answer(0);
   await first;
+  const outlived = questions.tellNotConnected(window, 'devbox');
+  window.destroy();
+  await outlived;
+  assert.deepEqual(openBoxes, []);
+  window = new BrowserWindow();
   t.mock.method(dialog, 'showMessageBox', () => Promise.reject(new Error('no display')));
   await questions.showSheet(window, { title: 'Sign-in failed', message: 'lost' });
   assert.equal(log.mock.calls[0]?.arguments[0], '[SSH] Could not show "Sign-in failed":');

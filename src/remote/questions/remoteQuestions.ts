@@ -1,4 +1,4 @@
-import { type BaseWindow, dialog, type MessageBoxOptions, type WebContents } from 'electron';
+import type { BaseWindow, MessageBoxOptions, WebContents } from 'electron';
 import { resolveHubWindowFromWebContents } from '../../windows/registry.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
 import { type Displace, displaceKey } from '../displace.ts';
@@ -10,6 +10,7 @@ import {
   notConnectedSheet,
   organizationSignInSheet,
 } from './sheets.ts';
+import { showBox } from './showBox.ts';
 
 /** What a question needs to know of the host that it is about. */
 export interface QuestionedHost {
@@ -89,7 +90,7 @@ export class RemoteQuestions {
     this.#openSheets.add(window);
     try {
       await this.hostQuestions.queue(window, async () => {
-        if (!window.isDestroyed()) await dialog.showMessageBox(window, sheet);
+        if (!window.isDestroyed()) await showBox(window, sheet);
       });
     } catch (error) {
       console.warn(`[SSH] Could not show "${sheet.title}":`, error);
