@@ -1,4 +1,5 @@
 import type { IpcRenderer } from 'electron';
+import { MAX_DRAG_ITEM_LENGTH } from './dragLimits.ts';
 import {
   createMultiClickTrackerState,
   isFarFromLastPress,
@@ -179,7 +180,8 @@ export function installCatcherInputBridge(
     const files = [...(dataTransfer?.files ?? [])].map(pathOf).filter(Boolean);
     const items = drag.types
       .filter((type) => type !== 'Files')
-      .map((mimeType) => ({ mimeType, data: dataTransfer?.getData(mimeType) ?? '' }));
+      .map((mimeType) => ({ mimeType, data: dataTransfer?.getData(mimeType) ?? '' }))
+      .filter(({ data }) => data.length <= MAX_DRAG_ITEM_LENGTH);
     const hasFiles = drag.hasFiles || files.length > 0;
     send('drag', { phase: 'drop', ...drag, hasFiles, files, items });
   }

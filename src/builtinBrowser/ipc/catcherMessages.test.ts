@@ -53,17 +53,23 @@ test('reports of the pointer are taken only in their full form', () => {
   }
 });
 
-test('files count only in a drop, and a bad list spoils it', () => {
+test('a drop always ends the drag, without what is too much', () => {
   const over = { ...point, phase: 'over', hasFiles: true, types: ['Files'] };
   const drop = { ...over, phase: 'drop' };
-  const items = [{ mimeType: 'text/plain', data: '' }];
+  const item = { mimeType: 'text/plain', data: '' };
+  const long = { ...item, data: 'x'.repeat(2 * 1024 ** 2) };
   assert.deepEqual(parseCatcherDragPayload({ ...over, files: [''], other: 1 }), over);
-  assert.deepEqual(
-    parseCatcherDragPayload({ ...drop, files: ['/a'], items: [{ ...items[0], other: 1 }] }),
-    { ...drop, files: ['/a'], items },
-  );
-  const bad = [{ files: ['/a\0b'] }, { files: [''] }, { items: [{ mimeType: '', data: '' }] }];
-  for (const lists of [...bad, { types: Array(65).fill('a') }]) {
-    assert.equal(parseCatcherDragPayload({ ...drop, ...lists }), undefined);
+  const cases: [lists: object, expected: object][] = [
+    [{}, { ...drop, files: [], items: [] }],
+    [
+      { files: ['/a'], items: [long, { ...item, other: 1 }, { ...item, mimeType: '' }] },
+      { ...drop, files: ['/a'], items: [item] },
+    ],
+    [{ files: ['/a', '/a\0b'] }, { ...over, phase: 'leave' }],
+    [{ files: Array(1000).fill('/a') }, { ...over, phase: 'leave' }],
+  ];
+  for (const [lists, expected] of cases) {
+    assert.deepEqual(parseCatcherDragPayload({ ...drop, ...lists }), expected);
   }
+  assert.equal(parseCatcherDragPayload({ ...drop, types: Array(65).fill('a') }), undefined);
 });

@@ -1,5 +1,6 @@
 /** The shapes of what a three-layer window's pages report. Whatever else comes is dropped whole. */
 import { isRecord } from '../../util/isRecord.ts';
+import { MAX_DRAG_ITEM_LENGTH } from '../dragLimits.ts';
 import type { HubCursorHoleState } from '../stack/catcher.ts';
 import type { CatcherDrag } from '../stack/catcherDrags.ts';
 import type {
@@ -15,7 +16,6 @@ const MAX_TYPE_LENGTH = 256;
 const MAX_FILES = 256;
 const MAX_PATH_LENGTH = 4096;
 const MAX_ITEMS = 64;
-const MAX_ITEM_LENGTH = 1024 ** 2;
 
 type Test = (value: unknown) => boolean;
 
@@ -109,23 +109,19 @@ const isDrag = has<Omit<CatcherDrag, 'files' | 'items'>>({
 const isFile: Test = (value) => isText(1, MAX_PATH_LENGTH)(value) && !String(value).includes('\0');
 const isItem = has<NonNullable<CatcherDrag['items']>[number]>({
   mimeType: isText(1, MAX_TYPE_LENGTH),
-  data: isText(0, MAX_ITEM_LENGTH),
+  data: isText(0, MAX_DRAG_ITEM_LENGTH),
 });
-const areFiles = isList(MAX_FILES, isFile);
-const areItems = isList(MAX_ITEMS, isItem);
 
-/** What is dragged counts only when it is dropped. */
+/** What is dragged counts only when it is dropped. A page would wait for ever for a drop that is lost. */
 export function parseCatcherDragPayload(value: unknown): CatcherDrag | undefined {
   if (!isDrag(value)) return undefined;
   const { phase, x, y, modifiers, hasFiles, types } = value;
   const drag: CatcherDrag = { phase, x, y, modifiers, hasFiles, types };
-  const { files, items }: Partial<CatcherDrag> = value;
   if (phase !== 'drop') return drag;
-  if (files !== undefined && !areFiles(files)) return undefined;
-  if (items !== undefined && !areItems(items)) return undefined;
-  return {
-    ...drag,
-    ...(files && { files }),
-    ...(items && { items: items.map(({ mimeType, data }) => ({ mimeType, data })) }),
-  };
+  const { files = [], items = [] }: Partial<CatcherDrag> = value;
+  // Nobody would see that some of them are missing.
+  const areWhole = isList(MAX_FILES, isFile)(files) && isList(MAX_ITEMS, isRecord)(items);
+  if (!areWhole) return { ...drag, phase: 'leave' };
+  const fitting = items.filter(isItem).map(({ mimeType, data }) => ({ mimeType, data }));
+  return { ...drag, files, items: fitting };
 }

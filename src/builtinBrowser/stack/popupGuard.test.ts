@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test';
 import type { WebContents, WebFrameMain } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { POPUP_GUARD_ISOLATED_WORLD_ID } from '../../guest/scripts/isolatedWorlds.ts';
 
 const LIST = '<select><option>1</select>';
 const PICKER = `<label style="position:fixed;inset:0" onmouseup="landed = true">Colour
@@ -74,4 +75,24 @@ test('a page that writes itself or a frame anew opens no picker from below', asy
     const felt = await frameOf(guest).executeJavaScript('[window.landed, window.opened]');
     assert.deepEqual(felt, [true, undefined], code);
   }
+});
+
+test('each frame that loads costs the others nothing', async (t) => {
+  const { controller, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a', { initialUrl });
+  controller.getState('a');
+  const run = (code: string) =>
+    guest.executeJavaScriptInIsolatedWorld(POPUP_GUARD_ISOLATED_WORLD_ID, [{ code }]);
+  while (!(await run('window.__wcvSuppressNativePopups')));
+  await run(`void (times = 0, Object.defineProperty(window, '__wcvSuppressNativePopups', {
+    get: () => true, set: () => void times++ }))`);
+  await guest.executeJavaScript(`Promise.all(Array.from({ length: 9 }, () => {
+    const frame = Object.assign(document.createElement('iframe'), { src: '/frame' });
+    document.body.append(frame);
+    return new Promise((resolve) => (frame.onload = () => resolve()));
+  })).then(() => {})`);
+  const isGuarded = (frame: Frame) =>
+    frame.executeJavaScript('getComputedStyle(document.querySelector("select")).appearance');
+  while ((await isGuarded(guest.mainFrame.frames.at(-1)!)) !== 'base-select');
+  assert.equal(await run('times'), 0);
 });

@@ -45,6 +45,21 @@ test('input lands within the page, but for a held press that leaves it', async (
   assert.deepEqual(await pointOf('mousePressed', 500, 500), [399, 299]);
 });
 
+test('a page feels the mouse also after it was at the end of the world', async (t) => {
+  const { controller, acquire } = openTabWindow(t);
+  const entry = await acquire('a', { initialUrl: 'data:text/html,<title>Page</title>' });
+  await entry.guest.executeJavaScript('void (onclick = () => (document.title = "clicked"))');
+  const { input } = controller.tabOf(entry);
+  const free = { allowOutOfBounds: true };
+  const far = [1e300, -1e300, Number.MAX_VALUE];
+  for (const x of far) await input.mouse({ type: 'mouseMoved', x, y: 1 }, free);
+  for (const deltaY of far) await input.mouse({ type: 'mouseWheel', x: 1, y: 1, deltaY });
+  for (const type of ['mousePressed', 'mouseReleased'] as const) {
+    await input.mouse({ type, x: 9, y: 9, button: 'left', clickCount: 1 });
+  }
+  assert.equal(entry.guest.getTitle(), 'clicked');
+});
+
 test('a page whose session won’t begin gets its input all the same', async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const entry = await acquire('a');

@@ -12,8 +12,11 @@ type KeyEvent = Protocol.Input.DispatchKeyEventRequest;
 /** What the page asks for: "Input.dispatchMouseEvent" with the rest filled in. */
 export type WcvCdpMouseParams = Partial<Protocol.Input.DispatchMouseEventRequest>;
 
+/** Far outside of every page. The engine takes no mouse any more after a number beyond all bounds. */
+const FARTHEST = 1_000_000;
+
 const whole = (value: unknown): number =>
-  Number.isFinite(value) ? Math.round(value as number) : 0;
+  Number.isFinite(value) ? Math.round(Math.min(FARTHEST, Math.max(-FARTHEST, value as number))) : 0;
 
 export class ProtocolInput {
   readonly #tab: StackedTab;
@@ -35,7 +38,7 @@ export class ProtocolInput {
   }
 
   async mouse(params: WcvCdpMouseParams, options: { allowOutOfBounds?: boolean } = {}) {
-    const { type, x, y } = params;
+    const { type, x, y, deltaX, deltaY } = params;
     if (type === 'mousePressed') await this.#tab.popups.beforeInput();
     // A press that is held may be dragged out of the page and end there.
     const mayLeave =
@@ -45,6 +48,7 @@ export class ProtocolInput {
       ...{ button: 'none', clickCount: 0 },
       ...params,
       ...point,
+      ...(type === 'mouseWheel' && { deltaX: whole(deltaX), deltaY: whole(deltaY) }),
     });
   }
 
