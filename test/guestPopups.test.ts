@@ -23,6 +23,8 @@ const site = createServer(({ url = '' }, response) => {
   }
   if (pathname === '/report.pdf') {
     response.setHeader('content-disposition', 'attachment; filename="report.pdf"');
+  }
+  if (pathname.endsWith('.pdf')) {
     return response.setHeader('content-type', 'application/pdf').end('PDF');
   }
   const run = JSON.stringify(searchParams.get('run') ?? '');
@@ -101,6 +103,19 @@ test('a click opens a window that says where it comes from and knows its opener'
   await hub.evaluate(tab, `void (onmessage = ({ data }) => { document.title = data })`);
   await hub.evaluate(id, `opener.postMessage('Heard', '*')`);
   await page.event('page-title-updated', (event) => event.title === 'Heard');
+});
+
+test('tabs and popups show PDFs in the engine’s own viewer', async () => {
+  const url = at('a.test', '/shown.pdf');
+  const tab = await openTab(
+    `${openPopup(url)}; setTimeout(() => { location = '/shown.pdf' }, 500)`,
+  );
+  await click();
+  for (const id of [await pageAt(url), tab]) {
+    await hub.until('the viewer', async () =>
+      (await hub.ask('frames', id)).some((frame) => frame.startsWith('chrome-extension:')),
+    );
+  }
 });
 
 test('a tab has two popups at most', async () => {

@@ -21,6 +21,9 @@ interface PendingLoad {
   reject(error: Error): void;
 }
 
+/** The engine's own viewer of PDFs gets its frame without a request that could be held. */
+const VIEWER = /^chrome-extension:/;
+
 const ABORTED: Failure = { code: -3, description: 'ERR_ABORTED' };
 const FAILED: Failure = { code: -2, description: 'ERR_FAILED' };
 const INVALID: Failure = { code: -300, description: 'ERR_INVALID_URL' };
@@ -122,6 +125,9 @@ export class Loading {
     navigations.on('started', (navigation) => {
       this.#noteStart(navigation);
       this.#emitNavigation('did-start-navigation', navigation);
+      if (VIEWER.test(navigation.url) && !this.mayNavigate(navigation, false)) {
+        this.#page.sessions.of(FrameTree.upFrom(navigation.frame))?.post('Page.stopLoading');
+      }
     });
     navigations.on('committed', ({ url, status = 0, isMainFrame, loaderId }) => {
       if (this.#load?.loaderId === loaderId) this.#load.hasDocument = true;

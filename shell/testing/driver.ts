@@ -61,6 +61,7 @@ export const commands = {
       title: contents.getTitle(),
       loading: contents.isLoading(),
     })),
+  frames: (page: number) => contentsOf(page).mainFrame.framesInSubtree.map(({ url }) => url),
   evaluate: (page: number, code: string, userGesture: boolean) =>
     contentsOf(page).executeJavaScript(code, userGesture),
   /** Ends the renderer of a page, as a fault in it would. */

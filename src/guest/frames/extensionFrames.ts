@@ -3,7 +3,7 @@ import type { StitchedFrameNode } from './frameTree.ts';
 
 const EXTENSION_SCHEME = 'chrome-extension';
 const EXTENSION_RE = new RegExp(`^((blob|filesystem):)?${EXTENSION_SCHEME}:`, 'i');
-const BUILTIN_PDF_VIEWER_RE = new RegExp(
+export const BUILTIN_PDF_VIEWER_RE = new RegExp(
   `^${EXTENSION_SCHEME}://mhjfbmdgcfjbbpaeojofohoefgiehjai(/|$)`,
   'i',
 );

@@ -128,7 +128,14 @@ test('frames may show what their page makes, but not reach further than it', (t)
   for (const url of ['about:srcdoc', 'data:text/html,', `blob:${PUBLIC}1`, OTHER]) {
     assert.equal(request(url, false), true, url);
   }
-  for (const url of [LOOPBACK, PRIVATE, SIGN_IN, 'custom:x', 'http://169.254.169.254/']) {
+  for (const url of [
+    LOOPBACK,
+    PRIVATE,
+    SIGN_IN,
+    'custom:x',
+    'chrome-extension://x/',
+    'http://169.254.169.254/',
+  ]) {
     assert.equal(request(url, false), false, url);
     assert.equal(redirect(url, false), false, url);
   }

@@ -6,6 +6,7 @@ import type {
 } from 'electron';
 import type { GuestContext } from '../configuredGuests.ts';
 import { getArmedGuestDownloadDirectory } from '../downloads/agentMarks.ts';
+import { BUILTIN_PDF_VIEWER_RE } from '../frames/extensionFrames.ts';
 import type { GuestPopups } from '../popups/guestPopups.ts';
 import { isLoopbackOrigin } from '../urls/hostClasses.ts';
 import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
@@ -19,8 +20,9 @@ export const ERR_ABORTED = -3;
 /** How long a load may take to bring the PDF that belongs into the folder it began with. */
 const IN_FLIGHT_ARMED_DIR_TTL_MS = 60_000;
 
-/** What a page puts into its own frames without any server. */
-export const PAGE_MADE_URL = /^(about|blob|data):/i;
+/** What frames show without any server: what their page makes, and the engine's viewer of PDFs. */
+export const isServerless = (url: string) =>
+  /^(about|blob|data):/i.test(url) || BUILTIN_PDF_VIEWER_RE.test(url);
 
 /** Keeps a guest to the addresses that it may load, and follows what it loads. */
 export class GuestNavigationChecks {
@@ -113,7 +115,7 @@ export class GuestNavigationChecks {
       guestExternalAuthGate.handleExternalOnlyAuthNavigation(url, { isRedirect });
       return;
     }
-    if (!isMainFrame && PAGE_MADE_URL.test(url)) return;
+    if (!isMainFrame && isServerless(url)) return;
     if (!validateWebviewNavigationUrl(url, this.#validationOrigin(url, isRedirect)).allowed) {
       event.preventDefault();
       if (isMainFrame) this.#endInFlight();

@@ -6,7 +6,7 @@ import type {
   WindowOpenHandlerResponse,
 } from 'electron';
 import type { GuestContext } from '../configuredGuests.ts';
-import { ERR_ABORTED, PAGE_MADE_URL } from '../navigation/guestNavigationChecks.ts';
+import { ERR_ABORTED, isServerless } from '../navigation/guestNavigationChecks.ts';
 import { ExternalAuthNavigationGate } from '../navigation/signInGate.ts';
 import {
   attachGuestUserActivationTracker,
@@ -152,7 +152,7 @@ export class ChildPopup {
       if (isLaunched || !this.#hasCommitted) this.#closePopupIfOpen();
       return;
     }
-    if (!isMainFrame && PAGE_MADE_URL.test(url)) return;
+    if (!isMainFrame && isServerless(url)) return;
     const previousHop = isRedirect ? this.#inFlightOrigin : undefined;
     const origin =
       previousHop && !isLoopbackOrigin(previousHop)
