@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { shell, type WebContents } from 'electron';
 import { getActiveWslDistro } from '../../languageServer/wsl/distros.ts';
 import { distroToWindowsPath } from '../../languageServer/wsl/paths.ts';
+import { atMostIn } from '../../util/perSecond.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { openExternalSafely } from '../externalLinks.ts';
 import { setExtensionAuthorities } from '../schemes/pluginProxy.ts';
@@ -15,13 +16,20 @@ export interface RemoteLinks {
   openRemoteUrl(sender: WebContents, url: unknown): 'opened' | 'blocked';
 }
 
+/** Pages of hosts can have something refused as often as they like. */
+const MAX_WARNINGS_A_MINUTE = 20;
+
 export function linkHandlers(remote: () => RemoteLinks | undefined): Handlers {
+  const mayWarn = atMostIn(60_000, MAX_WARNINGS_A_MINUTE);
+  const warn = (text: string) => {
+    if (mayWarn()) console.warn(`[SSH] ${text}`);
+  };
   return {
     'shell:open-external': async ({ sender }, url) => {
       if (!isRemoteContents(sender)) return openExternalSafely(url, 'confirmed');
       if (remote()?.openRemoteUrl(sender, url) === 'opened') return;
       const label = remoteBackendOf(sender)?.label ?? 'an SSH window';
-      console.warn(`[SSH] Not opening a link from ${label}: blocked.`);
+      warn(`Not opening a link from ${label}: blocked.`);
     },
     'shell:reveal-in-file-picker': (_event, url) => {
       const distro = getActiveWslDistro();
@@ -41,7 +49,7 @@ export function linkHandlers(remote: () => RemoteLinks | undefined): Handlers {
         throw new Error('extensions:send-authorities is not available in this SSH window');
       }
       const reason = await routes.refresh();
-      if (reason) console.warn(`[SSH] ${backend.label}: listing its sidecars failed: ${reason}`);
+      if (reason) warn(`${backend.label}: listing its sidecars failed: ${reason}`);
     },
   };
 }

@@ -120,11 +120,11 @@ test('what an SSH page does to the application stays within bounds', async (t) =
   refreshFailure = 'no answer';
   await call(sshPage, 'shell:open-external', 'http://127.0.0.1/');
   await call(sshPage, 'extensions:send-authorities');
-  assert.deepEqual(
-    logged.flatMap(({ mock }) => mock.calls.flatMap((entry) => entry.arguments)),
-    [
-      '[SSH] Not opening a link from server: blocked.',
-      '[SSH] server: listing its sidecars failed: no answer',
-    ],
-  );
+  const lines = () => logged.flatMap(({ mock }) => mock.calls.flatMap((entry) => entry.arguments));
+  assert.deepEqual(lines(), [
+    '[SSH] Not opening a link from server: blocked.',
+    '[SSH] server: listing its sidecars failed: no answer',
+  ]);
+  for (let i = 0; i < 100; i++) await call(sshPage, 'shell:open-external', 'mailto:a');
+  assert.ok(lines().length <= 20);
 });
