@@ -3,6 +3,8 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ServerScript } from '../standins/languageServer/script.ts';
 import { ON_LINUX } from './remoteHome.ts';
 import { SshHost } from './sshHost.ts';
 import { SshHub } from './sshHub.ts';
@@ -95,22 +97,29 @@ test('a page connects to a host, whose page then stays on it', ON_LINUX, async (
   await hub.quit();
 });
 
-test('a host that signs no page in says so in its window', ON_LINUX, async () => {
-  await using host = await SshHost.start({ script: { unavailable: 2 } });
-  const hub = await SshHub.start();
-  assert.deepEqual((await hub.connect(host)).result, { ok: true });
-  const page = await hub.ownPage('Disconnected from box');
-  const window = (await hub.windowOf(host)) ?? 0;
-  const [text, buttons] = await hub.evaluate<[string, string[]]>(
-    page,
-    '[document.body.innerText, [...document.links].map((link) => link.text)]',
-  );
-  assert.match(
-    text,
-    /\nThe Quorvane server on box didn't give this window a sign-in token \(.*503/,
-  );
-  assert.deepEqual(buttons, ['Reconnect', 'Stop Server', 'Close']);
-  await hub.press(window, page, 'Reconnect');
-  await hub.hostWindow(host);
-  await hub.quit();
+test('a host without a page to show says why in its window', ON_LINUX, async () => {
+  const cases: [script: ServerScript, reason: RegExp][] = [
+    [
+      { unavailable: 2 },
+      /\nThe Quorvane server on box didn't give this window a sign-in token \(.*503/,
+    ],
+    [{ deafForMs: 3000 }, /\nThe Quorvane server on box didn't show its page \(ERR_/],
+  ];
+  for (const [script, reason] of cases) {
+    await using host = await SshHost.start({ script });
+    const hub = await SshHub.start();
+    assert.deepEqual((await hub.connect(host)).result, { ok: true });
+    const page = await hub.ownPage('Disconnected from box');
+    const window = (await hub.windowOf(host)) ?? 0;
+    const [text, buttons] = await hub.evaluate<[string, string[]]>(
+      page,
+      '[document.body.innerText, [...document.links].map((link) => link.text)]',
+    );
+    assert.match(text, reason);
+    assert.deepEqual(buttons, ['Reconnect', 'Stop Server', 'Close']);
+    await sleep(script.deafForMs ?? 0);
+    await hub.press(window, page, 'Reconnect');
+    await hub.hostWindow(host);
+    await hub.quit();
+  }
 });

@@ -5,8 +5,8 @@ import { hostIdFor, parseSshDestination } from '../destination.ts';
 import type { ServerProcess } from '../displace.ts';
 import type { RemoteError } from '../errors/remoteError.ts';
 import type { ReplaceOffer } from '../questions/sheets.ts';
-import type { ConnectAttempt } from './connects.ts';
-import { ReconnectBudget } from './reconnectBudget.ts';
+import type { ConnectAttempt } from './connects/connects.ts';
+import { ReconnectBudget } from './connects/reconnectBudget.ts';
 
 /** A connection with its session, from the moment at which both can be used. */
 export interface UpLink {
@@ -24,10 +24,7 @@ export interface UpLink {
  * something sees at a glance whether all is as it was.
  */
 export type HostLink =
-  | { state: 'down' }
-  | { state: 'connecting'; connection: SshConnection }
-  | UpLink
-  | { state: 'disposed' };
+  { state: 'down' } | { state: 'connecting'; connection: SshConnection } | UpLink;
 
 /** What the last connect has found out about an older server, to be told once the window shows. */
 export type OlderServer =
@@ -42,6 +39,8 @@ export class HostEntry {
   readonly configFile: string | undefined;
   /** The host as the user named it first. */
   readonly label: string;
+  /** Aborted once the host is forgotten: nobody works for it any more. */
+  readonly ended = new AbortController();
   link: HostLink = { state: 'down' };
   /** The connect that is under way. */
   attempt: ConnectAttempt | undefined;
@@ -66,7 +65,7 @@ export class HostEntry {
   }
 
   get disposed(): boolean {
-    return this.link.state === 'disposed';
+    return this.ended.signal.aborted;
   }
 }
 
@@ -110,7 +109,7 @@ export class Hosts {
   dispose(host: HostEntry): void {
     clearTimeout(host.reconnectTimer);
     this.disconnect(host);
-    host.link = { state: 'disposed' };
+    host.ended.abort();
     if (this.#live.get(host.hostId) === host) this.#live.delete(host.hostId);
   }
 

@@ -21,20 +21,20 @@ import type { RemoteSidecarRoutes } from '../sidecars/sidecarRoutes.ts';
 import { redirectsToLocalNetwork } from '../signIn/signInUrls.ts';
 import { resolveSshConfigFile } from '../sshConfig/chosenFile.ts';
 import { listSshConfigHosts } from '../sshConfig/configHosts.ts';
-import { chooseConfigFile } from './configFileChooser.ts';
-import { Connects } from './connects.ts';
-import type { DisconnectedPageAction } from './disconnectedPage.ts';
-import { Displacing } from './displacing.ts';
+import { Connects } from './connects/connects.ts';
+import { Displacing } from './connects/displacing.ts';
+import { KeptServers } from './connects/keptServers.ts';
+import { connectionsWith } from './connects/newConnection.ts';
+import { Reconnects } from './connects/reconnects.ts';
+import { confirmAndStopServer } from './connects/serverStop.ts';
 import { cancelled, logFailure } from './failures.ts';
 import { type HostEntry, Hosts, type UpLink } from './hostEntry.ts';
-import { KeptServers } from './keptServers.ts';
 import type { NamedHost } from './namedHost.ts';
-import { connectionsWith } from './newConnection.ts';
-import { RecentSshHosts } from './recentHosts.ts';
-import { Reconnects } from './reconnects.ts';
-import { confirmAndStopServer } from './serverStop.ts';
+import { chooseConfigFile } from './picker/configFileChooser.ts';
+import { RecentSshHosts } from './picker/recentHosts.ts';
 import { SignInReturns } from './signInReturns.ts';
-import { bringToFront, type HostOfWindow, partitionFor, SshWindows } from './sshWindows.ts';
+import type { DisconnectedPageAction } from './windows/disconnectedPage.ts';
+import { bringToFront, type HostOfWindow, partitionFor, SshWindows } from './windows/sshWindows.ts';
 
 /** What the page of a host's window is to do once the user comes back to it by a connect. */
 export type ConnectIntent = 'newProject';
@@ -276,7 +276,8 @@ export class RemoteManager {
 
   /** A host that never came up starts over the next time. */
   #forgetIfUnused(host: HostEntry): void {
-    if (host.attempt || host.link.state !== 'down') return;
+    const isInUse = host.attempt || host.link.state !== 'down';
+    if (isInUse || this.questions.isAskingToDisplace(host)) return;
     if (windowsForHost(host.hostId).length === 0) this.#hosts.dispose(host);
   }
 

@@ -14,9 +14,9 @@ import {
 } from '../../windows/registry.ts';
 import { openRemoteUrl } from './hardening/remoteWindow.ts';
 import { HostStores, type HostStoresOptions } from './hostStores.ts';
+import { registerSshBridgeIpc } from './picker/sshBridgeIpc.ts';
 import { RemoteManager } from './remoteManager.ts';
 import { SshWindowRestore } from './restore/sshWindowRestore.ts';
-import { registerSshBridgeIpc } from './sshBridgeIpc.ts';
 
 const SSH_HOST_SWITCH = '--ssh-host=';
 const FIRST_PAGE_LIMIT_MS = 5000;

@@ -79,6 +79,10 @@ export class RemoteQuestions {
     return answer;
   }
 
+  isAskingToDisplace(host: QuestionedHost): boolean {
+    return this.#displaceQuestions.has(host);
+  }
+
   /** Ends the host's open question whether to stop a server, which has become pointless. */
   closeDisplaceQuestion(host: QuestionedHost): void {
     this.#displaceQuestions.get(host)?.close.abort();

@@ -6,7 +6,7 @@ import {
   type DisconnectedPageAction,
   disconnectedPageAction,
   isDisconnectedPageLink,
-} from '../disconnectedPage.ts';
+} from '../windows/disconnectedPage.ts';
 
 /** Confines the page of an SSH window, beside the rules of its session. */
 export function hardenRemoteContents(contents: WebContents): void {

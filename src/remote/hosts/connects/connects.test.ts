@@ -3,15 +3,15 @@ import { EventEmitter } from 'node:events';
 import { beforeEach, mock, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { BaseWindow } from 'electron';
-import type { SshConnection, SshSession } from '../connection/sshConnection.ts';
-import type { Displace } from '../displace.ts';
+import type { SshConnection, SshSession } from '../../connection/sshConnection.ts';
+import type { Displace } from '../../displace.ts';
 import {
   RemoteError,
   type RemoteErrorCode,
   type RemoteErrorOptions,
-} from '../errors/remoteError.ts';
+} from '../../errors/remoteError.ts';
+import { type HostEntry, Hosts } from '../hostEntry.ts';
 import { type ConnectOptions, type ConnectRights, Connects } from './connects.ts';
-import { type HostEntry, Hosts } from './hostEntry.ts';
 import { KeptServers } from './keptServers.ts';
 
 const picker = {} as BaseWindow;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { RemoteError, type RemoteErrorCode } from '../errors/remoteError.ts';
+import { RemoteError, type RemoteErrorCode } from '../../errors/remoteError.ts';
 import { ReconnectBudget } from './reconnectBudget.ts';
 
 const failure = (code: RemoteErrorCode, retryable = true) =>

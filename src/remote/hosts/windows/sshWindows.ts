@@ -1,25 +1,25 @@
 import { type BrowserWindow, session as sessions } from 'electron';
-import type { StorageManager } from '../../store/storageManager.ts';
-import { registerRemoteWindow, windowsForHost } from '../../windows/backends.ts';
-import { BACKEND_SWITCH } from '../../windows/bridge/pageArguments.ts';
-import { createWindow } from '../../windows/hubWindow.ts';
-import { navigate } from '../../windows/pageLoading.ts';
-import { isLightTheme } from '../../windows/theme.ts';
-import type { WindowState } from '../../windows/windowGeometry.ts';
-import { logBlockedRequest } from '../blockedRequests.ts';
-import { toRemoteError } from '../errors/remoteError.ts';
-import { userMessage } from '../errors/userTexts.ts';
-import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
-import { installRemoteSidecarProtocol } from '../sidecars/sidecarProtocol.ts';
+import type { StorageManager } from '../../../store/storageManager.ts';
+import { registerRemoteWindow, windowsForHost } from '../../../windows/backends.ts';
+import { BACKEND_SWITCH } from '../../../windows/bridge/pageArguments.ts';
+import { createWindow } from '../../../windows/hubWindow.ts';
+import { navigate } from '../../../windows/pageLoading.ts';
+import { isLightTheme } from '../../../windows/theme.ts';
+import type { WindowState } from '../../../windows/windowGeometry.ts';
+import { logBlockedRequest } from '../../blockedRequests.ts';
+import { RemoteError, toRemoteError } from '../../errors/remoteError.ts';
+import { userMessage } from '../../errors/userTexts.ts';
+import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
+import { installRemoteSidecarProtocol } from '../../sidecars/sidecarProtocol.ts';
+import { cancelled, logFailure } from '../failures.ts';
+import { hardenRemoteSession } from '../hardening/remoteSession.ts';
+import { hardenRemoteContents, remoteNavigationPolicy } from '../hardening/remoteWindow.ts';
+import type { HostEntry, Hosts, UpLink } from '../hostEntry.ts';
 import {
   type DisconnectedPageAction,
   type DisconnectedPageContent,
   showDisconnectedPage,
 } from './disconnectedPage.ts';
-import { cancelled, logFailure } from './failures.ts';
-import { hardenRemoteSession } from './hardening/remoteSession.ts';
-import { hardenRemoteContents, remoteNavigationPolicy } from './hardening/remoteWindow.ts';
-import type { HostEntry, Hosts, UpLink } from './hostEntry.ts';
 import { uiUrl, withoutUiToken } from './uiTokens.ts';
 
 /** What a window remembers of its host. The entry may end and another take its place. */
@@ -83,6 +83,7 @@ export class SshWindows {
 
   /** Loads a session's page with a new token, or says why there is none. */
   async load(host: HostEntry, link: UpLink, window: BrowserWindow): Promise<void> {
+    const { label } = host;
     let url: string;
     try {
       url = await uiUrl(host, link);
@@ -91,10 +92,12 @@ export class SshWindows {
     }
     if (host.link !== link || window.isDestroyed()) return;
     await navigate(window.webContents, url).catch((error) => {
-      console.warn(`[SSH] Could not load ${host.label} in its window:`, withoutUiToken(error));
-      const hasGoneElsewhere = error.code === 'ERR_ABORTED' || window.isDestroyed();
-      // Otherwise the window would stay blank.
-      if (!hasGoneElsewhere) this.#failLoad(host, link, window, withoutUiToken(error));
+      console.warn(`[SSH] Could not load ${label} in its window:`, withoutUiToken(error));
+      // A newer load has taken its place.
+      if (error.code === 'ERR_ABORTED' || window.isDestroyed()) return;
+      const message = `The Quorvane server on ${label} didn't show its page (${error.code}).`;
+      const failure = new RemoteError('UNKNOWN', message, { explainsItself: true });
+      this.#failLoad(host, link, window, failure);
     });
   }
 

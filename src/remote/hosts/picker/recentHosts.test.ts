@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Changes, Items } from '../../store/storageManager.ts';
+import type { Changes, Items } from '../../../store/storageManager.ts';
 import { RecentSshHosts } from './recentHosts.ts';
 
 function listIn(items: Items) {

@@ -1,9 +1,9 @@
-import type { ArtifactsLookup } from '../bootstrap/serverArtifacts.ts';
-import type { SshSession } from '../connection/sshConnection.ts';
-import { type ServerProcess, serverKey, serverOf } from '../displace.ts';
-import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
-import { isNewerRelease } from '../serverVersion.ts';
-import type { HostEntry } from './hostEntry.ts';
+import type { ArtifactsLookup } from '../../bootstrap/serverArtifacts.ts';
+import type { SshSession } from '../../connection/sshConnection.ts';
+import { type ServerProcess, serverKey, serverOf } from '../../displace.ts';
+import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
+import { isNewerRelease } from '../../serverVersion.ts';
+import type { HostEntry } from '../hostEntry.ts';
 
 /**
  * - `later`: the user doesn't want to be asked again. The server still goes once nothing runs on it.

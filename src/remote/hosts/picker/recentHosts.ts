@@ -1,6 +1,6 @@
-import type { StorageManager } from '../../store/storageManager.ts';
-import { isRecord } from '../../util/isRecord.ts';
-import { distinct, identityOf, type NamedHost } from './namedHost.ts';
+import type { StorageManager } from '../../../store/storageManager.ts';
+import { isRecord } from '../../../util/isRecord.ts';
+import { distinct, identityOf, type NamedHost } from '../namedHost.ts';
 
 const RECENT_KEY = 'ssh.recentConnections';
 /** What earlier releases know, which may share the store. They keep their files apart. */

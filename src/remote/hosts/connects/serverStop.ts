@@ -1,10 +1,10 @@
 import type { BaseWindow } from 'electron';
-import { remoteBackendOfWindow, windowsForHost } from '../../windows/backends.ts';
-import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
-import { stopSheet } from '../questions/sheets.ts';
-import { showBox } from '../questions/showBox.ts';
-import { reportFailure } from './failures.ts';
-import type { HostEntry, Hosts, UpLink } from './hostEntry.ts';
+import { remoteBackendOfWindow, windowsForHost } from '../../../windows/backends.ts';
+import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
+import { stopSheet } from '../../questions/sheets.ts';
+import { showBox } from '../../questions/showBox.ts';
+import { reportFailure } from '../failures.ts';
+import type { HostEntry, Hosts, UpLink } from '../hostEntry.ts';
 
 interface StopOptions {
   hosts: Hosts;

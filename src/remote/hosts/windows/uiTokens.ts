@@ -1,6 +1,6 @@
 import log from 'electron-log/main.js';
-import { cancelled } from './failures.ts';
-import type { HostEntry, UpLink } from './hostEntry.ts';
+import { cancelled } from '../failures.ts';
+import type { HostEntry, UpLink } from '../hostEntry.ts';
 
 /** Up to where a token must end in any text. */
 const UI_TOKEN = /#t=[^\s'"]+/g;

@@ -1,11 +1,11 @@
 import { ipcMain, type WebContents } from 'electron';
-import { isRecord } from '../../util/isRecord.ts';
-import { isRemoteContents, remoteBackendOf } from '../../windows/backends.ts';
-import { type Guard, registerHandlers } from '../../windows/ipc/registerHandlers.ts';
-import { isLocalHubTopFrame, windowForSender } from '../../windows/ipc/senders.ts';
-import { RemoteError } from '../errors/remoteError.ts';
-import type { NamedHost } from './namedHost.ts';
-import type { ConnectIntent, RemoteManager } from './remoteManager.ts';
+import { isRecord } from '../../../util/isRecord.ts';
+import { isRemoteContents, remoteBackendOf } from '../../../windows/backends.ts';
+import { type Guard, registerHandlers } from '../../../windows/ipc/registerHandlers.ts';
+import { isLocalHubTopFrame, windowForSender } from '../../../windows/ipc/senders.ts';
+import { RemoteError } from '../../errors/remoteError.ts';
+import type { NamedHost } from '../namedHost.ts';
+import type { ConnectIntent, RemoteManager } from '../remoteManager.ts';
 
 /** As long as a destination may be. */
 const MAX_HOST_INPUT = 1024;

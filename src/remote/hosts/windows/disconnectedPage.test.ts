@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { BrowserWindow } from 'electron';
-import { startShell } from '../../../test/shell.ts';
+import { startShell } from '../../../../test/shell.ts';
 import {
   type DisconnectedPageContent,
   disconnectedPageAction,

@@ -1,16 +1,16 @@
 import { app, net } from 'electron';
-import { shellNodeBinary } from '../../languageServer/nodeWrapper.ts';
-import { protocolSchemeFor } from '../../util/deepLinkScheme.ts';
-import { getAppDataDirName } from '../../util/paths.ts';
-import { windowsForHost } from '../../windows/backends.ts';
-import { openExternalSafely } from '../../windows/externalLinks.ts';
-import { SshConnection } from '../connection/sshConnection.ts';
-import { openTransport } from '../connection/transport.ts';
-import { sshMarksHostPrompts } from '../prompts/sshVersion.ts';
-import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
-import { authSuccessUrl } from '../signIn/signInReturn.ts';
+import { shellNodeBinary } from '../../../languageServer/nodeWrapper.ts';
+import { protocolSchemeFor } from '../../../util/deepLinkScheme.ts';
+import { getAppDataDirName } from '../../../util/paths.ts';
+import { windowsForHost } from '../../../windows/backends.ts';
+import { openExternalSafely } from '../../../windows/externalLinks.ts';
+import { SshConnection } from '../../connection/sshConnection.ts';
+import { openTransport } from '../../connection/transport.ts';
+import { sshMarksHostPrompts } from '../../prompts/sshVersion.ts';
+import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
+import { authSuccessUrl } from '../../signIn/signInReturn.ts';
+import { logFailure, reportFailure } from '../failures.ts';
 import type { CreateConnection } from './connects.ts';
-import { logFailure, reportFailure } from './failures.ts';
 
 interface NewConnectionOptions {
   questions: RemoteQuestions;

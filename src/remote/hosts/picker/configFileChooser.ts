@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type BaseWindow, dialog } from 'electron';
-import { RemoteError } from '../errors/remoteError.ts';
-import { configRefusedSheet } from '../questions/sheets.ts';
-import { resolveSshConfigFile } from '../sshConfig/chosenFile.ts';
-import { accountHome } from '../sshConfig/configHosts.ts';
-import { sshConfigFileProblem } from '../sshConfig/fileProblem.ts';
+import { RemoteError } from '../../errors/remoteError.ts';
+import { configRefusedSheet } from '../../questions/sheets.ts';
+import { showBox } from '../../questions/showBox.ts';
+import { resolveSshConfigFile } from '../../sshConfig/chosenFile.ts';
+import { accountHome } from '../../sshConfig/configHosts.ts';
+import { sshConfigFileProblem } from '../../sshConfig/fileProblem.ts';
 
 const CHOOSE_ANOTHER_BUTTON = 0;
 
@@ -36,8 +37,8 @@ export async function chooseConfigFile(parent: BaseWindow): Promise<ChosenConfig
     if (parent.isDestroyed()) return null;
     if (!('message' in checked)) return checked;
     const sheet = configRefusedSheet(checked.message, checked.detail);
-    const { response } = await dialog.showMessageBox(parent, sheet);
-    if (response !== CHOOSE_ANOTHER_BUTTON || parent.isDestroyed()) return null;
+    const pressed = await showBox(parent, sheet);
+    if (pressed !== CHOOSE_ANOTHER_BUTTON || parent.isDestroyed()) return null;
     defaultPath = dirname(path);
   }
 }

@@ -1,14 +1,14 @@
 import type { BaseWindow } from 'electron';
-import { canPrompt } from '../askpass/prompts.ts';
-import type { ArtifactsLookup } from '../bootstrap/serverArtifacts.ts';
-import type { SshConnection, SshSession } from '../connection/sshConnection.ts';
-import type { ConnectionInputs } from '../connectionInputs.ts';
-import { type Displace, displaceKey, type ServerProcess, serverOf } from '../displace.ts';
-import { type RemoteError, toRemoteError } from '../errors/remoteError.ts';
-import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
-import type { PromptTurns } from '../prompts/promptTurns.ts';
-import { cancelled, logFailure } from './failures.ts';
-import type { HostEntry, HostLink, Hosts, UpLink } from './hostEntry.ts';
+import { canPrompt } from '../../askpass/prompts.ts';
+import type { ArtifactsLookup } from '../../bootstrap/serverArtifacts.ts';
+import type { SshConnection, SshSession } from '../../connection/sshConnection.ts';
+import type { ConnectionInputs } from '../../connectionInputs.ts';
+import { type Displace, displaceKey, type ServerProcess, serverOf } from '../../displace.ts';
+import { type RemoteError, toRemoteError } from '../../errors/remoteError.ts';
+import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
+import type { PromptTurns } from '../../prompts/promptTurns.ts';
+import { cancelled, logFailure } from '../failures.ts';
+import type { HostEntry, HostLink, Hosts, UpLink } from '../hostEntry.ts';
 import type { KeptServers } from './keptServers.ts';
 
 /** What a connect may do. */

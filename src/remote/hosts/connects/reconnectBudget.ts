@@ -1,4 +1,4 @@
-import type { RemoteError } from '../errors/remoteError.ts';
+import type { RemoteError } from '../../errors/remoteError.ts';
 
 const MAX_RECONNECT_ATTEMPTS = 30;
 const FIRST_RECONNECT_DELAY_MS = 1000;

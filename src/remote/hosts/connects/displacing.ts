@@ -1,21 +1,21 @@
 import type { BaseWindow } from 'electron';
-import { windowsForHost } from '../../windows/backends.ts';
-import type { SshSession } from '../connection/sshConnection.ts';
-import { type Displace, type ServerProcess, serverKey, serverOf } from '../displace.ts';
-import { toRemoteError } from '../errors/remoteError.ts';
-import { userMessage } from '../errors/userTexts.ts';
-import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
+import { windowsForHost } from '../../../windows/backends.ts';
+import type { SshSession } from '../../connection/sshConnection.ts';
+import { type Displace, type ServerProcess, serverKey, serverOf } from '../../displace.ts';
+import { toRemoteError } from '../../errors/remoteError.ts';
+import { userMessage } from '../../errors/userTexts.ts';
+import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import {
   type ReplaceOffer,
   replaceFailedSheet,
   restartSheet,
   takeOverSheet,
-} from '../questions/sheets.ts';
+} from '../../questions/sheets.ts';
+import { cancelled, isTeardown, logFailure } from '../failures.ts';
+import type { HostEntry, Hosts } from '../hostEntry.ts';
+import type { SshWindows } from '../windows/sshWindows.ts';
 import type { ConnectOptions, Connects } from './connects.ts';
-import { cancelled, isTeardown, logFailure } from './failures.ts';
-import type { HostEntry, Hosts } from './hostEntry.ts';
 import type { KeptServers } from './keptServers.ts';
-import type { SshWindows } from './sshWindows.ts';
 
 interface DisplacingOptions {
   hosts: Hosts;
@@ -49,7 +49,8 @@ export class Displacing {
       const displace: Displace = { kind: 'takeOver', server: otherHost };
       const isOnHostWindow = windowsForHost(host.hostId).some((own) => own === promptParent);
       const sheet = takeOverSheet(host, otherHost, isOnHostWindow);
-      const agreed = await questions.askOnce(host, displace, promptParent, sheet);
+      const { signal } = host.ended;
+      const agreed = await questions.askOnce(host, displace, promptParent, sheet, signal);
       if (host.disposed) throw cancelled();
       // Another connect has reached the server, which has closed the question.
       if (host.link.state === 'up') return host.link.session;

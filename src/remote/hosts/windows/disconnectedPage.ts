@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { BrowserWindow, WebContents } from 'electron';
-import { THEME_COLORS } from '../../windows/theme.ts';
-import { escapeHtml } from '../signIn/callbackPages.ts';
+import { THEME_COLORS } from '../../../windows/theme.ts';
+import { escapeHtml } from '../../signIn/callbackPages.ts';
 
 const BUTTONS = { reconnect: 'Reconnect', stop: 'Stop Server', close: 'Close' };
 export type DisconnectedPageAction = keyof typeof BUTTONS;

@@ -1,14 +1,14 @@
 import { type BrowserWindow, powerMonitor } from 'electron';
-import { windowsForHost } from '../../windows/backends.ts';
-import { describeStatus } from '../connection/hostTexts.ts';
-import { RemoteError, toRemoteError } from '../errors/remoteError.ts';
-import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
-import { userMessage } from '../errors/userTexts.ts';
+import { windowsForHost } from '../../../windows/backends.ts';
+import { describeStatus } from '../../connection/hostTexts.ts';
+import { RemoteError, toRemoteError } from '../../errors/remoteError.ts';
+import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
+import { userMessage } from '../../errors/userTexts.ts';
+import { isTeardown, logFailure } from '../failures.ts';
+import type { HostEntry, Hosts, UpLink } from '../hostEntry.ts';
+import type { HostOfWindow, SshWindows } from '../windows/sshWindows.ts';
 import type { Connects } from './connects.ts';
 import type { Displacing } from './displacing.ts';
-import { isTeardown, logFailure } from './failures.ts';
-import type { HostEntry, Hosts, UpLink } from './hostEntry.ts';
-import type { HostOfWindow, SshWindows } from './sshWindows.ts';
 
 /** How long a session may take to answer once the computer has woken up. */
 const RESUME_CHECK_TIMEOUT_MS = 8000;
