@@ -1,3 +1,5 @@
+import { MAX_ANSWER_BYTES } from '../prompts/promptMessages.ts';
+
 /** What ssh asks for: a secret, a yes or no, or that a security key be touched. */
 export type PromptKind = 'secret' | 'confirm' | 'notice';
 
@@ -12,9 +14,6 @@ export interface SshPrompt {
 
 export type SshPromptAnswer =
   { kind: 'secret'; text: string } | { kind: 'confirm'; yes: boolean } | { kind: 'cancel' };
-
-/** ssh reads no more of an answer. */
-const MAX_ANSWER_BYTES = 1023;
 
 /** On Windows ssh would need a program of its own to ask through. */
 export const canPrompt = (platform: NodeJS.Platform = process.platform) => platform !== 'win32';
