@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import {
   chmodSync,
-  existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -13,11 +13,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { restoreEnvironment } from '../../test/environment.ts';
-import { checkPrivate, makePrivateDir } from './privateDir.ts';
+import { checkPrivate, makePrivateDir, removeLeftPrivateDirs } from './privateDir.ts';
 
 restoreEnvironment();
-
-const MINE = { recursive: true, mode: 0o700 };
 
 test('a private folder is made in the first place that fits, or the error names each', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'private-'));
@@ -32,16 +30,10 @@ test('a private folder is made in the first place that fits, or the error names 
   mkdirSync(own, 0o700);
   symlinkSync(own, link);
 
-  const { pid: ended } = spawnSync('true');
-  const leftover = join(own, `vmr-ssh-${ended}-abcdef`);
-  const [others, alien] = [join(own, `vmr-ssh-${process.ppid}-abcdef`), join(own, 'other')];
-  for (const folder of [leftover, others, alien]) mkdirSync(join(folder, 'config'), MINE);
-
   process.env.XDG_RUNTIME_DIR = open;
   const made = await makePrivateDir(link, 'test', () => undefined);
   assert.equal(dirname(made), own);
   assert.equal(statSync(made).mode & 0o777, 0o700);
-  assert.deepEqual([leftover, others, alien].map(existsSync), [false, true, true]);
 
   const misfit = (path: string) => {
     assert.equal(path.length, made.length);
@@ -53,4 +45,15 @@ test('a private folder is made in the first place that fits, or the error names 
   });
   assert.equal((await checkPrivate('runtime')).why, 'not an absolute path');
   assert.equal((await checkPrivate(join(root, 'none'))).why, 'missing, or not a folder');
+});
+
+test('what a crash has left is removed, and nothing of anybody else', async (t) => {
+  const userData = mkdtempSync(join(tmpdir(), 'private-'));
+  t.after(() => rmSync(userData, { recursive: true }));
+  delete process.env.XDG_RUNTIME_DIR;
+  const { pid: ended } = spawnSync('true');
+  const names = [`vmr-ssh-${ended}-abcdef`, `vmr-ssh-${process.ppid}-abcdef`, 'bin'];
+  for (const name of names) mkdirSync(join(userData, name, 'config'), { recursive: true });
+  await removeLeftPrivateDirs(userData);
+  assert.deepEqual(readdirSync(userData).toSorted(), names.slice(1).toSorted());
 });

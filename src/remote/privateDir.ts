@@ -7,6 +7,14 @@ import { RemoteError } from './errors/remoteError.ts';
 const PREFIX = `vmr-ssh-${process.pid}-`;
 const OWNER = /^vmr-ssh-(\d+)-/;
 
+/** Where such folders are made, the best place first. */
+function placesOf(userDataDir: string): string[] {
+  const perUserTemp = process.platform === 'darwin' ? tmpdir() : undefined;
+  return [process.env.XDG_RUNTIME_DIR, perUserTemp, userDataDir].filter(
+    (place) => !!place,
+  ) as string[];
+}
+
 /** Whether only this user can add entries to a folder; `why` says what speaks against it. */
 export async function checkPrivate(directory: string): Promise<{ real: string; why?: string }> {
   if (!isAbsolute(directory)) return { real: '', why: 'not an absolute path' };
@@ -27,12 +35,9 @@ export async function makePrivateDir(
   purpose: string,
   misfit: (path: string) => string | undefined,
 ): Promise<string> {
-  const perUserTemp = process.platform === 'darwin' ? tmpdir() : undefined;
   const skipped: string[] = [];
-  for (const base of [process.env.XDG_RUNTIME_DIR, perUserTemp, userDataDir]) {
-    if (!base) continue;
+  for (const base of placesOf(userDataDir)) {
     const { real, why } = await checkPrivate(base);
-    if (!why) await removeLeftovers(real);
     const reason = why ?? misfit(join(real, `${PREFIX}XXXXXX`));
     if (!reason) return mkdtemp(join(real, PREFIX));
     skipped.push(`${base}: ${reason}`);
@@ -44,11 +49,15 @@ export async function makePrivateDir(
 }
 
 /** After a crash such a folder still holds what it was made for, be it a copy of a configuration. */
-async function removeLeftovers(directory: string): Promise<void> {
-  for (const name of await readdir(directory).catch(() => [])) {
-    const owner = Number(OWNER.exec(name)?.[1]);
-    if (!owner || isRunning(owner)) continue;
-    await rm(join(directory, name), { recursive: true, force: true }).catch(() => {});
+export async function removeLeftPrivateDirs(userDataDir: string): Promise<void> {
+  for (const base of placesOf(userDataDir)) {
+    const { real, why } = await checkPrivate(base);
+    if (why) continue;
+    for (const name of await readdir(real).catch(() => [])) {
+      const owner = Number(OWNER.exec(name)?.[1]);
+      if (!owner || isRunning(owner)) continue;
+      await rm(join(real, name), { recursive: true, force: true }).catch(() => {});
+    }
   }
 }
 

@@ -12,6 +12,7 @@ import {
   getLocalHubPageWindows,
   type HubWindow,
 } from '../../windows/registry.ts';
+import { removeLeftPrivateDirs } from '../privateDir.ts';
 import { openRemoteUrl } from './hardening/remoteWindow.ts';
 import { HostStores, type HostStoresOptions } from './hostStores.ts';
 import { registerSshBridgeIpc } from './picker/sshBridgeIpc.ts';
@@ -47,6 +48,7 @@ export class RemoteWork {
     // On macOS such a quit closes the windows before it begins.
     autoUpdater.on('before-quit-for-update', () => this.#restore?.freezeForUpdate());
     registerSshBridgeIpc(manager);
+    void removeLeftPrivateDirs(app.getPath('userData'));
     const { hostQuestions } = manager.questions;
     hostQuestions.onBeforeAsk(closeContextMenu);
     const hostStores = new HostStores({ folder: app.getPath('userData'), mainStore, publish });
