@@ -16,8 +16,8 @@ import { validateBrowserViewerNavigateUrl } from './navigateUrl.ts';
 import { Refusal } from './refusal.ts';
 import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnapshot.ts';
 
-/** Messages of a data channel that may wait for their tab. */
-const MAX_TAB_INPUT_QUEUE_DEPTH = 64;
+/** How many messages of data channels may wait for their tab: one that stops the agent, and others. */
+const MAX_WAITING = { stop: 1, other: 64 };
 /** How long a page may hold up its tab's next action: it can load, or show a dialog, for ever. */
 const PATIENCE_MS = 5000;
 
@@ -69,8 +69,7 @@ interface TabTaskQueue {
   /** Tasks that wait or run. */
   total: number;
   /** Messages that wait. */
-  messages: number;
-  isStopWaiting: boolean;
+  waiting: Record<keyof typeof MAX_WAITING, number>;
 }
 
 /** Does to tabs what viewers ask for: on each tab one thing after the other, and none on a dead one. */
@@ -128,21 +127,24 @@ export class BrowserViewerTabDriver {
     lease: Lease,
   ): Promise<void> {
     const action = actionOf(message);
-    const queue = this.#queues.get(tabKey);
-    const isStop = action?.type === 'stop';
-    const mayRun = (entry?: WcvTabEntry) =>
-      entry !== undefined && (isStop || (!entry.isAgentStepActive && lease()));
+    const kind = message.type === 'stop' ? 'stop' : 'other';
+    const mayRun = (entry: WcvTabEntry | undefined): entry is WcvTabEntry =>
+      entry !== undefined && (kind === 'stop' || (!entry.isAgentStepActive && lease()));
     if (!action || !mayRun(this.#snapshot.getLiveOwnedEntry(tabKey))) return;
-    if (isStop ? queue?.isStopWaiting : (queue?.messages ?? 0) >= MAX_TAB_INPUT_QUEUE_DEPTH) return;
-    const done = this.#enqueue(tabKey, async (entry) => {
-      if (isStop) own.isStopWaiting = false;
-      else own.messages--;
-      if (entry && mayRun(entry)) await this.#perform(entry, action);
-    });
-    const own = this.#queues.get(tabKey)!;
-    if (isStop) own.isStopWaiting = true;
-    else own.messages++;
-    await done.catch(() => {});
+    const { waiting } = this.#queueOf(tabKey);
+    if (waiting[kind] >= MAX_WAITING[kind]) return;
+    waiting[kind]++;
+    await this.#enqueue(tabKey, async (entry) => {
+      waiting[kind]--;
+      if (mayRun(entry)) await this.#perform(entry, action);
+    }).catch(() => {});
+  }
+
+  #queueOf(tabKey: string): TabTaskQueue {
+    const waiting = { stop: 0, other: 0 };
+    const queue = this.#queues.get(tabKey) ?? { tail: Promise.resolve(), total: 0, waiting };
+    this.#queues.set(tabKey, queue);
+    return queue;
   }
 
   /** Runs the task after all others of its tab, which can't be closed to save memory meanwhile. */
@@ -150,22 +152,16 @@ export class BrowserViewerTabDriver {
     tabKey: string,
     task: (entry: WcvTabEntry | undefined) => Promise<Result>,
   ): Promise<Result> {
-    const queue = this.#queues.get(tabKey) ?? {
-      ...{ tail: Promise.resolve(), total: 0 },
-      ...{ messages: 0, isStopWaiting: false },
-    };
-    this.#queues.set(tabKey, queue);
+    const { registry } = this.#services;
+    const queue = this.#queueOf(tabKey);
     queue.total++;
-    const run = async () => {
-      try {
-        return await this.#services.registry.withOperationPin(tabKey, () =>
-          task(this.#snapshot.getLiveOwnedEntry(tabKey)),
-        );
-      } finally {
+    const result = queue.tail
+      .then(() =>
+        registry.withOperationPin(tabKey, () => task(this.#snapshot.getLiveOwnedEntry(tabKey))),
+      )
+      .finally(() => {
         if (--queue.total === 0) this.#queues.delete(tabKey);
-      }
-    };
-    const result = queue.tail.then(run);
+      });
     queue.tail = result.catch(() => {});
     return result;
   }
