@@ -89,7 +89,7 @@ export function readCaptureViewerMessage(message: unknown): CaptureViewerMessage
     return undefined;
   }
   if (type === 'stop') return { type };
-  const token = read(message, {}, { controlToken: tokenUpTo(MAX_TOKEN_BYTES) });
+  const token = read(message, {}, { controlToken: (value) => isToken(value, MAX_TOKEN_BYTES) });
   if (!token) return undefined;
   switch (type) {
     case 'back':
@@ -106,23 +106,24 @@ export function readCaptureViewerMessage(message: unknown): CaptureViewerMessage
   return undefined;
 }
 
-/** Gives the value, or nothing if it is not allowed. */
-type Read = (value: unknown) => unknown;
-type Fields = Readonly<Record<string, Read>>;
+/** Whether a field may have the value. */
+type Check = (value: unknown) => boolean;
+type Fields = Readonly<Record<string, Check>>;
 
-const when =
-  <T>(isAllowed: (value: T) => boolean): Read =>
+const oneOf =
+  (values: readonly unknown[]): Check =>
   (value) =>
-    isAllowed(value as T) ? value : undefined;
-const oneOf = (values: readonly unknown[]) => when((value) => values.includes(value));
-const tokenUpTo = (maxBytes: number) => when((value) => isToken(value, maxBytes));
-const textUpTo = (maxBytes: number, minLength = 0) =>
-  when<string>((value) => isNulFree(value, maxBytes) && value.length >= minLength);
-const wholeUpTo = (max: number) =>
-  when<number>((value) => Number.isInteger(value) && value >= 0 && value <= max);
-const coordinate = when<number>(
-  (value) => Number.isFinite(value) && Math.abs(value) <= MAX_INPUT_COORD,
-);
+    values.includes(value);
+const textUpTo =
+  (maxBytes: number, minLength = 0): Check =>
+  (value) =>
+    isNulFree(value, maxBytes) && value.length >= minLength;
+const wholeUpTo =
+  (max: number): Check =>
+  (value) =>
+    Number.isInteger(value) && Number(value) >= 0 && Number(value) <= max;
+const coordinate: Check = (value) =>
+  Number.isFinite(value) && Math.abs(Number(value)) <= MAX_INPUT_COORD;
 
 const point: Fields = { x: coordinate, y: coordinate };
 const modifiers = wholeUpTo(MAX_INPUT_MODIFIERS);
@@ -165,11 +166,10 @@ export function parseViewerInputEvent(event: unknown): CaptureInputEvent | undef
 /** The fields that are there, each of which must be allowed. */
 function read(from: Record<string, unknown>, required: Fields, optional: Fields = {}) {
   const values: Record<string, unknown> = {};
-  for (const [name, readField] of Object.entries({ ...required, ...optional })) {
+  for (const [name, isAllowed] of Object.entries({ ...required, ...optional })) {
     if (!Object.hasOwn(from, name) && !Object.hasOwn(required, name)) continue;
-    const value = readField(from[name]);
-    if (value === undefined) return undefined;
-    values[name] = value;
+    if (!isAllowed(from[name])) return undefined;
+    values[name] = from[name];
   }
   return values;
 }

@@ -30,13 +30,8 @@ export class Refusal extends Error {
 export const invalid = (message: string) =>
   new Refusal('ACTUATOR_ERROR_CODE_INVALID_REQUEST', message);
 
-export function createBrowserViewerErrorResult(
-  error: unknown,
-  otherwise = 'Request failed',
-): BrowserViewerResult {
-  const { code = 'FAILED_PRECONDITION', message } = error as Partial<Refusal>;
-  return create(BrowserViewerResultSchema, {
-    errorCode: code,
-    error: sanitizeNulFreeUtf8(message || otherwise, MAX_ERROR_BYTES),
-  });
+export function createBrowserViewerErrorResult(error: unknown): BrowserViewerResult {
+  const { code: errorCode = 'FAILED_PRECONDITION', message } = error as Partial<Refusal>;
+  const text = sanitizeNulFreeUtf8(message || 'Request failed', MAX_ERROR_BYTES);
+  return create(BrowserViewerResultSchema, { errorCode, error: text });
 }
