@@ -127,7 +127,7 @@ export class RemoteManager {
   /** With a file, ssh reads neither the user's own nor the system's. */
   async listHosts(chosenFile?: string) {
     const listConfigHosts = async () => {
-      const configPath = chosenFile && (await resolveSshConfigFile(chosenFile));
+      const configPath = await checkedConfigFile(chosenFile);
       return listSshConfigHosts(configPath ? { configPath, systemConfigPath: null } : {});
     };
     const [configHosts, recent] = await Promise.all([listConfigHosts(), this.#recentHosts.list()]);
@@ -153,7 +153,7 @@ export class RemoteManager {
   ) {
     const before = new Set<BaseWindow>(BaseWindow.getAllWindows());
     try {
-      const configFile = chosenFile && (await resolveSshConfigFile(chosenFile));
+      const configFile = await checkedConfigFile(chosenFile);
       const promptParent = resolveHubWindowFromWebContents(sender);
       const window = await this.#openHost(typedHost, { onStatus, configFile, promptParent });
       if (intent && before.has(window)) this.#leaveIntent(window.webContents, intent);
@@ -333,6 +333,10 @@ export class RemoteManager {
       .catch((error) => console.warn('[SSH] Could not open a link from an SSH window:', error));
   }
 }
+
+/** Nothing for the user's usual file, which nobody has to choose. */
+const checkedConfigFile = async (chosenFile: string | undefined) =>
+  chosenFile === undefined ? undefined : resolveSshConfigFile(chosenFile);
 
 /** Without a connection no sign-in can be led back to its host. */
 function openUnrelayed(address: string): void {
