@@ -251,3 +251,13 @@ test('without a Hub window nobody is served, and with a new one again', async ()
   const { result } = await viewer.ask('renew', { expiresUnixMs: BigInt(Date.now() + 9000) });
   assert.equal(result.error, 'Unknown viewer session');
 });
+
+test('viewers are served while their flag is on, whenever it changes', async () => {
+  const store = (isOn: boolean) =>
+    `nativeStorage.updateItems({ '${RC_BROWSER_STREAM_FLAG}': '${isOn}' })`;
+  const hubPage = await hub.page();
+  await hub.evaluate(hubPage, store(false));
+  await hub.until('the end of the service', () => !RemoteViewer.isServed(hub));
+  await hub.evaluate(hubPage, store(true));
+  assert.equal((await new RemoteViewer(hub, 'back').ask('listTabs', {})).result.error, '');
+});
