@@ -18,4 +18,5 @@ test('a host may only have public web addresses opened', () => {
   const refused = 'ftp://a.example http://127.0.0.1:8080 http://0177.1/ https://[::1]/ nothing';
   for (const url of refused.split(' ')) assert.equal(isRemoteOpenableUrl(url), false, url);
   for (const url of ['https://a.example/x', 'http://8.8.8.8/']) assert.ok(isRemoteOpenableUrl(url));
+  assert.equal(isRemoteOpenableUrl(`https://a.example/${'x'.repeat(2 ** 15)}`), false);
 });

@@ -49,8 +49,12 @@ export function isLocalNetworkHost(hostname: string): boolean {
 
 const isWebUrl = (url: URL) => url.protocol === 'https:' || url.protocol === 'http:';
 
+/** It goes on the command line of the system's browser. */
+const MAX_URL_LENGTH = 2 ** 15;
+
 /** Whether the system browser may open an address for an SSH host. */
 export function isRemoteOpenableUrl(url: string): boolean {
+  if (url.length > MAX_URL_LENGTH) return false;
   const parsed = URL.parse(url);
   return parsed !== null && isWebUrl(parsed) && !isLocalNetworkHost(parsed.hostname);
 }
