@@ -167,6 +167,15 @@ test('a link to a new tab asks the Hub page for one', async () => {
   assert.deepEqual(await popups(), []);
 });
 
+test('an agent’s page opens tabs without a click, but doesn’t fill the Hub with them', async () => {
+  const tab = await openAgentTab('');
+  const open = `for (let n = 0; n < 100; n++) window.open('/' + n)`;
+  await hub.evaluate(tab, `{ ${open} }`);
+  await page.call('navigate', 'tab', at('a.test', '/done'));
+  await page.event('did-navigate', ({ url }) => url === at('a.test', '/done'));
+  assert.equal(await hub.evaluate(page.id, 'heard.length'), 10);
+});
+
 test('a popup opens tabs beside its opener, never windows', async () => {
   const run = encodeURIComponent(openPopup(at('c.test')));
   const tab = await openTab(openPopup(at('b.test', `/?run=${run}`)));

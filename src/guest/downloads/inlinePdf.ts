@@ -3,6 +3,7 @@
  * It is fetched again as a download, which the gate saves into the agent's folder unasked.
  */
 import type { OnHeadersReceivedListenerDetails, Session, WebContents } from 'electron';
+import { atMostIn } from '../../util/perSecond.ts';
 import { configuredWebviewOf } from '../configuredGuests.ts';
 import { GuestParts } from '../guestParts.ts';
 import { resolveOpenerWebContents } from '../popups/popupDownloads.ts';
@@ -26,8 +27,9 @@ const INLINE_PDF_DEDUPE_TTL_MS = 60_000;
 const MAX_UNASKED_PDFS = 5;
 const UNASKED_WINDOW_MS = 60_000;
 
-/** When a guest's last ones came. */
-const unaskedPdfs = new GuestParts(() => ({ times: [] as number[] }));
+const unaskedPdfs = new GuestParts(() => ({
+  mayCome: atMostIn(UNASKED_WINDOW_MS, MAX_UNASKED_PDFS),
+}));
 
 /** One PDF on its way into an agent's folder. */
 export interface InFlightInlinePdfDownload extends AwaitedDownload {
@@ -118,7 +120,7 @@ function refetch(
   if (known.some((pdf) => pdf.guestWcId === guestWcId && pdf.url === url)) return;
   const pdf: InFlightInlinePdfDownload = {
     ...{ guestSession, guestWcId, url, ...armed, isConsumed: false },
-    needsApproval: !mayComeUnasked(guest),
+    needsApproval: !unaskedPdfs.of(guest).mayCome(),
     timer: setTimeout(() => drop(pdf), INLINE_PDF_DEDUPE_TTL_MS).unref(),
   };
   inFlightInlinePdfDownloads.add(pdf);
@@ -127,13 +129,6 @@ function refetch(
     if (guest.isDestroyed()) return;
     downloadForPage(guest, { url, mayLeadTo: (next) => isOnSiteOf(pdf, next) });
   });
-}
-
-function mayComeUnasked(guest: WebContents): boolean {
-  const recent = unaskedPdfs.of(guest);
-  const now = Date.now();
-  recent.times = recent.times.filter((time) => Math.abs(now - time) < UNASKED_WINDOW_MS);
-  return recent.times.length < MAX_UNASKED_PDFS && recent.times.push(now) > 0;
 }
 
 const isOnSiteOf = (pdf: InFlightInlinePdfDownload, url: string) =>

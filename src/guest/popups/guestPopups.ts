@@ -4,6 +4,7 @@ import type {
   HandlerDetails,
   WindowOpenHandlerResponse,
 } from 'electron';
+import { atMostIn } from '../../util/perSecond.ts';
 import { markWebviewPopupWindow } from '../../windows/registry.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import { getArmedGuestDownloadDirectory } from '../downloads/agentMarks.ts';
@@ -23,6 +24,9 @@ import { isPopupWindowRequest } from './windowRequests.ts';
 const MAX_CONCURRENT_POPUPS_PER_WEBVIEW = 2;
 const MIN_POPUP_INTERVAL_MS = 500;
 const VISIBILITY_POLL_MS = 200;
+/** An agent's page needs no click for a new tab, and could fill the Hub with them. */
+const MAX_TABS_WITHOUT_CLICK = 10;
+const TABS_PERIOD_MS = 10_000;
 
 type Answer = 'nothing' | 'system browser' | 'new tab' | 'popup';
 
@@ -40,6 +44,7 @@ export class GuestPopups {
   #pageOrigin: string | undefined;
   #hostUrl: string | undefined;
   #openedWhileUnmuted = false;
+  readonly #mayOpenTab = atMostIn(TABS_PERIOD_MS, MAX_TABS_WITHOUT_CLICK);
   /** There while popups are open. */
   #stopWatching: (() => void) | undefined;
 
@@ -117,11 +122,15 @@ export class GuestPopups {
     const isBlank = isBlankPopupUrl(url);
     if (!isBlank && !validateWebviewNavigationUrl(url, openerOrigin).allowed) return 'nothing';
     // An agent sees tabs, but no windows. A sign-in must be able to report back to its opener.
-    if (isAgent && !isBlank && !isOAuthPopupUrl(url)) return 'new tab';
+    if (isAgent && !isBlank && !isOAuthPopupUrl(url)) return this.#newTab(isActivated);
     if (isPopupWindowRequest(request)) {
       return isActivated && this.#hasRoom(time) ? 'popup' : 'nothing';
     }
-    return !isBlank && (isAgent || isActivated) ? 'new tab' : 'nothing';
+    return !isBlank && (isAgent || isActivated) ? this.#newTab(isActivated) : 'nothing';
+  }
+
+  #newTab(isActivated: boolean): Answer {
+    return isActivated || this.#mayOpenTab() ? 'new tab' : 'nothing';
   }
 
   #hasRoom(time: number): boolean {
