@@ -112,9 +112,11 @@ test('tabs and popups show PDFs in the engine’s own viewer', async () => {
   );
   await click();
   for (const id of [await pageAt(url), tab]) {
-    await hub.until('the viewer', async () =>
-      (await hub.ask('frames', id)).some((frame) => frame.startsWith('chrome-extension:')),
-    );
+    // Within its own frame the viewer makes one for the document, once its parts have come.
+    await hub.until('the document in its viewer', async () => {
+      const [, viewer = '', shown] = await hub.ask('frames', id);
+      return viewer.startsWith('chrome-extension:') && shown === url;
+    });
   }
 });
 
