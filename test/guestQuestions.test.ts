@@ -85,6 +85,26 @@ test('without a person at the page there is no card', async () => {
   assert.ok(messages.every(({ promptId }) => promptId === undefined));
 });
 
+test('a page that would rather stay is left once the user says so', async () => {
+  const [window] = await hub.ask('windows');
+  const goOn = async () => {
+    await page.forgetEvents();
+    await page.call('navigate', 'tab', `${elsewhere}/left`);
+  };
+  // Only a page that somebody has used may ask.
+  await hub.ask('click', window?.id ?? 0, 50, 50);
+  await hub.until('the click', () => hub.evaluate(tab, 'navigator.userActivation.hasBeenActive'));
+  await hub.evaluate(tab, 'void (onbeforeunload = (event) => event.preventDefault())');
+  await goOn();
+  await page.event('did-stop-loading');
+  assert.equal(await hub.evaluate(tab, 'location.origin'), origin);
+  await hub.ask('answerComingBox', 'Leave');
+  await goOn();
+  await page.event('did-navigate', ({ url }) => url === `${elsewhere}/left`);
+  await page.call('navigate', 'tab', `${origin}/`);
+  await page.event('did-navigate');
+});
+
 test('a policy answers for the person, and gives the prompt back', async () => {
   assert.equal(
     await page.native('setWebviewDialogPolicy', tab, { enabled: true, action: 'accept' }),

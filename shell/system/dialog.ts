@@ -33,6 +33,18 @@ function showMessageBox(...args: BoxArguments): Promise<Electron.MessageBoxRetur
   });
 }
 
+/** Buttons that the user is going to press in boxes for which everybody stands still. */
+export const comingAnswers: string[] = [];
+
+/** Nobody can answer while it is open, so whatever wasn't said before cancels it. */
+function showMessageBoxSync(...args: BoxArguments): number {
+  const { buttons = ['OK'], cancelId = 0 } = args.at(-1) as Electron.MessageBoxOptions;
+  const index = buttons.indexOf(comingAnswers[0] ?? '');
+  if (index < 0) return cancelId;
+  comingAnswers.shift();
+  return index;
+}
+
 export interface FileDialog {
   options: Electron.OpenDialogOptions;
   /** No paths stand for a dismissed dialog. */
@@ -67,6 +79,7 @@ export async function showSaveDialog(
 
 export const dialog = offer('dialog', {
   showMessageBox,
+  showMessageBoxSync,
   showOpenDialog,
   showSaveDialog,
   showErrorBox: (title: string, content: string) => void errorBoxes.push({ title, content }),

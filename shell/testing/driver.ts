@@ -4,7 +4,13 @@ import { testAuthorities } from '../session/certificates.ts';
 import { type DeviceKind, devices } from '../session/devices.ts';
 import { startupPhases } from '../startup.ts';
 import { state } from '../state.ts';
-import { errorBoxes, nativeTheme, openBoxes, openFileDialogs } from '../system/dialog.ts';
+import {
+  comingAnswers,
+  errorBoxes,
+  nativeTheme,
+  openBoxes,
+  openFileDialogs,
+} from '../system/dialog.ts';
 import { shownNotifications } from '../system/notification.ts';
 import { powerMonitor } from '../system/powerMonitor.ts';
 import { opened } from '../system/systemShell.ts';
@@ -111,6 +117,8 @@ export const commands = {
     }
     throw new Error(`No open box has a button "${button}"`);
   },
+  /** For a box that lets nobody do anything before it is answered. */
+  answerComingBox: (button: string) => void comingAnswers.push(button),
   errorBoxes: () => errorBoxes,
   /** Answers the oldest open picker. False if there is none. */
   chooseFiles: (paths: string[]) => {

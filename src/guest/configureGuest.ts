@@ -16,6 +16,7 @@ import {
   getConfiguredWebview,
 } from './configuredGuests.ts';
 import { guestDialogController } from './dialogs/guestDialogController.ts';
+import { mayLeave } from './dialogs/leaving.ts';
 import {
   forgetAgentMarks,
   getArmedGuestDownloadDirectory,
@@ -205,7 +206,8 @@ function reportToHost({ guest, getHost, sendToHost }: GuestContext, options: Bro
 }
 
 /** Handlers of one event run in this order. */
-function attachRules({ guest, navigation, favicons, popups }: ConfiguredWebviewState): void {
+function attachRules(state: ConfiguredWebviewState): void {
+  const { guest, navigation, favicons, popups } = state;
   guest.on('did-start-navigation', (details) => navigation.onNavigationStart(details));
   guest.on('did-navigate', (_event, url) => {
     navigation.onDocumentCommit(url);
@@ -225,6 +227,9 @@ function attachRules({ guest, navigation, favicons, popups }: ConfiguredWebviewS
   // Not `will-navigate` as well: it never tells of subframes and would spend the click twice.
   guest.on('will-frame-navigate', (event) => navigation.onNavigationRequest(event));
   guest.on('will-redirect', (event) => navigation.onRedirectRequest(event));
+  guest.on('will-prevent-unload', (event) => {
+    if (mayLeave(state)) event.preventDefault();
+  });
   guest.setWindowOpenHandler((request) => popups.onWindowOpen(request));
   guest.on('did-create-window', (window, details) => popups.onWindowCreated(window, details));
 }
