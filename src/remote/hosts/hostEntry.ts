@@ -45,7 +45,7 @@ export class HostEntry {
   /** The connect that is under way. */
   attempt: ConnectAttempt | undefined;
   readonly statusListeners = new Set<(text: string) => void>();
-  readonly reconnects = new ReconnectBudget();
+  readonly budget = new ReconnectBudget();
   reconnectTimer: NodeJS.Timeout | undefined;
   /** The server that the windows have shown last. */
   lastServerPid: number | undefined;

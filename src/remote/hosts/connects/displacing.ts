@@ -3,7 +3,6 @@ import { windowsForHost } from '../../../windows/backends.ts';
 import type { SshSession } from '../../connection/sshConnection.ts';
 import { type Displace, type ServerProcess, serverKey, serverOf } from '../../displace.ts';
 import { toRemoteError } from '../../errors/remoteError.ts';
-import { userMessage } from '../../errors/userTexts.ts';
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import {
   type ReplaceOffer,
@@ -11,7 +10,7 @@ import {
   restartSheet,
   takeOverSheet,
 } from '../../questions/sheets.ts';
-import { cancelled, isTeardown, logFailure } from '../failures.ts';
+import { cancelled } from '../failures.ts';
 import type { HostEntry, Hosts } from '../hostEntry.ts';
 import type { SshWindows } from '../windows/sshWindows.ts';
 import type { ConnectOptions, Connects } from './connects.ts';
@@ -95,10 +94,7 @@ export class Displacing {
       await connects.connect(host, { promptParent, displace: { kind: 'replace', server } });
       void this.afterConnect(host);
     } catch (failure) {
-      const error = toRemoteError(failure);
-      if (host.disposed || isTeardown(error)) return;
-      logFailure(host, 'Restart failed', error);
-      windows.showPage(host, { state: 'disconnected', detail: userMessage(error, host.label) });
+      windows.showFailure(host, 'Restart failed', failure);
     }
   }
 }

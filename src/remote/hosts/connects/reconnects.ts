@@ -45,7 +45,7 @@ export class Reconnects {
   connected(host: HostEntry): void {
     clearTimeout(host.reconnectTimer);
     host.reconnectTimer = undefined;
-    host.reconnects.connected();
+    host.budget.connected();
   }
 
   /** A session has ended that was up for so long. */
@@ -55,7 +55,7 @@ export class Reconnects {
     // Whoever has stopped the server closes its windows.
     if (host.stopPhase === 'stopping' && serverStopped) return;
     if (windowsForHost(host.hostId).length === 0) return hosts.dispose(host);
-    if (host.reconnects.afterDrop(error, sessionMs)) {
+    if (host.budget.afterDrop(error, sessionMs)) {
       windows.showPage(host, { state: 'connecting' });
       this.#reconnectLater(host);
       return;
@@ -83,10 +83,7 @@ export class Reconnects {
       await displacing.connectOrTakeOver(host, { promptParent: window, onStatus });
       void displacing.afterConnect(host);
     } catch (failure) {
-      const error = toRemoteError(failure);
-      if (host.disposed || isTeardown(error)) return;
-      logFailure(host, 'Reconnect failed', error);
-      windows.showPage(host, { state: 'disconnected', detail: userMessage(error, host.label) });
+      windows.showFailure(host, 'Reconnect failed', failure);
     }
   }
 
@@ -95,7 +92,7 @@ export class Reconnects {
     for (const host of this.#options.hosts.all()) {
       if (host.attempt) continue;
       if (host.reconnectTimer) {
-        host.reconnects.renew();
+        host.budget.renew();
         void this.#reconnectNow(host);
       } else if (host.link.state === 'up') void this.#checkAfterWaking(host, host.link);
     }
@@ -103,7 +100,7 @@ export class Reconnects {
 
   #reconnectLater(host: HostEntry): void {
     clearTimeout(host.reconnectTimer);
-    const delay = host.reconnects.nextDelay();
+    const delay = host.budget.nextDelay();
     host.reconnectTimer = setTimeout(() => void this.#reconnectNow(host), delay).unref();
   }
 
@@ -121,7 +118,7 @@ export class Reconnects {
       const { otherHost } = error;
       // The home's server is another one by now: that of the windows was taken over.
       const hasMoved = otherHost !== undefined && otherHost.pid !== host.lastServerPid;
-      if (host.reconnects.afterFailure(error)) {
+      if (host.budget.afterFailure(error)) {
         if (hasMoved) windows.showPage(host, { state: 'connecting', serverStopped: true });
         this.#reconnectLater(host);
         return;

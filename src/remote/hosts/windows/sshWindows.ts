@@ -11,7 +11,7 @@ import { RemoteError, toRemoteError } from '../../errors/remoteError.ts';
 import { userMessage } from '../../errors/userTexts.ts';
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import { installRemoteSidecarProtocol } from '../../sidecars/sidecarProtocol.ts';
-import { cancelled, logFailure } from '../failures.ts';
+import { cancelled, isTeardown, logFailure } from '../failures.ts';
 import { hardenRemoteSession } from '../hardening/remoteSession.ts';
 import { hardenRemoteContents, remoteNavigationPolicy } from '../hardening/remoteWindow.ts';
 import type { HostEntry, Hosts, UpLink } from '../hostEntry.ts';
@@ -108,6 +108,14 @@ export class SshWindows {
   /** Shows one of the application's own pages on all windows of a host. */
   showPage(host: HostEntry, content: DisconnectedPageContent): void {
     for (const window of windowsForHost(host.hostId)) void this.showPageIn(window, host, content);
+  }
+
+  /** Says on them why the host can't be reached, unless somebody has ended that on purpose. */
+  showFailure(host: HostEntry, title: string, failure: unknown): void {
+    const error = toRemoteError(failure);
+    if (host.disposed || isTeardown(error)) return;
+    logFailure(host, title, error);
+    this.showPage(host, { state: 'disconnected', detail: userMessage(error, host.label) });
   }
 
   showPageIn(
