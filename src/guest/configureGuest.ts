@@ -198,7 +198,6 @@ function reportToHost({ guest, getHost, sendToHost }: GuestContext, options: Bro
   const host = getHost();
   if (!host) return;
   trackGuestSecurityState(guest, {
-    getOwnerId: () => getHost()?.id,
     onChange: (securityState) => sendToHost(WEBVIEW_SECURITY_STATE_CHANNEL, securityState),
   });
   // Tab views get theirs from the registry of tabs, after their first load.

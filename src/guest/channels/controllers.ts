@@ -1,5 +1,4 @@
 /** What answers the Hub page's channels about its guests. */
-import { isOwnedBrowserGuestWebContents } from '../configuredGuests.ts';
 import { deviceChooserController } from '../devices/deviceChooser.ts';
 import { guestDialogController } from '../dialogs/guestDialogController.ts';
 import { setGuestAgentControlled, setGuestDownloadDirectory } from '../downloads/agentMarks.ts';
@@ -17,10 +16,8 @@ import { guestWebMcpController } from '../pageTools/guestWebMcpController.ts';
 import { guestPromptController } from '../prompts/guestPromptController.ts';
 import { executeScriptInIsolatedWorldWhenReady } from '../scripts/isolatedWorlds.ts';
 
-/** What must be known of tabs, which lie outside of this folder. */
-export interface Tabs {
-  isRegisteredWcv(guestId: number): boolean;
-  isOwnedBySender(guestId: number, senderId: number): boolean;
+/** Measures what guests take, which whoever evicts them knows. */
+export interface GuestMemory {
   computeGuestMemoryBytes(guests: GuestProcess[]): ReadonlyMap<number, number>;
 }
 
@@ -33,7 +30,6 @@ export type GuestControllers = typeof guestControllers;
 
 export const guestControllers = {
   downloads: {
-    isOwnedBrowserGuestWebContents,
     setGuestDownloadDirectory,
     setGuestAgentControlled,
     openTrackedWebviewDownload,

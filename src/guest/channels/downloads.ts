@@ -1,10 +1,11 @@
 import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
-import { app, dialog, type OpenDialogOptions, webContents } from 'electron';
+import { app, dialog, type OpenDialogOptions } from 'electron';
 import type { Handler, Handlers, SenderEvent } from '../../windows/ipc/registerHandlers.ts';
 import { windowForSender } from '../../windows/ipc/senders.ts';
-import type { GuestControllers, Tabs } from './controllers.ts';
-import { isGuestId, isTopLevel, notOwned, requireGuestId } from './guests.ts';
+import { configuredWebviewOf } from '../configuredGuests.ts';
+import type { GuestControllers } from './controllers.ts';
+import { findOwnedGuest, isGuestId, isTopLevel, notOwned, requireGuestId } from './guests.ts';
 
 /** Downloads of the sender's guests. */
 export function downloadHandlers({ downloads }: GuestControllers): Handlers {
@@ -25,17 +26,14 @@ export function downloadHandlers({ downloads }: GuestControllers): Handlers {
         const channel = 'webview:set-download-dir';
         throw new Error(`Unauthorized ${channel} sender: subframe cannot configure downloads`);
       }
-      const guest = webContents.fromId(id);
-      if (!guest || !downloads.isOwnedBrowserGuestWebContents(guest, event.sender.id)) {
-        throw notOwned(id);
-      }
+      const guest = findOwnedGuest(event.sender, id);
+      if (!guest) throw notOwned(id);
       return downloads.setGuestDownloadDirectory(guest, folder);
     },
     'webview:set-agent-controlled': (event, id, active) => {
       if (!isGuestId(id) || typeof active !== 'boolean' || !isTopLevel(event)) return false;
-      const guest = webContents.fromId(id);
-      if (!guest || !downloads.isOwnedBrowserGuestWebContents(guest, event.sender.id)) return false;
-      return downloads.setGuestAgentControlled(guest, active);
+      const guest = findOwnedGuest(event.sender, id);
+      return guest !== undefined && downloads.setGuestAgentControlled(guest, active);
     },
     'webview:open-download': ofDownload('webview:open-download', (owner, id) =>
       downloads.openTrackedWebviewDownload(owner, id),
@@ -55,34 +53,31 @@ export function downloadHandlers({ downloads }: GuestControllers): Handlers {
 }
 
 /** Where the built-in browser puts what the user downloads. */
-export function downloadFolderHandlers(tabs: Tabs): Handlers {
-  return {
-    'dialog:get-default-download-dir': (event) => {
-      const { sender } = event;
-      const isGuest = sender.getType() === 'webview' || tabs.isRegisteredWcv(sender.id);
-      if (isGuest || !isTopLevel(event)) {
-        throw new Error('Unauthorized dialog:get-default-download-dir sender');
-      }
-      return systemDownloadFolder() ?? null;
-    },
+export const downloadFolderHandlers: Handlers = {
+  'dialog:get-default-download-dir': (event) => {
+    const { sender } = event;
+    if (configuredWebviewOf(sender) || !isTopLevel(event)) {
+      throw new Error('Unauthorized dialog:get-default-download-dir sender');
+    }
+    return systemDownloadFolder() ?? null;
+  },
 
-    'dialog:select-download-dir': async (event, suggested) => {
-      requireTopLevel(event, 'dialog:select-download-dir');
-      const defaultPath = usableText(suggested) ?? systemDownloadFolder();
-      const options: OpenDialogOptions = {
-        title: 'Select Download Folder',
-        properties: ['openDirectory', 'createDirectory'],
-        ...(defaultPath && { defaultPath }),
-      };
-      const parent = windowForSender(event.sender);
-      const { canceled, filePaths } = parent
-        ? await dialog.showOpenDialog(parent, options)
-        : await dialog.showOpenDialog(options);
-      const [chosen] = filePaths;
-      return !canceled && chosen && isFolder(chosen) ? chosen : null;
-    },
-  };
-}
+  'dialog:select-download-dir': async (event, suggested) => {
+    requireTopLevel(event, 'dialog:select-download-dir');
+    const defaultPath = usableText(suggested) ?? systemDownloadFolder();
+    const options: OpenDialogOptions = {
+      title: 'Select Download Folder',
+      properties: ['openDirectory', 'createDirectory'],
+      ...(defaultPath && { defaultPath }),
+    };
+    const parent = windowForSender(event.sender);
+    const { canceled, filePaths } = parent
+      ? await dialog.showOpenDialog(parent, options)
+      : await dialog.showOpenDialog(options);
+    const [chosen] = filePaths;
+    return !canceled && chosen && isFolder(chosen) ? chosen : null;
+  },
+};
 
 function requireTopLevel(event: SenderEvent, channel: string): void {
   if (isTopLevel(event)) return;

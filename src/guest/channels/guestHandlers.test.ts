@@ -3,19 +3,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import {
-  app,
-  BaseWindow,
-  dialog,
-  type IpcMain,
-  session,
-  type WebContents,
-  webContents,
-} from 'electron';
+import { app, BaseWindow, dialog, type IpcMain, session, type WebContents } from 'electron';
 import { getAppDataDir } from '../../util/paths.ts';
 import { registerHandlers } from '../../windows/ipc/registerHandlers.ts';
 import { localOnly } from '../../windows/ipc/senders.ts';
-import type { GuestControllers, Tabs } from './controllers.ts';
+import { type ConfiguredWebviewState, configuredWebviews } from '../configuredGuests.ts';
+import type { GuestControllers, GuestMemory } from './controllers.ts';
 import { guestHandlers } from './guestHandlers.ts';
 
 interface FakeContents {
@@ -31,6 +24,7 @@ function contents({ id, type = 'window', host, destroyed = false }: FakeContents
     isDestroyed: () => destroyed,
     session: session.defaultSession,
     getOSProcessId: () => 1_000 + id,
+    once() {},
   }) as unknown as WebContents & FakeContents;
 }
 
@@ -41,7 +35,16 @@ const foreign = contents({ id: 4, type: 'webview', host: otherPage });
 const tab = contents({ id: 5 });
 const foreignTab = contents({ id: 6 });
 const gone = contents({ id: 7, type: 'webview', host: hubPage, destroyed: true });
-const pages = [hubPage, otherPage, embedded, foreign, tab, foreignTab, gone];
+const owners: [guest: WebContents, owner: WebContents][] = [
+  [embedded, hubPage],
+  [tab, hubPage],
+  [gone, hubPage],
+  [foreign, otherPage],
+  [foreignTab, otherPage],
+];
+for (const [guest, owner] of owners) {
+  configuredWebviews.of(guest, { guest, getHost: () => owner } as ConfiguredWebviewState);
+}
 
 /** Stands for each controller: every method answers with its name and arguments. */
 const controller = new Proxy(
@@ -56,9 +59,7 @@ const controller = new Proxy(
 /** What pages said about listening for device choosers. */
 const subscriptions: boolean[] = [];
 
-const tabs: Tabs = {
-  isRegisteredWcv: (id) => id === tab.id || id === foreignTab.id,
-  isOwnedBySender: (id, sender) => id === tab.id && sender === hubPage.id,
+const memory: GuestMemory = {
   computeGuestMemoryBytes: (guests) =>
     new Map(guests.map(({ webContentsId }) => [webContentsId, 7])),
 };
@@ -81,8 +82,7 @@ const controllers: GuestControllers = {
 
 type Call = (channel: string, ...args: unknown[]) => Promise<unknown>;
 
-function prepare(t: TestContext, from: object = {}): Call {
-  t.mock.method(webContents, 'fromId', (id: number) => pages.find((page) => page.id === id));
+function prepare(from: object = {}): Call {
   const registered = new Map<string, (event: object, ...args: unknown[]) => unknown>();
   const ipcMain = {
     handle: (channel: string, handler: never) => void registered.set(channel, handler),
@@ -91,7 +91,7 @@ function prepare(t: TestContext, from: object = {}): Call {
     removeAllListeners() {},
   };
   const guards = { local: localOnly, hub: () => {} };
-  registerHandlers(ipcMain as unknown as IpcMain, guestHandlers(tabs, controllers), guards);
+  registerHandlers(ipcMain as unknown as IpcMain, guestHandlers(memory, controllers), guards);
   const event = { sender: hubPage, senderFrame: hubPage.mainFrame, ...from };
   return async (channel, ...args) => registered.get(channel)?.(event, ...args);
 }
@@ -112,7 +112,7 @@ const GUEST_CHANNELS: [channel: string, ...args: unknown[]][] = [
   ['webview:webmcp-cancel-tool-call'],
 ];
 
-test('a page reaches its own guests only, and only by itself', async (t) => {
+test('a page reaches its own guests only, and only by itself', async () => {
   const noId = (id: unknown) => `Invalid webContentsId: ${id}`;
   const noGuest = (id: number) => `Invalid or non-webview webContents id: ${id}`;
   const notOwned = (id: number) => `WebContents ${id} is not owned by the calling renderer`;
@@ -126,7 +126,7 @@ test('a page reaches its own guests only, and only by itself', async (t) => {
     [foreignTab.id, notOwned(foreignTab.id)],
   ];
   for (const [channel, ...args] of GUEST_CHANNELS) {
-    const call = prepare(t);
+    const call = prepare();
     for (const [id, message] of cases) {
       await assert.rejects(call(channel, id, ...args), { message }, channel);
     }
@@ -134,17 +134,17 @@ test('a page reaches its own guests only, and only by itself', async (t) => {
 
     const message = `${/webmcp/.test(channel) ? 'WebMCP IPC' : channel} must be called from the main frame`;
     for (const senderFrame of [null, { parent: hubPage.mainFrame }]) {
-      const answer = prepare(t, { senderFrame })(channel, embedded.id, ...args);
+      const answer = prepare({ senderFrame })(channel, embedded.id, ...args);
       if (/dialog/.test(channel)) assert.ok(await answer);
       else await assert.rejects(answer, { message });
     }
-    await assert.rejects(prepare(t, { sender: gone })(channel, embedded.id, ...args), {
+    await assert.rejects(prepare({ sender: gone })(channel, embedded.id, ...args), {
       message: `${channel} is not available in SSH windows`,
     });
   }
 });
 
-test('frames inside the page are refused in the way of each channel', async (t) => {
+test('frames inside the page are refused in the way of each channel', async () => {
   const id = 'dl-1';
   const cases: [channel: string, args: unknown[], answer: unknown][] = [
     ['webview:open-download', [id], /^Unauthorized webview:open-download sender: subframe cannot/],
@@ -161,13 +161,13 @@ test('frames inside the page are refused in the way of each channel', async (t) 
     ['webview:resolve-download', [id, true], false],
     ['webview:get-memory-usage', [[embedded.id]], {}],
   ];
-  const call = prepare(t, { senderFrame: { parent: hubPage.mainFrame } });
+  const call = prepare({ senderFrame: { parent: hubPage.mainFrame } });
   for (const [channel, args, expected] of cases) {
     const answer = call(channel, ...args);
     if (expected instanceof RegExp) await assert.rejects(answer, { message: expected }, channel);
     else assert.deepEqual(await answer, expected, channel);
   }
-  const documentGone = prepare(t, { senderFrame: null });
+  const documentGone = prepare({ senderFrame: null });
   assert.ok(await documentGone('webview:prompt-response', 'p', 'text'));
 });
 
@@ -181,14 +181,14 @@ function openHubWindow(t: TestContext) {
 test('device choosers and page tools obey only the document that a Hub window shows', async (t) => {
   openHubWindow(t);
   const choice = ['request', { action: 'claim' }];
-  const shown = prepare(t);
+  const shown = prepare();
   assert.equal(await shown('webview:device-chooser-response', ...choice), true);
   assert.ok(await shown('webview:webmcp-set-enabled', true));
   await shown('webview:device-chooser-subscriber-state', true);
 
   const others = [{ senderFrame: null }, { sender: otherPage, senderFrame: otherPage.mainFrame }];
   for (const other of others) {
-    const call = prepare(t, other);
+    const call = prepare(other);
     await assert.rejects(
       call('webview:device-chooser-response', ...choice),
       /^Error: Unauthorized/,
@@ -199,8 +199,8 @@ test('device choosers and page tools obey only the document that a Hub window sh
   assert.deepEqual(subscriptions, [true]);
 });
 
-test('scripts run in the worlds meant for them', async (t) => {
-  const call = prepare(t);
+test('scripts run in the worlds meant for them', async () => {
+  const call = prepare();
   const run = (...args: unknown[]) => call('webview:execute-js-isolated-world', 99, ...args);
   for (const world of [999, 100_001, 1_000.5, '1000']) {
     const message = `Invalid isolated worldId: ${world} (must be in [1000, 100000])`;
@@ -209,8 +209,8 @@ test('scripts run in the worlds meant for them', async (t) => {
   await assert.rejects(run(1_000, 1), { message: 'code must be a string' });
 });
 
-test('only what a controller knows reaches it', async (t) => {
-  const call = prepare(t);
+test('only what a controller knows reaches it', async () => {
+  const call = prepare();
   const sent = {
     ...{ enabled: 1, action: 'explode', promptText: 5, tabKey: 'tab', fallbackAction: 'manual' },
     other: true,
@@ -234,8 +234,8 @@ test('only what a controller knows reaches it', async (t) => {
   }
 });
 
-test('a memory query looks at 64 ids and answers for the own guests among them', async (t) => {
-  const call = prepare(t);
+test('a memory query looks at 64 ids and answers for the own guests among them', async () => {
+  const call = prepare();
   const noise = [embedded.id, embedded.id, -1, 'x', foreign.id, tab.id];
   const usage = (ids: unknown) => call('webview:get-memory-usage', ids);
   assert.deepEqual(await usage(noise), { [embedded.id]: 7, [tab.id]: 7 });
@@ -252,7 +252,7 @@ test('a download folder is answered only if it is there when the dialog closes',
     canceled: false,
     filePaths: [folder],
   }));
-  const call = prepare(t);
+  const call = prepare();
   const starts = () => open.mock.calls.at(-1)?.arguments.at(-1) as { defaultPath?: string };
   assert.equal(await call('dialog:select-download-dir', ' '), folder);
   assert.equal(starts().defaultPath, '/home/me/Downloads');

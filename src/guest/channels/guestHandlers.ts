@@ -3,16 +3,15 @@ import type { Handler, Handlers, SenderEvent } from '../../windows/ipc/registerH
 import { isLocalHubTopFrame, isMainFrame } from '../../windows/ipc/senders.ts';
 import {
   type GuestControllers,
+  type GuestMemory,
   type GuestProcess,
   guestControllers,
-  type Tabs,
 } from './controllers.ts';
 import { downloadFolderHandlers, downloadHandlers } from './downloads.ts';
 import {
-  findGuest,
+  findOwnedGuest,
   isGuestId,
   isTopLevel,
-  ownsGuest,
   requireGuestId,
   resolveOwnedGuest,
 } from './guests.ts';
@@ -43,23 +42,23 @@ interface GuestRow {
  * The Hub page's way to the guests of its built-in browser. Every channel is closed to SSH windows,
  * which have none.
  */
-export function guestHandlers(tabs: Tabs, controllers = guestControllers): Handlers {
+export function guestHandlers(memory: GuestMemory, controllers = guestControllers): Handlers {
   const ofGuest = ([channel, row]: [string, GuestRow]): [string, Handler] => [
     channel,
     (event, id, ...args) => {
       requireGuestId(id);
       row.check?.(...args);
-      const guest = resolveOwnedGuest(event.sender, id, tabs);
+      const guest = resolveOwnedGuest(event.sender, id);
       if (!row.fromAnyFrame) requireMainFrame(event, channel);
       return row.run(guest, event.sender, ...args);
     },
   ];
   return {
     ...Object.fromEntries(Object.entries(guestRows(controllers)).map(ofGuest)),
-    ...downloadFolderHandlers(tabs),
+    ...downloadFolderHandlers,
     ...downloadHandlers(controllers),
     ...securityHandlers,
-    ...memoryHandlers(tabs),
+    ...memoryHandlers(memory),
     ...promptHandlers(controllers),
     ...deviceHandlers(controllers),
     ...pageHandlers(controllers),
@@ -139,7 +138,7 @@ function requireScript(worldId: unknown, code: unknown): void {
   if (typeof code !== 'string') throw new Error('code must be a string');
 }
 
-function memoryHandlers(tabs: Tabs): Handlers {
+function memoryHandlers(memory: GuestMemory): Handlers {
   return {
     'webview:get-memory-usage': (event, ids) => {
       if (!isTopLevel(event) || !Array.isArray(ids)) return {};
@@ -150,11 +149,10 @@ function memoryHandlers(tabs: Tabs): Handlers {
         if (isGuestId(id)) asked.add(id);
       }
       const guests = [...asked]
-        .map((id) => findGuest(id, tabs))
-        .filter((guest) => guest !== undefined)
-        .filter((guest) => ownsGuest(event.sender, guest, tabs));
+        .map((id) => findOwnedGuest(event.sender, id))
+        .filter((guest) => guest !== undefined);
       if (guests.length === 0) return {};
-      return Object.fromEntries(tabs.computeGuestMemoryBytes(guests.map(processOf)));
+      return Object.fromEntries(memory.computeGuestMemoryBytes(guests.map(processOf)));
     },
   };
 }

@@ -1,6 +1,6 @@
-import { type WebContents, webContents } from 'electron';
+import type { WebContents } from 'electron';
 import type { SenderEvent } from '../../windows/ipc/registerHandlers.ts';
-import type { Tabs } from './controllers.ts';
+import { getConfiguredWebview, isOwnedBrowserGuestWebContents } from '../configuredGuests.ts';
 
 export const isGuestId = (id: unknown): id is number => Number.isInteger(id) && Number(id) > 0;
 
@@ -8,22 +8,16 @@ export function requireGuestId(id: unknown): asserts id is number {
   if (!isGuestId(id)) throw new Error(`Invalid webContentsId: ${id}`);
 }
 
-/** The page of a built-in browser tab: a registered tab view, or a guest embedded in a page. */
-export function findGuest(id: number, tabs: Tabs): WebContents | undefined {
-  const guest = webContents.fromId(id);
-  if (!guest || guest.isDestroyed()) return undefined;
-  return guest.getType() === 'webview' || tabs.isRegisteredWcv(id) ? guest : undefined;
+/** Nothing for a guest of another page. */
+export function findOwnedGuest(sender: WebContents, id: number): WebContents | undefined {
+  const guest = getConfiguredWebview(id)?.guest;
+  return isOwnedBrowserGuestWebContents(guest, sender.id) ? guest : undefined;
 }
 
-export function ownsGuest(sender: WebContents, guest: WebContents, tabs: Tabs): boolean {
-  if (tabs.isRegisteredWcv(guest.id)) return tabs.isOwnedBySender(guest.id, sender.id);
-  return guest.hostWebContents?.id === sender.id;
-}
-
-export function resolveOwnedGuest(sender: WebContents, id: number, tabs: Tabs): WebContents {
-  const guest = findGuest(id, tabs);
-  if (!guest) throw new Error(`Invalid or non-webview webContents id: ${id}`);
-  if (!ownsGuest(sender, guest, tabs)) throw notOwned(id);
+export function resolveOwnedGuest(sender: WebContents, id: number): WebContents {
+  if (!getConfiguredWebview(id)) throw new Error(`Invalid or non-webview webContents id: ${id}`);
+  const guest = findOwnedGuest(sender, id);
+  if (!guest) throw notOwned(id);
   return guest;
 }
 

@@ -1,6 +1,7 @@
 import type { Handler, Handlers } from '../../windows/ipc/registerHandlers.ts';
 import { isMainFrame } from '../../windows/ipc/senders.ts';
-import { type GuestSecurity, guestSecurityForOwner } from '../security/securityState.ts';
+import { findGuestSecurity, type GuestSecurity } from '../security/securityState.ts';
+import { findOwnedGuest } from './guests.ts';
 
 /** The connections of the sender's guests. Every refusal is a value. */
 export const securityHandlers: Handlers = {
@@ -14,7 +15,8 @@ function forOwner(
   answer: (guest: GuestSecurity, text: string) => unknown,
 ): Handler {
   return (event, guestId, text = '') => {
-    const guest = isMainFrame(event) && guestSecurityForOwner(guestId, event.sender.id);
-    return guest && typeof text === 'string' ? answer(guest, text) : refusal;
+    const guest = isMainFrame(event) && findOwnedGuest(event.sender, guestId as number);
+    const security = guest && findGuestSecurity(guest);
+    return security && typeof text === 'string' ? answer(security, text) : refusal;
   };
 }

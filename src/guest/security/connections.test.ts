@@ -11,13 +11,12 @@ import { switches, testAuthorities } from '../../../shell/testing/index.ts';
 import { type Certificate, makeCertificate } from '../../../test/certificates.ts';
 import { startShell } from '../../../test/shell.ts';
 import {
+  findGuestSecurity,
   type GuestSecurity,
-  guestSecurityForOwner,
   trackGuestSecurityState,
   type WebviewSecurityState,
 } from './securityState.ts';
 
-const OWNER = 1;
 const good = makeCertificate({ names: ['good.test', 'strict.test'] });
 // The engine takes its authorities from the system, but lets a key pass that it is told at its start.
 const { publicKey } = new X509Certificate(good.cert);
@@ -66,10 +65,9 @@ class Guest {
   constructor(partition = 'guests') {
     this.contents = new WebContentsView({ webPreferences: { partition } }).webContents;
     trackGuestSecurityState(this.contents, {
-      getOwnerId: () => OWNER,
       onChange: (state) => this.states.push(state),
     });
-    this.security = guestSecurityForOwner(this.contents.id, OWNER)!;
+    this.security = findGuestSecurity(this.contents)!;
   }
 
   /** The state after the load, and whether it went well. */

@@ -3,9 +3,8 @@ import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { WebContents } from 'electron';
-import { guestSecurityForOwner, trackGuestSecurityState } from './securityState.ts';
+import { findGuestSecurity, trackGuestSecurityState } from './securityState.ts';
 
-const OWNER = 1;
 const PAGE = 'https://a.test/page';
 const securityDetails = { subjectName: 'a.test', issuer: 'X', validFrom: 1, validTo: 2 };
 let lastId = 100;
@@ -32,7 +31,6 @@ async function openGuest() {
   });
   const published: string[] = [];
   trackGuestSecurityState(guest as unknown as WebContents, {
-    getOwnerId: () => OWNER,
     onChange: ({ url, level, mixedContent = '', certificateError = '' }) =>
       published.push([url, level, mixedContent, certificateError].join(' ').trim()),
   });
@@ -121,15 +119,12 @@ test('nothing is known of what loads while somebody else has the connection', as
   assert.deepEqual(sent, ['Network.enable', 'Page.getFrameTree']);
 });
 
-test('the numbers of all states rise, and only the owner may ask for them', async () => {
+test('the numbers of all states rise', async () => {
   const [one, other] = [await openGuest(), await openGuest()];
-  const stateOf = ({ guest }: typeof one, asker = OWNER) =>
-    guestSecurityForOwner(guest.id, asker)?.state;
+  const stateOf = ({ guest }: typeof one) =>
+    findGuestSecurity(guest as unknown as WebContents)?.state;
   const first = stateOf(other)?.seq ?? 0;
   assert.ok((stateOf(one)?.seq ?? 0) < first);
   one.commit(PAGE);
   assert.ok((stateOf(one)?.seq ?? 0) > first);
-  assert.equal(stateOf(one, 2), undefined);
-  one.guest.emit('destroyed');
-  assert.equal(stateOf(one), undefined);
 });

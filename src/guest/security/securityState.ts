@@ -36,8 +36,6 @@ export interface WebviewSecurityState extends WebviewSecurityDetails {
 }
 
 export interface SecurityTrackingOptions {
-  /** The page that may ask about the guest; a popup has none. */
-  getOwnerId?(): number | undefined;
   onChange(state: WebviewSecurityState): void;
 }
 
@@ -54,14 +52,7 @@ export function trackGuestSecurityState(
   if (!guest.isDestroyed()) trackedGuests.of(guest, options);
 }
 
-/** The guest of that number, for the page that owns it. */
-export function guestSecurityForOwner(
-  guestId: unknown,
-  requesterId: number,
-): GuestSecurity | undefined {
-  const tracked = trackedGuests.find(guestId as number);
-  return tracked?.ownerId === requesterId ? tracked : undefined;
-}
+export const findGuestSecurity = (guest: WebContents) => trackedGuests.find(guest);
 
 export class GuestSecurity {
   state: WebviewSecurityState;
@@ -90,10 +81,6 @@ export class GuestSecurity {
 
   end(): void {
     this.#exceptions.dispose();
-  }
-
-  get ownerId(): number | undefined {
-    return this.#options.getOwnerId?.();
   }
 
   /** Lets the refused certificate of the guest's own host pass, from the next load on. */
