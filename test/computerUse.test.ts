@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { APP, MacHub } from './macHub.ts';
+import { APPS, MacHub } from './macHub.ts';
 
 test('an agent sees the Mac and types, through a helper that is started for it', async (t) => {
   const mac = await MacHub.start(t);
@@ -19,7 +19,7 @@ test('an agent sees the Mac and types, through a helper that is started for it',
   assert.deepEqual([ok, blobs.length, blobs[0].mimeType], [true, 1, 'image/png']);
   assert.deepEqual(programs.requests('type'), [
     {
-      ...{ op: 'type', text: 'a\u2028b', allowed_bundle_ids: [APP] },
+      ...{ op: 'type', text: 'a\u2028b', allowed_bundle_ids: [...APPS] },
       actor: { id: 'agent', color_index: 6 },
     },
   ]);
@@ -33,7 +33,7 @@ test('an agent sees the Mac and types, through a helper that is started for it',
 });
 
 test('a packaged Hub takes no word from the environment for its right to the Mac', async (t) => {
-  const mac = await MacHub.start(t, 'false');
+  const mac = await MacHub.start(t, { flag: 'false' });
   assert.deepEqual(mac.programs.starts(mac.programs.helper, 'probe'), []);
   await mac.hub.quit();
   assert.doesNotMatch(mac.hub.output, /ComputerActuator/);

@@ -1,44 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { APP, MacHub } from './macHub.ts';
-
-/** Opens a session as the Agents pane does, and keeps what comes: messages, and a video for each track. */
-const WATCH = `(async () => {
-  const { sessionId, sdp } = await vmrComputerPreview.open();
-  const peer = new RTCPeerConnection();
-  Object.assign(window, { sessionId, peer, videos: {}, messages: [] });
-  peer.ontrack = ({ track, transceiver }) => {
-    const video = document.createElement('video');
-    Object.assign(video, { muted: true, autoplay: true, srcObject: new MediaStream([track]) });
-    document.body.prepend(video);
-    videos[transceiver.mid] = video;
-  };
-  peer.ondatachannel = ({ channel }) => {
-    window.channel = channel;
-    channel.onmessage = ({ data }) => messages.push(JSON.parse(data));
-  };
-  await peer.setRemoteDescription({ type: 'offer', sdp });
-  await peer.setLocalDescription();
-  while (peer.iceGatheringState !== 'complete') await new Promise((done) => setTimeout(done, 5));
-  await vmrComputerPreview.answer(sessionId, peer.localDescription.sdp);
-  return sdp;
-})()`;
-
-/** Which of red, green and blue the first track shows now. */
-const COLOUR = `(() => {
-  const canvas = new OffscreenCanvas(64, 64).getContext('2d');
-  canvas.drawImage(videos.v0, 0, 0);
-  const parts = [...canvas.getImageData(32, 32, 1, 1).data].slice(0, 3);
-  return parts.findIndex((part) => part > 60);
-})()`;
+import { PreviewPage } from './previewPage.ts';
 
 const SNAPSHOT = [{ type: 'COMPUTER_ACTION_TYPE_AX_SNAPSHOT', app: APP }];
-
-interface Message {
-  agents: { userInControl?: boolean }[];
-  streams: object[];
-  screenLocked: boolean;
-}
 
 /** An agent that works in an app, and the page that can watch it. */
 async function agentAtWork(t: TestContext) {
@@ -47,37 +12,23 @@ async function agentAtWork(t: TestContext) {
   const page = await hub.page();
   await hub.until('a subscription', () => mac.calls('subscribe')[0]);
   assert.equal((await mac.ask('first', SNAPSHOT)).ok, true);
-  return {
-    ...mac,
-    mac,
-    page,
-    latest: (type: string) =>
-      hub.evaluate<Message>(page, `messages.findLast(({ t }) => t === '${type}')`),
-    /** Waits until the page has seen all colours, from now on. */
-    async seesColours(): Promise<void> {
-      const seen = new Set<number>();
-      await hub.until('all colours', async () => {
-        seen.add(await hub.evaluate(page, COLOUR));
-        return [0, 1, 2].every((colour) => seen.has(colour));
-      });
-    },
-  };
+  return { ...mac, mac, page, watcher: new PreviewPage(hub, page) };
 }
 
 test('a Hub page watches an agent at work, takes over, hands back and stops it', async (t) => {
-  const { mac, hub, programs, page, latest, seesColours } = await agentAtWork(t);
+  const { mac, hub, programs, watcher } = await agentAtWork(t);
   assert.deepEqual(programs.requests('preview_start'), []);
-  const offer: string = await hub.evaluate(page, WATCH);
+  const offer = await watcher.watch();
   const addresses = [...offer.matchAll(/^a=candidate:(?:\S+ ){4}(\S+)/gm)].map(([, it]) => it);
   assert.deepEqual([...new Set(addresses)], ['127.0.0.1']);
-  await seesColours();
-  const { streams } = await latest('streams');
+  await watcher.seesColours();
+  const sent = await watcher.latest('streams');
   const stream = { streamId: 'stream-1', mid: 'v0', appId: APP, bundleId: APP };
-  assert.deepEqual(streams, [{ ...stream, state: 'live', colorIndex: 6 }]);
+  assert.deepEqual(sent?.streams, [{ ...stream, state: 'live', colorIndex: 6 }]);
 
-  const say = (message: object) =>
-    hub.evaluate(page, `channel.send('${JSON.stringify({ v: 1, actorId: 'agent', ...message })}')`);
-  const isTakenOver = async () => (await latest('agents')).agents[0]?.userInControl === true;
+  const say = (message: object) => watcher.say({ actorId: 'agent', ...message });
+  const isTakenOver = async () =>
+    (await watcher.latest('agents'))?.agents[0]?.userInControl === true;
   await say({ t: 'takeOver' });
   await hub.until('a takeover', isTakenOver);
   assert.equal((await mac.ask('second', SNAPSHOT)).errorCode, 'AGENT_PAUSED');
@@ -85,33 +36,36 @@ test('a Hub page watches an agent at work, takes over, hands back and stops it',
   await hub.until('a hand-back', async () => !(await isTakenOver()));
   assert.equal((await mac.ask('third', SNAPSHOT)).ok, true);
   await hub.ask('lockScreen', true);
-  await hub.until('the locked screen', async () => (await latest('agents')).screenLocked);
+  await hub.until('the locked screen', async () => (await watcher.latest('agents'))?.screenLocked);
   await say({ t: 'stopAll' });
-  await hub.until('no streams', async () => (await latest('streams')).streams.length === 0);
+  await hub.until(
+    'no streams',
+    async () => (await watcher.latest('streams'))?.streams.length === 0,
+  );
   await hub.quit();
 });
 
 test('the preview survives the programs that it is made of', async (t) => {
-  const { hub, programs, page, seesColours } = await agentAtWork(t);
-  await hub.evaluate(page, WATCH);
-  await seesColours();
+  const { hub, programs, page, watcher } = await agentAtWork(t);
+  await watcher.watch();
+  await watcher.seesColours();
   process.kill(programs.starts(programs.helper)[0]!.pid, 'SIGKILL');
   await hub.until('another helper', () => programs.starts(programs.helper)[1]);
-  await seesColours();
+  await watcher.seesColours();
 
   process.kill(programs.starts(programs.sidecar)[0]!.pid, 'SIGKILL');
   const renew = 'vmrComputerPreview.renew(sessionId).catch(({ message }) => message)';
   await hub.until('the end of the session', async () =>
     /unknown session/.test(String(await hub.evaluate(page, renew))),
   );
-  await hub.evaluate(page, WATCH);
-  await seesColours();
+  await watcher.watch();
+  await watcher.seesColours();
   await hub.quit();
 });
 
 test('a session belongs to its page, and ends with it', async (t) => {
-  const { hub, programs, page } = await agentAtWork(t);
-  await hub.evaluate(page, WATCH);
+  const { hub, programs, page, watcher } = await agentAtWork(t);
+  await watcher.watch();
   const id = await hub.evaluate<string>(page, 'sessionId');
   await hub.ask('chooseMenuItem', 'New Window');
   const other = await hub.page(1);

@@ -1,26 +1,47 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import type { JsonValue } from '@bufbuild/protobuf';
+import type { JsonObject, JsonValue } from '@bufbuild/protobuf';
 import { DesktopPrograms } from '../standins/desktop/program.ts';
 import type { ServerEvent } from '../standins/languageServer/script.ts';
 import { commandServer } from '../standins/languageServer/scriptedServer.ts';
 import { Hub } from './hub.ts';
 
 const FLAG = 'enable-vmr-hub-cua-macos';
-export const APP = 'example.notes';
+export const APPS = ['example.notes', 'example.browser'] as const;
+export const [APP, OTHER_APP] = APPS;
 
-/** A packaged Hub on a Mac, and the agent that its language server lets use that Mac. */
+interface MacOptions {
+  /** What the server has said of computer use. */
+  flag?: string;
+  /** As developers run it: only then do their switches act. */
+  isPackaged?: boolean;
+  env?: Record<string, string>;
+}
+
+/** A Hub on a Mac, and the agent that its language server lets use that Mac. */
 export class MacHub {
   readonly programs = new DesktopPrograms();
   hub!: Hub;
 
-  static async start(t: TestContext, flag = 'true'): Promise<MacHub> {
+  static async start(t: TestContext, options: MacOptions = {}): Promise<MacHub> {
+    const { flag = 'true', isPackaged = true, env } = options;
     const mac = new MacHub();
+    const { dir } = mac.programs;
     mac.programs.installSidecar();
+    // The native programs lie beside them.
+    const parts = ['dist', 'icon.png', 'trayTemplate.png'];
+    for (const part of isPackaged ? [] : parts) {
+      symlinkSync(join(import.meta.dirname, '..', part), join(dir, part));
+    }
     mac.hub = new Hub({
       store: { [FLAG]: flag },
-      settings: { platform: 'darwin', packaged: true, resourcesPath: mac.programs.dir },
+      settings: {
+        platform: 'darwin',
+        ...(isPackaged ? { packaged: true, resourcesPath: dir } : { appPath: dir }),
+      },
       // The first lets a packaged Hub find its language server here.
-      env: { VMR_DEV_HOST: '1', VMR_ENABLE_CUA: '1', LANG: 'C', TMPDIR: '/tmp' },
+      env: { VMR_DEV_HOST: '1', VMR_ENABLE_CUA: '1', LANG: 'C', TMPDIR: '/tmp', ...env },
     });
     t.after(() => {
       mac.hub.process.kill();
@@ -35,19 +56,33 @@ export class MacHub {
     return this.hub.serverEvents().filter(isCall) as Extract<ServerEvent, { event: 'actuator' }>[];
   }
 
-  /** Waits for the agent's answer. */
-  async ask(requestId: string, actions: { type: string; text?: string; app?: string }[]) {
+  /** What an agent wants of its computer, and the answer. Its conversation has its own name. */
+  async ask(
+    requestId: string,
+    actions: { type: string; text?: string; app?: string }[],
+    id = 'agent',
+  ) {
+    const fields = { actions: actions as JsonValue[], allowedBundleIds: [...APPS] };
+    const { payload, blobs } = await this.request(requestId, 'computer', 'Computer', fields, id);
+    return { ...payload, blobs };
+  }
+
+  /** Sends a request of the language server's, and waits for its answer. */
+  async request(
+    requestId: string,
+    actuatorType: string,
+    prefix: string,
+    fields: JsonObject,
+    id = 'agent',
+  ) {
     const port = this.hub.serverEvents().find((event) => event.event === 'port')?.port ?? 0;
-    const payload: JsonValue = {
-      '@type': 'type.googleapis.com/ryx.computer_payload_pb.ComputerRequest',
-      actions: actions as JsonValue[],
-      allowedBundleIds: [APP],
-    };
-    const request = { requestId, rillowId: 'agent', rootConversationId: 'root', payload };
-    await commandServer(port, { do: 'actuate', actuatorType: 'computer', request });
+    const type = `type.googleapis.com/ryx.computer_payload_pb.${prefix}Request`;
+    const payload: JsonObject = { '@type': type, ...fields };
+    const request = { requestId, rillowId: id, rootConversationId: `root-${id}`, payload };
+    await commandServer(port, { do: 'actuate', actuatorType, request });
     const { message } = await this.hub.until('an answer', () =>
       this.calls('fulfill').find((call) => call.message.requestId === requestId),
     );
-    return { ...message.payload, blobs: message.blobs };
+    return message;
   }
 }

@@ -28,6 +28,7 @@ import {
   desktopScriptPath,
   helperEnv,
   previewEnabled,
+  remoteViewEnabled,
 } from './environment.ts';
 import { resolveMaxPreviewSlots } from './previewSlots.ts';
 import type { PreviewViewers } from './previewViewers.ts';
@@ -118,6 +119,7 @@ function hostOptions({ viewers, store }: ComputerUseOptions): DesktopHostOptions
   const env = cuaEnv(process.env, app.isPackaged);
   const inUserData = (name: string) => join(app.getPath('userData'), name);
   clearSavedPause(inUserData('desktop_pause.json'));
+  const preview = previewOptions(env, store);
   return {
     client: getMainActuatorClient(),
     clientName: 'hub-main',
@@ -133,7 +135,14 @@ function hostOptions({ viewers, store }: ComputerUseOptions): DesktopHostOptions
     killSwitch: () => killSwitchEngaged(env),
     maxConfinementVersion: () => confinementCap(env),
     actuatorId: persistedActuatorId(inUserData('desktop_endpoint_id')),
-    preview: previewOptions(env, store),
+    preview,
+    ...(preview &&
+      remoteViewEnabled(env) && {
+        remoteView: {
+          desktopLabel: app.getName(),
+          pairingFile: inUserData('desktop_view_pairings.json'),
+        },
+      }),
     onState({ agentActive, paused, agents }) {
       viewers?.setActive(agentActive && !paused);
       viewers?.setActiveAgents(

@@ -22,6 +22,9 @@ const pick = (env: Environment, isWanted: (name: string) => boolean): Environmen
 /** Whether people can watch the agents. */
 export const previewEnabled = (env: Environment) => env.VMR_DESKTOP_PREVIEW !== '0';
 
+/** Whether the devices that the user agrees to can do so from elsewhere. */
+export const remoteViewEnabled = (env: Environment) => env.VMR_DESKTOP_REMOTE_VIEW === '1';
+
 export const desktopHelperPath = () => programPath('vmr-desktop-helper');
 
 /** Only where it is installed: scripts are offered by its mere presence. */

@@ -7,11 +7,13 @@ import {
 } from '../computerActuator/registration.ts';
 import { ActivityThrottle } from './activityThrottle.ts';
 import { AgentColors } from './agentColors.ts';
+import { ComputerViewerHandler } from './computerViewer.ts';
 import { DesktopHelper } from './desktopHelper.ts';
 import { logFocusEvents } from './focusEvents.ts';
 import type { SurfaceInformation } from './helperProbe.ts';
 import { confinementCap, KILL_SWITCH_POLL_MS, killSwitchEngaged } from './hostConfig.ts';
 import { LivePreview } from './livePreview.ts';
+import { PairingStore } from './pairingStore.ts';
 import { scriptRunnerFor } from './scriptRunnerFor.ts';
 import { scriptSandboxVerified } from './scriptSelftest.ts';
 import { MacComputerSurfaceDriver } from './surfaceDriver.ts';
@@ -43,6 +45,13 @@ export interface DesktopHostOptions {
     rtcPath: string;
     maxSlots?: number;
   };
+  /** Lets devices elsewhere watch too. Needs the preview. */
+  remoteView?: {
+    /** What they show as the name of this computer. */
+    desktopLabel: string;
+    /** Keeps the devices that the user has agreed to. */
+    pairingFile: string;
+  };
   onState?: (state: ComputerActuatorState) => void;
   log?: Log;
 }
@@ -60,6 +69,7 @@ class DesktopHost {
   /** Absent while it is being made, when the first state comes already. */
   readonly registration: ComputerActuatorRegistration | undefined;
   readonly preview: LivePreview | undefined;
+  readonly #remoteViewers: ComputerViewerHandler | undefined;
   readonly #options: DesktopHostOptions;
   readonly #log: Log;
   readonly #colors = new AgentColors();
@@ -81,7 +91,8 @@ class DesktopHost {
   constructor(options: DesktopHostOptions) {
     const { client, helperPath, helperArgs, helperEnv, actuatorId, idleProbe } = options;
     const { log = console.log, killSwitch = killSwitchEngaged, scriptPath, preview } = options;
-    const { maxConfinementVersion = confinementCap } = options;
+    const { maxConfinementVersion = confinementCap, remoteView } = options;
+    if (remoteView && !preview) throw new Error('remote viewing needs the preview');
     this.#options = options;
     this.#log = log;
     this.helper = new DesktopHelper({
@@ -102,6 +113,14 @@ class DesktopHost {
         log,
       });
       this.driver.onPreviewTargets(() => this.#syncPreview());
+    }
+    if (remoteView && this.preview) {
+      this.#remoteViewers = new ComputerViewerHandler({
+        ...{ client, actuatorId, log, helper: this.helper, sender: this.preview.sender },
+        desktopLabel: remoteView.desktopLabel,
+        pairings: new PairingStore(remoteView.pairingFile),
+      });
+      log('[DesktopHost] remote viewing on (computer_viewer)');
     }
     let isSandboxProven = false;
     this.registration = registerComputerActuator({
@@ -162,6 +181,11 @@ class DesktopHost {
     await this.registration?.resume();
   }
 
+  /** Takes back what the user has agreed to. Returns whether the device was paired, or watched. */
+  revokeViewerDevice(deviceId: string): boolean {
+    return this.#remoteViewers?.revokeDevice(deviceId) ?? false;
+  }
+
   /** Viewers are told why the agents do nothing. */
   setScreenLocked(isLocked: boolean): void {
     this.preview?.sender.setScreenLocked(isLocked);
@@ -179,6 +203,7 @@ class DesktopHost {
     this.#throttle.clear();
     await this.preview?.stop();
     await this.registration?.dispose();
+    await this.#remoteViewers?.dispose();
     this.helper.stop();
   }
 

@@ -3,11 +3,12 @@
  * has to know stands in its environment.
  */
 import { existsSync, mkdirSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { homedir, hostname } from 'node:os';
 import { join } from 'node:path';
 import { createNodeActuatorClient } from '../actuator/nodeClient.ts';
 import { startDesktopHost } from './desktopHost.ts';
 import { clearSavedPause, persistedActuatorId } from './hostConfig.ts';
+import { clampVideoSlots } from './viewerProtocol.ts';
 
 const CLIENT_NAME = 'desktop-host';
 const KEEP_ALIVE_MS = 60_000;
@@ -20,7 +21,13 @@ export interface HeadlessConfig {
   csrf: string;
   helperPath: string;
   scriptPath: string;
+  rtcPath: string;
   stateDir: string;
+  /** Whether devices elsewhere may watch the agents. */
+  remoteView: boolean;
+  /** Whether there is anything to watch. */
+  preview: boolean;
+  previewSlots: number;
 }
 
 /** The settings, or what is wrong with them. */
@@ -30,18 +37,23 @@ export function headlessConfig(env = process.env): HeadlessConfig | string {
     return 'VMR_LS_PORT must be the language server port';
   }
   if (!env.VMR_LS_CSRF) return 'VMR_LS_CSRF must be the language server CSRF token';
+  const remoteView = env.VMR_DESKTOP_REMOTE_VIEW === '1';
   return {
     port,
     csrf: env.VMR_LS_CSRF,
     helperPath: env.VMR_DESKTOP_HELPER || join(PROGRAM_DIR, 'vmr-desktop-helper'),
     scriptPath: env.VMR_DESKTOP_SCRIPT || join(PROGRAM_DIR, 'vmr-desktop-script'),
+    rtcPath: env.VMR_DESKTOP_RTC || join(PROGRAM_DIR, 'vmr-desktop-rtc'),
     stateDir: env.VMR_DESKTOP_HOST_DIR || join(homedir(), '.vmr-desktop-host'),
+    remoteView,
+    preview: remoteView || env.VMR_DESKTOP_PREVIEW === '1',
+    previewSlots: clampVideoSlots(env.VMR_MAX_PREVIEW_SLOTS),
   };
 }
 
 /** Returns what ends it. */
 export function runHeadless(config: HeadlessConfig): () => Promise<void> {
-  const { port, csrf, helperPath, scriptPath, stateDir } = config;
+  const { port, csrf, helperPath, scriptPath, rtcPath, stateDir } = config;
   mkdirSync(stateDir, { recursive: true, mode: 0o700 });
   const { client, transports } = createNodeActuatorClient({
     clientName: CLIENT_NAME,
@@ -55,6 +67,13 @@ export function runHeadless(config: HeadlessConfig): () => Promise<void> {
     helperPath,
     ...(existsSync(scriptPath) && { scriptPath }),
     actuatorId: persistedActuatorId(join(stateDir, 'desktop_endpoint_id')),
+    ...(config.preview && { preview: { rtcPath, maxSlots: config.previewSlots } }),
+    ...(config.remoteView && {
+      remoteView: {
+        desktopLabel: hostname(),
+        pairingFile: join(stateDir, 'desktop_view_pairings.json'),
+      },
+    }),
   });
   client.start();
   return async () => {

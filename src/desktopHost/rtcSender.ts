@@ -20,12 +20,13 @@ import {
 } from './viewerProtocol.ts';
 import { ViewerSession } from './viewerSession.ts';
 
-const MAX_SESSIONS = 4;
+/** Of all kinds together. */
+export const MAX_SESSIONS = 4;
 /** A pane that is still there says so more often. */
 const SESSION_TTL_MS = 60_000;
 /** For the last words of a remote session. */
 const REMOTE_GRACE_MS = 2000;
-const MAX_SDP_BYTES = 64 * 1024;
+export const MAX_SDP_BYTES = 64 * 1024;
 const TICK_MS = 1000;
 const SESSION_ID = /^[0-9a-f]{32}$/;
 

@@ -1,4 +1,6 @@
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import {
   ComputerDriverError,
   type SurfaceCallOptions,
@@ -10,6 +12,7 @@ import {
 } from '../../src/computerActuator/driver/contract.ts';
 import { SplitLines } from '../../src/computerActuator/splitLines.ts';
 import { previewOperations } from './previewStreams.ts';
+import { PROMPT_ANSWER } from './program.ts';
 import { DesktopSurface } from './surface.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: each operation knows its own fields.
@@ -178,6 +181,19 @@ const operations: Record<string, (fields: Fields) => unknown> = {
       window: windowOf(capture.targetWindow),
       bundle_id: capture.appId,
     };
+  },
+
+  async pairing_prompt() {
+    const path = join(dirname(process.argv[1] ?? ''), '..', PROMPT_ANSWER);
+    for (;;) {
+      try {
+        const answer = JSON.parse(readFileSync(path, 'utf8'));
+        rmSync(path);
+        return answer;
+      } catch {
+        await setTimeout(10);
+      }
+    }
   },
 
   /** No real helper has this: tests let it misbehave. */

@@ -12,6 +12,9 @@ export function writeProgram(path: string, module: URL | string, call: string, p
   writeFileSync(path, `#!${process.execPath}\n${prelude}\n${start}\n`, { mode: 0o700 });
 }
 
+/** Where the user of a test writes what they answer to the helper's question. */
+export const PROMPT_ANSWER = 'prompt-answer.json';
+
 export interface ProgramStart {
   program: string;
   pid: number;
@@ -56,6 +59,11 @@ export class DesktopPrograms {
   /** What the helper was asked, over all its runs. */
   requests(op: string): HelperRequest[] {
     return this.#notes().filter((note) => 'op' in note && note.op === op) as HelperRequest[];
+  }
+
+  /** The user answers the question that they see, or will see next. */
+  answerPrompt(answer: { allowed: boolean; reason?: string }): void {
+    writeFileSync(join(this.dir, PROMPT_ANSWER), JSON.stringify(answer));
   }
 
   [Symbol.dispose](): void {

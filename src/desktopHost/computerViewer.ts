@@ -1,0 +1,297 @@
+import { createHash } from 'node:crypto';
+import { create, type MessageInitShape } from '@bufbuild/protobuf';
+import type { ActuatorClient } from '../actuator/client.ts';
+import type {
+  ActuatorHandler,
+  HelloResult,
+  IncomingRequest,
+  Registration,
+  RequestContext,
+} from '../actuator/contract.ts';
+import {
+  type ComputerViewerClose,
+  ComputerViewerHelloSchema,
+  type ComputerViewerOffer,
+  type ComputerViewerRenew,
+  type ComputerViewerRequest,
+  ComputerViewerRequestSchema,
+  ComputerViewerResultSchema,
+} from '../actuator/proto/gen/computer_viewer_pb.js';
+import { utf8Length } from '../util/utf8.ts';
+import type { DesktopHelper } from './desktopHelper.ts';
+import { firstOf, logLabel, plainText } from './deviceLabel.ts';
+import { sdpFingerprint, verifyDeviceProof } from './deviceProof.ts';
+import { NonceCache } from './nonceCache.ts';
+import type { PairingStore } from './pairingStore.ts';
+import { MAX_SDP_BYTES, MAX_SESSIONS, type RtcSender } from './rtcSender.ts';
+import { textOf } from './surfaceWire.ts';
+
+/** The helper itself takes silence for a no after a minute. */
+const PAIRING_PROMPT_TIMEOUT_MS = 65_000;
+const MAX_DESKTOP_LABEL = 64;
+const SESSION_ID = /^[\w-]{16,128}$/;
+/** Why the user wasn't asked, or not to the end: the device may try again. */
+const PASSING_REASON = /^(busy|rate_limited|agent_active)\b/;
+const SENDER_CODE = /^(VIEWER_LIMIT|NO_STREAMS|INVALID_SDP|UNKNOWN_SESSION)(?=:)/;
+
+type Result = MessageInitShape<typeof ComputerViewerResultSchema>;
+
+type ErrorCode =
+  | 'UNKNOWN_SESSION'
+  | 'INVALID_SDP'
+  | 'NO_STREAMS'
+  | 'INVALID_DEVICE'
+  | 'PAIRING_PENDING'
+  | 'PAIRING_DENIED'
+  | 'VIEWER_LIMIT';
+
+/** Thrown wherever a request ends, and answered in one place. */
+class Refusal extends Error {
+  readonly code: ErrorCode;
+
+  constructor(code: ErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+export interface ComputerViewerOptions {
+  client: ActuatorClient;
+  /** That of the desktop. */
+  actuatorId: string;
+  /** What devices show as the name of this computer. */
+  desktopLabel: string;
+  sender: RtcSender;
+  pairings: PairingStore;
+  /** Asks the user. */
+  helper: Pick<DesktopHelper, 'call'>;
+  log: (line: string) => void;
+}
+
+/**
+ * Lets devices elsewhere watch the agents of one conversation. Their requests come by way of the language
+ * server, which is not trusted with whom it speaks for: a device proves that itself, and the user has to
+ * agree to each, once.
+ */
+export class ComputerViewerHandler
+  implements
+    ActuatorHandler<
+      typeof ComputerViewerHelloSchema,
+      typeof ComputerViewerRequestSchema,
+      typeof ComputerViewerResultSchema
+    >
+{
+  readonly actuatorType = 'computer_viewer';
+  readonly actuatorTypeVersion = 1;
+  readonly actuatorId: string;
+  readonly schemas = {
+    hello: ComputerViewerHelloSchema,
+    request: ComputerViewerRequestSchema,
+    result: ComputerViewerResultSchema,
+  };
+
+  readonly #options: ComputerViewerOptions;
+  readonly #registration: Registration;
+  readonly #nonces = new NonceCache();
+  /** The offers under way, by their sessions. */
+  readonly #offers = new Map<string, { isClosed: boolean }>();
+  /** The question that the user sees now. */
+  #prompt: { deviceId: string; answer: Promise<void> } | undefined;
+
+  constructor(options: ComputerViewerOptions) {
+    this.#options = options;
+    this.actuatorId = options.actuatorId;
+    this.#registration = options.client.register(this);
+  }
+
+  hello(): HelloResult<typeof ComputerViewerHelloSchema> {
+    const hello = create(ComputerViewerHelloSchema, {
+      maxSessions: MAX_SESSIONS,
+      videoCodecs: ['H264'],
+      desktopLabel: firstOf(this.#options.desktopLabel, MAX_DESKTOP_LABEL),
+    });
+    return { hello, conversationIds: [] };
+  }
+
+  /** Devices understand results alone, so a refusal is one too. */
+  async onRequest(
+    { payload }: IncomingRequest<typeof ComputerViewerRequestSchema>,
+    context: RequestContext<typeof ComputerViewerResultSchema>,
+  ): Promise<void> {
+    const result = await this.#answer(payload, () => context.abandoned).catch(refusalResult);
+    await context.fulfill(create(ComputerViewerResultSchema, result));
+  }
+
+  /** Returns whether the device was paired, or watched. */
+  revokeDevice(deviceId: string): boolean {
+    const { sender, pairings, log } = this.#options;
+    const views = sender.closeDevice(deviceId);
+    const isKnown = pairings.revoke(deviceId) || views > 0;
+    if (isKnown) log(`[DesktopHost] revoked ${fingerprintShort(deviceId)} (${views} views closed)`);
+    return isKnown;
+  }
+
+  dispose(): Promise<void> {
+    return this.#registration.unsubscribe();
+  }
+
+  async #answer(
+    { sessionId, op }: ComputerViewerRequest,
+    hasCallerLeft: () => boolean,
+  ): Promise<Result> {
+    if (!SESSION_ID.test(sessionId)) throw new Refusal('UNKNOWN_SESSION', 'bad session id');
+    const id = createHash('sha256').update(sessionId).digest('hex').slice(0, 32);
+    switch (op.case) {
+      case 'offer':
+        return this.#offer(id, op.value, hasCallerLeft);
+      case 'renew':
+        return this.#renew(id, op.value);
+      case 'close':
+        return this.#close(id, op.value);
+      default:
+        throw new Refusal('INVALID_SDP', 'empty viewer request');
+    }
+  }
+
+  async #offer(
+    id: string,
+    offer: ComputerViewerOffer,
+    hasCallerLeft: () => boolean,
+  ): Promise<Result> {
+    const { sender, pairings } = this.#options;
+    if (this.#offers.has(id) || sender.hasSession(id)) {
+      throw new Refusal('UNKNOWN_SESSION', 'duplicate session id');
+    }
+    const state = { isClosed: false };
+    this.#offers.set(id, state);
+    try {
+      const deviceId = await this.#admit(offer);
+      const result = await this.#open(id, deviceId, offer);
+      // All of that can have changed meanwhile.
+      if (!state.isClosed && !hasCallerLeft() && pairings.isPaired(deviceId)) return result;
+      sender.close(id);
+      throw new Refusal('UNKNOWN_SESSION', 'closed while opening');
+    } finally {
+      this.#offers.delete(id);
+    }
+  }
+
+  /** Resolves with the device, if it may watch what it wants to. The user is asked last. */
+  async #admit(offer: ComputerViewerOffer): Promise<string> {
+    const { sdp, rootConversationId: root, device } = offer;
+    const deadlineMs = Number(offer.expiresUnixMs);
+    if (deadlineMs <= Date.now()) {
+      throw new Refusal('INVALID_SDP', 'the view has already expired');
+    }
+    if (!sdp || utf8Length(sdp) > MAX_SDP_BYTES) {
+      throw new Refusal('INVALID_SDP', 'missing or oversized SDP');
+    }
+    const fingerprint = sdpFingerprint(sdp);
+    if (!fingerprint) {
+      const text = 'the offer must carry exactly one sha-256 a=fingerprint';
+      throw new Refusal('INVALID_SDP', text);
+    }
+    if (!root) throw new Refusal('NO_STREAMS', 'no root conversation');
+    const proof = verifyDeviceProof(device, root, fingerprint);
+    if (!proof.ok) {
+      this.#options.log(`[DesktopHost] remote view refused: ${proof.error}`);
+      throw new Refusal('INVALID_DEVICE', proof.error);
+    }
+    if (!this.#nonces.use(device!.nonce, deadlineMs)) {
+      throw new Refusal('INVALID_DEVICE', 'replayed device proof');
+    }
+    if (!this.#options.sender.hasRunningAgent(root)) {
+      throw new Refusal('NO_STREAMS', 'no computer agent of that conversation is running');
+    }
+    if (!this.#options.pairings.isPaired(proof.deviceId)) {
+      await this.#pair(proof.deviceId, proof.label);
+      if (deadlineMs <= Date.now()) {
+        throw new Refusal('UNKNOWN_SESSION', 'the view expired during pairing');
+      }
+    }
+    return proof.deviceId;
+  }
+
+  async #open(sessionId: string, deviceId: string, offer: ComputerViewerOffer): Promise<Result> {
+    const request = {
+      ...{ sessionId, deviceId },
+      root: offer.rootConversationId,
+      offerSdp: offer.sdp,
+      iceServers: offer.iceServers.map(({ urls, username, credential }) => ({
+        ...{ urls, username, credential },
+      })),
+      deadlineMs: Number(offer.expiresUnixMs),
+    };
+    try {
+      const { sdp: answerSdp, streams } = await this.#options.sender.openRemote(request);
+      return { answerSdp, streams };
+    } catch (error) {
+      const { message } = error as Error;
+      const code = SENDER_CODE.exec(message)?.[0] as ErrorCode | undefined;
+      throw new Refusal(code ?? 'INVALID_SDP', message);
+    }
+  }
+
+  #renew(id: string, { expiresUnixMs }: ComputerViewerRenew): Result {
+    const { sender } = this.#options;
+    if (!sender.hasSession(id)) throw new Refusal('UNKNOWN_SESSION', 'no such view');
+    const deadlineMs = Number(expiresUnixMs);
+    if (deadlineMs <= Date.now()) {
+      throw new Refusal('INVALID_SDP', 'invalid or expired renew deadline');
+    }
+    sender.renewRemote(id, deadlineMs);
+    return {};
+  }
+
+  #close(id: string, { reason }: ComputerViewerClose): Result {
+    const { sender, log } = this.#options;
+    const why = plainText(reason) || 'no reason';
+    log(`[DesktopHost] remote view ${id.slice(0, 8)} closed by the LS (${why})`);
+    const offer = this.#offers.get(id);
+    if (offer) offer.isClosed = true;
+    sender.close(id);
+    return {};
+  }
+
+  /** One question at a time. A device that asks again waits for the answer to its first. */
+  #pair(deviceId: string, label: string): Promise<void> {
+    if (this.#prompt && this.#prompt.deviceId !== deviceId) {
+      throw new Refusal('PAIRING_PENDING', 'busy: another pairing prompt is open');
+    }
+    this.#prompt ??= {
+      deviceId,
+      answer: this.#askUser(deviceId, label).finally(() => {
+        this.#prompt = undefined;
+      }),
+    };
+    return this.#prompt.answer;
+  }
+
+  async #askUser(deviceId: string, label: string): Promise<void> {
+    const { helper, pairings, log } = this.#options;
+    const fingerprint = fingerprintShort(deviceId);
+    const { ok, allowed, reason } = await helper.call(
+      'pairing_prompt',
+      { device_id: deviceId, device_label: label, fingerprint_short: fingerprint },
+      PAIRING_PROMPT_TIMEOUT_MS,
+    );
+    if (ok === true && allowed === true) {
+      pairings.pair(deviceId, label);
+      log(`[DesktopHost] paired ${fingerprint} (${logLabel(label)})`);
+      return;
+    }
+    const why = textOf(reason);
+    log(`[DesktopHost] pairing denied for ${fingerprint} (${logLabel(why || 'no answer')})`);
+    const code = PASSING_REASON.test(why) ? 'PAIRING_PENDING' : 'PAIRING_DENIED';
+    throw new Refusal(code, why || 'the user did not allow it');
+  }
+}
+
+/** What the user can compare with what the device shows. */
+const fingerprintShort = (deviceId: string) =>
+  deviceId.slice(0, 16).toUpperCase().match(/../g)?.join(':') ?? '';
+
+function refusalResult(error: unknown): Result {
+  if (error instanceof Refusal) return { errorCode: error.code, error: error.message };
+  return { errorCode: 'INVALID_SDP', error: `viewer request failed: ${error}` };
+}

@@ -1,0 +1,75 @@
+/**
+ * How a viewer's device shows who it is. Whoever relays its offer can change all of it, so the device signs
+ * the fingerprint by which its own end of the connection is known.
+ */
+import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto';
+import type { ComputerViewerDevice } from '../actuator/proto/gen/computer_viewer_pb.js';
+import { sanitizeLabel } from './deviceLabel.ts';
+
+/** Keeps a proof apart from all else that a device may sign. */
+export const PROOF_CONTEXT = 'vmr-computer-view-v1';
+/** In characters of Base64. */
+const MAX_SPKI_B64 = 1024;
+const MAX_SIG_B64 = 1024;
+const NONCE = /^[\w-]{16,64}$/;
+const FINGERPRINT_LINE = 'a=fingerprint:';
+const FINGERPRINT = /^sha-256 ([\da-fA-F]{2}:){31}[\da-fA-F]{2}$/;
+
+export type DeviceProofResult =
+  { ok: true; deviceId: string; label: string } | { ok: false; error: string };
+
+/**
+ * The fingerprint of a session description, as it is written there. Nothing if there are several, or if some
+ * other reader might find another one.
+ */
+export function sdpFingerprint(sdp: string): string | undefined {
+  const lines = sdp.split(/\r?\n/).filter((line) => /a=fingerprint/i.test(line));
+  const [value, ...others] = new Set(
+    lines.map((line) =>
+      line.startsWith(FINGERPRINT_LINE) ? line.slice(FINGERPRINT_LINE.length).trim() : '',
+    ),
+  );
+  return others.length === 0 && value && FINGERPRINT.test(value) ? value : undefined;
+}
+
+export const proofMessage = (nonce: string, rootConversationId: string, fingerprint: string) =>
+  Buffer.from([PROOF_CONTEXT, nonce, rootConversationId, fingerprint].join('\n'));
+
+/** By it a device is known from then on; its key isn't kept. */
+export const deviceId = (spki: Uint8Array) => createHash('sha256').update(spki).digest('hex');
+
+export function verifyDeviceProof(
+  proof: ComputerViewerDevice | undefined,
+  rootConversationId: string,
+  fingerprint: string,
+): DeviceProofResult {
+  if (!proof) return refused('no device proof');
+  const { publicKeySpki, nonce, signature, label } = proof;
+  if (!isSized(publicKeySpki, MAX_SPKI_B64) || !isSized(signature, MAX_SIG_B64)) {
+    return refused('bad device key or signature size');
+  }
+  if (!NONCE.test(nonce)) return refused('bad nonce');
+  const spki = Buffer.from(publicKeySpki, 'base64');
+  const key = publicKeyOf(spki);
+  if (!key) return refused('bad device key');
+  if (key.asymmetricKeyDetails?.namedCurve !== 'prime256v1') {
+    return refused('the device key must be ECDSA P-256');
+  }
+  const message = proofMessage(nonce, rootConversationId, fingerprint);
+  if (!verify('sha256', message, key, Buffer.from(signature, 'base64'))) {
+    return refused('the device proof does not verify');
+  }
+  return { ok: true, deviceId: deviceId(spki), label: sanitizeLabel(label) };
+}
+
+const refused = (error: string): DeviceProofResult => ({ ok: false, error });
+
+const isSized = ({ length }: string, max: number) => length > 0 && length <= max;
+
+function publicKeyOf(spki: Buffer): KeyObject | undefined {
+  try {
+    return createPublicKey({ key: spki, format: 'der', type: 'spki' });
+  } catch {
+    return undefined;
+  }
+}

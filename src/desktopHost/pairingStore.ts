@@ -1,0 +1,91 @@
+import { randomBytes } from 'node:crypto';
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { isRecord } from '../util/isRecord.ts';
+
+const DEVICE_ID = /^[\da-f]{64}$/;
+
+export interface PairedDevice {
+  deviceId: string;
+  label: string;
+  pairedAtMs: number;
+}
+
+/**
+ * The devices that the user lets watch, in a private file. It is read each time, and written in one go:
+ * nobody comes between.
+ */
+export class PairingStore {
+  readonly #path: string;
+
+  constructor(path: string) {
+    this.#path = path;
+  }
+
+  list(): PairedDevice[] {
+    try {
+      return this.#read();
+    } catch {
+      return [];
+    }
+  }
+
+  isPaired(deviceId: string): boolean {
+    return this.list().some((device) => device.deviceId === deviceId);
+  }
+
+  pair(deviceId: string, label: string): void {
+    const others = this.#read().filter((device) => device.deviceId !== deviceId);
+    this.#write([...others, { deviceId, label, pairedAtMs: Date.now() }]);
+  }
+
+  /** Returns whether the device was there. */
+  revoke(deviceId: string): boolean {
+    const devices = this.#read();
+    const others = devices.filter((device) => device.deviceId !== deviceId);
+    if (others.length === devices.length) return false;
+    this.#write(others);
+    return true;
+  }
+
+  /** Fails where there is something that can't be read now: a writer would lose it. */
+  #read(): PairedDevice[] {
+    try {
+      return parseDevices(readFileSync(this.#path, 'utf8'));
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+      throw error;
+    }
+  }
+
+  #write(devices: readonly PairedDevice[]): void {
+    const folder = dirname(this.#path);
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const name = `.${basename(this.#path)}.${process.pid}.${randomBytes(4).toString('hex')}.tmp`;
+    const copy = join(folder, name);
+    try {
+      const text = JSON.stringify({ devices }, null, 2);
+      writeFileSync(copy, text, { mode: 0o600, flag: 'wx', flush: true });
+      // The mask may have taken part of it.
+      chmodSync(copy, 0o600);
+      renameSync(copy, this.#path);
+    } finally {
+      rmSync(copy, { force: true });
+    }
+  }
+}
+
+/** What isn't a list of devices counts as none, and what isn't a device is left out. */
+function parseDevices(text: string): PairedDevice[] {
+  let file: unknown;
+  try {
+    file = JSON.parse(text);
+  } catch {
+    return [];
+  }
+  const devices: unknown[] = isRecord(file) && Array.isArray(file.devices) ? file.devices : [];
+  return devices.filter(isDevice);
+}
+
+const isDevice = (entry: unknown): entry is PairedDevice =>
+  isRecord(entry) && typeof entry.deviceId === 'string' && DEVICE_ID.test(entry.deviceId);
