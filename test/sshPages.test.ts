@@ -98,3 +98,42 @@ test('a command line opens a host, or says why it can not', ON_LINUX, async () =
   await hub.ask('answerBox', 'OK');
   await hub.quit();
 });
+
+test('what can be no host or configuration is refused with a reason', ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  writeFileSync(host.path('config'), host.clientConfig(), { mode: 0o600 });
+  const hub = await SshHub.start();
+  const page = await hub.page();
+  const ask = (code: string) =>
+    hub.evaluate(page, `sshRemote.${code}.catch(({ message }) => message.replace(/^.*: /, ''))`);
+  const badHost = 'Enter an SSH host, for example "devbox" or "user@host".';
+  const badFile = 'The SSH config file must be a path of at most 4 KiB.';
+  const invalid = (message: string) => ({ ok: false, code: 'INVALID_DESTINATION', message });
+  const cases: [code: string, answer: unknown][] = [
+    ["connect('x'.repeat(1025))", invalid(badHost)],
+    ['connect({ host: "box" })', invalid(badHost)],
+    ["connect('box', { configFile: 'é'.repeat(2049) })", invalid(badFile)],
+    ["connect('box', { configFile: 7 })", invalid(badFile)],
+    ['listHosts({ configFile: {} })', badFile],
+    ["forgetRecentHost({ host: '' })", 'Invalid SSH host entry'],
+  ];
+  for (const [code, answer] of cases) assert.deepEqual(await ask(code), answer, code);
+  assert.match(
+    ((await ask("connect('-oProxyCommand=x')")) as { message: string }).message,
+    /^That SSH host isn't valid\./,
+  );
+
+  const chosen = ask('chooseConfigFile()');
+  const choose = (name: string) =>
+    hub.until('the picker', () => hub.ask('chooseFiles', [host.path(name)]));
+  await choose('key.pub');
+  const box = await hub.until('the reason', async () => (await hub.ask('boxes'))[0]);
+  assert.equal(box.message, "key.pub isn't an SSH config file");
+  assert.match(box.detail, /^It holds SSH public keys, .*\. Choose a file of ssh settings/);
+  await hub.ask('answerBox', 'Choose Another File…');
+  await choose('config');
+  assert.deepEqual(await chosen, { configFile: host.path('config') });
+  const listed = `listHosts({ configFile: '${host.path('config')}' })`;
+  assert.deepEqual(((await ask(listed)) as { configHosts: string[] }).configHosts, ['box']);
+  await hub.quit();
+});

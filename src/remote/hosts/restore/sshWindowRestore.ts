@@ -33,9 +33,8 @@ type Freeze =
   | { until: 'thaw'; timer: NodeJS.Timeout }
   | undefined;
 
-interface Reopened extends NamedHost {
-  bounds?: WindowState;
-}
+/** Throws when it can't open the window. */
+type OpenWindow = (saved: NamedHost & { bounds?: WindowState }) => BrowserWindow;
 
 /** Brings the SSH windows back at the next start that are open when the application quits. */
 export class SshWindowRestore {
@@ -53,38 +52,15 @@ export class SshWindowRestore {
   }
 
   /** Reopens the windows of the last run, and gives the focus to the one that had it last. */
-  async restore(
-    open: (saved: Reopened) => BrowserWindow,
-    { focus = true }: { focus?: boolean } = {},
-  ): Promise<void> {
+  async restore(open: OpenWindow, { focus = true }: { focus?: boolean } = {}): Promise<void> {
     const checks = new Map<string, Promise<string | undefined>>();
-    const reopen = async (saved: SavedSshWindow) => {
-      const { host, bounds } = saved;
-      let { configFile } = saved;
-      if (configFile !== undefined) {
-        const check = checks.get(configFile) ?? checkConfigFile(configFile);
-        checks.set(configFile, check);
-        try {
-          configFile = await check;
-        } catch (error) {
-          if (!this.#freeze) this.#miss(saved, sanitizeRemoteText(errorMessage(error), 300));
-          return undefined;
-        }
-      }
-      if (this.#freeze) return undefined;
-      try {
-        const window = open({ host, configFile, bounds });
-        this.track(window, { host, configFile });
-        this.#pending = this.#pending.filter((each) => each !== saved);
-        return window;
-      } catch (error) {
-        console.warn(`[SSH] Could not reopen the window on ${shown(host)}:`, error);
-        this.#miss(saved, 'its window failed to open');
-        return undefined;
-      }
+    const check = (file: string) => {
+      const checked = checks.get(file) ?? checkConfigFile(file);
+      checks.set(file, checked);
+      return checked;
     };
-    const windows = await Promise.all(this.#pending.map(reopen));
-    const last = windows.findLast((window) => window !== undefined);
+    const reopened = this.#pending.map((saved) => this.#reopen(saved, open, check));
+    const last = (await Promise.all(reopened)).findLast((window) => window !== undefined);
     if (focus && !this.#freeze && last && !last.isDestroyed()) last.focus();
     this.#saveSoon();
   }
@@ -126,6 +102,33 @@ export class SshWindowRestore {
     this.#save();
     const timer = setTimeout(() => this.#thaw(), UPDATE_QUIT_GRACE_MS).unref();
     this.#freeze = { until: 'thaw', timer };
+  }
+
+  /** At once, unless the window has a file of its own that must be checked first. */
+  async #reopen(
+    saved: SavedSshWindow,
+    open: OpenWindow,
+    check: (file: string) => Promise<string | undefined>,
+  ): Promise<BrowserWindow | undefined> {
+    const { host, bounds } = saved;
+    let { configFile } = saved;
+    try {
+      if (configFile !== undefined) configFile = await check(configFile);
+    } catch (error) {
+      if (!this.#freeze) this.#miss(saved, sanitizeRemoteText(errorMessage(error), 300));
+      return undefined;
+    }
+    if (this.#freeze) return undefined;
+    try {
+      const window = open({ host, configFile, bounds });
+      this.track(window, { host, configFile });
+      this.#pending = this.#pending.filter((each) => each !== saved);
+      return window;
+    } catch (error) {
+      console.warn(`[SSH] Could not reopen the window on ${shown(host)}:`, error);
+      this.#miss(saved, 'its window failed to open');
+      return undefined;
+    }
   }
 
   #thaw(): void {
