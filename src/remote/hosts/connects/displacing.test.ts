@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { BaseWindow } from 'electron';
+import type { SshSession } from '../../connection/sshConnection.ts';
+import type { OtherHost } from '../../errors/remoteError.ts';
+import { RemoteError } from '../../errors/remoteError.ts';
+import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
+import { Hosts, type UpLink } from '../hostEntry.ts';
+import type { SshWindows } from '../windows/sshWindows.ts';
+import type { ConnectOptions, Connects } from './connects.ts';
+import { Displacing } from './displacing.ts';
+import { KeptServers } from './keptServers.ts';
+
+const otherHost: OtherHost = { state: 'live', pid: 7, host: 'far', here: 'near' };
+const picker = {} as BaseWindow;
+
+test("another machine's server is moved only if the user agrees, and still has to", async () => {
+  const moved = { url: 'moved' } as SshSession;
+  const reached = { url: 'reached' } as SshSession;
+  type Answer = (host: ReturnType<Hosts['entryFor']>, hosts: Hosts) => boolean | undefined;
+  const cases: [
+    what: string,
+    promptParent: BaseWindow | undefined,
+    answer: Answer,
+    end: unknown,
+  ][] = [
+    ['agreed', picker, () => true, moved],
+    ['refused', picker, () => false, 'SHARED_HOME_UNSUPPORTED'],
+    ['nobody to ask', undefined, () => assert.fail('asked'), 'SHARED_HOME_UNSUPPORTED'],
+    [
+      'another connect has reached the server',
+      picker,
+      (host) => {
+        host.link = { state: 'up', session: reached } as UpLink;
+        return undefined;
+      },
+      reached,
+    ],
+    [
+      'the host was forgotten',
+      picker,
+      (host, hosts) => {
+        hosts.dispose(host);
+        return true;
+      },
+      'CANCELLED',
+    ],
+  ];
+  for (const [what, promptParent, answer, end] of cases) {
+    const hosts = new Hosts();
+    const host = hosts.entryFor('devbox');
+    const connect = async (_host: unknown, { displace }: ConnectOptions) => {
+      if (!displace) throw new RemoteError('SHARED_HOME_UNSUPPORTED', '', { otherHost });
+      assert.deepEqual(displace, { kind: 'takeOver', server: otherHost });
+      return moved;
+    };
+    const displacing = new Displacing({
+      hosts,
+      connects: { connect } as unknown as Connects,
+      keptServers: new KeptServers(),
+      windows: {} as SshWindows,
+      questions: { askOnce: async () => answer(host, hosts) } as unknown as RemoteQuestions,
+    });
+    const connected = displacing.connectOrTakeOver(host, { promptParent });
+    assert.equal(await connected.catch(({ code }) => code), end, what);
+  }
+});
