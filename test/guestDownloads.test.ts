@@ -95,6 +95,25 @@ test('what the user downloads twice at once is there twice', async () => {
   assert.deepEqual(await hub.ask('opened'), [{ how: 'path', target: done[0]?.savePath }]);
 });
 
+test('a download that breaks off is over, and its name is free again', async () => {
+  // The engine tries a few times to get the rest.
+  answers['/cut.pdf'] = (response) => {
+    attach(response, undefined, 'cut.pdf').setHeader('content-length', 100);
+    response.write('half', () => response.destroy());
+  };
+  await openTab('one');
+  await visit('one', '/cut.pdf');
+  const { id, savePath } = await downloadIn('interrupted');
+  answers['/cut.pdf'] = (response) => attach(response, undefined, 'cut.pdf').end(BODY);
+  await visit('one', '/cut.pdf');
+  assert.equal((await downloadIn('completed')).savePath, savePath);
+  const ends = (await heard()).filter((one) => one.id === id && one.state !== 'progressing');
+  assert.deepEqual(
+    ends.map(({ state }) => state),
+    ['started', 'interrupted'],
+  );
+});
+
 test('an agent’s download waits for the user, and takes one answer', async () => {
   const folder = agentFolder('waits');
   await openTab('agent', folder);

@@ -29,6 +29,7 @@ export class DownloadItem extends Offered implements Offers {
   #facts: DownloadFacts;
   #stop: () => void;
   #state: State = 'progressing';
+  #isOver = false;
   #received = 0;
   #savePath = '';
 
@@ -66,7 +67,7 @@ export class DownloadItem extends Offered implements Offers {
     this.#savePath = path;
   }
   cancel(): void {
-    if (this.#state !== 'progressing') return;
+    if (this.#isOver) return;
     this.#stop();
     DownloadItem.finish(this, 'cancelled');
   }
@@ -78,9 +79,17 @@ export class DownloadItem extends Offered implements Offers {
     item.emit('updated', {}, 'progressing');
   }
 
+  /** It could be resumed, so it isn't over before somebody cancels it. */
+  static interrupt(item: DownloadItem): void {
+    if (item.#state !== 'progressing') return;
+    item.#state = 'interrupted';
+    item.emit('updated', {}, 'interrupted');
+  }
+
   /** Only the first end counts. */
   static finish(item: DownloadItem, state: State): void {
-    if (item.#state !== 'progressing') return;
+    if (item.#isOver) return;
+    item.#isOver = true;
     item.#state = state;
     item.emit('done', {}, state);
   }

@@ -21,6 +21,7 @@ const answers: Record<string, (request: IncomingMessage, response: ServerRespons
         'content-disposition': 'attachment; filename="report.pdf"',
       })
       .end(request.headers.cookie),
+  '/missing': (_request, response) => response.writeHead(404).end(),
   '/broken': (_request, response) => {
     response.writeHead(200, { 'content-type': 'application/zip', 'content-length': 100 });
     response.write('half', () => response.destroy());
@@ -45,6 +46,9 @@ after(async () => {
   await stop();
 });
 
+/** Names of downloads that could be resumed. */
+const broken: string[] = [];
+
 /** Takes the next download, saves it under a name or refuses it, and waits for its end. */
 async function download(begin: () => unknown, name?: string) {
   const path = join(userData, name ?? 'refused');
@@ -52,7 +56,13 @@ async function download(begin: () => unknown, name?: string) {
     browsing().once('will-download', (event, item, contents) => {
       if (name) item.setSavePath(path);
       else event.preventDefault();
-      item.on('updated', () => assert.ok(!existsSync(path)));
+      item.on('updated', (_event, state) => {
+        assert.ok(!existsSync(path));
+        if (state !== 'interrupted') return;
+        assert.equal(item.getState(), 'interrupted');
+        broken.push(item.getFilename());
+        item.cancel();
+      });
       item.on('done', (_event, state) => resolve([item, contents, state]));
     });
   });
@@ -77,8 +87,8 @@ test("a page's download arrives whole under its name, and nothing of a refused o
 
   const refused = await download(click(`{ href: '/report', download: '' }`));
   assert.deepEqual([refused.state, refused.text], ['cancelled', undefined]);
-  const broken = await download(click(`{ href: '/broken', download: '' }`), 'c.zip');
-  assert.deepEqual([broken.state, broken.text], ['interrupted', undefined]);
+  const cut = await download(click(`{ href: '/broken', download: '' }`), 'c.zip');
+  assert.deepEqual([cut.state, cut.text, broken.splice(0).length], ['cancelled', undefined, 1]);
 });
 
 test('a download that a popup begins names the popup', async () => {
@@ -99,9 +109,11 @@ test('the application downloads by address, with cookies and without a page', as
   assert.deepEqual([item.getURL(), item.getFilename()], [`${origin}/report`, 'report.pdf']);
   const asked = await download(() => page.downloadURL(`${origin}/report`), 'g.pdf');
   assert.deepEqual([asked.text, asked.contents], ['mine=1', page]);
-  const broken = await download(() => browsing().downloadURL(`${origin}/broken`), 'e.zip');
-  assert.deepEqual([broken.state, broken.text], ['interrupted', undefined]);
+  const cut = await download(() => browsing().downloadURL(`${origin}/broken`), 'e.zip');
+  assert.deepEqual([cut.state, cut.text], ['cancelled', undefined]);
   const gone = await download(() => browsing().downloadURL('http://127.0.0.1:9/'), 'f.zip');
-  assert.deepEqual([gone.state, gone.text], ['interrupted', undefined]);
+  assert.deepEqual([gone.state, gone.text, broken.length], ['cancelled', undefined, 2]);
+  const missing = await download(() => browsing().downloadURL(`${origin}/missing`), 'h.zip');
+  assert.deepEqual([missing.state, missing.text, broken.length], ['interrupted', undefined, 2]);
   assert.deepEqual(readdirSync(join(userData, 'Chromium', 'Downloading')), []);
 });

@@ -95,7 +95,8 @@ export class Downloads {
     const filename = fileNameOf(urlChain.at(-1) ?? '', content);
     const item = new DownloadItem({ urlChain, filename, ...content }, () => request.abort());
     const path = this.#place(item, contents?.isDestroyed() ? undefined : contents);
-    if (!response || (response.statusCode ?? 0) >= 400) {
+    if (!response) return DownloadItem.interrupt(item);
+    if ((response.statusCode ?? 0) >= 400) {
       request.abort();
       return DownloadItem.finish(item, 'interrupted');
     }
@@ -110,7 +111,7 @@ export class Downloads {
       await this.#finish(item, file, await path);
     } catch {
       await rm(file, { force: true });
-      DownloadItem.finish(item, 'interrupted');
+      DownloadItem.interrupt(item);
     }
   }
 
@@ -140,7 +141,7 @@ export class Downloads {
     this.#running.delete(guid);
     if (state === 'completed') await this.#finish(item, filePath, await path);
     // A cancelled one has said so already.
-    else DownloadItem.finish(item, 'interrupted');
+    else DownloadItem.interrupt(item);
   }
 
   /** Where the file is to go, as soon as anybody has said so. */
@@ -166,7 +167,7 @@ export class Downloads {
       });
       DownloadItem.finish(item, 'completed');
     } catch {
-      DownloadItem.finish(item, 'interrupted');
+      DownloadItem.interrupt(item);
     }
   }
 }

@@ -16,6 +16,7 @@ import {
   refuseDownload,
 } from './awaitedDownloads.ts';
 import { downloadUrlSiteKey } from './downloadUrls.ts';
+import { followItem } from './followItem.ts';
 import { isBlockedAgentDownloadFormat } from './formats.ts';
 import { isStillFree } from './savePaths.ts';
 import {
@@ -181,8 +182,8 @@ class AgentDownload {
     item.setSavePath(savePath);
     this.#secondAttempt = item;
     this.#download.cancel = () => item.cancel();
-    item.on('updated', (_event, state) => this.#report(state));
-    item.once('done', (_event, state) => this.#finish(state));
+    const progressed = () => this.#report('progressing');
+    followItem(item, progressed, (state) => this.#finish(state));
     this.#report('progressing');
   }
 

@@ -10,6 +10,7 @@ import { askForApproval, takeApprovedRedownloadToken } from './agentApproval.ts'
 import { getAgentControlReleasedAtMs, getArmedGuestDownloadDirectory } from './agentMarks.ts';
 import { type ArrivedDownload, refuseDownload, takeDroppedDownload } from './awaitedDownloads.ts';
 import { collectItemCandidateUrls } from './downloadUrls.ts';
+import { followItem } from './followItem.ts';
 import { isBlockedAgentDownloadFormat } from './formats.ts';
 import {
   clearInlinePdfDedupeForItem,
@@ -165,11 +166,8 @@ function follow(
   download.cancel = () => item.cancel();
   upsertTrackedDownload(download);
   report('started');
-  item.on('updated', (_event, state) => {
-    if (isTooLarge()) item.cancel();
-    else report(state);
-  });
-  item.once('done', (_event, state) => {
+  const progressed = () => (isTooLarge() ? item.cancel() : report('progressing'));
+  followItem(item, progressed, (state) => {
     report(state);
     onEnd();
   });
