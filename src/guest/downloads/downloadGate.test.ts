@@ -197,6 +197,15 @@ test('nobody’s answer, or a refusal, ends an agent’s download', (t) => {
   assert.equal(last().state, 'cancelled');
 });
 
+test('a page fills no disk without a click', (t) => {
+  const { activation, download, states } = openGuest(t);
+  for (let count = 0; count < 60; count++) download();
+  assert.equal(states().filter((state) => state === 'cancelled').length, 10);
+  activation.lastInputMs = Date.now();
+  download();
+  assert.equal(states().at(-1), 'started');
+});
+
 test('eight downloads of a guest may wait at once', (t) => {
   const { host, download, last } = openGuest(t, { isArmed: true });
   const waiting = [...Array(8)].map(() => {

@@ -1,7 +1,10 @@
 /** Judges every download of a session: whose it is, whether it may go on, and where to. */
 import type { DownloadItem, Event, Session, WebContents } from 'electron';
+import { atMostIn } from '../../util/perSecond.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
 import { configuredWebviewOf, getConfiguredWebview } from '../configuredGuests.ts';
+import { GuestParts } from '../guestParts.ts';
+import { POPUP_USER_ACTIVATION_WINDOW_MS } from '../navigation/userActivation.ts';
 import {
   prepareChildPopupDownloadCleanup,
   resolveOpenerWebContents,
@@ -33,6 +36,13 @@ import {
 const HUMAN_DOWNLOAD_AFTER_RELEASE_ACTIVATION_WINDOW_MS = 10_000;
 const MAX_INLINE_PDF_DOWNLOAD_BYTES = 200 * 1024 * 1024;
 
+/** A page needs no click to download, and could fill the disk. Whoever wants all of an album still gets it. */
+const MAX_UNCLICKED_DOWNLOADS = 50;
+const UNCLICKED_PERIOD_MS = 10 * 60_000;
+const unclickedDownloads = new GuestParts(() => ({
+  mayCome: atMostIn(UNCLICKED_PERIOD_MS, MAX_UNCLICKED_DOWNLOADS),
+}));
+
 const configuredDownloadSessions = new WeakSet<Session>();
 
 export function ensureSessionDownloadListener(session: Session): void {
@@ -60,6 +70,15 @@ export function isAgentAssociatedGuest(guestId: number): boolean {
   const isUsers =
     inputMs > releasedMs && age >= 0 && age <= HUMAN_DOWNLOAD_AFTER_RELEASE_ACTIVATION_WINDOW_MS;
   return !isUsers;
+}
+
+function isFlood(guestId: number): boolean {
+  const state = getConfiguredWebview(guestId);
+  if (!state) return false;
+  const { guest, guestUserActivation } = state;
+  const isClicked =
+    Date.now() - guestUserActivation.lastInputMs() < POPUP_USER_ACTIVATION_WINDOW_MS;
+  return !isClicked && !unclickedDownloads.of(guest).mayCome();
 }
 
 /** Must give the download a place or stop it before it returns, or the engine asks the user. */
@@ -135,6 +154,7 @@ function judge(
   ) {
     return { isAgentDownload: true };
   }
+  if (!isArmed && pageIds.some(isFlood)) return { isAgentDownload: false };
 
   const filename = item.getFilename();
   const blocked: Refusal = { isAgentDownload: true, blockedReason: 'blocked_format' };
