@@ -7,7 +7,7 @@ import {
   executeScriptInFrameIsolatedWorld,
   POPUP_GUARD_ISOLATED_WORLD_ID,
 } from '../scripts/isolatedWorlds.ts';
-import { downloadForPage, type Errand } from '../session/requestsForPages.ts';
+import { downloadForPage, Errand } from '../session/requestsForPages.ts';
 import {
   type ArrivedDownload,
   type AwaitedDownload,
@@ -151,8 +151,7 @@ class AgentDownload {
     const { guest } = this.#request;
     const { url, filename } = this.#firstAttempt;
     if (/^https?:/i.test(url)) {
-      const mayLeadTo = (next: string) => this.#approvedSites.has(downloadUrlSiteKey(next));
-      this.#errand = { url, mayLeadTo };
+      this.#errand = new Errand(url, (next) => this.#approvedSites.has(downloadUrlSiteKey(next)));
       downloadForPage(guest, this.#errand, this.#referrer ? { Referer: this.#referrer } : {});
       return;
     }

@@ -7,7 +7,7 @@ import { atMostIn } from '../../util/perSecond.ts';
 import { configuredWebviewOf } from '../configuredGuests.ts';
 import { GuestParts } from '../guestParts.ts';
 import { resolveOpenerWebContents } from '../popups/popupDownloads.ts';
-import { downloadForPage } from '../session/requestsForPages.ts';
+import { downloadForPage, Errand } from '../session/requestsForPages.ts';
 import { addGuestResponseHeaderStep } from '../session/responseHeaders.ts';
 import { findAskingOrigin } from '../urls/hostClasses.ts';
 import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
@@ -127,7 +127,7 @@ function refetch(
   // Not while the engine waits for the answer about this response.
   setImmediate(() => {
     if (guest.isDestroyed()) return;
-    downloadForPage(guest, { url, mayLeadTo: (next) => isOnSiteOf(pdf, next) });
+    downloadForPage(guest, new Errand(url, (next) => isOnSiteOf(pdf, next)));
   });
 }
 

@@ -20,15 +20,29 @@ export const fetchForPage = (
 ): Promise<Response> =>
   fetchWithoutFollowing(url, new Request(url, { headers: { origin }, signal }), session);
 
-/** A download that has no answer yet. */
-export interface Errand {
-  /** Where it is now. */
-  url: string;
-  mayLeadTo(url: string): boolean;
-  /** Set when it was stopped on its way to another place. */
-  isAstray?: boolean;
+/** A download that the application has a guest begin. */
+export class Errand {
+  /** Where it is asked for, and where it was sent on to. */
+  readonly urls: Set<string>;
+  /** Whether it was stopped on its way to another place. */
+  isAstray = false;
+  readonly #mayLeadTo: (url: string) => boolean;
+
+  constructor(url: string, mayLeadTo: (url: string) => boolean) {
+    this.urls = new Set([url]);
+    this.#mayLeadTo = mayLeadTo;
+  }
+
+  /** Whether it may be sent on. */
+  follow(url: string): boolean {
+    this.isAstray = this.urls.size > MAX_REDIRECTS || !this.#mayLeadTo(url);
+    if (!this.isAstray) this.urls.add(url);
+    return !this.isAstray;
+  }
 }
 
+const MAX_REDIRECTS = 20;
+/** Nobody tells when one is over. */
 const MAX_ERRANDS = 100;
 const errandsOf = new WeakMap<Session, Set<Errand>>();
 
@@ -41,7 +55,8 @@ export function downloadForPage(
   const errands = errandsOf.get(guest.session) ?? watchErrands(guest.session);
   errands.add(errand);
   dropOldest(errands, MAX_ERRANDS);
-  guest.downloadURL(errand.url, { headers });
+  const [url = ''] = errand.urls;
+  guest.downloadURL(url, { headers });
 }
 
 function watchErrands(session: Session): Set<Errand> {
@@ -49,14 +64,9 @@ function watchErrands(session: Session): Set<Errand> {
   errandsOf.set(session, errands);
   addGuestResponseHeaderStep(session, {
     stops(response) {
-      if (response.resourceType !== 'other') return false;
-      const errand = errands.values().find(({ url }) => url === response.url);
-      if (!errand) return false;
-      const next = redirectOf(response);
-      if (next && errand.mayLeadTo(next)) errand.url = next;
-      else errands.delete(errand);
-      errand.isAstray = next !== undefined && next !== errand.url;
-      return errand.isAstray;
+      const next = response.resourceType === 'other' ? redirectOf(response) : undefined;
+      const errand = next && [...errands].findLast(({ urls }) => urls.has(response.url));
+      return Boolean(errand && !errand.follow(next));
     },
   });
   return errands;
