@@ -1,5 +1,6 @@
 /** What happens in a tab's page, and what the Hub page hears of it. */
 import type { WebContents, WebContentsDidStartNavigationEventParams } from 'electron';
+import { atMostPerSecond } from '../../util/perSecond.ts';
 import { isErrorPage, isNowhere, isWorthReturningTo } from './addresses.ts';
 import { normalizeWcvConsoleMessageEvent } from './console.ts';
 import { enterFullscreen, leaveFullscreen } from './htmlFullscreen.ts';
@@ -9,6 +10,9 @@ import type { WcvTabEntry } from './tab.ts';
 
 const ERR_ABORTED = -3;
 const ERR_HTTP_RESPONSE_CODE_FAILURE = -379;
+
+/** Of what a page says as often as it likes. */
+const MAX_NEWS_PER_SECOND = 100;
 
 /** No page may declare a part of the window a handle to drag it by. */
 const NO_DRAG_USER_CSS = `*, *::before, *::after {
@@ -52,9 +56,13 @@ export function reportGuest(tab: WcvTabEntry): void {
     tab.lastUrl = url;
     tell('did-navigate-in-page', { url });
   });
+  const mayTellTitle = atMostPerSecond(MAX_NEWS_PER_SECOND);
+  let lateTitle: NodeJS.Timeout | undefined;
   guest.on('page-title-updated', (_event, title) => {
     tab.lastTitle = title;
-    tell('page-title-updated', { title });
+    clearTimeout(lateTitle);
+    if (mayTellTitle()) tell('page-title-updated', { title });
+    else lateTitle = setTimeout(tell, 1000, 'page-title-updated', { title }).unref();
   });
   guest.on('page-favicon-updated', (_event, favicons) =>
     tell('page-favicon-updated', { favicons }),
@@ -66,9 +74,10 @@ export function reportGuest(tab: WcvTabEntry): void {
     const result = tab.searches.resultOf(found);
     if (result) tell('found-in-page', { result });
   });
+  const mayTellLine = atMostPerSecond(MAX_NEWS_PER_SECOND);
   guest.on('console-message', (details) => {
     const message = normalizeWcvConsoleMessageEvent(details);
-    if (message) tell('console-message', message);
+    if (message && mayTellLine()) tell('console-message', message);
   });
   guest.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
     if (!isMainFrame || errorCode === ERR_ABORTED) return;

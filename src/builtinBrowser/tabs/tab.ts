@@ -190,7 +190,7 @@ export class WcvTabEntry implements WcvTabMemory {
 
   /** Tells the tab's owner. What the event itself says of the tab beats the snapshot. */
   tell(type: WcvGuestEventType, details: object = {}): void {
-    if (this.hubSender.isDestroyed()) return;
+    if (this.#hasEnded || this.hubSender.isDestroyed()) return;
     const event: WcvGuestEvent = { type, ...this.snapshot, ...details };
     this.hubSender.send(WCV_GUEST_EVENT_CHANNEL, event);
   }

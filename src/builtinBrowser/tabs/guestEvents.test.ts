@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { startShell } from '../../../test/shell.ts';
+import { openTabWindow } from '../../../test/tabWindow.ts';
+import type { WcvGuestEvent } from './messages.ts';
+
+let stop: () => Promise<void>;
+before(async () => {
+  ({ stop } = await startShell());
+});
+after(() => stop());
+
+test('a page that never stops talking leaves the Hub page its peace, and has the last word', async (t) => {
+  const { page, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a', { initialUrl: 'data:text/html,' });
+  const events: WcvGuestEvent[] = [];
+  t.mock.method(page, 'send', (_channel: string, event: WcvGuestEvent) => events.push(event));
+  const began = performance.now();
+  await guest.executeJavaScript(`new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    let turn = 0;
+    port1.onmessage = () => {
+      document.title = ++turn;
+      console.error(turn);
+      turn < 20_000 ? port2.postMessage(0) : resolve();
+    };
+    port2.postMessage(0);
+  })`);
+  while (events.findLast(({ type }) => type === 'page-title-updated')?.title !== '20000') {
+    await pause(10);
+  }
+  const seconds = Math.ceil((performance.now() - began) / 1000);
+  for (const kind of ['page-title-updated', 'console-message']) {
+    const { length } = events.filter(({ type }) => type === kind);
+    assert.ok(length <= 100 * (seconds + 1), `${length} of ${kind} in ${seconds} s`);
+  }
+});
