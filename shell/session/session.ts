@@ -76,7 +76,7 @@ export class Session extends Offered implements Offers {
   get storagePath(): string | null {
     const userData = state.engine?.userData;
     if (!userData || !this.isPersistent()) return null;
-    return join(userData, this.partition.replace(/^persist:/, 'Partitions/'));
+    return join(userData, this.partition.toLowerCase().replace(/^persist:/, 'Partitions/'));
   }
 
   isPersistent(): boolean {

@@ -159,7 +159,7 @@ test('a limit of time ends a request, and its body, whatever has been collected 
 });
 
 test('a lasting session keeps its cookies between runs, but for those that end with it', async () => {
-  const { storagePath } = session.fromPartition('persist:lasting');
+  const { storagePath } = session.fromPartition('persist:Lasting');
   assert.equal(storagePath, join(userData, 'Partitions', 'lasting'));
   assert.ok(existsSync(storagePath));
 

@@ -147,7 +147,8 @@ function createTab(
   const view = registry.options.createView({
     webPreferences: {
       ...TAB_PREFERENCES,
-      partition,
+      // The engine writes the folder so, which must not have two sessions.
+      partition: partition.toLowerCase(),
       ...(hasPageTools && { enableBlinkFeatures: 'WebMCP' }),
     },
   });

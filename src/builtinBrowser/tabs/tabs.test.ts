@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { sep } from 'node:path';
 import { after, afterEach, before, test } from 'node:test';
-import { BaseWindow, type View } from 'electron';
+import { BaseWindow, session, type View } from 'electron';
 import { checkNoPageIsLeft, startShell } from '../../../test/shell.ts';
 import { createWindow } from '../../windows/hubWindow.ts';
 import {
@@ -121,6 +122,13 @@ test('a tab stays the same for its owner, and is made anew for another partition
     const message = `Invalid WCV tabKey or partition: ${key}`;
     await assert.rejects(acquire(key as string), { message });
   }
+});
+
+test('a partition is one, however it is written', async () => {
+  const { acquire, tab } = openHub();
+  await acquire('a', { partition: 'persist:hub-browser-User' });
+  const [folder] = tab('a').guest.session.storagePath!.split(sep).slice(-1);
+  assert.equal(tab('a').guest.session, session.fromPartition(`persist:${folder}`));
 });
 
 test('a living tab of another window is refused, and moves once its owner is gone', async () => {
