@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import type { Point } from 'electron';
+import { type Point, screen } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
 import type { CatcherPointerDown } from './catcherPresses.ts';
@@ -150,4 +150,16 @@ test('another tab below a resting pointer has it once the Hub page agrees', asyn
   );
   answer(true);
   assert.ok(isShown());
+});
+
+test('where the system tells of no pointer, it rests where it was last seen', async (t) => {
+  const { catcher, open, show, probes } = await pointAtTab(t);
+  t.mock.method(screen, 'getCursorScreenPoint', () => ({ x: 0, y: 0 }));
+  await open('b');
+  show('b');
+  assert.deepEqual(
+    probes.map(({ dipX, dipY }) => [dipX, dipY]),
+    [[HOLE.dipX, HOLE.dipY]],
+  );
+  assert.ok(catcher.isLive);
 });

@@ -57,3 +57,16 @@ test('what an agent chose files for while nobody saw it, its user can choose for
   }
   openFileDialogs[0]?.choose([]);
 });
+
+test('developer tools may close after their page', async (t) => {
+  const { registry, controller, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a');
+  controller.setAgentControlling('a', true);
+  registry.dispose('a');
+  await once(guest, 'destroyed');
+  const get = () => {
+    throw new Error('Object has been destroyed');
+  };
+  Object.defineProperty(guest, 'debugger', { get });
+  guest.emit('devtools-closed');
+});

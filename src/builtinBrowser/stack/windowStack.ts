@@ -63,11 +63,13 @@ export class WindowStack {
     return this.tabs.find(({ entry, hasFocusGrant }) => entry.visible && hasFocusGrant);
   }
 
-  /** Where the system's pointer is in the window. */
+  /** Where the system's pointer is in the window, if that can be known. */
   get pointer(): Point | undefined {
     if (this.window.isDestroyed()) return undefined;
     try {
       const cursor = screen.getCursorScreenPoint();
+      // All that Wayland ever says.
+      if (cursor.x === 0 && cursor.y === 0) return undefined;
       const origin = this.window.getContentBounds();
       const point = { x: toDip(cursor.x - origin.x), y: toDip(cursor.y - origin.y) };
       return Number.isFinite(point.x) && Number.isFinite(point.y) ? point : undefined;
