@@ -219,7 +219,7 @@ function isForHub(tab: StackedTab, input: Input): boolean {
   tab.revokeFocus();
   stack.hub?.focus();
   const { meta, control, shift, alt } = input;
-  const key = chord.isTabCycling ? 'Tab' : input.key;
+  const key = chord.isTabCycling ? 'Tab' : chord.key;
   const code = input.code || (chord.isTabCycling ? 'Tab' : '');
   send(hubSender, SHORTCUT_FORWARDED_CHANNEL, {
     ...{ tabKey, key, code },

@@ -19,12 +19,25 @@ test('a chord belongs to the Hub or to the page, as the system has it', () => {
     ['darwin', { key: 'Tab', control: true, shift: true }, true],
     ['linux', { key: 'Tab', control: true }, true],
     ['linux', { key: 'Tab', control: true, meta: true }, false],
+    ['linux', { key: 'й', code: 'KeyQ', control: true }, true],
+    ['linux', { key: 'Т', code: 'KeyN', control: true, shift: true }, true],
+    ['linux', { key: 'б', code: 'Comma', control: true }, true],
+    ['linux', { key: "'", code: 'KeyW', control: true }, true],
+    ['linux', { key: 'ф', code: 'KeyA', control: true }, false],
   ];
   for (const [platform, keys, isForHub] of cases) {
     const chord = readHubChord({ ...plain, ...none, key: '', ...keys } as Input, platform);
     const label = `${platform} ${JSON.stringify(keys)}`;
     assert.equal(chord.isTabCycling || chord.isHubShortcut, isForHub, label);
   }
+});
+
+test('the Hub page hears of a shortcut by its Latin letter', () => {
+  const keys = { й: 'KeyQ', б: 'Comma', L: 'KeyL' };
+  const heard = Object.entries(keys).map(
+    ([key, code]) => readHubChord({ key, code, control: true } as Input, 'linux').key,
+  );
+  assert.deepEqual(heard, ['q', ',', 'L']);
 });
 
 test("the engine's cursors get their CSS names", () => {

@@ -1,4 +1,5 @@
 import type { Input } from 'electron';
+import { shortcutKey } from '../../windows/shortcuts.ts';
 
 const HUB_GLOBAL_SHORTCUT_KEYS = ['l', 't', 'w', 'k', ',', 'b', 'q'];
 const HUB_SHIFT_SHORTCUT_KEYS = ['n', 't'];
@@ -6,7 +7,8 @@ const HUB_SHIFT_SHORTCUT_KEYS = ['n', 't'];
 /** Reads a key the way the Hub's own shortcuts are meant on each system. */
 export function readHubChord(input: Input, platform = process.platform) {
   const { meta, control, alt, shift, code } = input;
-  const key = input.key.toLowerCase();
+  // Cyrillic keyboards have a letter on that key.
+  const key = shortcutKey(input).replace('comma', ',');
   const held = (input.modifiers ?? []).map((name) => name.toLowerCase());
   const hasAltGr = held.includes('altgr') || held.includes('alt');
   const onMac = platform === 'darwin';
@@ -20,6 +22,8 @@ export function readHubChord(input: Input, platform = process.platform) {
     hasPrimaryOnly,
     isTabCycling,
     isHubShortcut: hasPrimaryOnly && keys.includes(key),
+    /** As keyboards with Latin letters have it. */
+    key: input.key.toLowerCase() === key ? input.key : key,
     isRepeat: input.isAutoRepeat || held.includes('isautorepeat'),
   };
 }
