@@ -1,7 +1,7 @@
 import type { Session, WebContents } from 'electron';
 import { HEADLESS } from '../../util/runMode.ts';
 import type { DeviceChoice } from '../channels/records.ts';
-import { onDocumentGone } from '../documentEnd.ts';
+import { GuestHosts } from '../guestHosts.ts';
 import type { GuestHostContext } from '../hostContext.ts';
 import {
   type DeviceChooserItem,
@@ -9,7 +9,7 @@ import {
   describeDevice,
   ownerOfFrame,
 } from './deviceLists.ts';
-import { type ChooserPane, DeviceRequest } from './deviceRequest.ts';
+import { DeviceRequest } from './deviceRequest.ts';
 
 /** How long a Hub page has to say that it shows a chooser, and how long that may stay open. */
 const CLAIM_TIMEOUT_MS = 500;
@@ -19,10 +19,9 @@ const CHOOSER_SAFETY_TIMEOUT_MS = 5 * 60_000;
 export class DeviceChooserController {
   readonly #timeouts: { claimTimeoutMs: number; safetyTimeoutMs: number };
   readonly #configured = new WeakSet<Session>();
-  /** Hub pages that can show choosers, with what ends their subscription. */
-  readonly #hosts = new Map<WebContents, () => void>();
+  /** Hub pages that can show choosers. */
+  readonly #hosts = new GuestHosts((page, isStillThere) => this.#dropHost(page, isStillThere));
   readonly #requests = new Map<number, DeviceRequest>();
-  #resolveHost: (guestId: number) => GuestHostContext | null = () => null;
   #lastRequest = 0;
 
   constructor({
@@ -33,7 +32,7 @@ export class DeviceChooserController {
   }
 
   setHostResolver(resolve: (guestId: number) => GuestHostContext | null): void {
-    this.#resolveHost = resolve;
+    this.#hosts.resolve = resolve;
   }
 
   /** The engine itself never chooses. */
@@ -58,12 +57,8 @@ export class DeviceChooserController {
     });
   }
 
-  /** A Hub page can show choosers until it says otherwise, goes or shows another document. */
   setHostSubscribed(page: WebContents, subscribed: boolean): void {
-    if (!subscribed) return this.#dropHost(page, true);
-    if (page.isDestroyed() || this.#hosts.has(page)) return;
-    const unwatch = onDocumentGone(page, () => this.#dropHost(page, false));
-    this.#hosts.set(page, unwatch);
+    this.#hosts.setSubscribed(page, subscribed);
   }
 
   /** The answer of a Hub page to a chooser that it shows. */
@@ -86,14 +81,14 @@ export class DeviceChooserController {
     if (!owner || origin === undefined || HEADLESS) return answer();
     const { id } = owner;
     this.cancelForGuest(id);
-    const tab = this.#resolveHost(id);
+    const host = this.#hosts.of(owner);
     // Nobody sees the tab, or nobody should meddle with it.
-    if (tab && (!tab.visible || tab.isAgentStepActive)) return answer();
+    if (host && (!host.visible || host.isAgentStepActive)) return answer();
 
     const request = new DeviceRequest({
       ...{ requestId: `device-chooser-${++this.#lastRequest}`, kind, owner, origin, devices },
       ...this.#timeouts,
-      pane: this.#paneOf(tab?.hostSender ?? owner.hostWebContents, tab?.tabKey),
+      pane: host && this.#hosts.canAsk(host) ? host : undefined,
       onSettled: (deviceId) => {
         this.#requests.delete(id);
         answer(deviceId);
@@ -103,18 +98,11 @@ export class DeviceChooserController {
     request.open();
   }
 
-  #paneOf(hostSender: WebContents | null, tabKey: string | undefined): ChooserPane | undefined {
-    if (!hostSender || hostSender.isDestroyed() || !this.#hosts.has(hostSender)) return undefined;
-    return { hostSender, ...(tabKey && { tabKey }) };
-  }
-
   #shownBy(page: WebContents): DeviceRequest[] {
     return [...this.#requests.values()].filter((request) => request.isShownBy(page));
   }
 
   #dropHost(page: WebContents, isStillThere: boolean): void {
-    this.#hosts.get(page)?.();
-    this.#hosts.delete(page);
     for (const request of this.#shownBy(page)) request.settle(undefined, isStillThere);
   }
 }

@@ -6,6 +6,7 @@ import {
 } from '../../windows/registry.ts';
 import type { DeviceChoice } from '../channels/records.ts';
 import { onDocumentGone } from '../documentEnd.ts';
+import type { GuestHost } from '../guestHosts.ts';
 import {
   DEVICE_KINDS,
   type DeviceChooserItem,
@@ -29,12 +30,6 @@ export type DeviceChooserEvent =
   | { type: 'update'; requestId: string; devices: DeviceChooserItem[] }
   | { type: 'close'; requestId: string };
 
-/** The Hub page that may draw the chooser in its own pane. */
-export interface ChooserPane {
-  hostSender: WebContents;
-  tabKey?: string;
-}
-
 export interface DeviceRequestOptions {
   requestId: string;
   kind: DeviceKind;
@@ -42,8 +37,8 @@ export interface DeviceRequestOptions {
   owner: WebContents;
   origin: string;
   devices: DeviceChooserItem[];
-  /** Without one a box over the window asks. */
-  pane: ChooserPane | undefined;
+  /** Whose Hub page may draw the chooser in its own pane. Without one a box over the window asks. */
+  pane: GuestHost | undefined;
   claimTimeoutMs: number;
   safetyTimeoutMs: number;
   /** Called once, with nothing if the page gets no device. */
@@ -54,7 +49,7 @@ export interface DeviceRequestOptions {
 export class DeviceRequest {
   readonly #options: DeviceRequestOptions;
   #devices: DeviceChooserItem[];
-  #pane: ChooserPane | undefined;
+  #pane: GuestHost | undefined;
   #isClaimed = false;
   #isSettled = false;
   #claimTimer: NodeJS.Timeout | undefined;

@@ -10,6 +10,7 @@ import {
 import { getPageScriptPath } from '../../util/paths.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
 import { onDocumentGone } from '../documentEnd.ts';
+import { type GuestHost, GuestHosts } from '../guestHosts.ts';
 import type { GuestHostContext } from '../hostContext.ts';
 import { clampText, type HumanPrompt, readPrompt } from './humanPrompts.ts';
 
@@ -27,9 +28,6 @@ export interface GuestPromptRequest extends HumanPrompt {
   dismissed?: true;
 }
 
-/** Whom a guest's page can ask. Only tabs have a key. */
-type PromptHost = Pick<GuestHostContext, 'hostSender' | 'visible'> & { tabKey?: string };
-
 /** A page that stands still until its prompt is settled, which happens once. */
 interface PendingHumanPrompt {
   promptId: string;
@@ -45,10 +43,9 @@ interface PendingHumanPrompt {
  */
 export class GuestPromptController {
   readonly #timeoutMs: number;
-  /** Hub pages that can show cards, with what ends their subscription. */
-  readonly #hosts = new Map<WebContents, () => void>();
+  /** Hub pages that can show cards. */
+  readonly #hosts = new GuestHosts((page) => this.#dropHost(page));
   readonly #pending = new Map<string, PendingHumanPrompt>();
-  #resolveHost: (guestId: number) => GuestHostContext | null = () => null;
   #onVisibilityChange: (tabKey: string, open: boolean) => void = () => {};
   #lastPrompt = 0;
 
@@ -57,7 +54,7 @@ export class GuestPromptController {
   }
 
   setHostResolver(resolve: (guestId: number) => GuestHostContext | null): void {
-    this.#resolveHost = resolve;
+    this.#hosts.resolve = resolve;
   }
 
   /** Told when the card of a tab opens and closes. */
@@ -65,20 +62,16 @@ export class GuestPromptController {
     this.#onVisibilityChange = listener;
   }
 
-  /** A Hub page can show cards until it says otherwise, goes or shows another document. */
   setHostSubscribed(page: WebContents, subscribed: boolean): void {
-    if (!subscribed) return this.#dropHost(page);
-    if (page.isDestroyed() || this.#hosts.has(page)) return;
-    const unwatch = onDocumentGone(page, () => this.#dropHost(page));
-    this.#hosts.set(page, unwatch);
+    this.#hosts.setSubscribed(page, subscribed);
   }
 
   /** The page gets its answer when `returnValue` is set. */
   handleSyncPrompt(event: IpcMainEvent, request: unknown): void {
     const { sender: guest, senderFrame: frame } = event;
-    const host = this.#hostOf(guest);
-    const canAsk =
-      host?.visible && !host.hostSender.isDestroyed() && this.#hosts.has(host.hostSender);
+    const isPersons = !guest.isDestroyed() && !isGuestAgentControlled(guest.id);
+    const host = isPersons ? this.#hosts.of(guest) : undefined;
+    const canAsk = host?.visible && this.#hosts.canAsk(host);
     // A document that was left would ask in the name of the one that took its place.
     const isInPage = frame && !frame.isDestroyed() && !frame.detached;
     if (canAsk && isInPage) this.#ask(event, { guest, frame }, host, readPrompt(request));
@@ -104,25 +97,15 @@ export class GuestPromptController {
   }
 
   #dropHost(page: WebContents): void {
-    this.#hosts.get(page)?.();
-    this.#hosts.delete(page);
     for (const prompt of [...this.#pending.values()]) {
       if (prompt.hostSender === page) prompt.settle(null, false);
     }
   }
 
-  #hostOf(guest: WebContents): PromptHost | undefined {
-    if (guest.isDestroyed() || isGuestAgentControlled(guest.id)) return undefined;
-    const tab = this.#resolveHost(guest.id);
-    if (tab) return tab;
-    const embedder = guest.getType() === 'webview' ? guest.hostWebContents : undefined;
-    return embedder ? { hostSender: embedder, visible: true } : undefined;
-  }
-
   #ask(
     event: IpcMainEvent,
     { guest, frame }: { guest: WebContents; frame: WebFrameMain },
-    { hostSender, tabKey }: PromptHost,
+    { hostSender, tabKey }: GuestHost,
     prompt: HumanPrompt,
   ): void {
     const webContentsId = guest.id;
