@@ -20,6 +20,10 @@ let stop: () => Promise<void>;
 const server = createServer((request, response) => {
   seen.push(`${request.method} ${request.url}`);
   if (request.url === '/moved') response.writeHead(302, { location: '/there' });
+  if (request.url === '/cookies') {
+    response.writeHead(200, { 'set-cookie': 'session=1' }).end(request.headers.cookie);
+    return;
+  }
   if (request.url === '/odd') response.writeHead(999);
   if (request.url === '/endless') response.write('and so on');
   else response.end('from here');
@@ -78,6 +82,11 @@ test('a host may answer what it likes', { timeout: 20_000 }, async () => {
   const endless = await fetch(`${url}/endless`, { signal: AbortSignal.timeout(500) });
   await assert.rejects(endless.text(), { name: 'TimeoutError' });
   assert.deepEqual(seen, ['POST /moved', 'POST /moved', 'GET /', 'GET /odd', 'GET /endless']);
+
+  const cookiesOf = async (sidecar: string) =>
+    (await sidecars.fetch(`${url}/cookies`, new Request(`plugin://${sidecar}/`))).text();
+  const shown = [await cookiesOf('a'), await cookiesOf('a'), await cookiesOf('b')];
+  assert.deepEqual(shown, ['', 'session=1', '']);
   await close();
 });
 

@@ -5,13 +5,17 @@ import { fetchWithoutFollowing } from '../../windows/schemes/fetchWithoutFollowi
 export interface Transport {
   /** A redirect comes back as itself. */
   fetch: (url: string, init?: RequestInit) => Promise<Response>;
-  /** For the pages that the host's sidecars serve. */
+  /** For the pages that the host's sidecars serve, given the `plugin://` request of such a page. */
   sidecars: { fetch: (url: string, request: Request) => Promise<Response> };
   close: () => Promise<void>;
 }
 
-export const transportPartitionFor = (hostId: string) => `ssh-transport-${hostId}`;
-export const sidecarPartitionFor = (hostId: string) => `ssh-sidecars-${hostId}`;
+const transportPartitionFor = (hostId: string) => `ssh-transport-${hostId}`;
+/** Cookies know no ports: in one session each sidecar would get, and replace, those of all others. */
+const sidecarPartitionFor = (hostId: string, sidecar: string) =>
+  `ssh-sidecars-${hostId}-${sidecar}`;
+/** A host says how many sidecars it has. Those beyond share one. */
+const MAX_SIDECAR_SESSIONS = 32;
 
 const isPort = (port: unknown) =>
   Number.isInteger(port) && Number(port) > 0 && Number(port) < 65536;
@@ -40,22 +44,32 @@ export function trustLoopbackCertificate(session: Session): void {
   );
 }
 
-/** The two sessions of a host outlive a connection; the next one routes them through its own port. */
+/** A host's sessions outlive a connection; the next one routes them through its own port. */
 export async function openTransport(hostId: string, socksPort: number): Promise<Transport> {
-  const [calls, sidecars] = await Promise.all([
-    openRoutedSession(transportPartitionFor(hostId), socksPort),
-    openRoutedSession(sidecarPartitionFor(hostId), socksPort),
-  ]);
-  const fetchIn = async (session: Session, url: string, init?: Request | RequestInit) => {
-    checkTransportUrl(url);
-    const request = init instanceof Request ? init : new Request(url, init);
-    return fetchWithoutFollowing(url, request, session);
+  const calls = await openRoutedSession(transportPartitionFor(hostId), socksPort);
+  const sidecars = new Map<string, Promise<Session>>();
+  const sidecarSession = (authority: string) => {
+    const name = sidecars.size < MAX_SIDECAR_SESSIONS || sidecars.has(authority) ? authority : '';
+    const session =
+      sidecars.get(name) ?? openRoutedSession(sidecarPartitionFor(hostId, name), socksPort);
+    sidecars.set(name, session);
+    return session;
   };
   return {
-    fetch: (url, init) => fetchIn(calls, url, init),
-    sidecars: { fetch: (url, request) => fetchIn(sidecars, url, request) },
+    fetch: async (url, init) => {
+      checkTransportUrl(url);
+      return fetchWithoutFollowing(url, new Request(url, init), calls);
+    },
+    sidecars: {
+      fetch: async (url, request) => {
+        checkTransportUrl(url);
+        const session = await sidecarSession(new URL(request.url).host);
+        return fetchWithoutFollowing(url, request, session);
+      },
+    },
     close: async () => {
-      await Promise.all([calls.closeAllConnections(), sidecars.closeAllConnections()]);
+      const opened = await Promise.all(sidecars.values());
+      await Promise.all([calls, ...opened].map((session) => session.closeAllConnections()));
     },
   };
 }
