@@ -17,6 +17,8 @@ interface MacOptions {
   /** As developers run it: only then do their switches act. */
   isPackaged?: boolean;
   env?: Record<string, string>;
+  /** What the Mac lets the Hub do at the start. */
+  grants?: { accessibility: boolean; screen: boolean };
 }
 
 /** A Hub on a Mac, and the agent that its language server lets use that Mac. */
@@ -25,7 +27,7 @@ export class MacHub {
   hub!: Hub;
 
   static async start(t: TestContext, options: MacOptions = {}): Promise<MacHub> {
-    const { flag = 'true', isPackaged = true, env } = options;
+    const { flag = 'true', isPackaged = true, env, grants } = options;
     const mac = new MacHub();
     const { dir } = mac.programs;
     mac.programs.installSidecar();
@@ -38,6 +40,8 @@ export class MacHub {
       store: { [FLAG]: flag },
       settings: {
         platform: 'darwin',
+        exe: join(dir, 'Quorvane.app/Contents/MacOS/Quorvane'),
+        ...(grants && { grants }),
         ...(isPackaged ? { packaged: true, resourcesPath: dir } : { appPath: dir }),
       },
       // The first lets a packaged Hub find its language server here.

@@ -5,6 +5,8 @@ import { switches } from './commandLine.ts';
 /** What a run is told before the application's first module loads. */
 export interface Run {
   appPath: string;
+  /** The file that was started. */
+  exe: string;
   name: string;
   version: string;
   packaged: boolean;
@@ -17,6 +19,7 @@ export interface Run {
 
 export const run: Run = {
   appPath: process.cwd(),
+  exe: process.execPath,
   name: 'Electron',
   version: '0.0.0',
   packaged: false,
@@ -37,8 +40,8 @@ export function pathOf(name: Parameters<Electron.App['getPath']>[0]): string {
     logs: isMac ? join(homedir(), 'Library/Logs', run.name) : join(userData, 'logs'),
     temp: tmpdir(),
     downloads: join(homedir(), 'Downloads'),
-    exe: process.execPath,
-    module: dirname(process.execPath),
+    exe: run.exe,
+    module: dirname(run.exe),
   };
   const path = paths[name];
   if (!path) throw new Error(`The stand-in shell doesn't know the path "${name}"`);

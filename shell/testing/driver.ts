@@ -1,4 +1,5 @@
 import { app } from '../app/app.ts';
+import { type Run, run } from '../app/runFacts.ts';
 import { WebContents, webContents } from '../contents/contents.ts';
 import { testAuthorities } from '../session/certificates.ts';
 import { type DeviceKind, devices } from '../session/devices.ts';
@@ -13,7 +14,7 @@ import {
 } from '../system/dialog.ts';
 import { shownNotifications } from '../system/notification.ts';
 import { powerMonitor } from '../system/powerMonitor.ts';
-import { opened } from '../system/systemShell.ts';
+import { opened, opening } from '../system/systemShell.ts';
 import { menuCommands } from '../windows/menuCommands.ts';
 import { BaseWindow } from '../windows/windows.ts';
 import {
@@ -127,6 +128,10 @@ export const commands = {
     return picker !== undefined;
   },
   opened: () => opened,
+  /** Other programs take so long to come up from now on. */
+  delayOpening: (ms: number) => {
+    opening.delayMs = ms;
+  },
   notifications: () => shownNotifications.map(({ title, body }) => ({ title, body })),
   setDark: (dark: boolean) => {
     nativeTheme.systemIsDark = dark;
@@ -134,6 +139,8 @@ export const commands = {
   },
   wakeUp: () => void powerMonitor.emit('resume'),
   lockScreen: (isLocked: boolean) => powerMonitor.setLocked(isLocked),
+  /** The user changes what their Mac lets the application do. */
+  setGrants: (grants: Partial<Run['grants']>) => void Object.assign(run.grants, grants),
   activate: () => void app.emit('activate', {}, BaseWindow.getAllWindows().length > 0),
   openUrl: (url: string) => void app.emit('open-url', { preventDefault() {} }, url),
   startupPhases,

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { app, screen, systemPreferences } from 'electron';
+import { app, screen } from 'electron';
 import { getMainActuatorClient } from '../actuator/mainClient.ts';
 import {
   type DesktopHostHandle,
@@ -8,7 +8,6 @@ import {
   startDesktopHost,
 } from '../desktopHost/desktopHost.ts';
 import {
-  type HelperGrants,
   IdleHelperProbe,
   probeHelperOnce,
   type SurfaceInformation,
@@ -30,6 +29,7 @@ import {
   previewEnabled,
   remoteViewEnabled,
 } from './environment.ts';
+import { hubTccGrants } from './grants.ts';
 import { resolveMaxPreviewSlots } from './previewSlots.ts';
 import type { PreviewViewers } from './previewViewers.ts';
 import { watchScreenLock } from './screenLock.ts';
@@ -51,7 +51,6 @@ export interface ComputerUseOptions {
 let host: DesktopHostHandle | undefined;
 let unwatchScreenLock = () => {};
 let isSidecarMissing = false;
-const teardownHooks = new Set<() => void>();
 
 const idleHelperProbe = new IdleHelperProbe({
   probeOnce: () =>
@@ -77,23 +76,10 @@ export function registerComputerUse(options: ComputerUseOptions): void {
 
 /** For the quit, once it is settled. */
 export async function unregisterComputerUse(): Promise<void> {
-  for (const hook of [...teardownHooks]) {
-    try {
-      hook();
-    } catch (error) {
-      console.error('[ComputerUse] teardown hook failed:', error);
-    }
-  }
   const former = host;
   host = undefined;
   unwatchScreenLock();
   await former?.stop();
-}
-
-/** Returns what takes the callback back. */
-export function onComputerUseTeardown(callback: () => void): () => void {
-  teardownHooks.add(callback);
-  return () => teardownHooks.delete(callback);
 }
 
 /** Lets Hub pages watch. */
@@ -169,14 +155,6 @@ function previewOptions(
   }
   const maxSlots = resolveMaxPreviewSlots(store.getItemsSync(), process.env, app.isPackaged);
   return { rtcPath, maxSlots };
-}
-
-/** Read without any question to the user. The screen's answer stays the same until a relaunch. */
-function hubTccGrants(): HelperGrants {
-  return {
-    accessibility: systemPreferences.isTrustedAccessibilityClient(false),
-    screen_recording: systemPreferences.getMediaAccessStatus('screen') === 'granted',
-  };
 }
 
 function shellHelperProbe(): SurfaceInformation {

@@ -7,7 +7,8 @@ import { BrowserWindow, WebContentsView } from 'electron';
 import { switches } from '../../shell/testing/index.ts';
 import { startShell } from '../../test/shell.ts';
 import { registerHubWindow } from '../windows/registry.ts';
-import { isHubUiUrl, PreviewViewers } from './previewViewers.ts';
+import { isHubUiUrl } from './hubPages.ts';
+import { PreviewViewers } from './previewViewers.ts';
 
 const server = createServer((request, response) =>
   response

@@ -1,9 +1,9 @@
 import { app, type WebContents } from 'electron';
 import { isActorId } from '../desktopHost/viewerProtocol.ts';
 import { getActiveLsPort } from '../languageServer/endpoint.ts';
-import { WINDOW_ORIGIN } from '../util/product.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../windows/registry.ts';
+import { isHubPage, isHubUiUrl, showsHub } from './hubPages.ts';
 
 const MAX_ACTIVE_AGENT_IDS = 32;
 /** Peers learn no address of this machine or its network. */
@@ -35,9 +35,7 @@ export class PreviewViewers {
   }
 
   isViewer(contents: WebContents): boolean {
-    return (
-      isHubPage(contents) && isHubUiUrl(contents.mainFrame.url, getActiveLsPort(), this.#devUrl)
-    );
+    return showsHub(contents, this.#devUrl);
   }
 
   /** Gives the page the rights that belong to what it shows now. */
@@ -79,16 +77,3 @@ export class PreviewViewers {
     }
   }
 }
-
-/** Whether the page of that address is the language server's, or the one being developed. */
-export function isHubUiUrl(url: string, lsPort: number, devUrl?: string): boolean {
-  const origin = URL.parse(url)?.origin;
-  // Addresses without an origin of their own all have this one.
-  if (!origin || origin === 'null') return false;
-  if (devUrl && URL.parse(devUrl)?.origin === origin) return true;
-  return lsPort > 0 && origin === `${WINDOW_ORIGIN}:${lsPort}`;
-}
-
-const isHubPage = (contents: WebContents): boolean =>
-  !contents.isDestroyed() &&
-  getLocalHubPageWindows().some((window) => getHubWebContents(window) === contents);

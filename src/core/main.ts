@@ -7,6 +7,7 @@ import { app, BaseWindow, Menu, powerSaveBlocker, session } from 'electron';
 import { type BuiltinBrowser, startBuiltinBrowser } from '../builtinBrowser/builtinBrowser.ts';
 import { preconfigureWebviewPartitionProxies } from '../builtinBrowser/proxy/sessionProxy.ts';
 import { cuaEnv, previewEnabled } from '../computer/environment.ts';
+import { registerComputerPermissionsIpc } from '../computer/permissionsIpc.ts';
 import { registerComputerPreviewIpc, registerComputerStopIpc } from '../computer/previewIpc.ts';
 import { PreviewViewers } from '../computer/previewViewers.ts';
 import { computerUseEnabledAtStartup } from '../computer/startupGate.ts';
@@ -329,7 +330,10 @@ function answerHubPages(): void {
 
 function letHubPagesWatchAgents(): void {
   const options = { viewers: previewViewers, computerUse: () => computerUse };
-  if (usesComputer) registerComputerPreviewIpc(options);
+  if (usesComputer) {
+    registerComputerPermissionsIpc(options.computerUse);
+    registerComputerPreviewIpc(options);
+  }
   registerComputerStopIpc(usesComputer, options);
 }
 

@@ -113,7 +113,7 @@ async function stopActuators(
   await actuators?.stopMainActuatorClient();
 }
 
-/** Starts the application again once it has ended, if somebody came while it was quitting. */
+/** Starts the application again once it has ended, if somebody wants it: who came during the quit, for one. */
 export function startAgainIfWanted(): void {
   const { returnsWith, isUpdating } = lifecycle;
   lifecycle.returnsWith = undefined;
@@ -124,7 +124,7 @@ export function startAgainIfWanted(): void {
   const further = returnsWith.filter((arg) => !isLink(arg) && !own.includes(arg));
   // On Windows the shell refuses to start if anything follows a link.
   const args = [...own, ...further, ...returnsWith.filter(isLink).slice(-1)];
-  console.log('Starting again for whoever came during the quit.');
+  console.log('Starting again, as somebody has asked for it.');
   // An AppImage takes all its files along when it ends, the shell's own means of a restart too.
   if (process.env.APPIMAGE) restartAfterQuit(args);
   else app.relaunch({ args });

@@ -11,6 +11,19 @@ export interface HelperGrants {
   screen_recording: boolean;
 }
 
+/** What can't be read counts as not given. */
+export function soundGrants(read: () => HelperGrants): HelperGrants {
+  try {
+    const { accessibility, screen_recording } = read();
+    return {
+      accessibility: accessibility === true,
+      screen_recording: screen_recording === true,
+    };
+  } catch {
+    return { accessibility: false, screen_recording: false };
+  }
+}
+
 /** What a helper says of itself and of the desktop, in its own words. */
 export type SurfaceInformation = Record<string, unknown>;
 
@@ -68,24 +81,12 @@ export class IdleHelperProbe {
     return this.#running;
   }
 
-  hubGrants(): HelperGrants {
-    try {
-      const { accessibility, screen_recording } = this.#options.hubGrants();
-      return {
-        accessibility: accessibility === true,
-        screen_recording: screen_recording === true,
-      };
-    } catch {
-      return { accessibility: false, screen_recording: false };
-    }
-  }
-
   async #probe(): Promise<SurfaceInformation> {
-    const { probeOnce, fallback, warn = console.warn } = this.#options;
+    const { probeOnce, hubGrants, fallback, warn = console.warn } = this.#options;
     try {
       const information = await probeOnce();
       this.#isFailing = false;
-      return { ...information, grants: this.hubGrants() };
+      return { ...information, grants: soundGrants(hubGrants) };
     } catch (error) {
       if (!this.#isFailing) {
         warn('[ComputerUse] helper probe failed; reporting the Hub grants:', error);

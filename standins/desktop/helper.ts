@@ -1,5 +1,6 @@
 import { appendFileSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { setTimeout } from 'node:timers/promises';
 import {
   ComputerDriverError,
@@ -217,10 +218,21 @@ async function answer(op: string, fields: Fields): Promise<object> {
   }
 }
 
+/** Beside the system's settings. Its user drags at once what it shows into the list there. */
+function runGuide(note: (entry: object) => void): void {
+  say({ event: 'perm_guide_shown' });
+  say({ event: 'perm_guide_dropped', accepted: true, operation: 'copy', on_settings: true });
+  say({ event: 'perm_guide_state', state: 'enable', by: 'drop' });
+  const lines = createInterface({ input: process.stdin });
+  lines.on('line', (line) => note(JSON.parse(line)));
+  lines.on('close', () => process.exit());
+}
+
 /** Stands in for the native program that acts on a Mac: it does all on a desktop in memory. */
 export async function runHelper(journal: string): Promise<void> {
   const note = (entry: object) => appendFileSync(journal, `${JSON.stringify(entry)}\n`);
   if (process.argv[2] === 'probe') return void say(await probe());
+  if (process.argv[2] === 'perm-guide') return runGuide(note);
   const serve = async (line: Buffer) => {
     const { id, op, ...fields } = JSON.parse(line.toString());
     note({ op, ...fields });

@@ -1,0 +1,112 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
+import { endWithApplication } from '../util/childProcesses.ts';
+import { isRecord } from '../util/isRecord.ts';
+import type { GuideApp } from './guideApp.ts';
+import type { PermissionPane } from './permissionPanes.ts';
+
+const KILL_AFTER_MS = 3000;
+const MAX_LOGGED_CHARS = 500;
+const TOKEN = /^[a-z0-9_]{1,24}$/;
+
+export interface GuidePanelOptions {
+  pane: PermissionPane;
+  app: GuideApp;
+  helperPath: string;
+  env: NodeJS.ProcessEnv;
+  log: (text: string) => void;
+  onEnd: (why: string) => void;
+}
+
+/** The helper's panel beside the system's settings: shows what to drag there, or what to turn on. */
+export class GuidePanel {
+  readonly pane: PermissionPane;
+  /** It has said that it goes away by itself. */
+  isClosing = false;
+  readonly #child: ChildProcess;
+  readonly #log: GuidePanelOptions['log'];
+  #state = 'add';
+  #killTimer: NodeJS.Timeout | undefined;
+
+  constructor({ pane, app, helperPath, env, log, onEnd }: GuidePanelOptions) {
+    this.pane = pane;
+    this.#log = log;
+    const what = ['--pane', pane, '--app', app.bundlePath, '--name', app.name];
+    const child = spawn(helperPath, ['perm-guide', ...what, '--state', this.#state], { env });
+    this.#child = child;
+    endWithApplication(child);
+    const end = (why: string) => {
+      clearTimeout(this.#killTimer);
+      onEnd(why);
+    };
+    child.on('error', ({ message }) => end(`error: ${message}`));
+    child.on('exit', (code, signal) => end(signal ? `signal ${signal}` : `exit ${code}`));
+    // It may be gone before it is told so.
+    child.stdin?.on('error', () => {});
+    readLines(child.stdout, (line) => this.#onLine(line));
+    readLines(child.stderr, (line) => log(line.slice(0, MAX_LOGGED_CHARS)));
+  }
+
+  get hasStarted(): boolean {
+    return this.#child.pid !== undefined;
+  }
+
+  /** Shows what to drag, again if need be. */
+  showTile(): void {
+    if (this.#state === 'add') return;
+    this.#state = 'add';
+    this.#send({ op: 'state', state: 'add' });
+  }
+
+  close(): void {
+    this.#send({ op: 'close' });
+    this.#child.stdin?.end();
+    this.#killTimer = setTimeout(() => this.#child.kill(), KILL_AFTER_MS).unref();
+  }
+
+  #send(message: object): void {
+    this.#child.stdin?.write(`${JSON.stringify(message)}\n`);
+  }
+
+  #onLine(line: string): void {
+    const message = parseRecord(line);
+    switch (message?.event) {
+      case 'perm_guide_state': {
+        const { state, hint, by } = message;
+        if (state !== 'add' && state !== 'enable') return;
+        this.#state = state;
+        const why = typeof by === 'string' ? ` by=${tokenOf(by)}` : '';
+        return this.#log(`state: ${state}${hint === 'stale_row' ? ' hint=stale_row' : ''}${why}`);
+      }
+      case 'perm_guide_closed':
+        this.isClosing = true;
+        return this.#log(`closed: ${tokenOf(message.reason)}`);
+      case 'perm_guide_dropped': {
+        const { accepted, operation, on_settings: onSettings } = message;
+        const how = typeof operation === 'string' ? tokenOf(operation) : 'unknown';
+        const where = typeof onSettings === 'boolean' ? onSettings : 'unknown';
+        this.#log(`dropped: accepted=${accepted === true} operation=${how} on_settings=${where}`);
+      }
+    }
+  }
+}
+
+/** A word of the helper's, for the log. */
+const tokenOf = (word: unknown) => (typeof word === 'string' && TOKEN.test(word) ? word : 'other');
+
+function readLines(stream: Readable | null, read: (line: string) => void): void {
+  // Where file handles have run out there is none.
+  if (!stream) return;
+  stream.on('error', () => {});
+  createInterface({ input: stream }).on('line', read);
+}
+
+function parseRecord(line: string): Record<string, unknown> | undefined {
+  try {
+    const message: unknown = JSON.parse(line);
+    return isRecord(message) ? message : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,23 @@
+import type { WebContents } from 'electron';
+import { getActiveLsPort } from '../languageServer/endpoint.ts';
+import { WINDOW_ORIGIN } from '../util/product.ts';
+import { DEV_URL } from '../util/runMode.ts';
+import { getHubWebContents, getLocalHubPageWindows } from '../windows/registry.ts';
+
+/** Whether this is the Hub page of a local window. */
+export const isHubPage = (contents: WebContents): boolean =>
+  !contents.isDestroyed() &&
+  getLocalHubPageWindows().some((window) => getHubWebContents(window) === contents);
+
+/** Whether it is, and shows the Hub now. */
+export const showsHub = (contents: WebContents, devUrl = DEV_URL): boolean =>
+  isHubPage(contents) && isHubUiUrl(contents.mainFrame.url, getActiveLsPort(), devUrl);
+
+/** Whether the page of that address is the language server's, or the one being developed. */
+export function isHubUiUrl(url: string, lsPort: number, devUrl?: string): boolean {
+  const origin = URL.parse(url)?.origin;
+  // Addresses without an origin of their own all have this one.
+  if (!origin || origin === 'null') return false;
+  if (devUrl && URL.parse(devUrl)?.origin === origin) return true;
+  return lsPort > 0 && origin === `${WINDOW_ORIGIN}:${lsPort}`;
+}

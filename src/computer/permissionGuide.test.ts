@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict';
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { until } from '../../test/actuator.ts';
+import { PermissionGuide } from './permissionGuide.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'hub-guide-'));
+after(() => rmSync(folder, { recursive: true }));
+
+const isRunning = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+
+test('a panel that stays is ended, and one that cannot come is not promised', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const helperPath = join(folder, 'helper');
+  const app = { bundlePath: '/Foo.app', name: 'Foo' };
+  const { mock } = t.mock.method(console, 'log', () => {});
+  const said = (text: string) => mock.calls.some((call) => call.arguments[0].includes(text));
+  const guide = new PermissionGuide({ helperPath, env: {} });
+  assert.equal(guide.show('accessibility', app), false);
+  assert.ok(said('[PermGuide] helper binary missing; no guide'));
+  writeFileSync(helperPath, `#!/bin/sh\necho $$ > ${folder}/$3\nexec sleep 100\n`, { mode: 0o600 });
+  assert.equal(guide.show('accessibility', app), false);
+  await until(() => said('guide gone (error: '));
+
+  chmodSync(helperPath, 0o700);
+  const pidOf = (pane: string) => {
+    try {
+      return Number(readFileSync(join(folder, pane), 'utf8'));
+    } catch {
+      return 0;
+    }
+  };
+  assert.equal(guide.show('accessibility', app), true);
+  await until(() => pidOf('accessibility'));
+  assert.equal(guide.show('screenRecording', app), true);
+  await until(() => pidOf('screenRecording'));
+  t.mock.timers.tick(2999);
+  assert.equal(isRunning(pidOf('accessibility')), true);
+  t.mock.timers.tick(1);
+  await until(() => !isRunning(pidOf('accessibility')));
+  guide.setGranted('accessibility');
+  t.mock.timers.tick(3000);
+  assert.equal(isRunning(pidOf('screenRecording')), true);
+  process.kill(pidOf('screenRecording'));
+  await until(() => said('guide gone (signal SIGTERM); not restarting'));
+});
