@@ -47,6 +47,8 @@ export interface WcvBrowserRegistryOptions {
   passkeys?: {
     configureSessionWebAuthn(session: Session): void;
     attachWebviewWebAuthnUserActivationTracking(guest: WebContents): void;
+    /** Whoever can't see the tab, or leaves it to the agent, must not be asked in its name. */
+    cancelCableForGuest(webContentsId: number): void;
   };
   openExternal: (url: string) => Promise<void>;
   getAppMetrics: () => ProcessMetric[];
@@ -352,6 +354,7 @@ export class WcvBrowserRegistry {
     notifyGuestAgentControlArmed(webContentsId);
     if (tab.htmlFullscreen) leaveFullscreen(tab, true);
     deviceChooserController.cancelForGuest(webContentsId);
+    this.options.passkeys?.cancelCableForGuest(webContentsId);
   }
 
   #endStep(tab: WcvTabEntry): void {

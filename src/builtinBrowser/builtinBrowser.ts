@@ -4,7 +4,7 @@ import {
 } from '../guest/agentControl.ts';
 import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
 import { guestPromptController } from '../guest/prompts/guestPromptController.ts';
-import { WcvBrowserRegistry } from './browserRegistry.ts';
+import { WcvBrowserRegistry, type WcvBrowserRegistryOptions } from './browserRegistry.ts';
 import { registerWcvIpcHandlers } from './ipc/registerWcvIpcHandlers.ts';
 import { createWebviewProxyConfigurator } from './proxy/sessionProxy.ts';
 import { WcvZOrderController } from './zOrderController.ts';
@@ -12,10 +12,11 @@ import { WcvZOrderController } from './zOrderController.ts';
 export type BuiltinBrowser = ReturnType<typeof startBuiltinBrowser>;
 
 /** The application's one built-in browser, known to all who ask whose a guest is. */
-export function startBuiltinBrowser() {
+export function startBuiltinBrowser({ passkeys }: Pick<WcvBrowserRegistryOptions, 'passkeys'>) {
   const configureWebviewSessionProxy = createWebviewProxyConfigurator();
   const wcvBrowserRegistry = new WcvBrowserRegistry({
     configureProxy: configureWebviewSessionProxy,
+    passkeys,
   });
   const wcvZOrderController = new WcvZOrderController(wcvBrowserRegistry);
   registerGuestAgentControlPredicate((id) => wcvBrowserRegistry.isGuestAgentActive(id));

@@ -25,6 +25,11 @@ import {
 import { findLsBinary, getLsCL } from '../languageServer/lsBinary.ts';
 import type { LsStartOptions } from '../languageServer/lsLaunch.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
+import {
+  configurePlatformWebAuthn,
+  configureSessionWebAuthn,
+  tabPasskeys,
+} from '../passkeys/sessionWebAuthn.ts';
 import type { RemoteWork } from '../remote/hosts/remoteWork.ts';
 import { DEFAULTS, SettingKey, SettingsService } from '../store/settingsService.ts';
 import { SleepBlocker } from '../store/sleepBlocker.ts';
@@ -239,7 +244,7 @@ async function startUp(): Promise<void> {
   protectDebuggingPort();
   createServices();
   startGuestPolicy();
-  browser = startBuiltinBrowser();
+  browser = startBuiltinBrowser({ passkeys: tabPasskeys });
   prepareNewSessionsAndPages(browser.configureWebviewSessionProxy);
   keepLaunchLink();
   answerHubPages();
@@ -248,6 +253,7 @@ async function startUp(): Promise<void> {
   showAboutPanel();
   if (!HEADLESS) await maybeShowIdeInstallWizard(store);
   await preconfigureWebviewPartitionProxies(browser.configureWebviewSessionProxy);
+  letPagesUsePasskeys();
   if (DEV_URL) {
     await loadRemoteWork();
     return openDevelopmentPage(DEV_URL);
@@ -335,6 +341,14 @@ function letHubPagesWatchAgents(): void {
     registerComputerPreviewIpc(options);
   }
   registerComputerStopIpc(usesComputer, options);
+}
+
+function letPagesUsePasskeys(): void {
+  const { wcvBrowserRegistry } = browser;
+  configurePlatformWebAuthn({
+    resolveWcvTab: (id) => wcvBrowserRegistry.resolveDeviceChooserHost(id),
+  });
+  configureSessionWebAuthn(session.defaultSession);
 }
 
 function showAboutPanel(): void {

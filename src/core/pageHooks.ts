@@ -4,6 +4,8 @@ import { configureWebviewBrowserContents } from '../guest/configureGuest.ts';
 import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
 import { isScriptJailSession } from '../guest/jail/jailSession.ts';
 import { configureSessionPromptPreload } from '../guest/prompts/guestPromptController.ts';
+import { configureSessionWebAuthn } from '../passkeys/sessionWebAuthn.ts';
+import { attachWebviewWebAuthnUserActivationTracking } from '../passkeys/userActivation.ts';
 import { isRemoteContents } from '../windows/backends.ts';
 
 /**
@@ -14,14 +16,18 @@ export function prepareNewSessionsAndPages(
   configureWebviewSessionProxy: (session: Session) => Promise<void>,
 ): void {
   app.on('session-created', (session) => {
-    if (!isHardened(session)) configureSessionPromptPreload(session);
+    if (isHardened(session)) return;
+    configureSessionWebAuthn(session);
+    configureSessionPromptPreload(session);
   });
   app.on('web-contents-created', (_event, contents) => {
     const { session } = contents;
     if (isHardened(session) || isRemoteContents(contents)) return;
     deviceChooserController.configureSession(session);
+    configureSessionWebAuthn(session);
     configureSessionPromptPreload(session);
     if (contents.getType() !== 'webview') return;
+    attachWebviewWebAuthnUserActivationTracking(contents);
     configureWebviewBrowserContents(contents);
     void configureWebviewSessionProxy(session);
   });

@@ -1,3 +1,10 @@
+export const CABLE_AVAILABLE_CHANNEL = 'webauthn:cable-available';
+export const CABLE_GET_ASSERTION_CHANNEL = 'webauthn:cable-get-assertion';
+export const CABLE_CANCEL_ASSERTION_CHANNEL = 'webauthn:cable-cancel-assertion';
+
+/** As JSON. More than the largest request that passes all checks. */
+export const MAX_REQUEST_CHARS = 2 * 1024 * 1024;
+
 /** A page's passkey request as it comes through IPC: nothing in it is checked yet. */
 export interface CableAssertionRequest {
   requestId: string;

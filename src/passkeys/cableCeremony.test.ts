@@ -10,12 +10,7 @@ import { readQrCode } from '../../standins/phone/camera.ts';
 import { type Farewell, type Mood, Phone } from '../../standins/phone/phone.ts';
 import { TunnelServer } from '../../standins/phone/tunnelServer.ts';
 import type { CableAssertionRequest } from './assertionTypes.ts';
-import {
-  activeCableAborters,
-  type CableCeremonyDeps,
-  cancelCableGetAssertion,
-  performCableGetAssertion,
-} from './cableCeremony.ts';
+import { type CableCeremonyDeps, performCableGetAssertion } from './cableCeremony.ts';
 import { type CableWebSocketConnection, connectCableWebSocket } from './tunnelSocket.ts';
 
 const limit = { timeout: 30_000 };
@@ -25,6 +20,7 @@ after(() => rmSync(folder, { recursive: true }));
 /** What a test can reach while a sign-in runs. */
 interface Room {
   phone: Phone;
+  interruption: AbortController;
   /** The file that the scanner listens to. */
   radio: string;
   scanner?: ChildProcessWithoutNullStreams;
@@ -45,7 +41,9 @@ async function signIn(
   const radio = join(folder, randomBytes(8).toString('hex'));
   writeFileSync(radio, 'EID:00\n');
   const phone = new Phone({ rpId: 'example.com', tunnel, radio });
-  const room: Room = { phone, radio, status: [], meddle: (connection) => connection };
+  const interruption = new AbortController();
+  const meddle: Room['meddle'] = (connection) => connection;
+  const room: Room = { phone, interruption, radio, status: [], meddle };
   const signingIn = performCableGetAssertion(
     {
       requestId: 'sign-in',
@@ -55,7 +53,7 @@ async function signIn(
     },
     'https://login.example.com',
     {
-      senderId: 1,
+      interruption,
       scannerBinaryPath: join(import.meta.dirname, '../../standins/phone/cable_ble_scanner'),
       spawnBleScanner(path) {
         room.scanner = spawn(path, { env: { ...process.env, PHONE_RADIO: radio } });
@@ -82,7 +80,6 @@ async function signIn(
   try {
     return await signingIn;
   } finally {
-    assert.equal(activeCableAborters.size, 0);
     assert.ok(!room.sheet?.open);
     const { scanner } = room;
     if (scanner?.exitCode === null && scanner.signalCode === null) await once(scanner, 'exit');
@@ -149,9 +146,9 @@ const endings: {
   deps?: Partial<CableCeremonyDeps>;
 }[] = [
   {
-    name: 'the page cancels',
-    message: '[AbortError] Passkey sign-in was cancelled',
-    act: () => cancelCableGetAssertion('sign-in', 1),
+    name: 'it is interrupted',
+    message: 'enough',
+    act: ({ interruption }) => interruption.abort(new Error('enough')),
   },
   {
     name: 'the user closes the sheet',
@@ -218,13 +215,6 @@ for (const { name, message, act = () => {}, request, deps } of endings) {
   });
 }
 
-test('a page cannot cancel the sign-in of another', limit, async () => {
-  await signIn((room) => {
-    cancelCableGetAssertion('sign-in', 2);
-    return scan(room);
-  });
-});
-
 test('a sign-in has its time', limit, async (t) => {
   const times: [unknown, number][] = [
     [undefined, 120_000],
@@ -235,9 +225,9 @@ test('a sign-in has its time', limit, async (t) => {
   ];
   t.mock.timers.enable({ apis: ['setTimeout'] });
   for (const [timeoutMs, expected] of times) {
-    const act = () => {
+    const act = ({ interruption }: Room) => {
       t.mock.timers.tick(expected - 1);
-      assert.equal(activeCableAborters.size, 1);
+      assert.ok(!interruption.signal.aborted);
       t.mock.timers.tick(1);
     };
     const message = '[NotAllowedError] Passkey sign-in timed out';

@@ -22,25 +22,13 @@ export interface CableQrSheet {
 }
 
 export interface CableCeremonyDeps {
-  /** The guest page that asks. */
-  senderId: number;
+  /** Ends the sign-in, before it begins too. */
+  interruption: AbortController;
   scannerBinaryPath: string;
   /** Absent where there is no display: then the phone has to have the code from elsewhere. */
   createModalWindow?: (rpId: string, qrSvg: string, onUserClosed: () => void) => CableQrSheet;
   spawnBleScanner?: (path: string) => ChildProcessWithoutNullStreams;
   connectWebSocket?: typeof connectCableWebSocket;
-}
-
-/** The cancel actions of the ceremonies that run, by guest page and request. */
-export const activeCableAborters = new Map<string, () => void>();
-
-/** Ends the ceremony of this request, if it still runs. A page reaches only its own. */
-export function cancelCableGetAssertion(requestId: string, senderId: number): void {
-  activeCableAborters.get(buildCableAborterKey(requestId, senderId))?.();
-}
-
-function buildCableAborterKey(requestId: string, senderId: number): string {
-  return `${senderId}:${requestId}`;
 }
 
 /**
@@ -52,7 +40,10 @@ export async function performCableGetAssertion(
   origin: string,
   deps: CableCeremonyDeps,
 ): Promise<CableAssertionResult> {
-  const { scannerBinaryPath, createModalWindow, spawnBleScanner, connectWebSocket } = deps;
+  const { interruption, scannerBinaryPath, createModalWindow } = deps;
+  const { spawnBleScanner, connectWebSocket } = deps;
+  const { signal } = interruption;
+  signal.throwIfAborted();
   const assertion = prepareAssertion(request, origin);
   const session = generateCableQrSession();
   const qrSvg = renderQrSvg(session.qrUri);
@@ -60,8 +51,6 @@ export async function performCableGetAssertion(
     throw new Error('[NotAllowedError] Prebuilt macOS BLE scanner helper is unavailable');
   }
 
-  const interruption = new AbortController();
-  const { signal } = interruption;
   const interrupt = (message: string) => interruption.abort(new Error(message));
   const open: {
     sheet?: CableQrSheet;
@@ -89,12 +78,10 @@ export async function performCableGetAssertion(
     return open.tunnel.answer;
   };
 
-  const key = buildCableAborterKey(request.requestId, deps.senderId);
   const timer = setTimeout(
     () => interrupt('[NotAllowedError] Passkey sign-in timed out'),
     timeoutOf(request),
   );
-  activeCableAborters.set(key, () => interrupt('[AbortError] Passkey sign-in was cancelled'));
   try {
     open.sheet = createModalWindow?.(assertion.rpId, qrSvg, () =>
       interrupt('[NotAllowedError] Passkey sign-in cancelled by user'),
@@ -102,7 +89,6 @@ export async function performCableGetAssertion(
     signal.throwIfAborted();
     return await Promise.race([rejectOnAbort(signal), signIn()]);
   } finally {
-    activeCableAborters.delete(key);
     clearTimeout(timer);
     tidy(() => open.scanner?.kill());
     tidy(() => open.tunnel?.close());

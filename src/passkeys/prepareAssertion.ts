@@ -5,7 +5,7 @@ import {
   encodeCtapGetAssertionRequest,
   verifyAuthenticatorData,
 } from './ctapAssertion.ts';
-import { isValidRpIdForOrigin } from './rpId.ts';
+import { relyingPartyOf } from './rpId.ts';
 
 const MIN_WEBAUTHN_CHALLENGE_BYTES = 16;
 const MAX_CREDENTIALS = 1024;
@@ -27,11 +27,7 @@ export function prepareAssertion(
   if (typeof request.requestId !== 'string' || !request.requestId) {
     throw new Error('[TypeError] Missing WebAuthn requestId');
   }
-  const asked = typeof request.rpId === 'string' ? request.rpId : '';
-  const rpId = asked || (URL.parse(origin)?.hostname ?? '');
-  if (!isValidRpIdForOrigin(rpId, origin)) {
-    throw new Error(`[SecurityError] Invalid WebAuthn rpId "${rpId}" for origin "${origin}"`);
-  }
+  const rpId = relyingPartyOf(request.rpId, origin);
   const { canonicalBase64Url } = canonicalizeWebAuthnChallenge(
     request.challengeBase64Url,
     MIN_WEBAUTHN_CHALLENGE_BYTES,

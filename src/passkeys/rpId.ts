@@ -38,3 +38,11 @@ export function isValidRpIdForOrigin(rpId: string, origin: string): boolean {
   if (isPublicSuffixRpId(id) || !id.split('.').every((label) => LABEL.test(label))) return false;
   return host === id || host.endsWith(`.${id}`);
 }
+
+/** The relying party that a page asks for, which without its choice is its own host. */
+export function relyingPartyOf(rpId: unknown, origin: string): string {
+  const asked = typeof rpId === 'string' ? rpId : '';
+  const id = asked || (URL.parse(origin)?.hostname ?? '');
+  if (isValidRpIdForOrigin(id, origin)) return id;
+  throw new Error(`[SecurityError] Invalid WebAuthn rpId "${id}" for origin "${origin}"`);
+}

@@ -29,10 +29,11 @@ export function hideTab(tab: WcvTabEntry): void {
 
 /** Puts a hidden tab where it goes on painting unseen. */
 export function parkTab(tab: WcvTabEntry): void {
-  const { guest, webContentsId, pane } = tab;
+  const { registry, guest, webContentsId, pane } = tab;
   tab.visible = false;
   tab.slide.set(false);
   deviceChooserController.cancelForGuest(webContentsId);
+  registry.options.passkeys?.cancelCableForGuest(webContentsId);
   if (guest.isDestroyed()) removeFromWindow(tab);
   if (pane.clip) parkInClip(tab);
   else if (!guest.isDestroyed()) parkBelowCurtain(tab);

@@ -1,8 +1,8 @@
 import { type BaseWindow, BrowserWindow, session } from 'electron';
 import { getPageScriptPath } from '../../util/paths.ts';
 import { markWebviewPopupWindow } from '../../windows/registry.ts';
+import { removeSessionPreloads } from '../../windows/sessionPreloads.ts';
 import { isLightTheme } from '../../windows/theme.ts';
-import { removeSessionPreloads } from '../sessionPreloads.ts';
 import {
   CANCEL_PROMPT,
   SHOW_PROMPT,

@@ -1,7 +1,7 @@
 import { app, type Session, type WebContents } from 'electron';
 import { isRemoteContents, markRemoteSession, remoteBackendOf } from '../../../windows/backends.ts';
+import { removeSessionPreloads } from '../../../windows/sessionPreloads.ts';
 import { trustLoopbackCertificate } from '../../connection/transport.ts';
-import { removeSessionPreloads } from '../../sessionPreloads.ts';
 import { isOwnMicrophoneCheck, isOwnMicrophoneRequest } from './microphone.ts';
 import { shouldBlockRemoteRequest } from './requestFilter.ts';
 

@@ -1,0 +1,79 @@
+import {
+  type BaseWindow,
+  BrowserWindow,
+  dialog,
+  type MessageBoxOptions,
+  type SelectWebauthnAccountDetails,
+  type WebAuthnAccount,
+  type WebFrameMain,
+} from 'electron';
+import { ownerOfFrame } from '../guest/devices/deviceLists.ts';
+import { onDocumentGone } from '../guest/documentEnd.ts';
+import { HEADLESS } from '../util/runMode.ts';
+import {
+  getFocusedHubWindow,
+  getHubWindows,
+  resolveHubWindowFromWebContents,
+} from '../windows/registry.ts';
+
+export interface AccountChooserOptions {
+  isHeadless: boolean;
+  getParentWindow(): BaseWindow | undefined;
+  /** Resolves with the index of the button. */
+  showMessageBox(window: BaseWindow, options: MessageBoxOptions): Promise<number>;
+}
+
+export const CHOOSER_DEFAULTS: AccountChooserOptions = {
+  isHeadless: HEADLESS,
+  getParentWindow: () => getFocusedHubWindow() ?? getHubWindows()[0],
+  showMessageBox: async (window, options) =>
+    (await dialog.showMessageBox(window, options)).response,
+};
+
+/** Lets the user choose among several passkeys. Gives the credential's id, or nothing. */
+export async function chooseAccount(
+  { accounts, relyingPartyId, frame }: SelectWebauthnAccountDetails,
+  { isHeadless, getParentWindow, showMessageBox }: AccountChooserOptions,
+): Promise<string | undefined> {
+  if (accounts.length < 2 || isHeadless) return accounts[0]?.credentialId;
+  const window = resolveWindowFromWebAuthnFrame(frame) ?? getParentWindow();
+  if (!window || window.isDestroyed()) return undefined;
+  // Whoever leaves the page has no use for the question any more.
+  const isOver = new AbortController();
+  const page = ownerOfFrame(frame);
+  const unwatch = page && onDocumentGone(page, () => isOver.abort());
+  try {
+    const response = await showMessageBox(window, {
+      type: 'question',
+      title: 'Choose a Passkey',
+      message: `Sign in to ${relyingPartyId || 'this site'}`,
+      detail: 'Select a passkey account to continue:',
+      buttons: [...accounts.map(formatWebAuthnAccountLabel), 'Cancel'],
+      defaultId: 0,
+      cancelId: accounts.length,
+      signal: isOver.signal,
+    });
+    return accounts[response]?.credentialId;
+  } finally {
+    unwatch?.();
+  }
+}
+
+export function formatWebAuthnAccountLabel(
+  { name = '', displayName = '' }: Pick<WebAuthnAccount, 'name' | 'displayName'>,
+  index: number,
+): string {
+  const [user, person] = [name.trim(), displayName.trim()];
+  if (user && person && user !== person) return `${person} (${user})`;
+  return user || person || `Account ${index + 1}`;
+}
+
+function resolveWindowFromWebAuthnFrame(frame: WebFrameMain | null): BaseWindow | undefined {
+  const page = ownerOfFrame(frame);
+  if (!page) return undefined;
+  return (
+    resolveHubWindowFromWebContents(page) ??
+    BrowserWindow.fromWebContents(page.hostWebContents ?? page) ??
+    undefined
+  );
+}

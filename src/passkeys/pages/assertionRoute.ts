@@ -1,0 +1,59 @@
+/**
+ * Decides who serves a page's sign-in. Both functions are sent to the page as text, where scripts of its
+ * own may have changed all that arrays can do: they use nothing but their arguments.
+ */
+
+/** What counts of the options that a page gives. */
+export interface AssertionOptions {
+  mediation?: string;
+  publicKey?: { allowCredentials?: { transports?: string[] }[] };
+}
+
+/** Whether a phone signs the page in. */
+export function shouldUseCableWebAuthnAssertion(
+  { mediation, publicKey }: AssertionOptions,
+  hasPlatformAuthenticator: boolean,
+  isCableAvailable: boolean,
+): boolean {
+  if (!isCableAvailable || !publicKey || mediation === 'conditional') return false;
+  const { allowCredentials } = publicKey;
+  if (!allowCredentials?.length) return !hasPlatformAuthenticator;
+  let mayBeAnywhere = false;
+  let isHere = false;
+  let isOnPhone = false;
+  for (let i = 0; i < allowCredentials.length; i++) {
+    const transports = allowCredentials[i]?.transports;
+    if (!transports?.length) mayBeAnywhere = true;
+    else {
+      for (let j = 0; j < transports.length; j++) {
+        if (transports[j] === 'internal') isHere = true;
+        if (transports[j] === 'hybrid' || transports[j] === 'cable') isOnPhone = true;
+      }
+    }
+  }
+  if (hasPlatformAuthenticator && (mayBeAnywhere || isHere)) return false;
+  return mayBeAnywhere || isOnPhone;
+}
+
+/** Whether no authenticator that the engine can reach could ever answer. It would wait for minutes. */
+export function isUnfulfillableWebAuthnAssertion(
+  { mediation, publicKey }: AssertionOptions,
+  hasPlatformAuthenticator: boolean,
+): boolean {
+  if (!publicKey) return false;
+  if (mediation === 'conditional' && !hasPlatformAuthenticator) return true;
+  const { allowCredentials } = publicKey;
+  if (!allowCredentials?.length) return false;
+  for (let i = 0; i < allowCredentials.length; i++) {
+    const transports = allowCredentials[i]?.transports;
+    if (!transports?.length) return false;
+    for (let j = 0; j < transports.length; j++) {
+      const isOutOfReach =
+        transports[j] === 'hybrid' ||
+        transports[j] === 'cable' ||
+        (transports[j] === 'internal' && !hasPlatformAuthenticator);
+      if (!isOutOfReach) return false;
+    }
+  }
+  return true;
+}

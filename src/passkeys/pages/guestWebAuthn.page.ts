@@ -1,0 +1,100 @@
+/**
+ * Runs in every frame of guests before the page does, in a world of its own. Gives the page of the main
+ * frame a WebAuthn interface that reaches the user's phone, and carries its requests to the main process.
+ */
+import { ipcRenderer, webFrame } from 'electron';
+import {
+  CABLE_AVAILABLE_CHANNEL,
+  CABLE_CANCEL_ASSERTION_CHANNEL,
+  CABLE_GET_ASSERTION_CHANNEL,
+  type CableAssertionRequest,
+  type CableAssertionResult,
+  MAX_REQUEST_CHARS,
+} from '../assertionTypes.ts';
+import {
+  buildWebviewWebAuthnMainWorldScript,
+  type PortReply,
+  type PortRequest,
+} from './pageWebAuthn.page.ts';
+import { randomText } from './randomText.ts';
+
+const isCableSupported = process.platform === 'darwin';
+
+let availability: Promise<boolean> | undefined;
+
+const webAuthnBridgeApi = {
+  /** Asked once for each document. */
+  checkCableAvailable(): Promise<boolean> {
+    availability ??= ipcRenderer.invoke(CABLE_AVAILABLE_CHANNEL).catch(() => false);
+    return availability;
+  },
+  async getCableAssertion(request: CableAssertionRequest): Promise<CableAssertionResult> {
+    // The main process would have to take it all in before it can refuse.
+    if (JSON.stringify(request).length > MAX_REQUEST_CHARS) throw new TypeError('Request too long');
+    return ipcRenderer.invoke(CABLE_GET_ASSERTION_CHANNEL, request);
+  },
+  async cancelCableAssertion(requestId: string): Promise<null> {
+    await ipcRenderer.invoke(CABLE_CANCEL_ASSERTION_CHANNEL, requestId).catch(() => {});
+    return null;
+  },
+};
+
+installWebviewWebAuthnBridge();
+
+function installWebviewWebAuthnBridge(): void {
+  const flags = globalThis as { hasWebAuthnBridge?: true };
+  if (window !== top || flags.hasWebAuthnBridge) return;
+  flags.hasWebAuthnBridge = true;
+  const token = isCableSupported ? `__vmr_wa_${randomText()}` : '';
+  if (token) addEventListener(token, (event) => handOverPort(event), { capture: true, once: true });
+  // Where that fails, the page keeps the engine's own.
+  webFrame.executeJavaScript(buildWebviewWebAuthnMainWorldScript(token)).catch(() => {});
+}
+
+/** In the same turn: a page that writes its document anew would lose the listener and get the message. */
+function handOverPort(event: Event): void {
+  event.stopImmediatePropagation();
+  const { port1, port2 } = new MessageChannel();
+  attachIsolatedWebAuthnBridgePort(port1);
+  const message = { data: event.type, source: window, ports: [port2] };
+  dispatchEvent(new MessageEvent('message', message));
+}
+
+function attachIsolatedWebAuthnBridgePort(port: MessagePort): void {
+  port.onmessage = async ({ data }: MessageEvent<PortRequest & { id: number }>) => {
+    const { id } = data;
+    try {
+      port.postMessage({ id, ok: true, result: await answerTo(data) } satisfies PortReply);
+    } catch (error) {
+      port.postMessage({ id, ok: false, ...describeToPage(error as Error) } satisfies PortReply);
+    }
+  };
+}
+
+function answerTo(request: PortRequest): Promise<unknown> {
+  switch (request.type) {
+    case 'check-cable-available':
+      return webAuthnBridgeApi.checkCableAvailable();
+    case 'get-cable-assertion':
+      return webAuthnBridgeApi.getCableAssertion(request.request);
+    case 'cancel-cable-assertion':
+      return webAuthnBridgeApi.cancelCableAssertion(request.requestId);
+  }
+}
+
+/** Pages learn the details only of what they did wrong themselves. */
+function describeToPage({ name, message }: Error): { errorName: string; errorMessage: string } {
+  // The shell puts the channel's name before what the main process has said.
+  const text = message.replace(/^Error invoking remote method '[^']*': (Error: )?/, '');
+  if (name === 'TypeError' || /\[TypeError]/i.test(text)) {
+    return { errorName: 'TypeError', errorMessage: text };
+  }
+  if (name === 'SecurityError' || /\[SecurityError]|Invalid WebAuthn rpId/i.test(text)) {
+    return { errorName: 'SecurityError', errorMessage: text || 'The operation is insecure.' };
+  }
+  if (name === 'AbortError' || text.includes('[AbortError]')) {
+    return { errorName: 'AbortError', errorMessage: 'The operation was aborted.' };
+  }
+  const errorMessage = 'The operation either timed out or was not allowed.';
+  return { errorName: 'NotAllowedError', errorMessage };
+}
