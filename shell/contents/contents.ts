@@ -5,7 +5,7 @@ import { markDestroyed, Offered, offer, preventable } from '../offered.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import { type OpenedWindow, Page, type PageRules } from '../page/page.ts';
 import { Session, sessionFor } from '../session/session.ts';
-import { guarded, later, runningEngine } from '../state.ts';
+import { guarded, later, runningEngine, state } from '../state.ts';
 import { nativeImage } from '../system/nativeImage.ts';
 import { followConsole } from './consoleLines.ts';
 import { followContextMenus } from './contextMenu.ts';
@@ -92,7 +92,12 @@ type Offers = Pick<
 
 type Preferences = Pick<
   Electron.WebPreferences,
-  'session' | 'partition' | 'preload' | 'additionalArguments' | 'nodeIntegrationInSubFrames'
+  | 'session'
+  | 'partition'
+  | 'preload'
+  | 'additionalArguments'
+  | 'nodeIntegrationInSubFrames'
+  | 'backgroundThrottling'
 >;
 
 const all = new Map<number, WebContents>();
@@ -129,6 +134,7 @@ export class WebContents extends Offered implements Offers {
 
   constructor(preferences: Preferences = {}, opened?: OpenedWindow, opener?: WebFrameMain) {
     super();
+    const { backgroundThrottling = true } = preferences;
     this.#opener = opener ?? null;
     this.#session =
       (preferences.session as unknown as Session) ?? sessionFor(preferences.partition ?? '');
@@ -166,6 +172,10 @@ export class WebContents extends Offered implements Offers {
     this.#page.frames.actions = {
       run: (frame, code, userGesture) => this.#page.worlds.run(frame, [code], { userGesture }),
       send: (...message) => this.#messages.send(...message),
+      // To a page whose work is never slowed down the engine says that it is seen, wherever it lies.
+      isSeen: () =>
+        !backgroundThrottling ||
+        [...state.windows].some((window) => window.isVisible() && window.shows(this)),
     };
     this.#loading = new Loading(this, this.#page);
     // Finding it out costs time, and nobody asks for the processes of the application's own pages.

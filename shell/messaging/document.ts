@@ -5,7 +5,7 @@ import type { Page } from '../page/page.ts';
 import { copyResult, type World } from '../page/worlds.ts';
 import { type IpcReceiver, ipcMain } from './ipc.ts';
 import { MessagePortMain } from './ports.ts';
-import { RECEIVER } from './preloadSource.ts';
+import { RECEIVER, RUN } from './preloadSource.ts';
 
 interface Code {
   code: string;
@@ -93,15 +93,15 @@ export class DocumentMessages {
     }
   }
 
-  /** The answer to a question that the page waits for, as text. */
-  async answer(question: Question, findPath: FindPath): Promise<string> {
+  /** The answer to a question that the page waits for, as text. Paths are only found in a stop. */
+  async answer(question: Question, findPath?: FindPath): Promise<string> {
     switch (question.kind) {
       case 'sync':
         return codec.encode(await this.#answerSync(question.channel, question.args));
       case 'path':
-        return codec.encode(await findPath());
+        return codec.encode((await findPath?.()) ?? '');
       case 'run':
-        await this.#run(question);
+        await this.#run(question, findPath !== undefined);
     }
     return codec.encode(undefined);
   }
@@ -170,14 +170,34 @@ export class DocumentMessages {
   }
 
   /** Runs code in a world of the document, and tells the preload how it ended. */
-  async #run({ code, world, userGesture, id, call }: Code & { id: number; call?: number }) {
+  async #run(
+    { code, world, userGesture, id, call }: Code & { id: number; call?: number },
+    isStopped = false,
+  ) {
     const { worlds } = this.#page;
     // A promise settles only after the call.
-    const awaitPromise = call === undefined;
-    const run = await worlds.evaluate(this.frame, code, { world, userGesture, awaitPromise });
+    const settings = { world, userGesture, awaitPromise: call === undefined };
+    const evaluate = (text: string) => worlds.evaluate(this.frame, text, settings);
+    let run = await evaluate(isStopped ? rightAfterStop(code) : code);
+    // Statements can't wait.
+    if (isStopped && run.evaluation.exceptionDetails) run = await evaluate(code);
     copyResult(run.session, run.evaluation).then(
       (value) => this.#tell({ reply: id, value }),
       (error) => this.#tell({ reply: id, error }),
     );
   }
 }
+
+/** In a stop no listener of another world hears what the code says, so it runs just after. */
+const rightAfterStop = (expression: string) => `new Promise((resolve, reject) => {
+  const run = (event) => {
+    event.stopImmediatePropagation();
+    try {
+      resolve(${expression}
+      );
+    } catch (error) {
+      reject(error);
+    }
+  };
+  document.addEventListener('${RUN}', run, { once: true, capture: true });
+})`;

@@ -175,7 +175,7 @@ export class PageMessages {
       document,
       id: question.call,
       // Asked for twice if the page has to repeat the question.
-      answer: (findPath = async () => '') => (answer ??= document.answer(question, findPath)),
+      answer: (findPath) => (answer ??= document.answer(question, findPath)),
       finish: () => {
         const index = calls.indexOf(call);
         if (index >= 0) calls.splice(index, 1);

@@ -5,6 +5,8 @@ import { joinWorlds } from './worlds.page.ts';
 export interface PreloadSettings {
   /** Names the function that stops for the shell, and marks the handshake between the worlds. */
   stop: string;
+  /** The event at which code runs that the shell has put into the page in a stop. */
+  run: string;
   /** Name of the function that sends a text to the shell. */
   binding: string;
   /** Name of the function that the shell calls with a text. */
@@ -17,7 +19,7 @@ type Listener = (event: object, ...args: unknown[]) => void;
 
 /** Makes what `require("electron")` and `process` give a preload script. */
 export function preparePreload(settings: PreloadSettings, askAgain: (question: object) => unknown) {
-  const { stop: stopName, binding, receiver, argv, platform } = settings;
+  const { stop: stopName, run: runName, binding, receiver, argv, platform } = settings;
   const globals = globalThis as unknown as Record<string, unknown>;
   const sendText = globals[binding] as (text: string) => void;
   delete globals[binding];
@@ -146,6 +148,7 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
       const call = announce(request);
       // What couldn't run in the stop runs right after it.
       if (stop({}) === undefined) send({ kind: 'over', call });
+      else document.dispatchEvent(new Event(runName));
     }
   }).observe(document, { childList: true });
 

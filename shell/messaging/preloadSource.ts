@@ -6,6 +6,8 @@ import { plainSource } from '../page/plainSource.ts';
 
 /** Names the function that stops for the shell, and marks the handshake between the worlds. */
 export const STOP = `stop${randomUUID().replaceAll('-', '')}`;
+/** The event at which code for the page runs that was put there in a stop. */
+export const RUN = `run${STOP}`;
 export const BINDING = `send${STOP}`;
 export const RECEIVER = `receive${STOP}`;
 
@@ -38,6 +40,7 @@ awaitPreload(${JSON.stringify(STOP)});
 export function preloadHalf(preloads: Preloads): string {
   const settings = {
     stop: STOP,
+    run: RUN,
     binding: BINDING,
     receiver: RECEIVER,
     argv: [process.execPath, ...preloads.argv],

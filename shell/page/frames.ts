@@ -9,6 +9,7 @@ import type { PageSessions } from './sessions.ts';
 export interface FrameActions {
   run(frame: WebFrameMain, code: string, userGesture: boolean): Promise<unknown>;
   send(frame: WebFrameMain, channel: string, args: unknown[], ports?: MessagePortMain[]): void;
+  isSeen(): boolean;
 }
 
 interface FrameState {
@@ -35,6 +36,7 @@ type Offers = Pick<
   | 'framesInSubtree'
   | 'processId'
   | 'detached'
+  | 'visibilityState'
   | 'isDestroyed'
   | 'executeJavaScript'
   | 'send'
@@ -84,6 +86,9 @@ export class WebFrameMain extends Offered implements Offers {
   }
   get processId(): number {
     return this.#live.tree.processOf(this);
+  }
+  get visibilityState(): string {
+    return this.#actions.isSeen() ? 'visible' : 'hidden';
   }
   get detached(): boolean {
     return !FrameTree.has(this);

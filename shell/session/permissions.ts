@@ -5,6 +5,7 @@ import type { Page } from '../page/page.ts';
 import { pageScript } from '../page/pageScripts.ts';
 import { type DeviceKind, devices } from './devices.ts';
 import { LateAnswers } from './lateAnswers.ts';
+import { choosePasskey } from './passkeys.ts';
 
 type RequestHandler = Parameters<Electron.Session['setPermissionRequestHandler']>[0];
 type CheckHandler = Parameters<Electron.Session['setPermissionCheckHandler']>[0];
@@ -61,6 +62,9 @@ export class Permissions {
     page.questions.answer('permission', (wish: Wish, frame) => this.request(page, wish, frame));
     page.questions.answer('device', ({ kind }: { kind: DeviceKind }, frame) =>
       this.#late.begin((answer) => devices.choose({ session, page, frame, kind }, answer)),
+    );
+    page.questions.answer('passkey', ({ rpId }: { rpId: string }, frame) =>
+      this.#late.begin((answer) => void choosePasskey({ session, page, frame }, rpId).then(answer)),
     );
     page.questions.answer('late-answer', ({ id }: { id: number }) => this.#late.get(id));
     page.questions.answer('permission-check', (question: Question, frame) =>

@@ -91,6 +91,29 @@ function guardWishes(ask: (question: object) => unknown): void {
     Reflect.deleteProperty(window, name);
   }
 
+  /** The engine's own choice among several passkeys would be the first one. */
+  const { CredentialsContainer } = window;
+  if (CredentialsContainer) {
+    CredentialsContainer.prototype.get = new Proxy(CredentialsContainer.prototype.get, {
+      async apply(get, self, args: [CredentialRequestOptions | undefined]) {
+        const [options] = args;
+        const { publicKey, mediation } = options ?? {};
+        if (!publicKey || publicKey.allowCredentials?.length || mediation === 'conditional') {
+          return Reflect.apply(get, self, args);
+        }
+        const { rpId = location.hostname } = publicKey;
+        const chosen = (await patiently({ ask: 'passkey', rpId })) as { id?: string } | null;
+        if (!chosen) throw new DOMException('The request was cancelled.', 'NotAllowedError');
+        if (!chosen.id) return Reflect.apply(get, self, args);
+        const id = Uint8Array.fromBase64(chosen.id);
+        const allowCredentials = [{ type: 'public-key' as const, id }];
+        return Reflect.apply(get, self, [
+          { ...options, publicKey: { ...publicKey, allowCredentials } },
+        ]);
+      },
+    });
+  }
+
   /** The machine's own devices stay out of it, and the engine's choosers can't be answered. */
   const choosers = {
     hid: 'requestDevice',

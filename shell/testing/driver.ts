@@ -3,6 +3,7 @@ import { type Run, run } from '../app/runFacts.ts';
 import { WebContents, webContents } from '../contents/contents.ts';
 import { testAuthorities } from '../session/certificates.ts';
 import { type DeviceKind, devices } from '../session/devices.ts';
+import { addAuthenticator, removeAuthenticators } from '../session/passkeys.ts';
 import { startupPhases } from '../startup.ts';
 import { state } from '../state.ts';
 import {
@@ -103,6 +104,10 @@ export const commands = {
   plugIn: <K extends DeviceKind>(kind: K, device: Parameters<typeof devices.plugIn<K>>[1]) =>
     devices.plugIn(kind, device),
   unplug: (kind: DeviceKind, id: string) => devices.unplug(kind, id),
+  addAuthenticator: (page: number, transport: 'usb' | 'internal') =>
+    addAuthenticator(WebContents.pageOf(contentsOf(page)), transport),
+  removeAuthenticators: (page: number) =>
+    removeAuthenticators(WebContents.pageOf(contentsOf(page))),
   boxes: () =>
     openBoxes.map(({ options, window }) => ({
       title: options.title ?? '',
