@@ -5,6 +5,9 @@ import { createServer, request, type Server } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 
+/** Tells `tunnelRoad.ts` where the server is. */
+export const TUNNEL_ENV = 'PHONE_TUNNEL';
+
 type Upgrade = (request: IncomingMessage, socket: Duplex) => void;
 
 /** Plays every tunnel server there is, on a port of this machine. */
@@ -46,6 +49,15 @@ export class TunnelServer {
       servername: options.host,
       ca: this.#certificate,
     })) as typeof request;
+
+  /** Leads an application here that is started with it. */
+  get environment(): Record<string, string> {
+    const { port } = this.#server.address() as AddressInfo;
+    return {
+      NODE_OPTIONS: `--import ${new URL('./tunnelRoad.ts', import.meta.url)}`,
+      [TUNNEL_ENV]: JSON.stringify({ port, ca: this.#certificate }),
+    };
+  }
 
   /** Ends only when every client has gone: a socket left open shows. */
   async [Symbol.asyncDispose](): Promise<void> {

@@ -1,0 +1,76 @@
+import { chmodSync, copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { readQrCode } from '../standins/phone/camera.ts';
+import { type Mood, Phone } from '../standins/phone/phone.ts';
+import { TunnelServer } from '../standins/phone/tunnelServer.ts';
+import { Hub } from './hub.ts';
+
+const SCANNER = join(import.meta.dirname, '../standins/phone/cable_ble_scanner');
+
+/** A Hub on a Mac, and its user's phone. */
+export class PhoneHub {
+  readonly hub: Hub;
+  readonly phone: Phone;
+  readonly #dir: string;
+  readonly #tunnel: TunnelServer;
+
+  static async start(rpId: string): Promise<PhoneHub> {
+    const phoneHub = new PhoneHub(rpId, await TunnelServer.start());
+    await phoneHub.hub.page();
+    return phoneHub;
+  }
+
+  private constructor(rpId: string, tunnel: TunnelServer) {
+    this.#tunnel = tunnel;
+    this.#dir = mkdtempSync(join(tmpdir(), 'phone-hub-'));
+    const radio = join(this.#dir, 'radio');
+    writeFileSync(radio, '');
+    this.phone = new Phone({ rpId, tunnel, radio });
+    mkdirSync(join(this.#dir, 'bin'));
+    copyFileSync(SCANNER, this.#scanner);
+    this.hub = new Hub({
+      settings: { platform: 'darwin', packaged: true, resourcesPath: this.#dir },
+      // The first lets a packaged Hub find its language server here.
+      env: { VMR_DEV_HOST: '1', PHONE_RADIO: radio, ...tunnel.environment },
+    });
+  }
+
+  get #scanner(): string {
+    return join(this.#dir, 'bin/cable_ble_scanner');
+  }
+
+  /** Counts for the documents that come. */
+  set hasScanner(has: boolean) {
+    chmodSync(this.#scanner, has ? 0o755 : 0o644);
+  }
+
+  /** The page of the open sheet, once it shows the code. */
+  async sheet(): Promise<number> {
+    return this.hub.until('the sheet', async () => {
+      const shown = (await this.hub.ask('windows')).some(
+        ({ title, visible }) => title === 'Passkeys' && visible,
+      );
+      const pages = await this.hub.ask('pages');
+      return shown ? pages.findLast(({ title }) => title === 'Passkeys')?.id : undefined;
+    });
+  }
+
+  async isSheetOpen(): Promise<boolean> {
+    return (await this.hub.ask('windows')).some(({ title }) => title === 'Passkeys');
+  }
+
+  /** Holds the phone's camera before the sheet. */
+  async scan(mood?: Mood): ReturnType<Phone['scan']> {
+    const sheet = await this.sheet();
+    const code = "document.querySelector('#code svg').outerHTML";
+    const svg = await this.hub.evaluate<string>(sheet, code);
+    return this.phone.scan((await readQrCode(Buffer.from(svg))) ?? '', mood);
+  }
+
+  async end(): Promise<void> {
+    await this.hub.quit();
+    await this.#tunnel[Symbol.asyncDispose]();
+    rmSync(this.#dir, { recursive: true });
+  }
+}
