@@ -17,8 +17,11 @@ test('a page that ends its load keeps a zoom that is still being stored', async 
   const window = { isDestroyed: () => false, webContents: page } as unknown as BaseWindow;
   const disk = Promise.withResolvers<void>();
   const stored = { zoomLevel: '-1' };
-  const updateItems = (changes: typeof stored) =>
-    disk.promise.then(() => void Object.assign(stored, changes));
+  let writes = 0;
+  const updateItems = (changes: typeof stored) => {
+    writes++;
+    return disk.promise.then(() => void Object.assign(stored, changes));
+  };
   const store = { getItemsSync: () => stored, updateItems } as unknown as StorageManager;
   setHubZoomStorageManager(store);
   keepHubZoom(page as unknown as WebContents, store);
@@ -38,6 +41,8 @@ test('a page that ends its load keeps a zoom that is still being stored', async 
   for (let i = 0; i < 60; i++) await applyHubWindowZoom(window, 'out');
   const smallest = level;
   assert.ok(smallest > -8);
-  await applyHubWindowZoom(window, 'in');
-  assert.equal(level, smallest + 0.5);
+  writes = 0;
+  await Promise.all(Array.from({ length: 1000 }, () => applyHubWindowZoom(window, 'in')));
+  assert.equal(stored.zoomLevel, String(level));
+  assert.ok(level > 8 && level < 9 && writes <= 2);
 });

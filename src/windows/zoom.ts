@@ -13,8 +13,9 @@ const MAX_ZOOM_LEVEL = Math.log(5) / Math.log(1.2);
 export type ZoomAction = 'in' | 'out' | 'reset';
 
 let store: StorageManager | undefined;
-/** Levels on their way into the store: until they are there, the pages know better. */
-let unsaved = 0;
+/** While the latest level is on its way into the store, the pages know better. */
+let saving: Promise<void> | undefined;
+let latest = 0;
 
 /** The store that keeps the level from now on. */
 export function setHubZoomStorageManager(manager: StorageManager): void {
@@ -64,17 +65,24 @@ export function zoomByWheel(window: BaseWindow): void {
 /** Gives the page the stored level after every load. */
 export function keepHubZoom(page: WebContents, store: StorageManager): void {
   page.on('did-finish-load', () => {
-    if (unsaved > 0) return;
+    if (saving) return;
     const level = Number.parseFloat(store.getItemsSync()[ZOOM_LEVEL_KEY] ?? '');
     if (Number.isFinite(level)) page.setZoomLevel(level);
   });
 }
 
-async function save(level: number, store: StorageManager): Promise<void> {
-  unsaved++;
-  try {
-    await store.updateItems({ [ZOOM_LEVEL_KEY]: String(level) });
-  } finally {
-    unsaved--;
+/** A page may zoom faster than a disk writes: then only the latest level gets there. */
+function save(level: number, store: StorageManager): Promise<void> {
+  latest = level;
+  saving ??= saveLatest(store).finally(() => {
+    saving = undefined;
+  });
+  return saving;
+}
+
+async function saveLatest(store: StorageManager): Promise<void> {
+  for (let saved: number | undefined; saved !== latest; ) {
+    saved = latest;
+    await store.updateItems({ [ZOOM_LEVEL_KEY]: String(saved) });
   }
 }
