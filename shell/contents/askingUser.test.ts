@@ -59,7 +59,10 @@ test('a page waits for the box of its dialog, which its protocol session may ans
   await until(() => openBoxes[0]);
   await connection.sendCommand('Page.handleJavaScriptDialog', { accept: true });
   assert.equal(await byApplication, true);
-  await until(() => (openBoxes.length === 0 ? true : undefined));
+  // Its box stands there for nothing then, until it is told.
+  assert.equal(openBoxes.length, 1);
+  page.emit('-cancel-dialogs');
+  assert.equal(openBoxes.length, 0);
   assert.equal(await ask('prompt("never")'), null);
 
   // The shell's own questions are none of the application's.

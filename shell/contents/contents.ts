@@ -188,7 +188,7 @@ export class WebContents extends Offered implements Offers {
     followConsole(this, this.#page);
     followFullscreen(this, this.#page);
     followContextMenus(this, this.#page);
-    followScriptDialogs(this.#page);
+    followScriptDialogs(this, this.#page);
     followFileChoosers(this.#page, this.#debugger);
     watchFrames(this.#page, 'focusedFrame.page.ts', 'watchFocus', (_event, frame) => {
       this.#focusedFrame = frame;

@@ -94,6 +94,7 @@ test("a page's questions are the debugger's while it takes part, else the user's
   assert.equal(await opening, 'Really?');
   await send('Page.handleJavaScriptDialog', { accept: true });
   assert.equal(await confirmed, true);
+  page.emit('-cancel-dialogs');
 
   const paused = page.executeJavaScript('debugger; 8');
   while (heard('Debugger.paused').length === 0) await send('Network.enable');

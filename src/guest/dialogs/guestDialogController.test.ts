@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
+import { openBoxes } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
 import type { DialogPolicy } from '../channels/records.ts';
 import { GuestDialogController } from './guestDialogController.ts';
@@ -211,6 +212,7 @@ test('a dialog waits for the Hub page, a page that wants to be left does not', a
   assert.equal(await confirmed, true);
   assert.equal(await ask('confirm("never answered")', 1), false);
   assert.equal(await decide(true), false);
+  assert.deepEqual(openBoxes, []);
 
   await ask('void (onbeforeunload = (event) => event.preventDefault())');
   await load('b');

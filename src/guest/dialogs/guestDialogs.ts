@@ -251,6 +251,7 @@ export class GuestDialogs {
   async #handle(answer: DialogAnswer): Promise<boolean> {
     try {
       await frameSessionsOf(this.guest).send('', 'Page.handleJavaScriptDialog', answer);
+      closeEngineBoxes(this.guest);
       return true;
     } catch {
       return false;
@@ -282,5 +283,17 @@ export class GuestDialogs {
       ...(typeof userInput === 'string' && { userInput: textOf(userInput) }),
     };
     host.send(WEBVIEW_DIALOG_OPENING_CHANNEL, event);
+  }
+}
+
+/**
+ * The engine shows a box of its own for each dialog, and leaves it there when the protocol has answered.
+ * Only an inner event of the engine closes it, which no version owes us.
+ */
+function closeEngineBoxes(guest: WebContents): void {
+  try {
+    (guest as NodeJS.EventEmitter).emit('-cancel-dialogs');
+  } catch (error) {
+    console.warn('[GuestDialogs] The box of an answered dialog stays open:', error);
   }
 }
