@@ -169,8 +169,11 @@ function startFunction(lsArgs: string[]): string {
       ;;
     argv) set -- "$@" --csrf_token "$vmr_tok" ;;
   esac
-  [ -z "$vmr_hearing" ] || set -- "$vmr_hearing" --default-signal=INT,QUIT "$vmr_bin" "$@"
-  [ -n "$vmr_hearing" ] || set -- "$vmr_bin" "$@"
+  set -- "$vmr_bin" "$@"
+  case $vmr_hearing in
+    */perl) set -- "$vmr_hearing" -e '$SIG{INT} = $SIG{QUIT} = "DEFAULT"; exec @ARGV' -- "$@" ;;
+    /*) set -- "$vmr_hearing" --default-signal=INT,QUIT "$@" ;;
+  esac
   exec \${vmr_detach:+"$vmr_detach"} "$@" </dev/null >>"$vmr_log" 2>&1
 }`;
 }

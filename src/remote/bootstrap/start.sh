@@ -35,11 +35,12 @@ vmr_start() {
 vmr_find_detachers() {
   vmr_setsid=$(vmr_find setsid)
   vmr_detach=${vmr_setsid:-$(vmr_find nohup)}
-  # Shells make their background jobs deaf to Ctrl+C, and all that those start: the server's terminals.
+  # Some shells make their background jobs deaf to Ctrl+C, and all that those start: the server's terminals.
   vmr_hearing=$(vmr_find env)
-  "$vmr_hearing" --default-signal=INT,QUIT true 2>/dev/null || vmr_hearing=''
   # It would take such a program for a variable.
   case $vmr_bin in *=*) vmr_hearing='' ;; esac
+  # Perl is where env is too old for that.
+  "$vmr_hearing" --default-signal=INT,QUIT true 2>/dev/null || vmr_hearing=$(vmr_find perl)
 }
 
 vmr_find() {

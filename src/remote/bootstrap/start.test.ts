@@ -98,14 +98,16 @@ describe('the server', ON_LINUX, () => {
   });
 
   test('hears Ctrl+C, and with it its terminals, whatever shell has started it', async () => {
-    for (const shell of ['bash', 'dash', 'mksh'].filter((name) => existsSync(`/bin/${name}`))) {
+    const shells = ['bash', 'dash', 'mksh'].filter((name) => existsSync(`/bin/${name}`));
+    for (const [shell, hasOldEnv] of [...shells.map((name) => [name, false]), ['sh', true]]) {
       using home = new RemoteHome();
       home.write('node', '#!/bin/sh\ngrep SigIgn /proc/$$/status >~/ignored', 0o755);
       home.env.HUB_NODE = home.path('node');
-      await new BootstrapRun(home, { shell: [shell, '-s'] }).next('error');
+      if (hasOldEnv) home.command('env', 'exit 125');
+      await new BootstrapRun(home, { shell: [`${shell}`, '-s'] }).next('error');
       const [, ignored = ''] = home.read('ignored').split('\t');
       // The last digit holds SIGINT and SIGQUIT.
-      assert.match(ignored, /[0189]\n$/, shell);
+      assert.match(ignored, /[0189]\n$/, `${shell}, ${hasOldEnv}`);
     }
   });
 
