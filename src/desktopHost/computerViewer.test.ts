@@ -221,16 +221,17 @@ test('a view that nobody may have any more is closed, also while it opens', asyn
 
   const { deviceId } = new PairingStore(join(folder, 'pairings.json')).list()[0]!;
   assert.deepEqual(await offer('b', device), [ANSWER]);
-  const { promise, resolve } = Promise.withResolvers<void>();
-  state.opening = promise;
   const caller = { abandoned: false };
   const left = offer('c', device, {}, caller);
   caller.abandoned = true;
+  assert.deepEqual([await left, closed.length], [gone, 2]);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  state.opening = promise;
   const opening = offer('d', device);
   assert.equal(handler.revokeDevice(deviceId), true);
-  assert.equal(closed.length, 2);
+  assert.equal(closed.length, 3);
   resolve();
-  assert.deepEqual([await left, await opening], [gone, gone]);
+  assert.deepEqual(await opening, gone);
   assert.equal(sender.closeDevice(deviceId), 0);
   assert.equal(handler.revokeDevice(deviceId), false);
   const again = offer('b', device);

@@ -2,13 +2,16 @@ import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterEach, test } from 'node:test';
+import { anyUnpack } from '@bufbuild/protobuf/wkt';
 import { DesktopPrograms } from '../../standins/desktop/program.ts';
 import { cleanUp, serve } from '../../test/actuator.ts';
 import { action, agents, seen } from '../../test/computer.ts';
 import { ActuatorStatus } from '../actuator/proto/gen/actuator_pb.js';
+import { ComputerViewerHelloSchema } from '../actuator/proto/gen/computer_viewer_pb.js';
 
 afterEach(cleanUp);
 
@@ -54,10 +57,18 @@ test('the host serves agents without the Hub, and says goodbye once', async () =
     VMR_LS_PINNED_CERT_PATH: certificatePath,
     VMR_DESKTOP_HELPER: programs.helper,
     VMR_DESKTOP_HOST_DIR: stateDir,
+    VMR_DESKTOP_REMOTE_VIEW: '1',
   });
   try {
-    const { session, message } = await ls.next('subscribe');
+    const subscriptions = [await ls.next('subscribe'), await ls.next('subscribe')];
+    const of = (type: string) =>
+      subscriptions.find(({ message }) => message.actuatorType === type)!;
+    const { session, message } = of('computer');
+    const viewers = of('computer_viewer').message;
     assert.equal(message.actuatorId, readFileSync(join(stateDir, 'desktop_endpoint_id'), 'utf8'));
+    assert.equal(viewers.actuatorId, message.actuatorId);
+    const label = anyUnpack(viewers.hello!, ComputerViewerHelloSchema)?.desktopLabel;
+    assert.equal(label, hostname().slice(0, 64));
     const { ok, error } = await agents(ls, () => session).run('a 1', {
       ...seen,
       actions: [action('CLICK', { xPoints: 5, yPoints: 6 })],
@@ -71,7 +82,7 @@ test('the host serves agents without the Hub, and says goodbye once', async () =
     const reports = ls.journal.flatMap((entry) =>
       entry.call === 'reportStatus' ? [entry.message.status?.status] : [],
     );
-    assert.equal(reports.filter((status) => status === ActuatorStatus.GOING_AWAY).length, 1);
+    assert.equal(reports.filter((status) => status === ActuatorStatus.GOING_AWAY).length, 2);
   } finally {
     host.kill('SIGKILL');
   }
