@@ -7,6 +7,7 @@ import type { RemoteError } from '../errors/remoteError.ts';
 import type { ReplaceOffer } from '../questions/sheets.ts';
 import type { ConnectAttempt } from './connects/connects.ts';
 import { ReconnectBudget } from './connects/reconnectBudget.ts';
+import { cancelled } from './failures.ts';
 
 /** A connection with its session, from the moment at which both can be used. */
 export interface UpLink {
@@ -73,9 +74,12 @@ export class HostEntry {
 export class Hosts {
   readonly #live = new Map<string, HostEntry>();
   readonly #teardowns = new Set<Promise<void>>();
+  #isClosed = false;
 
   /** The host that a text stands for. Throws if it stands for none. */
   entryFor(text: string, configFile?: string): HostEntry {
+    // Somebody has waited for something while the application began to quit.
+    if (this.#isClosed) throw cancelled();
     const entry = new HostEntry(text, configFile);
     const known = this.#live.get(entry.hostId);
     if (known) return known;
@@ -102,7 +106,9 @@ export class Hosts {
     const { link } = host;
     if (!('connection' in link)) return;
     host.link = { state: 'down' };
-    this.end(link.connection);
+    const teardown = link.connection.dispose().catch(() => {});
+    this.#teardowns.add(teardown);
+    void teardown.then(() => this.#teardowns.delete(teardown));
   }
 
   /** Forgets a host. Whoever still works for it finds it disposed, and stops. */
@@ -113,14 +119,10 @@ export class Hosts {
     if (this.#live.get(host.hostId) === host) this.#live.delete(host.hostId);
   }
 
-  end(connection: SshConnection): void {
-    const teardown = connection.dispose().catch(() => {});
-    this.#teardowns.add(teardown);
-    void teardown.then(() => this.#teardowns.delete(teardown));
-  }
-
-  /** Resolves once every connection has ended that was to end until now. */
-  async settled(): Promise<void> {
+  /** Forgets all hosts for good. Resolves once every connection has ended. */
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    for (const host of this.all()) this.dispose(host);
     await Promise.all(this.#teardowns);
   }
 }

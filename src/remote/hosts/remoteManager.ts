@@ -246,8 +246,7 @@ export class RemoteManager {
     // The shell crashes when such a window goes after its parent.
     destroyPromptWindows();
     this.#signInReturns.clear();
-    for (const host of this.#hosts.all()) this.#hosts.dispose(host);
-    await this.#hosts.settled();
+    await this.#hosts.close();
   }
 
   async #openHost(
