@@ -9,29 +9,14 @@ export const AGENT_CONTROL_TOMBSTONE_TTL_MS = 60_000;
 
 /** Outlasts its guest, whose downloads may come late. */
 const agentControlTombstoneUntilByWcId = new Map<number, number>();
-const marksOf = new GuestParts(({ id }) => new AgentMarks(id));
+const marksOf = new GuestParts(({ id }): AgentMarks => ({ end: () => forgetAgentMarks(id) }));
 
-class AgentMarks {
+interface AgentMarks {
   /** The agent's own folder, where the guest's downloads go. */
-  folder: string | undefined;
+  folder?: string;
   /** The Hub page's word. */
-  isControlled = false;
-  readonly #guestId: number;
-
-  constructor(guestId: number) {
-    this.#guestId = guestId;
-  }
-
-  release(mark: 'folder' | 'isControlled'): void {
-    if (this[mark]) recordAgentControlTombstone(this.#guestId);
-    if (mark === 'folder') this.folder = undefined;
-    else this.isControlled = false;
-  }
-
-  end(): void {
-    this.release('folder');
-    this.release('isControlled');
-  }
+  isControlled?: true;
+  end(): void;
 }
 
 /** Null clears. Returns the normalised folder, or throws a refusal that leaves all as it was. */
@@ -41,7 +26,7 @@ export function setGuestDownloadDirectory(guest: WebContents, folder: string | n
     throw new Error('Invalid guest WebContents for download directory');
   }
   if (folder === null) {
-    marksOf.find(id)?.release('folder');
+    release(id, 'folder');
     return null;
   }
   const path = validateBrainDownloadsDir(folder);
@@ -60,7 +45,7 @@ export function setGuestAgentControlled(guest: WebContents, active: boolean): bo
     marksOf.of(guest).isControlled = true;
     notifyGuestAgentControlArmed(id);
   } else {
-    marksOf.find(id)?.release('isControlled');
+    release(id, 'isControlled');
   }
   return true;
 }
@@ -82,4 +67,14 @@ export function getAgentControlReleasedAtMs(guestId: number, now = Date.now()) {
   return until === undefined ? undefined : until - AGENT_CONTROL_TOMBSTONE_TTL_MS;
 }
 
-export const forgetAgentMarks = (guestId: number) => marksOf.find(guestId)?.end();
+export function forgetAgentMarks(guestId: number): void {
+  release(guestId, 'folder');
+  release(guestId, 'isControlled');
+}
+
+function release(guestId: number, mark: 'folder' | 'isControlled'): void {
+  const marks = marksOf.find(guestId);
+  if (!marks?.[mark]) return;
+  delete marks[mark];
+  recordAgentControlTombstone(guestId);
+}

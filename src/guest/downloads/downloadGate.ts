@@ -148,12 +148,8 @@ function judge(
     return { isAgentDownload: true };
   }
   // By now the address may lead to anything, and nobody may be there to be asked.
-  if (
-    pdf &&
-    (!isStillPdf(pdf, arrived) || (pdf.needsApproval && !getConfiguredWebview(pdf.armedOwnerWcId)))
-  ) {
-    return { isAgentDownload: true };
-  }
+  const isNobodyThere = pdf?.needsApproval && !getConfiguredWebview(pdf.armedOwnerWcId);
+  if (isNobodyThere || (pdf && !isStillPdf(pdf, arrived))) return { isAgentDownload: true };
   if (!isArmed && pageIds.some(isFlood)) return { isAgentDownload: false };
 
   const filename = item.getFilename();

@@ -120,7 +120,7 @@ function refetch(
   if (known.some((pdf) => pdf.guestWcId === guestWcId && pdf.url === url)) return;
   const pdf: InFlightInlinePdfDownload = {
     ...{ guestSession, guestWcId, url, ...armed, isConsumed: false },
-    needsApproval: !unaskedPdfs.of(guest).mayCome(),
+    needsApproval: !unaskedPdfs.of(opener ?? guest).mayCome(),
     timer: setTimeout(() => drop(pdf), INLINE_PDF_DEDUPE_TTL_MS).unref(),
   };
   inFlightInlinePdfDownloads.add(pdf);
