@@ -65,6 +65,16 @@ test('the system browser is called at a bounded rate, and not again for the same
   );
 });
 
+test('an agent’s page doesn’t fill the system browser', () => {
+  const opened: string[] = [];
+  const launch = createExternalLaunchDispatcher(
+    (url) => opened.push(url),
+    () => 0,
+  );
+  for (let second = 1; second <= 50; second++) launch(`https://a.test/${second}`, second * 1_000);
+  assert.equal(opened.length, 10);
+});
+
 const SIGN_IN = 'https://sign-in.test/';
 
 /** A page with a gate. `launched` tells whether the sign-in went out, and spends what it spends. */

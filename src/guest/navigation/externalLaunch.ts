@@ -1,3 +1,6 @@
+import { atMostIn } from '../../util/perSecond.ts';
+import { MAX_OPENED, OPENED_PERIOD_MS } from '../../windows/navigationGuard.ts';
+
 export const MIN_EXTERNAL_LAUNCH_INTERVAL_MS = 1_000;
 export const EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS = 5_000;
 
@@ -9,6 +12,7 @@ export function createExternalLaunchDispatcher(
   openExternal: (url: string) => unknown,
   now: () => number,
 ): ExternalLaunchDispatcher {
+  const mayOpen = atMostIn(OPENED_PERIOD_MS, MAX_OPENED);
   let lastLaunchMs = 0;
   const recentLaunchMsByUrl = new Map<string, number>();
   const record = (key: string, time: number) => {
@@ -30,7 +34,8 @@ export function createExternalLaunchDispatcher(
     for (const [known, time] of recentLaunchMsByUrl) {
       if (currentTime - time >= EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS) recentLaunchMsByUrl.delete(known);
     }
-    if (recentLaunchMsByUrl.has(key)) return false;
+    // An agent's page needs no click, and could go on for as long as it is driven.
+    if (recentLaunchMsByUrl.has(key) || !mayOpen()) return false;
     record(key, currentTime);
     Promise.try(openExternal, url).catch(() => {});
     return true;
