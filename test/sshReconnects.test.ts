@@ -14,12 +14,15 @@ test('a window comes back by itself while its server runs', ON_LINUX, async () =
   await using host = await SshHost.start();
   const hub = await SshHub.start();
   await hub.connect(host);
+  const { page: crashing } = await hub.hostWindow(host);
+  await hub.ask('crash', crashing);
+  await hub.until('a new sign-in', () => tokens(host) === 2);
   await hub.hostWindow(host);
 
   hub.signalSsh('SIGKILL');
   await hub.ownPage('Reconnecting to box');
   await hub.hostWindow(host);
-  assert.deepEqual([starts(host), tokens(host)], [1, 2]);
+  assert.deepEqual([starts(host), tokens(host)], [1, 3]);
 
   // A connection that has died in the computer's sleep still looks alive.
   hub.signalSsh('SIGSTOP');
@@ -28,7 +31,7 @@ test('a window comes back by itself while its server runs', ON_LINUX, async () =
   await hub.ownPage('Reconnecting to box');
   assert.ok(Date.now() - woken < 10_000);
   await hub.hostWindow(host);
-  assert.deepEqual([starts(host), tokens(host)], [1, 3]);
+  assert.deepEqual([starts(host), tokens(host)], [1, 4]);
 
   // Whoever has stopped the server may have meant it.
   host.killServer();

@@ -284,6 +284,8 @@ export class WebContents extends Offered implements Offers {
     this.#reload(true);
   }
   stop(): void {
+    // Else the load would begin again.
+    this.#page.takeAcceptance(this.getURL());
     this.#page.post('Page.stopLoading');
   }
   close(): void {

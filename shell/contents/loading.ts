@@ -11,6 +11,7 @@ type Started = Awaited<ReturnType<Page['navigate']>>;
 
 interface PendingLoad {
   url: string;
+  start(): Promise<Started | undefined>;
   loaderId?: string;
   /** Whether its start has been told. */
   hasBegun?: boolean;
@@ -77,27 +78,30 @@ export class Loading {
   begin(url: string, start: () => Promise<Started | undefined>): Promise<void> {
     this.#fail(ABORTED, this.#load, url);
     const loading = new Promise<void>((resolve, reject) => {
-      const load: PendingLoad = { url, resolve, reject };
-      this.#load = load;
-      start().then(
-        (started) => {
-          if (!started) return;
-          load.loaderId = started.loaderId;
-          // Only a changed fragment: the document stays, and nothing further will load.
-          if (!started.loaderId && !started.errorText) this.#finish(load);
-          if (started.errorText) this.#noteRefusal(load);
-        },
-        ({ message }: Error) => {
-          // A crash is told in its turn.
-          if (load !== this.#load || message.endsWith(CRASHED)) return;
-          this.#emitFailure(INVALID, url, true);
-          this.#fail(INVALID, load);
-        },
-      );
+      this.#load = { url, start, resolve, reject };
+      this.#start(this.#load);
     });
     // Nobody has to wait for a load.
     loading.catch(() => {});
     return loading;
+  }
+
+  #start(load: PendingLoad): void {
+    load.start().then(
+      (started) => {
+        if (!started) return;
+        load.loaderId = started.loaderId;
+        // Only a changed fragment: the document stays, and nothing further will load.
+        if (!started.loaderId && !started.errorText) this.#finish(load);
+        if (started.errorText) this.#noteRefusal(load);
+      },
+      ({ message }: Error) => {
+        // A crash is told in its turn.
+        if (load !== this.#load || message.endsWith(CRASHED)) return;
+        this.#emitFailure(INVALID, load.url, true);
+        this.#fail(INVALID, load);
+      },
+    );
   }
 
   /** Whether the application lets a page, or a server by its redirect, go there. */
@@ -116,8 +120,14 @@ export class Loading {
     const { navigations } = this.#page;
     navigations.on('loading', (loading) => {
       if (loading) return void contents.emit('did-start-loading');
-      // A load that neither came nor failed was given up, or became a download.
       const load = this.#load;
+      const isUndecided = load?.hasBegun && !load.hasDocument && !load.failure;
+      if (isUndecided && this.#page.takeAcceptance(load.url)) {
+        // After a crash the engine drops the first page whose certificate it was told to accept.
+        load.hasBegun = false;
+        return this.#start(load);
+      }
+      // A load that neither came nor failed was given up, or became a download.
       if (load?.hasBegun) this.#fail(load.failure ?? (load.hasDocument ? ABORTED : FAILED));
       contents.emit('did-stop-loading');
       this.#wake();

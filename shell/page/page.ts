@@ -79,6 +79,7 @@ export class Page extends EventEmitter<PageEvents> {
   /** Settles when a crashed page has a renderer again, or ends. */
   #revival: PromiseWithResolvers<void> | undefined;
   #recovery: Promise<void> | undefined;
+  #accepted: string | undefined;
   /** Settles at the next crash. */
   #crash = Promise.withResolvers<void>();
   /** Those that the page's session knows of, and those that the application does. */
@@ -437,10 +438,18 @@ export class Page extends EventEmitter<PageEvents> {
     return true;
   }
 
+  /** Whether the application has accepted the certificate of that server last. True once. */
+  takeAcceptance(url: string): boolean {
+    const isIt = this.#accepted === URL.parse(url)?.origin;
+    if (isIt) this.#accepted = undefined;
+    return isIt;
+  }
+
   async #certificateError(event: Protocol.Security.CertificateErrorEvent): Promise<void> {
     const { eventId, errorType, requestURL } = event;
     const trusted = await this.#rules.mayTrust(requestURL, errorType);
     this.navigations.noteCertificate(requestURL, trusted ? undefined : errorType);
+    if (trusted) this.#accepted = new URL(requestURL).origin;
     const action = trusted ? 'continue' : 'cancel';
     this.post('Security.handleCertificateError', { eventId, action });
   }
