@@ -136,6 +136,12 @@ function intercept(
   const report = (dialog: Omit<MainWorldDialogReport, 'token' | 'url'>) =>
     reports.add({ ...dialog, url: addressOf(page) });
 
+  const currentEvent = getOwnPropertyDescriptor(page, 'event')?.get;
+  /** Whoever leaves a page agrees to nothing more, as in any browser. */
+  const isLeaving = () =>
+    currentEvent !== undefined &&
+    (apply(currentEvent, page, []) as Event | undefined)?.type === 'beforeunload';
+
   const wrappers: Record<DialogName, (...args: unknown[]) => unknown> = {
     alert(...args) {
       if (!config) return callOriginal('alert', args);
@@ -144,13 +150,13 @@ function intercept(
     },
     confirm(message = '') {
       if (!config) return callOriginal('confirm', [message]);
-      const accepted = config.action === 'accept';
+      const accepted = config.action === 'accept' && !isLeaving();
       report({ type: 'confirm', message: text(message), defaultPrompt: '', accepted });
       return accepted;
     },
     prompt(message = '', value = '') {
       if (!config) return callOriginal('prompt', [message, value]);
-      const accepted = config.action === 'accept';
+      const accepted = config.action === 'accept' && !isLeaving();
       const defaultPrompt = text(value);
       const userInput = accepted ? (config.promptText ?? defaultPrompt) : undefined;
       report({ type: 'prompt', message: text(message), defaultPrompt, accepted, userInput });

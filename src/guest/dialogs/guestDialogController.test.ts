@@ -95,6 +95,9 @@ test('dialogs get the answers of the policy, in every frame and on every site', 
   }
   await setPolicy({ action: 'accept', promptText: '' });
   assert.deepEqual(await ask('[prompt("q", "d"), alert(), confirm()]'), ['', undefined, true]);
+  const leaving = `(onbeforeunload = () => { answers = [prompt('q'), confirm()] },
+    dispatchEvent(new Event('beforeunload')), onbeforeunload = null, answers)`;
+  assert.deepEqual(await ask(leaving), [null, false]);
   await heard('q');
 
   assert.equal(await setPolicy({ enabled: false }), true);
@@ -102,7 +105,7 @@ test('dialogs get the answers of the policy, in every frame and on every site', 
   const isNative = `[alert, confirm, prompt].every((dialog) => /native code/.test(dialog))`;
   assert.deepEqual(await Promise.all([ask(isNative), ask(isNative, 0)]), [true, true]);
   assert.equal(await ask('errors'), 0);
-  assert.equal(events.length, 2);
+  assert.equal(events.length, 4);
   guest.close();
 });
 
