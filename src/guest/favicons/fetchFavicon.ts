@@ -27,6 +27,7 @@ export async function fetchFaviconCandidateInMain(
   session: Session,
   candidateUrl: string,
   documentOrigin: string,
+  givenUp?: AbortSignal,
 ): Promise<FaviconResolution | undefined> {
   const url = candidateUrl.trim();
   if (/^data:/i.test(url)) return isInlineIcon(url) ? { dataUrl: url } : undefined;
@@ -35,7 +36,8 @@ export async function fetchFaviconCandidateInMain(
   const cached = guestFaviconStore.getCachedFavicon(sessionKey, url);
   if (cached) return cached;
   try {
-    const signal = AbortSignal.timeout(FETCH_LIMIT_MS);
+    const limit = AbortSignal.timeout(FETCH_LIMIT_MS);
+    const signal = givenUp ? AbortSignal.any([givenUp, limit]) : limit;
     const response = await request(session, url, documentOrigin, signal);
     const bytes = await readIcon(response, signal);
     const mime = sniffImageMimeType(response.headers.get('content-type'), bytes);

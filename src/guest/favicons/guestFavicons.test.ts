@@ -24,11 +24,18 @@ const server = createServer(({ url = '', headers }, response) => {
     return response.setHeader('content-type', 'text/html').end(`<p>${links.join('')}`);
   }
   // The engine fetches some for itself.
-  if (!headers.accept?.startsWith('image/')) asked.push(pathname);
+  if (headers.accept?.startsWith('image/')) return response.end();
+  asked.push(pathname);
+  if (pathname.startsWith('/endless')) {
+    endless++;
+    return response.on('close', () => endless--);
+  }
   const isKnown = !pathname.startsWith('/none') && headers.host?.startsWith('a.test');
   response.writeHead(isKnown ? 200 : 404, { 'content-type': 'image/svg+xml' });
-  response.end(svg(pathname, pathname.startsWith('/heavy') ? 8192 : 0));
+  return response.end(svg(pathname, pathname.startsWith('/heavy') ? 8192 : 0));
 });
+/** Requests for icons that never come. */
+let endless = 0;
 let stop: () => Promise<void>;
 let port: number;
 
@@ -136,4 +143,19 @@ test('a page with very many icons keeps nobody busy', async (t) => {
   await guest.loadURL(full);
   await shows(full, inline('/favicon.ico'));
   assert.deepEqual(asked.slice(0, 16), [...names.slice(0, 15), '/favicon.ico']);
+});
+
+test('a page that changes its icon all the time has few requests under way', async (t) => {
+  const { guest } = openGuest(t);
+  await guest.loadURL(page('a.test', '', '/endless'));
+  await guest.executeJavaScript(`new Promise((resolve) => {
+    let count = 0;
+    const timer = setInterval(() => {
+      document.querySelector('link').href = '/endless' + ++count;
+      if (count === 50) resolve(clearInterval(timer));
+    }, 10);
+  })`);
+  while (asked.length < 20) await setTimeout(10);
+  await setTimeout(200);
+  assert.ok(endless <= 4, `${endless} requests`);
 });

@@ -11,6 +11,8 @@ export const WEBVIEW_FAVICON_UPDATED_CHANNEL = 'webview:favicon-updated';
 
 /** With "/favicon.ico", which is always tried. Pages may declare thousands. */
 const MAX_CANDIDATES = 16;
+/** They may also change them all the time. The oldest search is given up for a new one. */
+const MAX_SEARCHES = 4;
 
 interface Favicon {
   /** Empty while there is no small one. */
@@ -38,6 +40,8 @@ export class GuestFavicons {
   #announcedSearch: Promise<void> | undefined;
   /** Only the newest search may publish, and none from before a change of origin. */
   #search = 0;
+  /** The last ones, over or not. */
+  readonly #searches: AbortController[] = [];
 
   constructor(context: GuestContext) {
     this.#context = context;
@@ -111,10 +115,11 @@ export class GuestFavicons {
     this.#origin = origin;
     const search = ++this.#search;
     const { guest, session } = this.#context;
+    const signal = this.#begin();
     let faviconUrl: string | undefined;
     let dataUrl: string | undefined;
     for (const candidate of candidatesOf(declared, origin)) {
-      const found = await fetchFaviconCandidateInMain(session, candidate, origin);
+      const found = await fetchFaviconCandidateInMain(session, candidate, origin, signal);
       if (search !== this.#search || guest.isDestroyed()) return;
       faviconUrl ??= found?.servable?.url;
       dataUrl = found?.dataUrl;
@@ -126,6 +131,13 @@ export class GuestFavicons {
       ...(faviconUrl && { faviconUrl }),
     };
     this.#publishKnownIcon(this.#activeDocumentUrl() || documentUrl);
+  }
+
+  #begin(): AbortSignal {
+    const search = new AbortController();
+    this.#searches.push(search);
+    if (this.#searches.length > MAX_SEARCHES) this.#searches.shift()?.abort();
+    return search.signal;
   }
 
   #activeDocumentUrl(): string {
