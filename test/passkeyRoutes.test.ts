@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { BrowserPage } from './browserPage.ts';
+import { PhoneHub } from './phoneHub.ts';
+
+const site = createServer((_request, response) => {
+  response.setHeader('content-type', 'text/html');
+  response.end('<title>A relying party</title>');
+});
+let phone: PhoneHub;
+let page: BrowserPage;
+let tab: number;
+let window: number;
+let origin: string;
+
+before(async () => {
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  phone = await PhoneHub.start('localhost');
+  page = await BrowserPage.of(phone.hub);
+  origin = `http://localhost:${(site.address() as AddressInfo).port}`;
+  tab = (await page.acquire('tab', `${origin}/`)).webContentsId;
+  await page.show('tab', { x: 200, y: 60, width: 800, height: 600 });
+  window = (await phone.hub.ask('windows'))[0]!.id;
+  await page.pointAtTab(window, 500, 300);
+});
+after(async () => {
+  await phone.end();
+  site.close().closeAllConnections();
+});
+
+/** Asks for a passkey that nobody has. The engine's own refusal says more than ours. */
+const ASK = `window.ask = async (lists, mediation) => {
+  const allowCredentials = lists.map((transports) => ({
+    type: 'public-key', id: new Uint8Array(16), transports,
+  }));
+  const publicKey = { challenge: new Uint8Array(32), rpId: 'localhost', allowCredentials };
+  const controller = new AbortController();
+  window.abort = () => controller.abort();
+  const refusal = 'The operation either timed out or was not allowed.';
+  return navigator.credentials.get({ publicKey, mediation, signal: controller.signal }).catch((error) =>
+    error.name === 'AbortError' ? 'aborted' : error.message === refusal ? 'refused' : 'native');
+}`;
+
+type Outcome = 'native' | 'phone' | 'refused';
+const both = [false, true];
+
+/** The transports of each allowed credential, and who serves the request. */
+const rows: [
+  lists: (string[] | undefined)[],
+  platform: boolean[],
+  hybrid: boolean[],
+  outcome: Outcome,
+  mediation?: 'conditional',
+][] = [
+  [[], [false], both, 'refused', 'conditional'],
+  [[], [true], both, 'native', 'conditional'],
+  [[], [false], [true], 'phone'],
+  [[], [true], both, 'native'],
+  [[], [false], [false], 'native'],
+  [[['hybrid'], ['hybrid']], both, [true], 'phone'],
+  [[['hybrid'], ['hybrid']], both, [false], 'refused'],
+  [[['internal'], ['hybrid']], [true], [true], 'native'],
+  [[['internal'], ['hybrid']], [false], [true], 'phone'],
+  [[['internal']], [false], both, 'refused'],
+  [[['internal']], [true], both, 'native'],
+  [[undefined], [true], both, 'native'],
+  [[undefined], [false], [true], 'phone'],
+  [[undefined], [false], [false], 'native'],
+  [[['usb', 'hybrid']], both, [true], 'phone'],
+  [[['usb', 'hybrid']], both, [false], 'native'],
+  [[['usb']], both, both, 'native'],
+];
+
+for (const platform of both) {
+  for (const hybrid of both) {
+    const reach = [platform && 'a platform authenticator', hybrid && 'a phone'].filter(Boolean);
+    test(`a page that can reach ${reach.join(' and ') || 'neither'}`, async () => {
+      const { hub } = phone;
+      phone.hasScanner = hybrid;
+      await hub.ask('removeAuthenticators', tab);
+      await hub.ask('addAuthenticator', tab, 'usb');
+      if (platform) await hub.ask('addAuthenticator', tab, 'internal');
+      await page.call('navigate', 'tab', `${origin}/${platform}/${hybrid}`);
+      await hub.evaluate(tab, `void (${ASK})`);
+
+      const outcomeOf = async (lists: unknown, mediation?: string) => {
+        // Closing a sheet leaves the page without the focus.
+        await hub.ask('click', window, 500, 300);
+        const code = `ask(${JSON.stringify(lists).replaceAll('null', 'undefined')}, ${JSON.stringify(mediation)})`;
+        const answer = hub.evaluate<string>(tab, code);
+        const opened = hub
+          .until('an outcome', async () => (await phone.isSheetOpen()) || (await isSettled(answer)))
+          .then(() => phone.isSheetOpen());
+        if (!(await opened)) return answer;
+        await hub.evaluate(tab, 'abort()');
+        assert.equal(await answer, 'aborted');
+        await hub.until('the end of the sheet', async () => !(await phone.isSheetOpen()));
+        return 'phone';
+      };
+      for (const [lists, platforms, hybrids, outcome, mediation] of rows) {
+        if (!platforms.includes(platform) || !hybrids.includes(hybrid)) continue;
+        assert.equal(await outcomeOf(lists, mediation), outcome, JSON.stringify(lists));
+      }
+    });
+  }
+}
+
+async function isSettled(promise: Promise<unknown>): Promise<boolean> {
+  const pending = {};
+  return (await Promise.race([promise, pending])) !== pending;
+}
