@@ -108,6 +108,47 @@ for (const platform of both) {
   }
 }
 
+test('the user chooses among several accounts, and is not asked about one', async () => {
+  const { hub } = phone;
+  await hub.ask('removeAuthenticators', tab);
+  await hub.ask('addAuthenticator', tab, 'internal');
+  await page.call('navigate', 'tab', `${origin}/accounts`);
+  const create = (name: string, displayName: string) => `navigator.credentials.create({ publicKey: {
+    rp: { id: 'localhost', name: 'A' }, challenge: new Uint8Array(32),
+    user: { id: new TextEncoder().encode('${name}'), name: '${name}', displayName: '${displayName}' },
+    pubKeyCredParams: [{ type: 'public-key', alg: -7 }],
+    authenticatorSelection: { residentKey: 'required' },
+  } }).then(({ id }) => id)`;
+  const get = `navigator.credentials.get({ publicKey: { challenge: new Uint8Array(32) } })
+    .then(({ id }) => id, (error) => error.name)`;
+  const choose = async (button: string) => {
+    const answer = hub.evaluate<string>(tab, get);
+    const [box] = await hub.until('the box', async () => {
+      const boxes = await hub.ask('boxes');
+      return boxes.length > 0 ? boxes : undefined;
+    });
+    assert.deepEqual(box, {
+      title: 'Choose a Passkey',
+      message: 'Sign in to localhost',
+      detail: 'Select a passkey account to continue:',
+      buttons: ['Ann Lee (ann)', 'bob', 'Cancel'],
+      window,
+    });
+    await hub.ask('answerBox', button);
+    return answer;
+  };
+  const ann = await hub.evaluate<string>(tab, create('ann', 'Ann Lee'));
+  assert.equal(await hub.evaluate(tab, get), ann);
+  const bob = await hub.evaluate<string>(tab, create('bob', ''));
+  assert.equal(await choose('bob'), bob);
+  assert.equal(await choose('Cancel'), 'NotAllowedError');
+  const left = hub.evaluate(tab, get).catch(() => {});
+  await hub.until('the box', async () => (await hub.ask('boxes')).length > 0);
+  await page.call('navigate', 'tab', `${origin}/elsewhere`);
+  await left;
+  assert.deepEqual(await hub.ask('boxes'), []);
+});
+
 async function isSettled(promise: Promise<unknown>): Promise<boolean> {
   const pending = {};
   return (await Promise.race([promise, pending])) !== pending;

@@ -1,0 +1,232 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { ipcMain, type WebContents } from 'electron';
+import type { IpcReceiver } from '../../shell/testing/index.ts';
+import type { GuestHostContext } from '../guest/hostContext.ts';
+import {
+  CABLE_AVAILABLE_CHANNEL,
+  CABLE_CANCEL_ASSERTION_CHANNEL,
+  CABLE_GET_ASSERTION_CHANNEL,
+  type CableAssertionResult,
+} from './assertionTypes.ts';
+import { registerCableWebAuthnIpcHandlers, type SheetPlace } from './cableIpc.ts';
+import { cancelCableForGuest } from './cableSignIns.ts';
+import { attachWebviewWebAuthnUserActivationTracking } from './userActivation.ts';
+
+type Tab = Pick<GuestHostContext, 'visible' | 'isAgentStepActive'>;
+
+const ORIGIN = 'https://login.example.com';
+
+/** A page that may ask for a phone, unless a test changes that, and the sign-in that it has begun. */
+function setUp({ platform = 'darwin' as NodeJS.Platform, hasScanner = true } = {}) {
+  const page = {
+    tab: { visible: true } as Tab | null,
+    frame: { origin: ORIGIN, visibilityState: 'visible' },
+    isMainFrame: true,
+    isFocused: true,
+    isDestroyed: false,
+    type: 'window',
+    /** What the page around an embedded one says of its place. */
+    probe: async (): Promise<unknown> => null,
+  };
+  const guest = Object.assign(new EventEmitter(), {
+    id: 7,
+    getType: () => page.type,
+    isDestroyed: () => page.isDestroyed,
+    isFocused: () => page.isFocused,
+  });
+  Object.defineProperties(guest, {
+    mainFrame: { get: () => (page.isMainFrame ? page.frame : {}) },
+    hostWebContents: {
+      get: () =>
+        page.type === 'webview'
+          ? { isDestroyed: () => page.isDestroyed, executeJavaScript: () => page.probe() }
+          : null,
+    },
+  });
+  const asked: { origin: string; interruption: AbortController; place: SheetPlace }[] = [];
+  const ipc = ipcMain as unknown as IpcReceiver;
+  for (const channel of [
+    CABLE_AVAILABLE_CHANNEL,
+    CABLE_GET_ASSERTION_CHANNEL,
+    CABLE_CANCEL_ASSERTION_CHANNEL,
+  ]) {
+    ipc.removeHandler(channel);
+  }
+  registerCableWebAuthnIpcHandlers({
+    platform,
+    resolveWcvTab: (id) => (id === guest.id ? (page.tab as GuestHostContext | null) : null),
+    isScannerAvailable: () => hasScanner,
+    performAssertion(_request, origin, interruption, place) {
+      asked.push({ origin, interruption, place });
+      return new Promise<CableAssertionResult>((_, reject) => {
+        interruption.signal.addEventListener('abort', () => reject(interruption.signal.reason));
+      });
+    },
+  });
+  const call = async (channel: string, argument?: unknown) =>
+    ipc.handlerOf(channel)?.({ sender: guest, senderFrame: page.frame }, argument);
+  const signIn = (request: unknown = { requestId: 'one', rpId: 'example.com' }) =>
+    call(CABLE_GET_ASSERTION_CHANNEL, request);
+  const cancel = (requestId = 'one') => call(CABLE_CANCEL_ASSERTION_CHANNEL, requestId);
+  return { page, guest, asked, call, signIn, cancel };
+}
+
+const cancelled = { message: '[AbortError] Passkey sign-in was cancelled' };
+
+test('a page may ask only when all is in order, and hears the first reason against it', async () => {
+  const linux = setUp({ platform: 'linux' });
+  const wrong = { rpId: 'example.org' };
+  await assert.rejects(linux.signIn(wrong), {
+    message: '[NotAllowedError] caBLEv2 hybrid transport is only supported on macOS',
+  });
+  const { page, signIn, asked, cancel } = setUp();
+  Object.assign(page, {
+    ...{ tab: null, isMainFrame: false, isFocused: false, isDestroyed: true },
+    frame: { origin: 'null', visibilityState: 'hidden' },
+  });
+  const request: Record<string, unknown> = wrong;
+  const steps: [refusal: string, mend: () => void][] = [
+    ['[TypeError] Missing WebAuthn requestId', () => Object.assign(request, { requestId: 'one' })],
+    ['[NotAllowedError] Sender WebContents is destroyed', () => (page.isDestroyed = false)],
+    [
+      '[SecurityError] WebAuthn caBLEv2 IPC is restricted to built-in browser guests',
+      () => (page.tab = { visible: false, isAgentStepActive: true }),
+    ],
+    [
+      '[SecurityError] WebAuthn caBLEv2 IPC is restricted to the top-level frame',
+      () => (page.isMainFrame = true),
+    ],
+    [
+      '[SecurityError] WebAuthn caBLEv2 requires a non-opaque origin',
+      () => (page.frame.origin = ORIGIN),
+    ],
+    [
+      `[SecurityError] Invalid WebAuthn rpId "example.org" for origin "${ORIGIN}"`,
+      () => delete request.rpId,
+    ],
+    [
+      '[NotAllowedError] WebAuthn caBLEv2 requires a visible <webview>',
+      () => (page.frame.visibilityState = 'visible'),
+    ],
+    [
+      '[NotAllowedError] WebAuthn caBLEv2 requires the visible, user-controlled browser tab',
+      () => (page.tab = { visible: true, isAgentStepActive: true }),
+    ],
+    [
+      '[NotAllowedError] WebAuthn caBLEv2 requires the visible, user-controlled browser tab',
+      () => (page.tab = { visible: true }),
+    ],
+    [
+      '[NotAllowedError] WebAuthn caBLEv2 requires a focused <webview> or recent user interaction',
+      () => (page.isFocused = true),
+    ],
+  ];
+  for (const [message, mend] of steps) {
+    await assert.rejects(signIn(request), { message });
+    mend();
+  }
+  assert.equal(asked.length, 0);
+  const first = signIn(request);
+  await assert.rejects(signIn({ requestId: 'two' }), {
+    message: '[NotAllowedError] A WebAuthn ceremony is already active for this frame',
+  });
+  await cancel('two');
+  await nextTurn();
+  assert.equal(asked[0]?.origin, ORIGIN);
+  await cancel();
+  await assert.rejects(first, cancelled);
+  const next = signIn({ requestId: 'two' });
+  await cancel('two');
+  await assert.rejects(next, cancelled);
+});
+
+test('a click or a key counts as interest for five seconds', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });
+  const { page, guest, signIn, cancel } = setUp();
+  page.isFocused = false;
+  attachWebviewWebAuthnUserActivationTracking(guest as unknown as WebContents);
+  const inputs: [event: string, type: string | undefined, counts: boolean][] = [
+    ['input-event', 'mouseMove', false],
+    ['input-event', 'mouseWheel', false],
+    ['input-event', 'gestureTap', true],
+    ['input-event', undefined, true],
+    ['before-input-event', 'keyUp', true],
+  ];
+  for (const [event, type, counts] of inputs) {
+    guest.emit(event, {}, { type });
+    t.mock.timers.tick(5000);
+    const answer = signIn();
+    await cancel();
+    const reason = counts ? cancelled : /recent user interaction/;
+    await assert.rejects(answer, reason, `${event} ${type}`);
+    t.mock.timers.tick(1);
+    await assert.rejects(signIn(), /recent user interaction/);
+  }
+});
+
+test('a sign-in ends with its document, whatever it waits for', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const start = (details: object) => ['did-start-navigation', details] as const;
+  const endings: [event: string, details?: object][] = [
+    ['destroyed'],
+    ['render-process-gone'],
+    ['did-navigate'],
+    [...start({ isMainFrame: true, isSameDocument: false })],
+  ];
+  for (const type of ['window', 'webview']) {
+    for (const [event, details] of endings) {
+      const { page, guest, signIn, asked } = setUp();
+      // The page around the guest never answers.
+      Object.assign(page, { type, probe: () => new Promise(() => {}) });
+      const answer = signIn();
+      guest.emit(...start({ isMainFrame: true, isSameDocument: true }));
+      guest.emit(...start({ isMainFrame: false, isSameDocument: false }));
+      guest.emit(event, details);
+      t.mock.timers.tick(2000);
+      await assert.rejects(answer, cancelled, `${type} ${event}`);
+      assert.equal(asked.length, 0);
+      assert.deepEqual(guest.eventNames(), []);
+    }
+  }
+});
+
+test('a tab that its user has left takes its sheet along', async () => {
+  const { guest, signIn } = setUp();
+  const answer = signIn();
+  cancelCableForGuest(guest.id);
+  await assert.rejects(answer, /^Error: \[NotAllowedError]/);
+});
+
+test('an embedded page has its sheet where the page around it shows it', async () => {
+  const place = { x: 1, y: 2, width: 3, height: 4 };
+  for (const [probe, offset] of [
+    [async () => place, place],
+    [async () => assert.fail('no scripts there'), undefined],
+  ] as const) {
+    const { page, signIn, asked, cancel } = setUp();
+    Object.assign(page, { type: 'webview', probe });
+    const answer = signIn();
+    await nextTurn();
+    assert.deepEqual(asked[0]?.place.webviewOffsetInParent, offset);
+    await cancel();
+    await assert.rejects(answer, cancelled);
+  }
+  const { page, signIn, asked } = setUp();
+  page.type = 'webview';
+  await assert.rejects(signIn(), /requires a visible <webview>$/);
+  assert.deepEqual(asked, []);
+});
+
+test('only pages of the built-in browser learn that there is a way to phones', async () => {
+  const { page, call } = setUp();
+  const isAvailable = () => call(CABLE_AVAILABLE_CHANNEL);
+  assert.equal(await isAvailable(), true);
+  page.tab = null;
+  assert.equal(await isAvailable(), false);
+  page.isDestroyed = true;
+  assert.equal(await isAvailable(), false);
+  assert.equal(await setUp({ hasScanner: false }).call(CABLE_AVAILABLE_CHANNEL), false);
+});
