@@ -141,3 +141,15 @@ test('nobody attaches to a tab that closes while its tools are asked for', async
   assert.equal(await asked, 'GUEST_UNAVAILABLE');
   assert.deepEqual(wasDestroyed, [false]);
 });
+
+test('a page that stands still holds up nobody who asks for its tools', async (t) => {
+  const pageTools = new GuestWebMcpController({ syncTimeoutMs: 100 });
+  pageTools.setEnabled(true);
+  const { guest, names } = await openGuest(pageTools);
+  t.after(() => guest.close());
+  const moves = guest.executeJavaScript('for (const end = Date.now() + 500; Date.now() < end;);');
+  assert.equal(await names(), 'GUEST_UNAVAILABLE');
+  await moves;
+  while ((await names()) === 'GUEST_UNAVAILABLE');
+  assert.deepEqual(await names(), ['add', 'wait']);
+});

@@ -15,12 +15,20 @@ import { WebMcpTab } from './webMcpTab.ts';
 export type ToolListResult =
   { ok: true; nativeAvailable: boolean; tools: WebMcpToolInfo[] } | WebMcpFailure;
 
+/** How long a page may take to name its tools. */
+const SYNC_TIMEOUT_MS = 10_000;
+
 /** Lists, calls and cancels the tools that pages of tabs offer to agents. Adds nothing to the pages. */
 export class GuestWebMcpController {
   #isEnabled = false;
-  readonly #tabs = new GuestParts((guest) => new WebMcpTab(guest, () => this.#isEnabled));
+  readonly #tabs: GuestParts<WebMcpTab>;
   /** Guests whose pages were made with the engine's feature: none gets it later. */
   readonly #guestsWithFeature = new Set<number>();
+
+  constructor({ syncTimeoutMs = SYNC_TIMEOUT_MS } = {}) {
+    const isEnabled = () => this.#isEnabled;
+    this.#tabs = new GuestParts((guest) => new WebMcpTab(guest, isEnabled, syncTimeoutMs));
+  }
 
   isEnabled(): boolean {
     return this.#isEnabled;

@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
+import { within } from '../../util/within.ts';
 import { type FrameSessions, frameSessionsOf } from '../frameSessions.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
 import { DISABLED, failure, PROTECTED_SURFACE, type WebMcpFailure } from './failures.ts';
@@ -14,6 +15,7 @@ export class WebMcpTab {
   readonly #guest: WebContents;
   readonly #sessions: FrameSessions;
   readonly #isEnabled: () => boolean;
+  readonly #syncTimeoutMs: number;
   /** Rises whenever all that is known or under way has become void. */
   #epoch = 0;
   #mainFrameId = '';
@@ -23,10 +25,11 @@ export class WebMcpTab {
   /** Whether the engine tells of tools. */
   #isListening = false;
 
-  constructor(guest: WebContents, isEnabled: () => boolean) {
+  constructor(guest: WebContents, isEnabled: () => boolean, syncTimeoutMs: number) {
     this.#guest = guest;
     this.#sessions = frameSessionsOf(guest);
     this.#isEnabled = isEnabled;
+    this.#syncTimeoutMs = syncTimeoutMs;
     this.calls = new ToolCalls(guest.debugger);
     guest.debugger.on('message', (_event, method, params, sessionId) => {
       if (!sessionId) this.#onMessage(method, params);
@@ -55,7 +58,12 @@ export class WebMcpTab {
     this.#syncing ??= this.#learnTools().finally(() => {
       this.#syncing = undefined;
     });
-    return this.#syncing;
+    // A page that stands still tells as soon as it moves again, if it ever does.
+    const isTold = await within(
+      this.#syncTimeoutMs,
+      this.#syncing.then(() => true),
+    );
+    return isTold ? this.#syncing : this.#unavailable();
   }
 
   disable(): void {
