@@ -179,15 +179,15 @@ test('the user is asked about one device at a time, and their answer holds', asy
   const [device, other] = [new ViewerDevice(), new ViewerDevice()];
   const label = `\u202e Phone\u2028\n${'😀'.repeat(70)}`;
   const named = { device: { ...device.proof(SDP, 'R'), label } };
-  const offers = [offer('a', device, named), offer('b', device)];
+  const offers = [offer('a', device, named), ...['b', 'd', 'e'].map((name) => offer(name, device))];
   assert.deepEqual(await offer('a', device), ['UNKNOWN_SESSION', 'duplicate session id']);
   const busy = ['PAIRING_PENDING', 'busy: another pairing prompt is open'];
-  assert.deepEqual(await offer('c', other), busy);
+  assert.deepEqual([await offer('c', other), await offer('c', device)], [busy, busy]);
   assert.equal(prompts.length, 1);
   assert.equal(prompts[0]!.device_label, `Phone${'😀'.repeat(59)}`);
   prompts[0]!.answer({ allowed: false });
   const denied = ['PAIRING_DENIED', 'the user did not allow it'];
-  assert.deepEqual(await Promise.all(offers), [denied, denied]);
+  assert.deepEqual(await Promise.all(offers), Array(4).fill(denied));
   assert.match(log.at(-1)!, /pairing denied for ([0-9A-F]{2}:){7}[0-9A-F]{2} \("no answer"\)$/);
 
   const reasons = { 'rate_limited: wait': 'PAIRING_PENDING', busybody: 'PAIRING_DENIED' };

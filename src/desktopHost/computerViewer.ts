@@ -96,7 +96,7 @@ export class ComputerViewerHandler
   /** The offers under way, by their sessions. */
   readonly #offers = new Map<string, { isClosed: boolean }>();
   /** The question that the user sees now. */
-  #prompt: { deviceId: string; answer: Promise<void> } | undefined;
+  #prompt: { deviceId: string; offers: number; answer: Promise<void> } | undefined;
 
   constructor(options: ComputerViewerOptions) {
     this.#options = options;
@@ -253,18 +253,20 @@ export class ComputerViewerHandler
     return {};
   }
 
-  /** One question at a time. A device that asks again waits for the answer to its first. */
+  /** One question at a time. A device that offers again meanwhile waits for the same answer. */
   #pair(deviceId: string, label: string): Promise<void> {
-    if (this.#prompt && this.#prompt.deviceId !== deviceId) {
-      throw new Refusal('PAIRING_PENDING', 'busy: another pairing prompt is open');
-    }
     this.#prompt ??= {
-      deviceId,
+      ...{ deviceId, offers: 0 },
       answer: this.#askUser(deviceId, label).finally(() => {
         this.#prompt = undefined;
       }),
     };
-    return this.#prompt.answer;
+    const prompt = this.#prompt;
+    // More than can be open at once needn't wait.
+    if (prompt.deviceId !== deviceId || ++prompt.offers > MAX_SESSIONS) {
+      throw new Refusal('PAIRING_PENDING', 'busy: another pairing prompt is open');
+    }
+    return prompt.answer;
   }
 
   async #askUser(deviceId: string, label: string): Promise<void> {

@@ -11,6 +11,7 @@ import { SidecarRtcTransport } from './rtcTransport.ts';
 const SIDECAR = `
   import { createInterface } from 'node:readline';
   const say = (message) => console.log(JSON.stringify(message));
+  const opened = new Set();
   export const run = () => createInterface({ input: process.stdin }).on('line', (line) => {
     const { id, op, session_id, sdp, offer_sdp } = JSON.parse(line);
     if (sdp === 'events') {
@@ -22,7 +23,10 @@ const SIDECAR = `
       say({ event: 'dc_message', session_id, data: 'hello' });
     }
     if (sdp === 'end') process.exit(1);
-    if (op === 'stats') return say({ id, ok: true, sessions: [7, { session_id: 's', pair: '10.0.0.1' }] });
+    if (op === 'open') opened.add(session_id);
+    if (op === 'close') opened.delete(session_id);
+    const sessions = [7, ...[...opened].map((session_id) => ({ session_id, pair: '10.0.0.1' }))];
+    if (op === 'stats') return say({ id, ok: true, sessions });
     say({ id, ...JSON.parse(offer_sdp ?? '{"ok":true,"type":"answer"}') });
   }).on('close', () => process.exit());
 `;
@@ -50,14 +54,16 @@ test('only what the sidecar says in the right form counts', async () => {
     assert.equal(transport.sendSample('s', sample), false);
     await assert.rejects(transport.openLocal('s', 6), /^Error: desktop rtc open failed: no offer$/);
     assert.equal(transport.sendSample('s', sample), true);
-    const odd = { sessionId: 's', state: '', pair: 'none', bytesSent: 0 };
-    assert.deepEqual(await transport.stats(), [odd]);
+    assert.deepEqual(await transport.stats(), []);
 
     const remote = (reply: object) => transport.openRemote('s', JSON.stringify(reply), [], 6);
     const answer = { ok: true, type: 'answer', sdp: 'v=0', mids: ['0'] };
     assert.deepEqual(await remote(answer), { sdp: 'v=0', mids: ['0'] });
+    const odd = { sessionId: 's', state: '', pair: 'none', bytesSent: 0 };
+    assert.deepEqual(await transport.stats(), [odd]);
     await assert.rejects(remote({ ...answer, mids: ['0', 1] }), /open failed: no answer/);
     await assert.rejects(remote({ ok: false, error: 'INVALID_SDP: x' }), /^Error: INVALID_SDP: x$/);
+    assert.deepEqual(await transport.stats(), []);
 
     await transport.answer('s', 'events');
     await assert.rejects(

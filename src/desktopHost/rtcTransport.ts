@@ -72,6 +72,7 @@ export class SidecarRtcTransport {
     const fields = { session_id: sessionId, profile: 'local', slots };
     const { ok, type, sdp, error } = await this.#sidecar.call('open', fields, OPEN_TIMEOUT_MS);
     if (ok === true && type === 'offer' && typeof sdp === 'string') return sdp;
+    this.close(sessionId);
     throw new Error(`desktop rtc open failed: ${textOf(error) || 'no offer'}`);
   }
 
@@ -99,6 +100,8 @@ export class SidecarRtcTransport {
     const { ok, type, sdp, mids, error } = reply;
     const isComplete = typeof sdp === 'string' && Array.isArray(mids);
     if (ok === true && type === 'answer' && isComplete && mids.every(isText)) return { sdp, mids };
+    // A viewer's bad offer may have got it halfway.
+    this.close(sessionId);
     throw new Error(textOf(error) || 'desktop rtc open failed: no answer');
   }
 
