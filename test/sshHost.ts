@@ -123,7 +123,8 @@ export class SshHost {
   }
 
   get #serverPid(): number {
-    return this.home.events().findLast((each) => each.event === 'start')?.pid ?? 0;
+    // Never 0, which would stand for the test's own processes.
+    return this.home.events().findLast((each) => each.event === 'start')?.pid ?? Number.NaN;
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

@@ -20,7 +20,7 @@ import {
   type DisconnectedPageContent,
   showDisconnectedPage,
 } from './disconnectedPage.ts';
-import { uiUrl, withoutUiToken } from './uiTokens.ts';
+import { uiUrl } from './uiTokens.ts';
 
 /** What a window remembers of its host. The entry may end and another take its place. */
 export type HostOfWindow = Pick<HostEntry, 'hostId' | 'label' | 'configFile'>;
@@ -91,11 +91,12 @@ export class SshWindows {
       return this.#failLoad(host, link, window, error);
     }
     if (host.link !== link || window.isDestroyed()) return;
-    await navigate(window.webContents, url).catch((error) => {
-      console.warn(`[SSH] Could not load ${label} in its window:`, withoutUiToken(error));
+    await navigate(window.webContents, url).catch(({ code }) => {
+      // The message names a whole address, with its token or as long as a page.
+      console.warn(`[SSH] Could not load ${label} in its window: ${code}`);
       // A newer load has taken its place.
-      if (error.code === 'ERR_ABORTED' || window.isDestroyed()) return;
-      const message = `The Quorvane server on ${label} didn't show its page (${error.code}).`;
+      if (code === 'ERR_ABORTED' || window.isDestroyed()) return;
+      const message = `The Quorvane server on ${label} didn't show its page (${code}).`;
       const failure = new RemoteError('UNKNOWN', message, { explainsItself: true });
       this.#failLoad(host, link, window, failure);
     });

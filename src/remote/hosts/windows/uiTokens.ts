@@ -28,7 +28,7 @@ export async function uiUrl(host: HostEntry, link: UpLink): Promise<string> {
 }
 
 /** An error may name the whole address that didn't load. */
-export function withoutUiToken(value: unknown): unknown {
+function withoutUiToken(value: unknown): unknown {
   if (!(value instanceof Error) || !value.message.includes('#t=')) return value;
   return new Error(redactUiTokens(value.message));
 }
