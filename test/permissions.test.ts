@@ -12,7 +12,7 @@ async function newMac(t: TestContext) {
   await hub.until('a subscription', () => mac.calls('subscribe')[0]);
   return {
     ...{ mac, hub, programs, page },
-    call: (code: string) => hub.evaluate<object>(page, `vmrComputerPreview.${code}`),
+    call: (code: string) => hub.evaluate<{ guide?: string }>(page, `vmrComputerPreview.${code}`),
     panels: () => programs.starts(programs.helper, 'perm-guide'),
   };
 }
@@ -42,7 +42,9 @@ test('a page leads the user to the right that is missing, until it is there', as
 
   await hub.ask('setGrants', { accessibility: true });
   assert.deepEqual(await call('getPermissions()'), { accessibility: true, ...grants });
-  assert.equal(mac.calls('update').at(-1)?.message.hello.grants.accessibility, true);
+  await hub.until('a new Hello', () =>
+    mac.calls('update').some(({ message }) => message.hello.grants.accessibility),
+  );
   await hub.until('the end of the panel', () => programs.requests('close')[0]);
   const granted = { ...shown, registered: 'already-granted', guide: 'unavailable' };
   assert.deepEqual(await call(open), granted);
@@ -52,19 +54,25 @@ test('a page leads the user to the right that is missing, until it is there', as
 test('no guide comes for a page that wants none any more', async (t) => {
   const { hub, page, programs, call, panels } = await newMac(t);
   const open = `openPermissionSettings('accessibility')`;
-  await hub.ask('delayOpening', 300);
-  const late = await hub.evaluate<{ guide: string }>(
-    page,
-    `Promise.all([vmrComputerPreview.${open}, vmrComputerPreview.closePermissionGuide()])
-      .then(([reply]) => reply)`,
-  );
-  assert.equal(late.guide, 'unavailable');
-  await call(`${open}, setTimeout(() => location.reload())`);
-  await hub.until('the settings', async () => (await hub.ask('opened')).length === 2);
+  const areOpening = (count: number) =>
+    hub.until('the settings', async () => (await hub.ask('opened')).length === count);
+  await hub.ask('holdOpening');
+  const late = call(open);
+  await areOpening(1);
+  await call('closePermissionGuide()');
+  await hub.ask('letOpen');
+  assert.equal((await late).guide, 'unavailable');
+
+  await hub.ask('holdOpening');
+  await hub.evaluate(page, `void (window.isOld = vmrComputerPreview.${open})`);
+  await areOpening(2);
+  await hub.evaluate(page, 'void location.reload()');
+  const isOld = () => hub.evaluate(page, 'Boolean(window.isOld)').catch(() => true);
+  await hub.until('the page anew', async () => !(await isOld()));
+  await hub.ask('letOpen');
   await setTimeout(400);
   assert.deepEqual(panels(), []);
 
-  await hub.ask('delayOpening', 0);
   await hub.page();
   await call(open);
   await hub.until('a panel', () => panels()[0]);

@@ -52,9 +52,11 @@ test('a device watches the agents of one conversation, once the user has agreed'
   const file = join(hub.userData, 'desktop_view_pairings.json');
   assert.equal(statSync(file).mode & 0o777, 0o600);
   assert.equal(JSON.parse(readFileSync(file, 'utf8')).devices[0].deviceId, prompt.device_id);
-  const again = await ask('again', 'b', { offer: offer() });
+  const used = offer();
+  const again = await ask('again', 'b', { offer: used });
   assert.deepEqual(again.streams, [{ streamId: 'stream-1', bundleId: APP, windowId: 5 }]);
   await ask('close', 'b', { close: {} });
+  assert.equal((await ask('replay', 'b', { offer: used })).error, 'replayed device proof');
   assert.equal(programs.requests('pairing_prompt').length, 1);
 
   for (const t of ['takeOver', 'stopAgent']) await viewer.say({ t, actorId: 'other' });

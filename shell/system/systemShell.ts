@@ -1,16 +1,15 @@
-import { setTimeout } from 'node:timers/promises';
 import { offer } from '../offered.ts';
 
 /** What the application handed to the system's own programs. */
 export const opened: { how: 'url' | 'path' | 'folder'; target: string }[] = [];
 
-/** How long other programs take to come up. */
-export const opening = { delayMs: 0 };
+/** Other programs are up once this is over. */
+export const opening = { held: Promise.resolve() };
 
 export const shell = offer('shell', {
   openExternal: async (target: string) => {
     opened.push({ how: 'url', target });
-    if (opening.delayMs > 0) await setTimeout(opening.delayMs);
+    await opening.held;
   },
   openPath: async (target: string) => {
     opened.push({ how: 'path', target });

@@ -49,6 +49,8 @@ function windowOf(id: number): BaseWindow {
 /** Ways in which a user handles a window itself. */
 type WindowAct = 'focus' | 'minimize' | 'restore' | 'maximize' | 'unmaximize' | 'close';
 
+let letOpen = () => {};
+
 /** All that a test can ask of a running application. */
 export const commands = {
   windows: () =>
@@ -133,10 +135,13 @@ export const commands = {
     return picker !== undefined;
   },
   opened: () => opened,
-  /** Other programs take so long to come up from now on. */
-  delayOpening: (ms: number) => {
-    opening.delayMs = ms;
+  /** Keeps other programs from coming up until they are let. */
+  holdOpening: () => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    opening.held = promise;
+    letOpen = resolve;
   },
+  letOpen: () => letOpen(),
   notifications: () => shownNotifications.map(({ title, body }) => ({ title, body })),
   setDark: (dark: boolean) => {
     nativeTheme.systemIsDark = dark;
