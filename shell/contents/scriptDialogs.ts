@@ -29,7 +29,9 @@ export function followScriptDialogs(contents: Offered, page: Page): void {
       const buttons = type === 'confirm' ? ['OK', 'Cancel'] : ['OK'];
       const cancelId = buttons.length - 1;
       const { response } = await dialog.showMessageBox({ message, buttons, cancelId, signal });
-      if (open === own) session.post('Page.handleJavaScriptDialog', { accept: response === 0 });
+      // A box that was cancelled answers nothing: its dialog may have been answered by the protocol.
+      if (!signal.aborted && open === own)
+        session.post('Page.handleJavaScriptDialog', { accept: response === 0 });
     });
     session.on('Page.javascriptDialogClosed', () => {
       open = 0;
