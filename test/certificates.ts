@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -8,22 +8,35 @@ export interface Certificate {
   key: string;
 }
 
+interface Wanted {
+  days?: number;
+  address?: string;
+  names?: string[];
+  /** Who vouches for it, if not it itself. */
+  issuer?: Certificate;
+}
+
 /** A self-signed certificate as the language server's; negative days make one that has expired. */
 export function makeCertificate({
   days = 2,
   address = '127.0.0.1',
   names = ['localhost'],
-} = {}): Certificate {
+  issuer,
+}: Wanted = {}): Certificate {
   const alternatives = [...names.map((name) => `DNS:${name}`), `IP:${address}`].join();
   const cwd = mkdtempSync(join(tmpdir(), 'certificate-'));
   const openssl = (args: string) =>
     execFileSync('openssl', args.split(' '), { cwd, stdio: ['ignore', 'ignore', 'pipe'] });
   const read = (name: string) => readFileSync(join(cwd, name), 'utf8');
+  for (const [name, text] of Object.entries(issuer ?? {}))
+    writeFileSync(join(cwd, `by-${name}`), text);
+  const by = issuer ? ' -CA by-cert -CAkey by-key' : '';
   try {
     // Made whole first, with key identifiers: they tell two anchors of one name apart.
     openssl(
-      `req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -keyout key -out whole -subj /CN=${names[0]} -addext subjectAltName=${alternatives}`,
+      `req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -keyout key -out whole -subj /CN=${names[0]} -addext subjectAltName=${alternatives}${by}`,
     );
+    if (issuer) return { cert: read('whole'), key: read('key') };
     openssl(`x509 -in whole -signkey key -days ${days} -out cert`);
     return { cert: read('cert'), key: read('key') };
   } finally {

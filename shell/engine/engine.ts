@@ -32,6 +32,8 @@ export class Engine {
   readonly pages = new Set<Page>();
   readonly interceptor: Interceptor;
   readonly userData: string;
+  /** Those that Chromium runs with, but for its own. */
+  readonly switches: ReadonlyMap<string, string>;
   /** What must be saved while Chromium still answers. */
   readonly beforeEnd = new Set<() => Promise<void>>();
   /** Chromium's own, before anybody puts the application's name into it. */
@@ -44,8 +46,9 @@ export class Engine {
   #spares: Promise<Target>[] = [];
   #made = new Set<string>();
 
-  private constructor(chromium: Chromium, forwarder: Forwarder, userData: string) {
-    this.userData = userData;
+  private constructor(chromium: Chromium, forwarder: Forwarder, options: EngineOptions) {
+    this.userData = options.userData;
+    this.switches = options.switches;
     this.#chromium = chromium;
     this.defaultContext = { forwarder };
     this.browser.on('Target.attachedToTarget', (event) => this.#attached(event));
@@ -79,7 +82,7 @@ export class Engine {
   static async start(options: EngineOptions): Promise<Engine> {
     const forwarder = new Forwarder();
     const chromium = new Chromium({ ...options, proxyPort: await forwarder.listen() });
-    const engine = new Engine(chromium, forwarder, options.userData);
+    const engine = new Engine(chromium, forwarder, options);
     const { userAgent, product } = await chromium.about();
     Object.assign(engine, { userAgent, version: product.split('/')[1] });
     engine.#spares = Array.from({ length: SPARE_PAGES }, () => engine.#createTarget());

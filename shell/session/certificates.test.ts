@@ -1,24 +1,32 @@
 import assert from 'node:assert/strict';
+import { createHash, X509Certificate } from 'node:crypto';
 import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { type Certificate, WebContentsView } from 'electron';
+import { type Certificate, session, WebContentsView } from 'electron';
 import { makeCertificate } from '../../test/certificates.ts';
 import { startShell } from '../../test/shell.ts';
-import { testAuthorities } from '../testing/index.ts';
+import { switches, testAuthorities } from '../testing/index.ts';
 
 const certificate = makeCertificate({ names: ['good.test'] });
+const allowed = makeCertificate({ names: ['allowed.test'] });
+const { publicKey } = new X509Certificate(allowed.cert);
+const key = createHash('sha256').update(publicKey.export({ type: 'spki', format: 'der' }));
+switches.set('ignore-certificate-errors-spki-list', key.digest('base64'));
 let requests = 0;
 const server = createServer(certificate, (request, response) => {
   requests += 1;
   response.end(`<title>${request.headers.host}</title>`);
 });
 let stop: () => Promise<void>;
+let userData: string;
 let port: number;
 
 before(async () => {
-  ({ stop } = await startShell());
+  ({ stop, userData } = await startShell());
   await once(server.listen(0, '127.0.0.1'), 'listening');
   port = (server.address() as AddressInfo).port;
 });
@@ -74,4 +82,18 @@ test('a page uses a bad certificate only if the application takes it, each conne
   told.length = 0;
   await assert.rejects(webContents.loadURL(`https://other.test:${port}/`));
   assert.equal(told[0]?.[1], 'net::ERR_CERT_COMMON_NAME_INVALID');
+});
+
+test('the application’s own requests trust whom the engine trusts', async () => {
+  const authority = makeCertificate({ names: ['authority'] });
+  writeFileSync(join(userData, 'authority.pem'), authority.cert);
+  process.env.SSL_CERT_FILE = join(userData, 'authority.pem');
+  const vouchedFor = makeCertificate({ names: ['vouched.test'], issuer: authority });
+  const ask = (host: string) => session.fromPartition('own').fetch(`https://${host}:${port}/`);
+  server.setSecureContext(vouchedFor);
+  assert.equal((await ask('vouched.test')).status, 200);
+  server.setSecureContext(allowed);
+  assert.equal((await ask('allowed.test')).status, 200);
+  server.setSecureContext(makeCertificate({ names: ['stranger.test'] }));
+  await assert.rejects(ask('stranger.test'), { message: 'net::ERR_CERT_AUTHORITY_INVALID' });
 });

@@ -1,11 +1,19 @@
-import type { X509Certificate } from 'node:crypto';
+import { createHash, type X509Certificate } from 'node:crypto';
 import { once } from 'node:events';
 import { isIP } from 'node:net';
-import { rootCertificates, connect as wrap } from 'node:tls';
+import {
+  createSecureContext,
+  getCACertificates,
+  rootCertificates,
+  type SecureContext,
+  type TLSSocket,
+  connect as wrap,
+} from 'node:tls';
 import type { Forwarder } from '../engine/forwarder.ts';
 import { preventable } from '../offered.ts';
 import { netErrorCode } from '../page/netErrors.ts';
 import type { Page } from '../page/page.ts';
+import { runningEngine } from '../state.ts';
 import type { Way } from './client.ts';
 
 export type VerifyProc = Parameters<Electron.Session['setCertificateVerifyProc']>[0];
@@ -15,6 +23,7 @@ export type Verdict = 'accept' | 'refuse' | 'engine';
 
 const VERDICTS: Record<number, Verdict> = { 0: 'accept', [-3]: 'engine' };
 const HANDSHAKE_MS = 5_000;
+const UNKNOWN_AUTHORITY = 'net::ERR_CERT_AUTHORITY_INVALID';
 
 /** Node's reasons, in Chromium's words. Any other means an authority that nobody knows. */
 const ERRORS: Record<string, string> = {
@@ -27,23 +36,50 @@ const ERRORS: Record<string, string> = {
 /** Authorities that tests have made, as PEM texts: servers that they vouch for are good ones. */
 export const testAuthorities: string[] = [];
 
+/** All authorities that Chromium knows. To read them takes a tenth of a second, and few need them. */
+let everyAuthority: SecureContext | undefined;
+
 /** A secure connection on the session's way, whoever answers there, and what is wrong with it. */
-export async function shakeHands(forwarder: Forwarder, host: string, port: number) {
+export async function shakeHands(
+  forwarder: Forwarder,
+  host: string,
+  port: number,
+  secureContext?: SecureContext,
+) {
   const raw = await forwarder.connect({ host: host.replace(/^\[|\]$/g, ''), port });
   const socket = wrap({
     socket: raw,
     servername: isIP(host) || host.startsWith('[') ? '' : host,
     rejectUnauthorized: false,
     ca: testAuthorities.length > 0 ? [...rootCertificates, ...testAuthorities] : undefined,
+    ...(secureContext && { secureContext }),
   });
   const limit = setTimeout(() => socket.destroy(new Error('net::ERR_TIMED_OUT')), HANDSHAKE_MS);
   await once(socket, 'secureConnect').finally(() => clearTimeout(limit));
-  const { authorizationError: reason } = socket;
-  const code = reason && String((reason as { code?: string }).code ?? reason);
-  const error = code ? (ERRORS[code] ?? 'net::ERR_CERT_AUTHORITY_INVALID') : 'net::OK';
   const shown = socket.getPeerX509Certificate();
   if (!shown) throw new Error('The server showed no certificate');
+  const error = isAllowedKey(shown) ? 'net::OK' : errorOf(socket);
+  if (error === UNKNOWN_AUTHORITY && !secureContext && shown.issuer !== shown.subject) {
+    socket.destroy();
+    everyAuthority ??= createSecureContext({
+      ca: [...rootCertificates, ...getCACertificates('system')],
+    });
+    return shakeHands(forwarder, host, port, everyAuthority);
+  }
   return { socket, error, certificate: describe(shown) };
+}
+
+function errorOf({ authorizationError: reason }: TLSSocket): string {
+  const code = reason && String((reason as { code?: string }).code ?? reason);
+  return code ? (ERRORS[code] ?? UNKNOWN_AUTHORITY) : 'net::OK';
+}
+
+/** Chromium has a switch for single keys that it is to let pass. */
+function isAllowedKey({ publicKey }: X509Certificate): boolean {
+  const allowed = runningEngine().switches.get('ignore-certificate-errors-spki-list');
+  if (!allowed) return false;
+  const key = publicKey.export({ type: 'spki', format: 'der' });
+  return allowed.split(',').includes(createHash('sha256').update(key).digest('base64'));
 }
 
 /** What the session's own check says, which is asked about good certificates too. */
