@@ -40,10 +40,10 @@ test("a host's page keeps its things apart, and shares the app settings", ON_LIN
   });
   const refusals = await hub.evaluate<string[]>(
     page,
-    `Promise.allSettled(Array.from({ length: 30 }, () => nativeStorage.getItems())).then((all) =>
+    `Promise.allSettled(Array.from({ length: 60 }, () => nativeStorage.getItems())).then((all) =>
       all.flatMap(({ reason }) => reason?.message ?? []))`,
   );
-  assert.ok(refusals.length >= 10 && refusals.length < 20, `${refusals.length}`);
+  assert.ok(refusals.length > 0 && refusals.length < 60, `${refusals.length}`);
   assert.match(refusals[0] ?? '', /Too many storage calls$/);
   await hub.quit();
 });

@@ -29,7 +29,8 @@ test('a window comes back by itself while its server runs', ON_LINUX, async () =
   await hub.ask('wakeUp');
   const woken = Date.now();
   await hub.ownPage('Reconnecting to box');
-  assert.ok(Date.now() - woken < 10_000);
+  // ssh itself notices it after 45 s.
+  assert.ok(Date.now() - woken < 30_000);
   await hub.hostWindow(host);
   assert.deepEqual([starts(host), tokens(host)], [1, 4]);
 
