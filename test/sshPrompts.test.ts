@@ -23,7 +23,7 @@ test('ssh asks its user over the window that connects', ON_LINUX, async () => {
   await hub.until('the prompt', async () =>
     (await hub.ask('windows')).find(({ title, focused }) => title === 'SSH: box' && focused),
   );
-  await sleep(600);
+  await sleep(1000);
   await hub.ask('type', 'open sesame');
   await hub.ask('press', 'Enter');
   const { result, said } = await connected;

@@ -34,6 +34,11 @@ test('a window comes back by itself while its server runs', ON_LINUX, async () =
   await hub.hostWindow(host);
   assert.deepEqual([starts(host), tokens(host)], [1, 4]);
 
+  // Links that the host's page opens don't count against the buttons of ours.
+  const { page: busy } = await hub.hostWindow(host);
+  await hub.evaluate(busy, 'for (let i = 0; i < 20; i++) open("https://docs.example/")');
+  assert.ok((await hub.ask('opened')).length <= 10);
+
   // Whoever has stopped the server may have meant it.
   host.killServer();
   const page = await hub.ownPage('Disconnected from box');

@@ -127,8 +127,8 @@ export function createWindow(
     if (!window.isDestroyed()) window.setTitle(shorten(title) + titleSuffix);
   });
   window.once('closed', () => closeViews(window, record));
-  if (navigationPolicy) guardNavigation(contents, navigationPolicy);
-  else guardNavigation(contents, localNavigation(window), (address) => openSibling(address, store));
+  const openWindow = (address: string) => openSibling(address, store);
+  guardNavigation(contents, navigationPolicy ?? localNavigation(window, openWindow));
   // A page that asks before it is left would stay on a server that is gone, in a window that can't close.
   contents.on('will-prevent-unload', (event) => event.preventDefault());
   logLoadFailures(contents);

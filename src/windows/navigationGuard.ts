@@ -8,32 +8,32 @@ import { type HubWindow, hubWindowRecord } from './registry.ts';
 /** Which addresses stay in a window, and where the others go. */
 export interface NavigationPolicy {
   allowsNavigation(url: string, contents: WebContents): boolean;
+  /** Called as often as the page likes. */
   openOutside(url: string, contents: WebContents): void;
+  /** Opens links to pages of its own that are to get a window; without it they open outside too. */
+  openWindow?(url: string): void;
 }
 
-/** Keeps a page of the local server there. */
-export const localNavigation = (window: HubWindow): NavigationPolicy => ({
-  allowsNavigation: (url, contents) =>
-    isSameOrigin(url, contents.getURL()) || belongsToServer(window, contents, url),
-  openOutside: (url) => void openExternalSafely(url, 'unconfirmed'),
-});
+/** Keeps a page of the local server there. Only Hub windows sign its further pages in. */
+export function localNavigation(
+  window: HubWindow,
+  openWindow: (url: string) => void,
+): NavigationPolicy {
+  const mayOpen = linkLimit();
+  return {
+    allowsNavigation: (url, contents) =>
+      isSameOrigin(url, contents.getURL()) || belongsToServer(window, contents, url),
+    openOutside: (url) => void (mayOpen() && openExternalSafely(url, 'unconfirmed')),
+    openWindow: (url) => void (mayOpen() && openWindow(url)),
+  };
+}
 
-/** Frames in the page may open windows without a click, each a tab of the user's browser. */
-export const MAX_OPENED = 10;
-export const OPENED_PERIOD_MS = 60_000;
+/** Frames in a page may open windows without a click, each a tab of the user's browser. */
+export const linkLimit = () => atMostIn(60_000, 10);
 
-/**
- * Keeps a Hub page where its policy lets it: all else opens outside. A link to a page of its own that is to
- * get a new window gets a Hub window, if there is `openWindow`: only those are signed in.
- */
-export function guardNavigation(
-  contents: WebContents,
-  policy: NavigationPolicy,
-  openWindow?: (url: string) => void,
-): void {
-  const mayOpen = atMostIn(OPENED_PERIOD_MS, MAX_OPENED);
+/** Keeps a Hub page where its policy lets it. */
+export function guardNavigation(contents: WebContents, policy: NavigationPolicy): void {
   const openOutside = (url: string, open = policy.openOutside) => {
-    if (!mayOpen()) return;
     try {
       open(url, contents);
     } catch (error) {
@@ -60,7 +60,7 @@ export function guardNavigation(
   contents.setWindowOpenHandler(({ url, referrer }) => {
     // Frames of others have no say in what a Hub window shows.
     const isOwn = isSameOrigin(referrer.url, contents.getURL()) && allows(url);
-    openOutside(url, isOwn ? openWindow : undefined);
+    openOutside(url, isOwn ? policy.openWindow : undefined);
     return { action: 'deny' };
   });
 }

@@ -1,5 +1,4 @@
-import { atMostIn } from '../../util/perSecond.ts';
-import { MAX_OPENED, OPENED_PERIOD_MS } from '../../windows/navigationGuard.ts';
+import { linkLimit } from '../../windows/navigationGuard.ts';
 
 export const MIN_EXTERNAL_LAUNCH_INTERVAL_MS = 1_000;
 export const EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS = 5_000;
@@ -12,7 +11,7 @@ export function createExternalLaunchDispatcher(
   openExternal: (url: string) => unknown,
   now: () => number,
 ): ExternalLaunchDispatcher {
-  const mayOpen = atMostIn(OPENED_PERIOD_MS, MAX_OPENED);
+  const mayOpen = linkLimit();
   let lastLaunchMs = 0;
   const recentLaunchMsByUrl = new Map<string, number>();
   const record = (key: string, time: number) => {

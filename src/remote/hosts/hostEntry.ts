@@ -1,5 +1,4 @@
-import { atMostIn } from '../../util/perSecond.ts';
-import { MAX_OPENED, OPENED_PERIOD_MS } from '../../windows/navigationGuard.ts';
+import { linkLimit } from '../../windows/navigationGuard.ts';
 import type { SshConnection, SshSession } from '../connection/sshConnection.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
 import type { ServerProcess } from '../displace.ts';
@@ -55,7 +54,7 @@ export class HostEntry {
   stopPhase: 'asking' | 'stopping' | undefined;
   blockedRequests = 0;
   /** The host's pages can ask without a click, too. */
-  readonly mayOpenUrl = atMostIn(OPENED_PERIOD_MS, MAX_OPENED);
+  readonly mayOpenUrl = linkLimit();
 
   constructor(text: string, configFile?: string) {
     const { destination } = parseSshDestination(text);
