@@ -82,8 +82,11 @@ test('what replaces the store is on the disk by then', async (t) => {
     return rename(from, to);
   });
   await handle.close();
-  await new StorageManager({ storagePath }).updateItems({ a: '1' });
-  assert.deepEqual(steps, ['flushed', 'replaced']);
+  const store = new StorageManager({ storagePath });
+  await store.updateItems({ a: '1' });
+  assert.deepEqual(steps.splice(0), ['flushed', 'replaced']);
+  await Promise.all(['2', '3', '4'].map((a) => store.updateItems({ a })));
+  assert.deepEqual(steps, ['replaced', 'replaced', 'flushed', 'replaced']);
 });
 
 test('a store that can only be read gathers no copies', async (t) => {

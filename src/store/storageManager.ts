@@ -39,6 +39,8 @@ export class StorageManager {
   readonly #publish: ChangeListener | undefined;
   readonly #listeners = new Set<{ notify: ChangeListener }>();
   #writeChain: Promise<void> = Promise.resolve();
+  /** Updates that wait for their turn. */
+  #waiting = 0;
   #writeSeq = 0;
   #renameRefused = false;
 
@@ -74,7 +76,11 @@ export class StorageManager {
 
   /** Done once the changes are on the disk and announced. */
   updateItems(changes: Changes): Promise<void> {
-    const update = this.#writeChain.then(() => this.#applyChanges(changes));
+    this.#waiting++;
+    const update = this.#writeChain.then(() => {
+      this.#waiting--;
+      return this.#applyChanges(changes);
+    });
     this.#writeChain = update.catch((error) => {
       if (!(error instanceof StorageFullError)) {
         console.error('Error updating storage items:', error);
@@ -171,7 +177,8 @@ export class StorageManager {
     const removeTmp = () => fs.rm(tmp, { force: true }).catch(() => {});
     let replaced: boolean;
     try {
-      await fs.writeFile(tmp, text, { flush: true });
+      // A power cut after the replacement would leave an empty file. In a burst only the last one stays.
+      await fs.writeFile(tmp, text, { flush: this.#waiting === 0 });
       replaced = await this.#renameOver(tmp);
     } catch (error) {
       await removeTmp();
