@@ -1,16 +1,12 @@
 import { createHash } from 'node:crypto';
 import { type Session, session } from 'electron';
 import { fetchWithoutFollowing } from './fetchWithoutFollowing.ts';
+import { takeConnection } from './takeConnection.ts';
 
 /** The statuses that browsers take for a redirect: 300, 304 and 305 are none. */
 const REDIRECT_STATUSES: readonly number[] = [301, 302, 303, 307, 308];
 
 const MAX_LOGGED_ADDRESS = 500;
-/**
- * How long a sidecar may take to begin its answer. The engine doesn't tell when the frame that asked has
- * gone, and six requests that wait for news take all connections to a server.
- */
-const ANSWER_WAIT_MS = 60_000;
 
 interface Sidecar {
   url: string;
@@ -35,13 +31,13 @@ export async function handlePluginRequest(request: Request): Promise<Response> {
   const authority = host.toLowerCase();
   const sidecar = sidecars.get(authority);
   if (!sidecar) return new Response(null, { status: 404 });
-  const tooLate = new AbortController();
-  const timer = setTimeout(() => tooLate.abort(new Error('no answer in time')), ANSWER_WAIT_MS);
   let address = sidecar.url;
   try {
     // Put together as text: a path that begins with two slashes would resolve to another host.
-    address = new URL(sidecar.url).origin + pathname;
-    const signal = AbortSignal.any([request.signal, tooLate.signal]);
+    const { origin } = new URL(sidecar.url);
+    address = origin + pathname;
+    using connection = takeConnection(origin);
+    const signal = AbortSignal.any([request.signal, connection.signal]);
     const asked = new Request(request, { signal });
     const answer = await fetchWithoutFollowing(address + search, asked, sessionOf(authority));
     sidecar.isFailing = false;
@@ -53,8 +49,6 @@ export async function handlePluginRequest(request: Request): Promise<Response> {
     }
     sidecar.isFailing = true;
     return new Response(null, { status: 500 });
-  } finally {
-    clearTimeout(timer);
   }
 }
 

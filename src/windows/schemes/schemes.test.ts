@@ -156,24 +156,24 @@ test('each sidecar has cookies of its own, whatever its port', async () => {
   assert.deepEqual([await ask('a'), await ask('a'), await ask('b')], ['', 'session=1', '']);
 });
 
-test('a sidecar that never answers holds no connection for ever', async (t) => {
+test('requests that wait for news leave the sidecar within reach', async (t) => {
   const { port } = sidecar.address() as AddressInfo;
-  setExtensionAuthorities({ silent: `http://127.0.0.1:${port}` });
+  setExtensionAuthorities({ news: `http://127.0.0.1:${port}` });
   const log = t.mock.method(console, 'error', () => {});
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  let closed = 0;
-  const asked = new Promise<void>((resolve) => {
-    answers['/silent'] = (request) => {
-      request.socket.on('close', () => closed++);
-      resolve();
-    };
-  });
-  const answer = handlePluginRequest(new Request('plugin://silent/silent?token=secret'));
-  await asked;
-  t.mock.timers.tick(60_000);
-  t.mock.timers.reset();
-  assert.equal((await answer).status, 500);
-  while (!closed) await new Promise(setImmediate);
+  const held: ServerResponse[] = [];
+  answers['/wait'] = (_request, response) => held.push(response);
+  const ask = (path: string) => handlePluginRequest(new Request(`plugin://news${path}`));
+  // The frames that asked may have gone since: nobody tells.
+  const waits = Array.from({ length: 5 }, () => ask('/wait?token=secret'));
+  while (held.length < 5) await new Promise(setImmediate);
+  assert.equal((await ask('/soon')).status, 200);
+  const { now } = performance;
+  t.mock.method(performance, 'now', () => now.call(performance) + 60_000);
+  assert.equal((await ask('/later')).status, 200);
+  assert.equal((await waits[0])?.status, 500);
+  for (const response of held) response.end();
+  const others = await Promise.all(waits.slice(1));
+  assert.ok(others.every(({ status }) => status === 200));
   assert.doesNotMatch(String(log.mock.calls[0]?.arguments), /secret/);
 });
 
