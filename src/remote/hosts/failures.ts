@@ -12,13 +12,13 @@ export const cancelled = () => new RemoteError('CANCELLED', 'Connection cancelle
 export const isTeardown = ({ code, userCancelled }: RemoteError) =>
   code === 'CANCELLED' && !userCancelled;
 
-export function logFailure({ label }: Pick<HostEntry, 'label'>, title: string, failure: unknown) {
+export function logError({ label }: Pick<HostEntry, 'label'>, title: string, failure: unknown) {
   const { code, message } = toRemoteError(failure);
   console.error(`[SSH] ${label}: ${title}: ${code} ${sanitizeRemoteText(message)}`);
 }
 
 /** Tells of a failure in a window, which may show one at a time. */
-export function reportFailure(
+export function reportError(
   questions: RemoteQuestions,
   window: BaseWindow,
   host: Pick<HostEntry, 'label'>,
@@ -27,6 +27,6 @@ export function reportFailure(
 ): void {
   const error = toRemoteError(failure);
   if (error.code === 'CANCELLED') return;
-  logFailure(host, title, error);
+  logError(host, title, error);
   void questions.showSheet(window, errorSheet(title, host.label, error));
 }

@@ -12,13 +12,13 @@ import { isRecord } from '../../util/isRecord.ts';
 import { remoteBackendOf, remoteBackendOfWindow } from '../../windows/backends.ts';
 import type { PageStore } from '../../windows/ipc/storageHandlers.ts';
 
-const HOST_ID = /^[a-f0-9]{12}$/;
-const MAX_ENTRY_BYTES = 256 * 1024;
+const HOST_ID_RE = /^[a-f0-9]{12}$/;
+const MAX_HOST_ENTRY_BYTES = 256 * 1024;
 /** Of a host's file, and of the entries of one update together. */
-const MAX_STORE_BYTES = 1024 * 1024;
+const MAX_HOST_STORE_BYTES = 1024 * 1024;
 /** Each call reads or writes a whole file. */
-const CALL_BURST = 20;
-const CALLS_PER_SECOND = 10;
+const STORAGE_CALL_BURST = 20;
+const STORAGE_CALLS_PER_SECOND = 10;
 
 const APP_SETTINGS: readonly string[] = Object.values(SettingKey);
 /** Whether the application updates itself is nobody's business but its own. */
@@ -64,13 +64,13 @@ export class HostStores {
 
   #storeOf(hostId: string): StorageManager {
     // It becomes part of a file's name.
-    if (!HOST_ID.test(hostId)) throw new Error(`Invalid SSH host id: ${JSON.stringify(hostId)}`);
+    if (!HOST_ID_RE.test(hostId)) throw new Error(`Invalid SSH host id: ${JSON.stringify(hostId)}`);
     const { folder, publish } = this.#options;
     const store =
       this.#stores.get(hostId) ??
       new StorageManager({
         storagePath: join(folder, `app_storage.ssh-${hostId}.json`),
-        maxBytes: MAX_STORE_BYTES,
+        maxBytes: MAX_HOST_STORE_BYTES,
         publish: publish((window, changes) =>
           remoteBackendOfWindow(window)?.hostId === hostId ? changes : undefined,
         ),
@@ -81,9 +81,9 @@ export class HostStores {
 
   #spend(sender: WebContents): void {
     const now = Date.now();
-    const { calls, at } = this.#budgets.get(sender) ?? { calls: CALL_BURST, at: now };
-    const earned = (Math.max(now - at, 0) * CALLS_PER_SECOND) / 1000;
-    const left = Math.min(calls + earned, CALL_BURST);
+    const { calls, at } = this.#budgets.get(sender) ?? { calls: STORAGE_CALL_BURST, at: now };
+    const earned = (Math.max(now - at, 0) * STORAGE_CALLS_PER_SECOND) / 1000;
+    const left = Math.min(calls + earned, STORAGE_CALL_BURST);
     this.#budgets.set(sender, { calls: left < 1 ? left : left - 1, at: now });
     if (left < 1) throw new Error('Too many storage calls');
   }
@@ -129,7 +129,7 @@ function divide(changes: unknown): { settings: Changes; own: Changes } {
     }
     const size = value === null ? 0 : Buffer.byteLength(key) + Buffer.byteLength(value);
     total += size;
-    if (size > MAX_ENTRY_BYTES || total > MAX_STORE_BYTES) throw new StorageFullError();
+    if (size > MAX_HOST_ENTRY_BYTES || total > MAX_HOST_STORE_BYTES) throw new StorageFullError();
     own.push([key, value]);
   }
   return { settings: Object.fromEntries(settings), own: Object.fromEntries(own) };

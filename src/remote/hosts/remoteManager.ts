@@ -27,7 +27,7 @@ import { KeptServers } from './connects/keptServers.ts';
 import { connectionsWith } from './connects/newConnection.ts';
 import { Reconnects } from './connects/reconnects.ts';
 import { confirmAndStopServer } from './connects/serverStop.ts';
-import { cancelled, logFailure } from './failures.ts';
+import { cancelled, logError } from './failures.ts';
 import { type HostEntry, Hosts, type UpLink } from './hostEntry.ts';
 import type { NamedHost } from './namedHost.ts';
 import { chooseConfigFile } from './picker/configFileChooser.ts';
@@ -69,7 +69,7 @@ export class RemoteManager {
   readonly #recentHosts: RecentSshHosts;
   readonly #signInReturns = new SignInReturns();
   /** What the pages of hosts have not taken yet. */
-  readonly #intents = new WeakMap<WebContents, ConnectIntent>();
+  readonly #pendingIntents = new WeakMap<WebContents, ConnectIntent>();
 
   constructor(options: RemoteManagerOptions) {
     const { mainStorage, openLocalWindow, onWindowOpened, ...application } = options;
@@ -98,8 +98,8 @@ export class RemoteManager {
       }),
       route: ({ hostId }, socksPort) =>
         routeSessionThroughSsh(session.fromPartition(partitionFor(hostId)), socksPort),
-      onUp: (host, link) => this.#onUp(host, link),
-      onDrop: (...drop) => this.#reconnects.afterDrop(...drop),
+      onConnected: (host, link) => this.#onConnected(host, link),
+      onDisconnected: (...drop) => this.#reconnects.onDisconnected(...drop),
     });
     this.#windows = windows;
     this.#displacing = new Displacing({ hosts, connects, keptServers, windows, questions });
@@ -161,15 +161,15 @@ export class RemoteManager {
     } catch (failure) {
       const error = toRemoteError(failure);
       const label = typedHost.trim();
-      logFailure({ label }, 'SSH connection failed', error);
+      logError({ label }, 'SSH connection failed', error);
       return { ok: false, code: error.code, message: userMessage(error, label) };
     }
   }
 
   /** The intent that a connect has left for a page, once. */
   takeIntent(sender: WebContents): ConnectIntent | undefined {
-    const intent = this.#intents.get(sender);
-    this.#intents.delete(sender);
+    const intent = this.#pendingIntents.get(sender);
+    this.#pendingIntents.delete(sender);
     return intent;
   }
 
@@ -193,7 +193,7 @@ export class RemoteManager {
       const error = toRemoteError(failure);
       if (error.code === 'CANCELLED') return;
       const label = typedHost.trim();
-      logFailure({ label }, 'SSH connection failed', error);
+      logError({ label }, 'SSH connection failed', error);
       await this.questions.showSheet(parent, connectFailedSheet(label, error));
     }
   }
@@ -206,8 +206,8 @@ export class RemoteManager {
     const host = this.#hostFor(typedHost, configFile);
     const [known] = windowsForHost(host.hostId);
     if (known) return known;
-    const window = this.#windows.open(host, { bounds, inactive });
-    if (host.link.state === 'up') void this.#windows.load(host, host.link, window);
+    const window = this.#windows.openWindow(host, { bounds, inactive });
+    if (host.link.state === 'up') void this.#windows.loadSession(host, host.link, window);
     else {
       const { reopening } = this.questions.prompts;
       reopening.add(window);
@@ -262,7 +262,7 @@ export class RemoteManager {
     }
     this.#recentHosts.remember(host.label, host.configFile);
     if (host.disposed) throw cancelled();
-    const window = this.#windows.show(host);
+    const window = this.#windows.hostWindow(host);
     void this.#displacing.afterConnect(host);
     return window;
   }
@@ -280,7 +280,7 @@ export class RemoteManager {
     if (windowsForHost(host.hostId).length === 0) this.#hosts.dispose(host);
   }
 
-  #onUp(host: HostEntry, link: UpLink): void {
+  #onConnected(host: HostEntry, link: UpLink): void {
     const { label } = host;
     const { url, discovery, expectedVersion } = link.session;
     host.lastServerPid = discovery.pid;
@@ -298,7 +298,7 @@ export class RemoteManager {
 
   /** A page that still loads asks by itself once it is ready. */
   #leaveIntent(page: WebContents, intent: ConnectIntent): void {
-    this.#intents.set(page, intent);
+    this.#pendingIntents.set(page, intent);
     if (!page.isLoadingMainFrame()) page.send('ssh:intent');
   }
 

@@ -77,15 +77,15 @@ beforeEach(() => {
     },
     prompts: { watch: () => {} },
     route: async () => {},
-    onUp: () => {},
-    onDrop: (_host, { code }) => drops.push(code),
+    onConnected: () => {},
+    onDisconnected: (_host, { code }) => drops.push(code),
   });
 });
 
 /** The version of the server that a connect ends on, or why it fails. */
 async function outcomeOf(options?: ConnectOptions): Promise<string> {
   try {
-    return (await connects.connect(host, options)).discovery.lsVersion;
+    return (await connects.connectEntry(host, options)).discovery.lsVersion;
   } catch (error) {
     return (error as RemoteError).code;
   }
@@ -110,9 +110,9 @@ test('a connect joins another one unless it may do more', async () => {
     const row: string[] = [];
     for (const first of kinds) {
       const other = hosts.entryFor(`box${seen.length}${row.length}`);
-      const ends = [connects.connect(other, first)];
+      const ends = [connects.connectEntry(other, first)];
       const { attempt } = other;
-      ends.push(connects.connect(other, caller));
+      ends.push(connects.connectEntry(other, caller));
       row.push(other.attempt === attempt ? 'join' : 'extend');
       hosts.dispose(other);
       const results = await Promise.allSettled(ends);

@@ -7,7 +7,7 @@ import { type Displace, displaceKey, type ServerProcess, serverOf } from '../../
 import { type RemoteError, toRemoteError } from '../../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
 import type { PromptTurns } from '../../prompts/promptTurns.ts';
-import { cancelled, logFailure } from '../failures.ts';
+import { cancelled, logError } from '../failures.ts';
 import type { HostEntry, HostLink, Hosts, UpLink } from '../hostEntry.ts';
 import type { KeptServers } from './keptServers.ts';
 
@@ -46,9 +46,9 @@ interface ConnectsOptions {
   prompts: Pick<PromptTurns, 'watch'>;
   /** Leads the windows of a host through its new connection, before any of them loads. */
   route: (host: HostEntry, socksPort: number) => Promise<void>;
-  onUp: (host: HostEntry, link: UpLink) => void;
+  onConnected: (host: HostEntry, link: UpLink) => void;
   /** A session has ended by itself, and its connection with it. */
-  onDrop: (host: HostEntry, error: RemoteError, sessionMs: number) => void;
+  onDisconnected: (host: HostEntry, error: RemoteError, sessionMs: number) => void;
 }
 
 /** Whether an attempt may do all that a caller may. */
@@ -67,7 +67,7 @@ export class Connects {
   }
 
   /** The session of a host, which is connected first if need be. */
-  async connect(host: HostEntry, options: ConnectOptions = {}): Promise<SshSession> {
+  async connectEntry(host: HostEntry, options: ConnectOptions = {}): Promise<SshSession> {
     const { onStatus, ...wanted } = options;
     if (!canPrompt()) delete wanted.promptParent;
     if (wanted.promptParent) this.#options.prompts.watch(wanted.promptParent);
@@ -84,7 +84,7 @@ export class Connects {
   async #obtain(host: HostEntry, options: ConnectOptions): Promise<SshSession> {
     if (host.link.state === 'up') return host.link.session;
     try {
-      return await this.#join(host, options).session;
+      return await this.#joinAttempt(host, options).session;
     } catch (error) {
       const { displace: _, ...rest } = options;
       // Somebody who may do more goes on where this attempt had to give up. Who could only extend that
@@ -94,7 +94,7 @@ export class Connects {
     }
   }
 
-  #join(host: HostEntry, options: ConnectOptions): ConnectAttempt {
+  #joinAttempt(host: HostEntry, options: ConnectOptions): ConnectAttempt {
     const { attachOnly = false, promptParent, displace } = options;
     const running = host.attempt;
     const isSameWork =
@@ -105,7 +105,9 @@ export class Connects {
       return current;
     }
     const rights = { attachOnly, promptParents: promptParent && [promptParent], displace };
-    const session = current ? this.#extend(host, current, rights) : this.#open(host, rights);
+    const session = current
+      ? this.#afterAttempt(host, current, rights)
+      : this.#openConnection(host, rights);
     const attempt: ConnectAttempt = {
       ...rights,
       // Before any of its waiters goes on: one that finds it still in place would wait for it again.
@@ -118,7 +120,7 @@ export class Connects {
   }
 
   /** Waits for an attempt, and tries again where it failed for want of a right. */
-  async #extend(
+  async #afterAttempt(
     host: HostEntry,
     previous: ConnectAttempt,
     { displace: _, ...rights }: ConnectRights,
@@ -134,10 +136,10 @@ export class Connects {
         (mayAskNow && (code === 'AUTH_FAILED' || code === 'HOSTKEY_REJECTED'));
       if (!helps) throw error;
     }
-    return this.#open(host, rights);
+    return this.#openConnection(host, rights);
   }
 
-  async #open(host: HostEntry, rights: ConnectRights): Promise<SshSession> {
+  async #openConnection(host: HostEntry, rights: ConnectRights): Promise<SshSession> {
     const { displace } = rights;
     try {
       return await this.#connectOnce(host, rights);
@@ -145,7 +147,7 @@ export class Connects {
       const error = toRemoteError(failure);
       const canDoWithout = displace?.kind === 'replace' && !host.disposed;
       if (!canDoWithout || error.code === 'CANCELLED') throw error;
-      logFailure(host, 'Could not restart the SSH server', error);
+      logError(host, 'Could not restart the SSH server', error);
       return this.#doWithOlderServer(host, rights, displace.server, error);
     }
   }
@@ -157,7 +159,7 @@ export class Connects {
     server: ServerProcess,
     error: RemoteError,
   ): Promise<SshSession> {
-    this.#options.keptServers.keep(host, server, 'failed');
+    this.#options.keptServers.keepServer(host, server, 'failed');
     const session = await this.#connectOnce(host, { attachOnly: false, promptParents });
     const running = serverOf(session.discovery);
     if (running.version !== session.expectedVersion) {
@@ -167,7 +169,7 @@ export class Connects {
   }
 
   async #connectOnce(host: HostEntry, rights: ConnectRights): Promise<SshSession> {
-    const { hosts, inputs, createConnection, route, onUp } = this.#options;
+    const { hosts, inputs, createConnection, route, onConnected } = this.#options;
     const [loginEnv, server] = await Promise.all([
       inputs.loginShellEnv(),
       inputs.serverFor(rights.attachOnly),
@@ -207,7 +209,7 @@ export class Connects {
       const { origin } = new URL(session.url);
       const up: UpLink = { state: 'up', connection, session, origin, since: Date.now() };
       host.link = up;
-      onUp(host, up);
+      onConnected(host, up);
       return session;
     } catch (error) {
       if (host.link === link) hosts.disconnect(host);
@@ -233,7 +235,7 @@ export class Connects {
     const why = sanitizeRemoteText(error.message);
     console.warn(`[SSH] Lost connection to ${host.label}: ${why}`);
     this.#options.hosts.disconnect(host);
-    this.#options.onDrop(host, error, Date.now() - link.since);
+    this.#options.onDisconnected(host, error, Date.now() - link.since);
   }
 
   #findOlderServer(
@@ -257,6 +259,6 @@ export class Connects {
       `[SSH] ${host.label} runs an older Quorvane server (${running}) with no conversations or terminals; restarting it with ${expectedVersion}.`,
     );
     const displace: Displace = { kind: 'replace', server };
-    return this.#open(host, { attachOnly: false, promptParents, displace });
+    return this.#openConnection(host, { attachOnly: false, promptParents, displace });
   }
 }

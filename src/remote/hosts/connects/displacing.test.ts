@@ -49,14 +49,14 @@ test("another machine's server is moved only if the user agrees, and still has t
   for (const [what, promptParent, answer, end] of cases) {
     const hosts = new Hosts();
     const host = hosts.entryFor('devbox');
-    const connect = async (_host: unknown, { displace }: ConnectOptions) => {
+    const connectEntry = async (_host: unknown, { displace }: ConnectOptions) => {
       if (!displace) throw new RemoteError('SHARED_HOME_UNSUPPORTED', '', { otherHost });
       assert.deepEqual(displace, { kind: 'takeOver', server: otherHost });
       return moved;
     };
     const displacing = new Displacing({
       hosts,
-      connects: { connect } as unknown as Connects,
+      connects: { connectEntry } as unknown as Connects,
       keptServers: new KeptServers(),
       windows: {} as SshWindows,
       questions: { askOnce: async () => answer(host, hosts) } as unknown as RemoteQuestions,

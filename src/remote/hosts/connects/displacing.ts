@@ -40,7 +40,7 @@ export class Displacing {
     const { connects, questions } = this.#options;
     const { promptParent } = options;
     try {
-      return await connects.connect(host, options);
+      return await connects.connectEntry(host, options);
     } catch (error) {
       const { code, otherHost } = toRemoteError(error);
       const canAsk = code === 'SHARED_HOME_UNSUPPORTED' && !host.disposed;
@@ -54,7 +54,7 @@ export class Displacing {
       // Another connect has reached the server, which has closed the question.
       if (host.link.state === 'up') return host.link.session;
       if (!agreed) throw error;
-      return connects.connect(host, { ...options, displace });
+      return connects.connectEntry(host, { ...options, displace });
     }
   }
 
@@ -79,19 +79,23 @@ export class Displacing {
     const displace: Displace = { kind: 'replace', server };
     const sheet = restartSheet(host.label, offer, session.expectedVersion);
     const agreed = await questions.askOnce(host, displace, window, sheet, connection.closedSignal);
-    if (agreed === false) keptServers.keep(host, server, 'later');
+    if (agreed === false) keptServers.keepServer(host, server, 'later');
     // Whatever has changed meanwhile goes its own way.
     if (!agreed || host.link !== link || host.attempt || host.stopPhase) return;
-    await this.#restart(host, server, window);
+    await this.#restartServer(host, server, window);
   }
 
-  async #restart(host: HostEntry, server: ServerProcess, promptParent: BaseWindow): Promise<void> {
+  async #restartServer(
+    host: HostEntry,
+    server: ServerProcess,
+    promptParent: BaseWindow,
+  ): Promise<void> {
     const { hosts, connects, windows } = this.#options;
     // Its end is wanted, and no drop to come back from.
     hosts.disconnect(host);
     windows.showPage(host, { state: 'restarting' });
     try {
-      await connects.connect(host, { promptParent, displace: { kind: 'replace', server } });
+      await connects.connectEntry(host, { promptParent, displace: { kind: 'replace', server } });
       void this.afterConnect(host);
     } catch (failure) {
       windows.showFailure(host, 'Restart failed', failure);

@@ -15,7 +15,7 @@ type Reason = 'later' | 'failed';
 export class KeptServers {
   readonly #byHost = new Map<string, { key: string; reason: Reason }>();
 
-  keep({ hostId }: HostEntry, server: ServerProcess, reason: Reason): void {
+  keepServer({ hostId }: HostEntry, server: ServerProcess, reason: Reason): void {
     this.#byHost.set(hostId, { key: serverKey(server), reason });
   }
 

@@ -9,7 +9,7 @@ import { openTransport } from '../../connection/transport.ts';
 import { sshMarksHostPrompts } from '../../prompts/sshVersion.ts';
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import { authSuccessUrl } from '../../signIn/signInReturn.ts';
-import { logFailure, reportFailure } from '../failures.ts';
+import { logError, reportError } from '../failures.ts';
 import type { CreateConnection } from './connects.ts';
 
 interface NewConnectionOptions {
@@ -54,9 +54,9 @@ export const connectionsWith =
     });
     connection.on('signInError', (error) => {
       const [window] = windowsForHost(hostId);
-      if (window) reportFailure(questions, window, host, 'Sign-in failed', error);
+      if (window) reportError(questions, window, host, 'Sign-in failed', error);
       // A box of the whole application would block every window.
-      else logFailure(host, 'Sign-in failed', error);
+      else logError(host, 'Sign-in failed', error);
     });
     return connection;
   };

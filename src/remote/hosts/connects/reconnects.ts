@@ -4,7 +4,7 @@ import { describeStatus } from '../../connection/hostTexts.ts';
 import { RemoteError, toRemoteError } from '../../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
 import { userMessage } from '../../errors/userTexts.ts';
-import { isTeardown, logFailure } from '../failures.ts';
+import { isTeardown, logError } from '../failures.ts';
 import type { HostEntry, Hosts, UpLink } from '../hostEntry.ts';
 import type { HostOfWindow, SshWindows } from '../windows/sshWindows.ts';
 import type { Connects } from './connects.ts';
@@ -49,7 +49,7 @@ export class Reconnects {
   }
 
   /** A session has ended that was up for so long. */
-  afterDrop(host: HostEntry, error: RemoteError, sessionMs: number): void {
+  onDisconnected(host: HostEntry, error: RemoteError, sessionMs: number): void {
     const { hosts, windows } = this.#options;
     const serverStopped = error.code === 'LS_STOPPED';
     // Whoever has stopped the server closes its windows.
@@ -72,7 +72,7 @@ export class Reconnects {
     const { link } = host;
     if (link.state === 'up') {
       await windows.showPageIn(window, host, { state: 'connecting' });
-      return windows.load(host, link, window);
+      return windows.loadSession(host, link, window);
     }
     windows.showPage(host, { state: 'connecting' });
     const stopping = ['replacing', 'taking over'].map((word) => describeStatus(word, host.label));
@@ -110,11 +110,11 @@ export class Reconnects {
     clearTimeout(host.reconnectTimer);
     host.reconnectTimer = undefined;
     try {
-      await connects.connect(host, { attachOnly: true });
+      await connects.connectEntry(host, { attachOnly: true });
     } catch (failure) {
       const error = toRemoteError(failure);
       if (host.disposed || isTeardown(error)) return;
-      logFailure(host, 'Reconnect failed', error);
+      logError(host, 'Reconnect failed', error);
       const { otherHost } = error;
       // The home's server is another one by now: that of the windows was taken over.
       const hasMoved = otherHost !== undefined && otherHost.pid !== host.lastServerPid;

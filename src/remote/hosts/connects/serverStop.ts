@@ -3,7 +3,7 @@ import { remoteBackendOfWindow, windowsForHost } from '../../../windows/backends
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import { stopSheet } from '../../questions/sheets.ts';
 import { showBox } from '../../questions/showBox.ts';
-import { reportFailure } from '../failures.ts';
+import { reportError } from '../failures.ts';
 import type { HostEntry, Hosts, UpLink } from '../hostEntry.ts';
 
 interface StopOptions {
@@ -65,7 +65,7 @@ async function stop(
   } catch (error) {
     // A drop has ways of its own.
     if (host.link === link) {
-      reportFailure(questions, window, host, 'Could not stop the SSH server', error);
+      reportError(questions, window, host, 'Could not stop the SSH server', error);
     }
     return false;
   }

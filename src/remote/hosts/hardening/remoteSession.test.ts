@@ -8,7 +8,7 @@ import { makeCertificate } from '../../../../test/certificates.ts';
 import { startShell } from '../../../../test/shell.ts';
 import { registerRemoteWindow } from '../../../windows/backends.ts';
 import { hardenRemoteSession } from './remoteSession.ts';
-import { hardenRemoteContents } from './remoteWindow.ts';
+import { hardenRemoteWindow } from './remoteWindow.ts';
 
 const server = createServer(makeCertificate(), (_request, response) =>
   response.writeHead(200, { 'content-type': 'text/html' }).end('<body>A page'),
@@ -40,7 +40,7 @@ before(async () => {
   assert.deepEqual(session.getPreloadScripts(), []);
   window = new BrowserWindow({ webPreferences: { partition } });
   registerRemoteWindow(window, { kind: 'ssh', hostId: '0123456789ab', label: 'box' });
-  hardenRemoteContents(window.webContents);
+  hardenRemoteWindow(window);
   await window.loadURL(`${origin}/`);
 });
 after(async () => {

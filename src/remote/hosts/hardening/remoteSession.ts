@@ -26,7 +26,7 @@ const policies = new WeakMap<Session, RemoteSessionPolicy>();
  */
 export function hardenRemoteSession(session: Session, policy: RemoteSessionPolicy): void {
   removeSessionPreloads(session);
-  refuseClientCertificates();
+  refuseRemoteClientCertificates();
   const isHardened = policies.has(session);
   policies.set(session, policy);
   if (isHardened) return;
@@ -104,7 +104,7 @@ function refuseDevices(session: Session): void {
 let refusesClientCertificates = false;
 
 /** The engine would send the first certificate of the store, perhaps one that names this computer. */
-function refuseClientCertificates(): void {
+function refuseRemoteClientCertificates(): void {
   if (refusesClientCertificates) return;
   refusesClientCertificates = true;
   app.on('select-client-certificate', (event, contents, _url, _certificates, choose) => {

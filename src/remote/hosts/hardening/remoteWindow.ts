@@ -1,4 +1,4 @@
-import type { WebContents } from 'electron';
+import type { BrowserWindow } from 'electron';
 import { isSameOrigin, openExternalSafely } from '../../../windows/externalLinks.ts';
 import type { NavigationPolicy } from '../../../windows/navigationGuard.ts';
 import { isRemoteOpenableUrl } from '../../localNetwork.ts';
@@ -9,7 +9,7 @@ import {
 } from '../windows/disconnectedPage.ts';
 
 /** Confines the page of an SSH window, beside the rules of its session. */
-export function hardenRemoteContents(contents: WebContents): void {
+export function hardenRemoteWindow({ webContents: contents }: BrowserWindow): void {
   contents.on('will-attach-webview', (event) => event.preventDefault());
   contents.on('select-bluetooth-device', (event, _devices, choose) => {
     event.preventDefault();

@@ -9,12 +9,13 @@ import type { ConnectIntent, RemoteManager } from '../remoteManager.ts';
 
 /** As long as a destination may be. */
 const MAX_HOST_INPUT = 1024;
-const MAX_CONFIG_FILE_BYTES = 4096;
+/** In bytes. */
+const MAX_CONFIG_FILE_INPUT = 4096;
 
 const BAD_HOST = 'Enter an SSH host, for example "devbox" or "user@host".';
 const BAD_CONFIG_FILE = 'The SSH config file must be a path of at most 4 KiB.';
 
-const INTENTS: readonly unknown[] = ['newProject'] satisfies ConnectIntent[];
+const SSH_CONNECT_INTENTS: readonly unknown[] = ['newProject'] satisfies ConnectIntent[];
 
 const localOnly: Guard = (channel, event) => {
   if (!isLocalHubTopFrame(event)) {
@@ -79,7 +80,7 @@ async function connect(
 
 function intentOf(intent: unknown): ConnectIntent | undefined {
   if (intent === undefined || intent === null) return undefined;
-  if (INTENTS.includes(intent)) return intent as ConnectIntent;
+  if (SSH_CONNECT_INTENTS.includes(intent)) return intent as ConnectIntent;
   console.warn('[SSH] Ignoring an unknown connect intent.');
   return undefined;
 }
@@ -89,7 +90,7 @@ function configFileOf(options: unknown): { configFile?: string } | undefined {
   const { configFile } = isRecord(options) ? options : {};
   if (configFile === undefined || configFile === null) return {};
   if (typeof configFile !== 'string') return undefined;
-  return Buffer.byteLength(configFile) <= MAX_CONFIG_FILE_BYTES ? { configFile } : undefined;
+  return Buffer.byteLength(configFile) <= MAX_CONFIG_FILE_INPUT ? { configFile } : undefined;
 }
 
 function hostEntryOf(entry: unknown): NamedHost {

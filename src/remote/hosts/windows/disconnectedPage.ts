@@ -3,8 +3,8 @@ import type { BrowserWindow, WebContents } from 'electron';
 import { THEME_COLORS } from '../../../windows/theme.ts';
 import { escapeHtml } from '../../signIn/callbackPages.ts';
 
-const BUTTONS = { reconnect: 'Reconnect', stop: 'Stop Server', close: 'Close' };
-export type DisconnectedPageAction = keyof typeof BUTTONS;
+const BUTTON_LABELS = { reconnect: 'Reconnect', stop: 'Stop Server', close: 'Close' };
+export type DisconnectedPageAction = keyof typeof BUTTON_LABELS;
 
 /** What a window shows while it has no working session with its host. Texts come sanitised. */
 export type DisconnectedPageContent =
@@ -131,7 +131,7 @@ function disconnectedPageUrl(
   const { background, foreground } = THEME_COLORS[dark ? 'DARK' : 'LIGHT'];
   const link = (action: DisconnectedPageAction) => {
     const look = action === 'reconnect' ? ' class="primary"' : '';
-    return `<a${look} href="${ACTION_ORIGIN}/${action}?page=${token}">${BUTTONS[action]}</a>`;
+    return `<a${look} href="${ACTION_ORIGIN}/${action}?page=${token}">${BUTTON_LABELS[action]}</a>`;
   };
   const document = `<!doctype html>
 <html lang="en">

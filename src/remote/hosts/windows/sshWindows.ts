@@ -11,9 +11,9 @@ import { RemoteError, toRemoteError } from '../../errors/remoteError.ts';
 import { userMessage } from '../../errors/userTexts.ts';
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import { installRemoteSidecarProtocol } from '../../sidecars/sidecarProtocol.ts';
-import { cancelled, isTeardown, logFailure } from '../failures.ts';
+import { cancelled, isTeardown, logError } from '../failures.ts';
 import { hardenRemoteSession } from '../hardening/remoteSession.ts';
-import { hardenRemoteContents, remoteNavigationPolicy } from '../hardening/remoteWindow.ts';
+import { hardenRemoteWindow, remoteNavigationPolicy } from '../hardening/remoteWindow.ts';
 import type { HostEntry, Hosts, UpLink } from '../hostEntry.ts';
 import {
   type DisconnectedPageAction,
@@ -53,18 +53,18 @@ export class SshWindows {
   }
 
   /** The window of a host that has just been connected: its own, or a new one. */
-  show(host: HostEntry): BrowserWindow {
+  hostWindow(host: HostEntry): BrowserWindow {
     const [known] = windowsForHost(host.hostId);
     if (known) return bringToFront(known);
     const { link } = host;
     if (link.state !== 'up') throw cancelled();
-    const window = this.open(host);
-    void this.load(host, link, window);
+    const window = this.openWindow(host);
+    void this.loadSession(host, link, window);
     return window;
   }
 
   /** Opens a window that shows nothing yet. */
-  open(host: HostEntry, placement: Placement = {}): BrowserWindow {
+  openWindow(host: HostEntry, placement: Placement = {}): BrowserWindow {
     const { hosts, onOpened } = this.#options;
     const { hostId, label } = host;
     let window: BrowserWindow;
@@ -82,7 +82,7 @@ export class SshWindows {
   }
 
   /** Loads a session's page with a new token, or says why there is none. */
-  async load(host: HostEntry, link: UpLink, window: BrowserWindow): Promise<void> {
+  async loadSession(host: HostEntry, link: UpLink, window: BrowserWindow): Promise<void> {
     const { label } = host;
     let url: string;
     try {
@@ -103,7 +103,7 @@ export class SshWindows {
   }
 
   loadAll(host: HostEntry, link: UpLink): void {
-    for (const window of windowsForHost(host.hostId)) void this.load(host, link, window);
+    for (const window of windowsForHost(host.hostId)) void this.loadSession(host, link, window);
   }
 
   /** Shows one of the application's own pages on all windows of a host. */
@@ -115,7 +115,7 @@ export class SshWindows {
   showFailure(host: HostEntry, title: string, failure: unknown): void {
     const error = toRemoteError(failure);
     if (host.disposed || isTeardown(error)) return;
-    logFailure(host, title, error);
+    logError(host, title, error);
     this.showPage(host, { state: 'disconnected', detail: userMessage(error, host.label) });
   }
 
@@ -172,7 +172,7 @@ export class SshWindows {
     }) as BrowserWindow;
     try {
       registerRemoteWindow(window, { kind: 'ssh', hostId, label });
-      hardenRemoteContents(window.webContents);
+      hardenRemoteWindow(window);
     } catch (error) {
       window.destroy();
       throw error;
@@ -184,7 +184,7 @@ export class SshWindows {
   #reload(hostId: string, window: BrowserWindow, address: string): void {
     const { hosts } = this.#options;
     const [host, link] = [hosts.get(hostId), hosts.linkOf(hostId)];
-    if (host && link) void this.load(host, link, window);
+    if (host && link) void this.loadSession(host, link, window);
     else navigate(window.webContents, address).catch(() => {});
   }
 
@@ -192,7 +192,7 @@ export class SshWindows {
   #failLoad(host: HostEntry, link: UpLink, window: BrowserWindow, failure: unknown): void {
     const error = toRemoteError(failure);
     if (error.code === 'CANCELLED' || host.link !== link) return;
-    logFailure(host, 'Could not load its window', error);
+    logError(host, 'Could not load its window', error);
     const detail = userMessage(error, host.label);
     void this.showPageIn(window, host, { state: 'disconnected', detail, canStop: true });
   }
