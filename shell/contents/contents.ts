@@ -453,6 +453,7 @@ export class WebContents extends Offered implements Offers {
       all.delete(this.#id);
       const emit = this.emit.bind(this, 'destroyed');
       markDestroyed(this);
+      Object.defineProperty(this, 'id', { value: this.#id });
       guarded(emit);
     });
   }

@@ -42,17 +42,30 @@ test('the history is right inside every event that tells of a new address', asyn
   contents.on('did-navigate-in-page', look('in page'));
   await contents.loadURL(at('/a'));
   await contents.loadURL(at('/b', 'two'));
+  const moved = once(contents, 'did-navigate-in-page');
   await contents.executeJavaScript(`void (location.hash = 'part')`);
+  await moved;
   const gone = once(contents, 'did-navigate');
   history.goToIndex(0);
   await gone;
   assert.deepEqual([history.canGoBack(), history.canGoForward()], [false, true]);
+  const back = once(contents, 'did-navigate');
+  history.goForward();
+  history.goForward();
+  assert.equal(history.getActiveIndex(), 2);
+  await back;
+  assert.equal(contents.getURL(), at('/b#part', 'two'));
+  const first = once(contents, 'did-navigate');
+  history.goToIndex(0);
+  await first;
   await contents.loadURL(at('/c'));
   assert.deepEqual(seen, [
     ['navigate', 0, '/a'],
     ['navigate', 1, '/a /b'],
     'moves within',
     ['in page', 2, '/a /b /b#part'],
+    ['navigate', 0, '/a /b /b#part'],
+    ['navigate', 2, '/a /b /b#part'],
     ['navigate', 0, '/a /b /b#part'],
     ['navigate', 1, '/a /c'],
   ]);

@@ -28,9 +28,18 @@ export class NavigationHistory extends Offered implements Offers {
   #page: Page;
   #loading: Loading;
   #messages: PageMessages;
+  /** Where the page is on its way to: it counts as there. */
+  #target: number | undefined;
 
   constructor(page: Page, loading: Loading, messages: PageMessages) {
     super();
+    const arrive = ({ isMainFrame }: { isMainFrame: boolean }) => {
+      if (isMainFrame) this.#target = undefined;
+    };
+    for (const end of ['committed', 'moved-within', 'failed'] as const) {
+      page.navigations.on(end, arrive);
+    }
+    page.navigations.on('loading', (isLoading) => arrive({ isMainFrame: !isLoading }));
     this.#messages = messages;
     this.#page = page;
     this.#loading = loading;
@@ -44,7 +53,7 @@ export class NavigationHistory extends Offered implements Offers {
     return this.#history.entries.length;
   }
   getActiveIndex(): number {
-    return this.#history.index;
+    return this.#target ?? this.#history.index;
   }
   getAllEntries(): Electron.NavigationEntry[] {
     return this.#history.entries.map(({ id: _id, ...entry }) => entry);
@@ -74,7 +83,8 @@ export class NavigationHistory extends Offered implements Offers {
   }
   goToIndex(index: number): void {
     // A restored history is still on its way, and would lose it.
-    if (!this.#page.navigations.url) return;
+    if (!this.#page.navigations.url || !(index in this.#history.entries)) return;
+    this.#target = index;
     // The page may be gone by then.
     this.#history.go(index).catch(() => {});
   }

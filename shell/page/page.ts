@@ -91,6 +91,8 @@ export class Page extends EventEmitter<PageEvents> {
   /** Makes a page, or takes one that another page has opened. That stays held until `resume`. */
   constructor(engine: Engine, rules: PageRules, from: Promise<BrowserContext> | OpenedWindow) {
     super();
+    // As many as wait for an answer when the page crashes.
+    this.setMaxListeners(0);
     this.#engine = engine;
     this.surface = new PageSurface(this, engine.browser);
     this.#rules = rules;

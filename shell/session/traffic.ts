@@ -64,10 +64,11 @@ export class Traffic {
     const asked = request.event.request;
     const details = describe(request);
     this.#follow(request, details);
-    const uploadData = (asked.postDataEntries ?? []).map(({ bytes = '' }) => ({
+    const uploadData = asked.postDataEntries?.map(({ bytes = '' }) => ({
       bytes: Buffer.from(bytes, 'base64'),
-    }));
-    const before = await WebRequest.ask(this.#hooks, 'onBeforeRequest', { ...details, uploadData });
+    })) as Electron.UploadData[];
+    const told = { ...details, ...(uploadData && { uploadData }) };
+    const before = await WebRequest.ask(this.#hooks, 'onBeforeRequest', told);
     if (before?.cancel) return refuse(request);
     if (before?.redirectURL) return redirect(request, before.redirectURL);
     if (Schemes.answer(this.#schemes, request)) return true;

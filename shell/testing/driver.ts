@@ -31,6 +31,7 @@ import {
   releasePointer,
   turnWheel,
   typeText,
+  wheelZoom,
 } from './input.ts';
 import { windowPicture } from './picture.ts';
 
@@ -95,8 +96,7 @@ export const commands = {
     dragOver(windowOf(window), x, y, dragged),
   drop,
   /** Ctrl and the mouse wheel. */
-  zoomWheel: (page: number, direction: 'in' | 'out') =>
-    void contentsOf(page).emit('zoom-changed', {}, direction),
+  zoomWheel: (page: number, direction: 'in' | 'out') => wheelZoom(contentsOf(page), direction),
   press: (keys: string) => pressKeys(keys),
   type: (text: string) => typeText(text),
   picture: async (window: number) => (await windowPicture(windowOf(window))).toString('base64'),

@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import { screen } from '../app/screen.ts';
 import { WebContents } from '../contents/contents.ts';
 import { keyDescription } from '../contents/keys.ts';
+import { preventable } from '../offered.ts';
 import { state } from '../state.ts';
 import { pressMenuShortcut } from '../windows/menu.ts';
 import { type View, WebContentsView } from '../windows/views.ts';
@@ -151,6 +152,12 @@ export async function turnWheel(
 ): Promise<void> {
   await movePointer(window, x, y);
   await sendMouse('mouseWheel', x, y, { deltaX, deltaY, modifiers: held && MODIFIERS[held] });
+  if (held === 'Control' && hovered) wheelZoom(hovered.contents, deltaY < 0 ? 'in' : 'out');
+}
+
+/** What Electron makes of Ctrl and the wheel: the application zooms, if anybody does. */
+export function wheelZoom(contents: WebContents, direction: 'in' | 'out'): void {
+  contents.emit('zoom-changed', preventable(), direction);
 }
 
 async function sendMouse(
