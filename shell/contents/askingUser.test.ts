@@ -98,3 +98,25 @@ test('a picker opens where a page asks for files, unless the application takes t
   assert.equal(openFileDialogs.length, 0);
   page.close();
 });
+
+test('a page that would rather use the newer pickers gets its files too', async () => {
+  const { webContents: page } = new WebContentsView();
+  // Only secure pages have those.
+  await page.loadURL(`http://localhost:${(server.address() as AddressInfo).port}/frame`);
+  const opened = page.executeJavaScript(
+    `(async () => {
+      if (window.showOpenFilePicker) return (await showOpenFilePicker())[0].name;
+      const input = document.querySelector('input');
+      input.click();
+      await new Promise((resolve) => { input.onchange = resolve; });
+      return input.files[0].name;
+    })()`,
+    true,
+  );
+  writeFileSync(join(userData, 'two.txt'), 'Two');
+  const chosen = until(() => openFileDialogs[0]).then((dialog) =>
+    dialog.choose([join(userData, 'two.txt')]),
+  );
+  assert.equal((await Promise.all([opened, chosen]))[0], 'two.txt');
+  page.close();
+});

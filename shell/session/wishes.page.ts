@@ -86,7 +86,7 @@ function guardWishes(ask: (question: object) => unknown): void {
     });
   }
 
-  // The protocol intercepts these pickers, but can't answer them: without them pages use plain inputs and downloads.
+  // The protocol can't answer these pickers. Without them pages use plain inputs and downloads.
   for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
     Reflect.deleteProperty(window, name);
   }
