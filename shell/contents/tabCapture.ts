@@ -63,7 +63,10 @@ async function holdTitle(source: Page): Promise<(() => Promise<unknown>) | undef
     worldName: numberedWorld(TITLE_WORLD),
     runImmediately: true,
   };
-  const { identifier } = await source.send('Page.addScriptToEvaluateOnNewDocument', script);
+  const added = source.send('Page.addScriptToEvaluateOnNewDocument', script);
+  // A page without a renderer doesn't answer.
+  const { identifier } = (await Promise.race([added, patience()])) ?? {};
+  if (!identifier) return undefined;
   const giveBack = () => {
     source.post('Page.removeScriptToEvaluateOnNewDocument', { identifier });
     const call = 'globalThis.giveTitleBack?.()';
