@@ -63,7 +63,8 @@ async function open(offer: CaptureOffer): Promise<string> {
   const session = new PageCaptureSession(offer);
   sessions.set(offer.sessionId, session);
   try {
-    return await session.answer(offer);
+    // Nobody waits for a tab that may never come.
+    return await Promise.race([session.answer(offer), session.closed]);
   } catch (error) {
     session.end();
     throw error;
@@ -78,6 +79,8 @@ function formatCaptureError(error: unknown): string {
 }
 
 class PageCaptureSession {
+  /** Fails at its end. */
+  readonly closed: Promise<never>;
   readonly #sessionId: string;
   readonly #peer: RTCPeerConnection;
   readonly #ended = new AbortController();
@@ -94,28 +97,33 @@ class PageCaptureSession {
   constructor({ sessionId, initialState, iceServers }: CaptureOffer) {
     this.#sessionId = sessionId;
     this.#state = initialState;
+    const { promise, reject } = Promise.withResolvers<never>();
+    this.closed = promise;
+    this.#ended.signal.addEventListener('abort', () => {
+      reject(new Error('Session closed while opening'));
+    });
     this.#peer = new RTCPeerConnection({ iceServers, bundlePolicy: 'max-bundle' });
     this.#peer.addEventListener('datachannel', this.#accept, this.#untilEnd);
     this.#peer.addEventListener('connectionstatechange', this.#followConnection, this.#untilEnd);
   }
 
-  /** Gives the answer, with all the ways to this page that were found in time. */
+  /**
+   * Gives the answer, with all the ways to this page that were found in time. Fails at the latest at the
+   * closed connection if the session has ended.
+   */
   async answer({ offerSdp, mediaSourceId }: CaptureOffer): Promise<string> {
     const stream = await this.#capture(mediaSourceId);
     const [track] = stream.getVideoTracks();
     if (!track) throw new Error('Captured stream contains no video track');
     this.#track = track;
     if (this.#ended.signal.aborted) track.stop();
-    this.#requireLive();
     const ended = () => this.end('track_ended');
     track.addEventListener('ended', ended, this.#untilEnd);
     this.#capSize();
     this.#peer.addTrack(track, stream);
     await this.#peer.setRemoteDescription({ type: 'offer', sdp: offerSdp });
-    this.#requireLive();
     await this.#peer.setLocalDescription();
     await this.#gatherCandidates();
-    this.#requireLive();
     this.#hasAnswered = true;
     return sanitizeAnswerSdp(this.#peer.localDescription?.sdp ?? '', offerSdp);
   }
@@ -145,8 +153,7 @@ class PageCaptureSession {
     try {
       return await request(computeCaptureDimensions(this.#state));
     } catch (error) {
-      this.#requireLive();
-      if (!isOverconstrained(error)) throw error;
+      if (this.#ended.signal.aborted || !isOverconstrained(error)) throw error;
       return request().catch(() => {
         throw error;
       });
@@ -167,7 +174,6 @@ class PageCaptureSession {
     return new Promise((resolve) => {
       const check = () => peer.iceGatheringState === 'complete' && resolve();
       peer.addEventListener('icegatheringstatechange', check, this.#untilEnd);
-      this.#ended.signal.addEventListener('abort', () => resolve());
       setTimeout(resolve, GATHER_TIMEOUT_MS);
       check();
     });
@@ -208,10 +214,6 @@ class PageCaptureSession {
   #send(message: Parameters<typeof encodeCaptureHostMessage>[0]): void {
     const text = encodeCaptureHostMessage(message);
     if (text && this.#channel?.readyState === 'open') this.#channel.send(text);
-  }
-
-  #requireLive(): void {
-    if (this.#ended.signal.aborted) throw new Error('Session closed while opening');
   }
 }
 

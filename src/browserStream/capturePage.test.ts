@@ -34,6 +34,7 @@ const SURROUNDINGS = `
   navigator.mediaDevices.getUserMedia = async ({ audio, video }) => {
     asked.push([audio, video.mandatory]);
     const failure = failures.shift();
+    if (failure === 'never') return new Promise(() => {});
     if (failure) throw new DOMException(failure, failure);
     const canvas = document.createElement('canvas');
     canvas.getContext('2d').fillRect(0, 0, 9, 9);
@@ -114,6 +115,15 @@ test('the first channel of the right name is the only one, and its end that of t
   })()`);
   const ended = { type: 'session_ended', sessionId: 'one', reason: 'datachannel_closed' };
   assert.deepEqual(seen, ['open', { type: 'ready' }, ended]);
+});
+
+test('nobody waits for a tab that does not come once its session is closed', async () => {
+  const opened = open(undefined, ['never']);
+  await page.executeJavaScript(`(async () => {
+    while (asked.length === 0) await new Promise((later) => setTimeout(later, 5));
+    return command({ type: 'close_session', sessionId: 'one' });
+  })()`);
+  assert.equal((await opened)[0], 'Session closed while opening');
 });
 
 test('no error quotes the offer', async () => {
