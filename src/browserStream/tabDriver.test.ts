@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, type TestContext, test } from 'node:test';
 import { startShell } from '../../test/shell.ts';
 import { openTabWindow } from '../../test/tabWindow.ts';
+import type { CaptureInputEvent } from './channelMessages.ts';
 import { BrowserViewerTabDriver } from './tabDriver.ts';
 import { BrowserViewerTabSnapshotController } from './tabSnapshot.ts';
 
@@ -12,6 +13,12 @@ before(async () => {
 after(() => stop());
 
 const tabKey = 'builtin-browser:root:a';
+const always = () => true;
+/** Agrees only the first time. */
+const once = () => {
+  let asked = 0;
+  return () => ++asked === 1;
+};
 
 /** A tab whose page takes the first text only when it is told to. */
 async function openSlowTab(t: TestContext) {
@@ -29,11 +36,10 @@ async function openSlowTab(t: TestContext) {
     services,
     new BrowserViewerTabSnapshotController(services),
   );
-  const say = (text: string, lease = () => true) => {
-    const event = { kind: 'paste', text } as const;
-    return driver.handleViewerMessage(tabKey, { type: 'input_event', event }, lease);
-  };
-  return { registry, driver, typed, say, release: taken.resolve };
+  const input = (event: CaptureInputEvent, lease = always) =>
+    driver.handleViewerMessage(tabKey, { type: 'input_event', event }, lease);
+  const say = (text: string, lease = always) => input({ kind: 'paste', text }, lease);
+  return { registry, controller, driver, typed, input, say, release: taken.resolve };
 }
 
 test('what waits for its tab is done in turn, and only if its viewer may still', async (t) => {
@@ -42,7 +48,7 @@ test('what waits for its tab is done in turn, and only if its viewer may still',
   const lease = () => mayControl;
   const first = say('first');
   const said = [say('revoked', lease), say('second')];
-  const asked = driver.controlTab(tabKey, { type: 'paste', text: 'third' }, () => true);
+  const asked = driver.controlTab(tabKey, { type: 'paste', text: 'third' }, always);
   const refused = driver.controlTab(tabKey, { type: 'reload' }, lease);
   await new Promise(setImmediate);
   assert.deepEqual(typed, ['first']);
@@ -55,10 +61,7 @@ test('what waits for its tab is done in turn, and only if its viewer may still',
   registry.setAgentStepActive(tabKey, true);
   await say('amid a step');
   const why = /^Error: Tab is under active agent control; stop the agent first$/;
-  await assert.rejects(
-    driver.controlTab(tabKey, { type: 'reload' }, () => true),
-    why,
-  );
+  await assert.rejects(driver.controlTab(tabKey, { type: 'reload' }, always), why);
   assert.equal(typed.length, 3);
 });
 
@@ -73,4 +76,30 @@ test('so many messages wait for a tab, and no more', async (t) => {
     typed,
     Array.from({ length: 65 }, (_, index) => String(index)),
   );
+});
+
+test('a page that is slower than the mouse feels where it is now, and every click', async (t) => {
+  const { controller, say, input, release } = await openSlowTab(t);
+  const dispatch = t.mock.method(controller, 'dispatchMouseEvent', async () => {});
+  const first = say('first');
+  await new Promise(setImmediate);
+  const moveTo = (x: number, lease = always) => input({ kind: 'pointermove', x, y: 0 }, lease);
+  const turn = (deltaY: number) => input({ kind: 'wheel', x: 0, y: 0, deltaX: 1, deltaY });
+  const said = Array.from({ length: 200 }, (_, x) => moveTo(x));
+  said.push(input({ kind: 'pointerdown', x: 199, y: 0 }));
+  // Another viewer has control by then.
+  said.push(moveTo(5, once()), moveTo(6));
+  said.push(turn(10), turn(-30), say('last'), turn(1));
+  release();
+  await Promise.all([first, ...said]);
+  const felt = dispatch.mock.calls.map(({ arguments: [, { type, x, deltaX, deltaY } = {}] }) =>
+    type === 'mouseWheel' ? [type, deltaX, deltaY] : [type, x],
+  );
+  assert.deepEqual(felt, [
+    ['mouseMoved', 199],
+    ['mousePressed', 199],
+    ['mouseMoved', 6],
+    ['mouseWheel', 2, -20],
+    ['mouseWheel', 1, 1],
+  ]);
 });

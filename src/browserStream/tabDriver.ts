@@ -1,3 +1,5 @@
+import type { Protocol } from 'devtools-protocol';
+import type { WebContents } from 'electron';
 import {
   BrowserViewerControlAction as Action,
   type BrowserTabInfo,
@@ -64,12 +66,36 @@ function actionOf(message: CaptureViewerMessage): TabAction | undefined {
   }
 }
 
+/** What a message asks for, and whether it still may when its turn comes. */
+interface Wish {
+  action: TabAction;
+  lease: Lease;
+}
+
+/**
+ * Both wishes as one, where that is the same to the page. It takes one move or turn of the wheel for each
+ * frame, and good mice tell of more: clicks would come late, and then not at all.
+ */
+function merge(earlier: TabAction, later: TabAction): TabAction | undefined {
+  if (earlier.type !== 'mouse' || later.type !== 'mouse') return undefined;
+  const [before, after] = [earlier.params, later.params];
+  if (before.type !== after.type) return undefined;
+  if (after.type === 'mouseMoved') return later;
+  if (after.type !== 'mouseWheel' || before.modifiers !== after.modifiers) return undefined;
+  const [deltaX, deltaY] = (['deltaX', 'deltaY'] as const).map(
+    (side) => (before[side] ?? 0) + (after[side] ?? 0),
+  );
+  return { type: 'mouse', params: { ...after, deltaX, deltaY } };
+}
+
 interface TabTaskQueue {
   tail: Promise<unknown>;
   /** Tasks that wait or run. */
   total: number;
   /** Messages that wait. */
   waiting: Record<keyof typeof MAX_WAITING, number>;
+  /** That of the last task, if it is a message that still waits. */
+  last?: Wish;
 }
 
 /** Does to tabs what viewers ask for: on each tab one thing after the other, and none on a dead one. */
@@ -77,6 +103,8 @@ export class BrowserViewerTabDriver {
   readonly #services: TabServices;
   readonly #snapshot: BrowserViewerTabSnapshotController;
   readonly #queues = new Map<string, TabTaskQueue>();
+  /** The mouse buttons that viewers hold down, by the page that feels them. */
+  readonly #pressed = new WeakMap<WebContents, Set<Protocol.Input.MouseButton>>();
 
   constructor(services: TabServices, snapshot: BrowserViewerTabSnapshotController) {
     this.#services = services;
@@ -128,15 +156,41 @@ export class BrowserViewerTabDriver {
   ): Promise<void> {
     const action = actionOf(message);
     const kind = message.type === 'stop' ? 'stop' : 'other';
-    const mayRun = (entry: WcvTabEntry | undefined): entry is WcvTabEntry =>
+    const mayRun = (entry: WcvTabEntry | undefined, lease: Lease): entry is WcvTabEntry =>
       entry !== undefined && (kind === 'stop' || (!entry.isAgentStepActive && lease()));
-    if (!action || !mayRun(this.#snapshot.getLiveOwnedEntry(tabKey))) return;
-    const { waiting } = this.#queueOf(tabKey);
-    if (waiting[kind] >= MAX_WAITING[kind]) return;
-    waiting[kind]++;
+    if (!action || !mayRun(this.#snapshot.getLiveOwnedEntry(tabKey), lease)) return;
+    const queue = this.#queueOf(tabKey);
+    const merged = queue.last && merge(queue.last.action, action);
+    if (queue.last && merged) {
+      Object.assign(queue.last, { action: merged, lease });
+      return;
+    }
+    if (queue.waiting[kind] >= MAX_WAITING[kind]) return;
+    queue.waiting[kind]++;
+    const wish = { action, lease };
+    const done = this.#enqueue(tabKey, async (entry) => {
+      queue.waiting[kind]--;
+      if (queue.last === wish) queue.last = undefined;
+      if (mayRun(entry, wish.lease)) await this.#perform(entry, wish.action);
+    });
+    queue.last = wish;
+    await done.catch(() => {});
+  }
+
+  /**
+   * Releases what a viewer has pressed and may no longer release itself. That happens outside of the page,
+   * where it is no click on anything.
+   */
+  async letGo(tabKey: string): Promise<void> {
     await this.#enqueue(tabKey, async (entry) => {
-      waiting[kind]--;
-      if (mayRun(entry)) await this.#perform(entry, action);
+      const pressed = entry && this.#pressed.get(entry.guest);
+      if (!pressed) return;
+      this.#pressed.delete(entry.guest);
+      const { input } = this.#services.controller.tabOf(entry);
+      for (const button of pressed) {
+        const release = { type: 'mouseReleased', x: -1, y: -1, button } as const;
+        await within(PATIENCE_MS, input.mouse(release, { allowOutOfBounds: true }));
+      }
     }).catch(() => {});
   }
 
@@ -155,6 +209,7 @@ export class BrowserViewerTabDriver {
     const { registry } = this.#services;
     const queue = this.#queueOf(tabKey);
     queue.total++;
+    queue.last = undefined;
     const result = queue.tail
       .then(() =>
         registry.withOperationPin(tabKey, () => task(this.#snapshot.getLiveOwnedEntry(tabKey))),
@@ -184,12 +239,20 @@ export class BrowserViewerTabDriver {
       case 'reload':
         return guest.reload();
       case 'mouse':
+        this.#notePressed(guest, action.params);
         return patiently(controller.dispatchMouseEvent(tabKey, action.params));
       case 'key':
         return patiently(controller.dispatchKeyEvent(tabKey, action.params));
       case 'paste':
         return patiently(controller.insertText(tabKey, action.text));
     }
+  }
+
+  #notePressed(guest: WebContents, event: Protocol.Input.DispatchMouseEventRequest): void {
+    const { type, button = 'none' } = event;
+    const pressed = this.#pressed.get(guest) ?? new Set();
+    if (type === 'mousePressed') this.#pressed.set(guest, pressed.add(button));
+    if (type === 'mouseReleased') pressed.delete(button);
   }
 
   /** Asks the Hub page that runs the agent. */
