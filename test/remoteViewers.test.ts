@@ -148,6 +148,8 @@ async function openLiveViewer(sessionId: string): Promise<LiveViewer> {
   return new LiveViewer(hub, sessionId, webContentsId);
 }
 
+const isOpen = async (id: number) => (await hub.ask('pages')).some((each) => each.id === id);
+
 /** The page that captures tabs, if there is one. */
 const capturePage = async () =>
   (await hub.ask('pages')).find(({ url }) => url.startsWith('vmr-browser-stream:'))?.id;
@@ -225,11 +227,23 @@ test('two viewers lose their streams with the page that captures, and may come a
   await again.ask('close', {});
 });
 
+test('a tab that crashes while a viewer comes is lost to it at once, though it is back', async () => {
+  const { tabId, guest } = await openAgentTab('crashing', 'red');
+  const viewer = await openLiveViewer('hasty');
+  await page.forgetEvents();
+  // Nobody answers there, for which the page waits a while.
+  const offered = viewer.watch(tabId, [{ urls: ['stun:127.0.0.1:9'] }]);
+  await page.event('remote-state-changed');
+  await hub.ask('crash', guest);
+  await page.event('render-process-gone');
+  await page.call('navigate', tabId, `${url}red`);
+  assert.equal(await offered, 'Tab closed while opening view');
+});
+
 test('a tab that was closed to save memory comes back for a viewer who names it', async () => {
   const { tabId, guest } = await openAgentTab('evicted', 'red', 'saved');
   // So many hidden tabs are kept.
   await Promise.all(Array.from({ length: 21 }, (_, tab) => page.acquire(keyOf(`new ${tab}`))));
-  const isOpen = async (id: number) => (await hub.ask('pages')).some((each) => each.id === id);
   await hub.until('the oldest tab to go', async () => !(await isOpen(guest)));
   const viewer = new RemoteViewer(hub, 'late', 'saved');
   const { result: none } = await viewer.ask('offer', {});
@@ -246,6 +260,7 @@ test('without a Hub window nobody is served, and with a new one again', async ()
   const [window] = await hub.ask('windows');
   await hub.ask('act', window!.id, 'close');
   await hub.until('the end of the service', () => !RemoteViewer.isServed(hub));
+  await hub.until('the end of its page', async () => !(await isOpen(page.id)));
   await hub.ask('activate');
   assert.deepEqual((await viewer.ask('listTabs', {})).result.tabs, []);
   const { result } = await viewer.ask('renew', { expiresUnixMs: BigInt(Date.now() + 9000) });

@@ -53,7 +53,7 @@ export type CaptureInputEvent =
   | { kind: 'paste'; text: string };
 
 export type CaptureViewerMessage =
-  | { type: 'stop' }
+  | { type: 'stop'; controlToken?: undefined }
   | ({ controlToken?: string } & (
       | { type: 'back' | 'forward' | 'reload' }
       | { type: 'navigate'; url: string }

@@ -140,3 +140,24 @@ test('control ends with its time, with the session, and at the hand of the user'
   assert.equal(registry.isRemoteControlActive(tabId), false);
   assert.equal(registry.getEntry(tabId)?.remoteStreamActive, true);
 });
+
+test('what a viewer holds down when its control ends is released, and clicks on nothing', async (t) => {
+  const { registry, ask } = await openViewedTab(t);
+  const { guest } = registry.getEntry(tabId)!;
+  await guest.executeJavaScript(`
+    document.body.innerHTML = '<button style="position: fixed; inset: 0">Delete</button>';
+    window.felt = [];
+    for (const type of ['mousedown', 'mouseup', 'click']) {
+      addEventListener(type, ({ target }) => felt.push(type + ' ' + target.tagName));
+    }`);
+  await ask(offer());
+  const { controlToken } = await ask(take());
+  const inputEvent = { kind: Kind.POINTER_DOWN, x: 5, y: 5 };
+  await ask(control({ action: Action.INPUT_EVENT, controlToken, inputEvent }));
+  registry.requestRemoteControlRevocation(tabId);
+  const felt = await guest.executeJavaScript(`(async () => {
+    while (felt.length < 3) await new Promise((later) => setTimeout(later, 5));
+    return felt;
+  })()`);
+  assert.deepEqual(felt, ['mousedown BUTTON', 'mouseup HTML', 'click HTML']);
+});

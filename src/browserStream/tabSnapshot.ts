@@ -31,7 +31,8 @@ const STATE_EVENTS = [
 ] as unknown as ['did-navigate'];
 
 export interface TabWatch {
-  onStateChange(state: CaptureSessionState): void;
+  /** Its viewers may see something else now. */
+  onChange(): void;
   /** The page that was watched is no more. Nothing follows. */
   onTabGone(): void;
 }
@@ -136,25 +137,22 @@ export class BrowserViewerTabSnapshotController {
   watchTabState({ tabKey, guest, webContentsId }: WcvTabEntry, watch: TabWatch): () => void {
     // Its listener must come first: it keeps the cursor that the state tells.
     this.#cursorOf(guest);
-    const push = () => {
-      const entry = this.getLiveOwnedEntry(tabKey);
-      if (entry?.guest === guest) watch.onStateChange(this.buildCaptureSessionState(entry));
-    };
+    const change = () => watch.onChange();
     const gone = () => {
       stop();
       watch.onTabGone();
     };
     const unsubscribers = [
-      onWcvAgentCursorStateChanged((changed) => changed === tabKey && push(), this.#registry),
-      onGuestAgentControlArmed((id) => id === webContentsId && push()),
+      onWcvAgentCursorStateChanged((changed) => changed === tabKey && change(), this.#registry),
+      onGuestAgentControlArmed((id) => id === webContentsId && change()),
     ];
     const stop = () => {
       for (const unsubscribe of unsubscribers.splice(0)) unsubscribe();
-      for (const event of STATE_EVENTS) guest.off(event, push);
+      for (const event of STATE_EVENTS) guest.off(event, change);
       guest.off('render-process-gone', gone);
       guest.off('destroyed', gone);
     };
-    for (const event of STATE_EVENTS) guest.on(event, push);
+    for (const event of STATE_EVENTS) guest.on(event, change);
     guest.on('render-process-gone', gone);
     guest.on('destroyed', gone);
     return stop;

@@ -14,7 +14,6 @@ import {
 import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
 import type { IceServer } from './captureMessages.ts';
 import type { CaptureWindowManager } from './captureWindowManager.ts';
-import type { CaptureViewerMessage } from './channelMessages.ts';
 import { belongsToConversation, isValidRootConversationId, isValidViewerSessionId } from './ids.ts';
 import { validateBrowserViewerIceServers, validateBrowserViewerSdp } from './offerChecks.ts';
 import { invalid, Refusal } from './refusal.ts';
@@ -104,10 +103,9 @@ export class ViewerRequests {
     try {
       const openView = (entry: WcvTabEntry) => this.#openView(session, entry, sdp, servers);
       const opened = await snapshot.withPinnedOfferTab(rootId, tabId, openView);
-      const entry = sessions.entryOf(session);
       // Without an answer nobody would ever renew the session.
-      if (session.ended || !entry || caller.hasLeft()) throw tabReplaced();
-      sessions.open(session, entry, leaseUntil(clientDeadline(expiresUnixMs, now())));
+      if (session.ended || !sessions.entryOf(session) || caller.hasLeft()) throw tabReplaced();
+      sessions.open(session, leaseUntil(clientDeadline(expiresUnixMs, now())));
       return { answerSdp: opened.result, tab: opened.tab };
     } catch (error) {
       const why = session.ended ?? (error as Error);
@@ -126,7 +124,7 @@ export class ViewerRequests {
   ): Promise<string> {
     // The tab may have taken its time to come back.
     if (session.ended) throw session.ended;
-    const { sessions, snapshot, capture } = this.#options;
+    const { sessions, snapshot, driver, capture } = this.#options;
     sessions.attach(session, entry);
     if (!offerSdp) return '';
     const { sessionId } = session;
@@ -137,7 +135,10 @@ export class ViewerRequests {
         entry.guest,
         { sessionId, offerSdp, iceServers, initialState },
         {
-          onViewerMessage: (message) => void this.#hear(session, entry.tabKey, message),
+          onViewerMessage: (message) => {
+            const mayControl = () => sessions.hasControl(session, message.controlToken ?? '');
+            void driver.handleViewerMessage(entry.tabKey, message, mayControl);
+          },
           onEnded: (reason) => sessions.end(session, new Refusal('FAILED_PRECONDITION', reason)),
         },
       )
@@ -195,7 +196,7 @@ export class ViewerRequests {
       // To stop an agent takes a while.
       requireHost();
       sessions.sweep();
-      if (session.ended) {
+      if (session.ended || caller.hasLeft()) {
         throw new Refusal('UNKNOWN_SESSION', 'Viewer session closed during takeControl');
       }
       sessions.requireTab(session, 'Browser tab closed during takeControl');
@@ -207,7 +208,7 @@ export class ViewerRequests {
 
   #releaseControl(caller: Caller, { tabId, controlToken }: ReleaseControl): Answer {
     const session = this.#authorize(caller, tabId);
-    this.#requireControl(session, tabId, controlToken);
+    this.#requireControl(session, controlToken);
     this.#options.sessions.revokeControl(tabId);
     return {};
   }
@@ -218,7 +219,7 @@ export class ViewerRequests {
       throw invalid('Invalid control request');
     }
     const session = this.#authorize(caller, tabId);
-    if (action !== Action.STOP) this.#requireControl(session, tabId, controlToken);
+    if (action !== Action.STOP) this.#requireControl(session, controlToken);
     const operation = parseControlOperation(control);
     if (!operation) throw invalid('Invalid controlTab action or fields');
     const { driver, sessions, requireHost } = this.#options;
@@ -226,18 +227,6 @@ export class ViewerRequests {
     const tab = await driver.controlTab(tabId, operation, mayStill);
     requireHost();
     return { tab };
-  }
-
-  /** What comes over the viewer's own connection, where nothing is ever answered. */
-  async #hear(session: ViewerSession, tabKey: string, message: CaptureViewerMessage) {
-    const { driver, sessions } = this.#options;
-    if (message.type === 'stop') {
-      await driver.handleViewerMessage(tabKey, message, () => true);
-      return sessions.tellViewers(tabKey);
-    }
-    const mayControl = () => sessions.hasControl(session, message.controlToken ?? '');
-    if (mayControl()) await driver.handleViewerMessage(tabKey, message, mayControl);
-    else sessions.syncTabControlState(tabKey);
   }
 
   /** The caller's session, if it is for that tab. */
@@ -258,11 +247,8 @@ export class ViewerRequests {
     return session;
   }
 
-  /** A viewer without control is told so again, since it doesn't seem to know. */
-  #requireControl(session: ViewerSession, tabId: string, token: string): void {
-    const { sessions } = this.#options;
-    if (sessions.hasControl(session, token)) return;
-    sessions.syncTabControlState(tabId);
+  #requireControl(session: ViewerSession, token: string): void {
+    if (this.#options.sessions.hasControl(session, token)) return;
     throw new Refusal('CONTROL_REQUIRED', 'Active control lease required');
   }
 

@@ -68,16 +68,20 @@ export class ViewerSession {
   }
 
   /**
-   * Tells the viewer what is new. While the capture page is busy with that nothing more goes out,
-   * however often the tab changes: the next look at it makes up for the rest.
+   * Whether there is somebody to tell of the tab. Not while the capture page is busy with the last
+   * news, however often the tab changes: the next look at it makes up for the rest.
    */
+  get isListening(): boolean {
+    return this.capture !== undefined && this.lease !== undefined && !this.#isTelling;
+  }
+
+  /** Tells the viewer what is new. */
   async tell(state: CaptureSessionState): Promise<void> {
-    if (!this.capture || !this.lease || this.#isTelling) return;
     const tabMeta = { ...state.tabMeta, remoteControlGranted: this.controlGrant !== undefined };
     const news = this.noteTold({ ...state, tabMeta });
     if (Object.keys(news).length === 0) return;
     this.#isTelling = true;
-    await this.capture.updateState(this.sessionId, news).catch(() => {});
+    await this.capture?.updateState(this.sessionId, news).catch(() => {});
     this.#isTelling = false;
   }
 

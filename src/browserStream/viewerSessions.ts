@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
 import type { CaptureWindowManager } from './captureWindowManager.ts';
 import { Refusal } from './refusal.ts';
+import type { BrowserViewerTabDriver } from './tabDriver.ts';
 import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnapshot.ts';
 import {
   type ControlGrant,
@@ -18,7 +19,8 @@ const BROWSER_VIEWER_RECONCILE_INTERVAL_MS = 250;
 
 const isOpen = (session: ViewerSession): session is OpenViewerSession =>
   session.lease !== undefined;
-const tabNotFound = () => new Refusal('TAB_NOT_FOUND', 'Browser tab not found');
+/** Only offers under way hear why their session has ended. */
+const tabClosed = () => new Refusal('TAB_NOT_FOUND', 'Tab closed while opening view');
 const closedWhileOpening = () => new Refusal('UNKNOWN_SESSION', 'Closed while opening');
 
 /**
@@ -28,6 +30,7 @@ const closedWhileOpening = () => new Refusal('UNKNOWN_SESSION', 'Closed while op
 export class ViewerSessions {
   readonly #services: TabServices;
   readonly #snapshot: BrowserViewerTabSnapshotController;
+  readonly #driver: BrowserViewerTabDriver;
   readonly #now: () => number;
   readonly #sessions = new Map<string, ViewerSession>();
   #reconciler: NodeJS.Timeout | undefined;
@@ -35,10 +38,12 @@ export class ViewerSessions {
   constructor(
     services: TabServices,
     snapshot: BrowserViewerTabSnapshotController,
+    driver: BrowserViewerTabDriver,
     now: () => number,
   ) {
     this.#services = services;
     this.#snapshot = snapshot;
+    this.#driver = driver;
     this.#now = now;
   }
 
@@ -64,18 +69,19 @@ export class ViewerSessions {
   }
 
   /** The tab paints for the viewer from now on, be it hidden. */
-  attach(session: ViewerSession, { tabKey, guest }: WcvTabEntry): void {
+  attach(session: ViewerSession, entry: WcvTabEntry): void {
+    const { tabKey, guest } = entry;
     session.tab = { tabKey, guest };
     this.#services.registry.setRemoteStreamActive(tabKey, true);
+    session.unwatchTab = this.#snapshot.watchTabState(entry, {
+      onChange: () => this.#tell(session),
+      onTabGone: () => this.end(session, tabClosed()),
+    });
   }
 
   /** Lets the viewer in, for as long as it goes on renewing. */
-  open(session: ViewerSession, entry: WcvTabEntry, lease: Lease): void {
+  open(session: ViewerSession, lease: Lease): void {
     session.lease = lease;
-    session.unwatchTab = this.#snapshot.watchTabState(entry, {
-      onStateChange: (state) => void session.tell(state),
-      onTabGone: () => this.end(session, tabNotFound()),
-    });
     this.#reconciler ??= setInterval(
       () => this.#reconcile(),
       BROWSER_VIEWER_RECONCILE_INTERVAL_MS,
@@ -94,13 +100,13 @@ export class ViewerSessions {
     const { sessionId, tab } = session;
     this.#sessions.delete(sessionId);
     session.unwatchTab();
-    session.controlGrant = undefined;
+    this.#dropControl(session);
     if (this.#sessions.size === 0) {
       clearInterval(this.#reconciler);
       this.#reconciler = undefined;
     }
     if (!tab) return;
-    if (this.#viewersOf(tab.tabKey).length > 0) this.syncTabControlState(tab.tabKey);
+    if (this.#viewersOf(tab.tabKey).length > 0) this.#syncControl(tab.tabKey);
     else this.#services.registry.setRemoteStreamActive(tab.tabKey, false);
   }
 
@@ -140,20 +146,28 @@ export class ViewerSessions {
     const now = this.#now();
     const bound = lease.clientExpiresAtMs > now ? lease.clientExpiresAtMs : lease.expiresAtMs;
     const own = leaseUntil(Math.max(now + 1, Math.min(clientDeadline(requested, now), bound)));
-    for (const other of this.#viewersOf(tab.tabKey)) other.controlGrant = undefined;
+    for (const other of this.#viewersOf(tab.tabKey)) {
+      if (other !== session) this.#dropControl(other);
+    }
     const token = randomBytes(16).toString('hex');
     const expiresAtMs = Math.min(own.expiresAtMs, lease.expiresAtMs);
     session.controlGrant = { ...own, expiresAtMs, token };
-    this.syncTabControlState(tab.tabKey);
+    this.#syncControl(tab.tabKey);
     return session.controlGrant;
   }
 
   revokeControl(tabKey: string): void {
-    const holders = this.#viewersOf(tabKey).filter(({ controlGrant }) => controlGrant);
-    if (holders.length === 0) return;
-    // From all before anybody is told, since that can lead here again.
-    for (const session of holders) session.controlGrant = undefined;
-    this.syncTabControlState(tabKey);
+    const holder = this.#viewersOf(tabKey).find(({ controlGrant }) => controlGrant);
+    if (!holder) return;
+    // Before anybody is told, since that can lead here again.
+    this.#dropControl(holder);
+    this.#syncControl(tabKey);
+  }
+
+  #dropControl(session: ViewerSession): void {
+    const { tab, controlGrant } = session;
+    session.controlGrant = undefined;
+    if (tab && controlGrant) void this.#driver.letGo(tab.tabKey);
   }
 
   /** Whether the session controls its tab right now, by that token. */
@@ -166,18 +180,16 @@ export class ViewerSessions {
   }
 
   /** Tells the tab whether a viewer controls it, and its viewers whether they do. */
-  syncTabControlState(tabKey: string): void {
-    const isControlled = this.#viewersOf(tabKey).some(({ controlGrant }) => controlGrant);
+  #syncControl(tabKey: string): void {
+    const viewers = this.#viewersOf(tabKey);
+    const isControlled = viewers.some(({ controlGrant }) => controlGrant);
     this.#services.registry.setRemoteControlActive(tabKey, isControlled);
-    this.tellViewers(tabKey);
+    for (const session of viewers) this.#tell(session);
   }
 
-  tellViewers(tabKey: string): void {
-    const viewers = this.#viewersOf(tabKey).filter(({ capture }) => capture);
-    const entry = viewers.length > 0 && this.#snapshot.getLiveOwnedEntry(tabKey);
-    if (!entry) return;
-    const state = this.#snapshot.buildCaptureSessionState(entry);
-    for (const session of viewers) void session.tell(state);
+  #tell(session: ViewerSession): void {
+    const entry = session.isListening && this.entryOf(session);
+    if (entry) void session.tell(this.#snapshot.buildCaptureSessionState(entry));
   }
 
   /** Ends every session, and every control, whose time is over. */
@@ -188,8 +200,8 @@ export class ViewerSessions {
       if (isOver(session.lease)) {
         this.end(session, new Refusal('UNKNOWN_SESSION', 'Unknown viewer session'));
       } else if (session.tab && isOver(session.controlGrant)) {
-        session.controlGrant = undefined;
-        this.syncTabControlState(session.tab.tabKey);
+        this.#dropControl(session);
+        this.#syncControl(session.tab.tabKey);
       }
     }
   }
@@ -197,12 +209,10 @@ export class ViewerSessions {
   /** Ends what has lost its tab, and makes up for changes that nobody has told of. */
   #reconcile(): void {
     this.sweep();
-    const open = [...this.#sessions.values()].filter(isOpen);
-    for (const session of open) {
-      if (!this.entryOf(session)) this.end(session, tabNotFound());
+    for (const session of [...this.#sessions.values()].filter(isOpen)) {
+      if (this.entryOf(session)) this.#tell(session);
+      else this.end(session, tabClosed());
     }
-    const tabKeys = new Set(open.map(({ tab }) => tab.tabKey));
-    for (const tabKey of tabKeys) this.tellViewers(tabKey);
   }
 
   #viewersOf(tabKey: string): ViewerSession[] {
