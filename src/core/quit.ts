@@ -113,7 +113,7 @@ async function stopActuators(
   await actuators?.stopMainActuatorClient();
 }
 
-/** Starts the application again once it has ended, if somebody wants it: who came during the quit, for one. */
+/** Starts the application again once it has ended, if somebody has asked for it or came meanwhile. */
 export function startAgainIfWanted(): void {
   const { returnsWith, isUpdating } = lifecycle;
   lifecycle.returnsWith = undefined;
