@@ -296,7 +296,8 @@ export class BrowserWindow
     super({ ...options, show: false });
     const { webPreferences, webContents } = options;
     const view = new WebContentsView({ webPreferences, webContents });
-    if (options.backgroundColor) view.setBackgroundColor(options.backgroundColor);
+    const { backgroundColor = options.transparent ? '#00000000' : undefined } = options;
+    if (backgroundColor) view.setBackgroundColor(backgroundColor);
     const contentView = this.contentView;
     contentView.addChildView(view as unknown as Electron.WebContentsView);
     const fill = () => view.setBounds(contentView.getBounds());
