@@ -17,6 +17,7 @@ const site = createServer(certificate, (_request, response) => {
 let phone: PhoneHub;
 let page: BrowserPage;
 let tab: number;
+let window: number;
 let origin: string;
 
 before(async () => {
@@ -27,9 +28,9 @@ before(async () => {
   page = await BrowserPage.of(phone.hub);
   tab = (await page.acquire('tab', `${origin}/`)).webContentsId;
   await page.show('tab', { x: 200, y: 60, width: 800, height: 600 });
-  const [window] = await phone.hub.ask('windows');
-  await page.pointAtTab(window!.id, 500, 300);
-  await phone.hub.ask('click', window!.id, 500, 300);
+  window = (await phone.hub.ask('windows'))[0]!.id;
+  await page.pointAtTab(window, 500, 300);
+  await phone.hub.ask('click', window, 500, 300);
 });
 after(async () => {
   await phone.end();
@@ -82,4 +83,42 @@ test('the phone signs a page in, as its relying party can check', async () => {
   assert.equal(credential.id, phone.phone.credentialId.toString('base64url'));
   assert.equal(credential.response.userHandle, phone.phone.userHandle.toString('base64url'));
   assert.equal(await phone.isSheetOpen(), false);
+});
+
+/** Asks without an answer of the phone, and gives the name of the error. */
+const ask = (options = '') =>
+  `navigator.credentials.get({ publicKey: { challenge: new Uint8Array(32), rpId: '${RP_ID}' }, ${options} })
+    .then(() => 'signed in', (error) => error.name)`;
+
+test('a sign-in ends with the wish for it, and takes sheet and scanner along', async () => {
+  const { hub } = phone;
+  const endings: [name: string, outcome: string | undefined, act: () => Promise<unknown>][] = [
+    ['the page aborts', 'AbortError', () => hub.evaluate(tab, 'controller.abort()')],
+    [
+      'the user cancels',
+      'NotAllowedError',
+      async () => {
+        const code = 'document.querySelector("button").click()';
+        await hub.evaluate(await phone.sheet(), code).catch(() => {});
+      },
+    ],
+    ['the tab is hidden', 'NotAllowedError', () => page.call('hide', 'tab')],
+    ['an agent takes over', 'NotAllowedError', () => page.call('setAgentControlling', 'tab', true)],
+    ['the page moves on', undefined, () => page.call('navigate', 'tab', `${origin}/next`)],
+  ];
+  for (const [name, outcome, act] of endings) {
+    await page.call('setAgentControlling', 'tab', false);
+    await page.show('tab', { x: 200, y: 60, width: 800, height: 600 });
+    await hub.ask('click', window, 500, 300);
+    const code = `window.controller = new AbortController(); ${ask('signal: controller.signal')}`;
+    const answer = hub.evaluate(tab, code).catch(() => undefined);
+    await phone.sheet();
+    await hub.evaluate(tab, 'void (location.hash = "a fragment")');
+    assert.equal(await hub.evaluate(tab, ask()), 'NotAllowedError');
+    assert.ok(phone.isScanning() && (await phone.isSheetOpen()), name);
+    await act();
+    assert.equal(await answer, outcome, name);
+    await hub.until('the end of the sheet', async () => !(await phone.isSheetOpen()));
+    await hub.until('the end of the scanner', () => !phone.isScanning());
+  }
 });

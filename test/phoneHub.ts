@@ -1,4 +1,13 @@
-import { chmodSync, copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { readQrCode } from '../standins/phone/camera.ts';
@@ -24,18 +33,20 @@ export class PhoneHub {
   private constructor(rpId: string, tunnel: TunnelServer) {
     this.#tunnel = tunnel;
     this.#dir = mkdtempSync(join(tmpdir(), 'phone-hub-'));
-    const radio = join(this.#dir, 'radio');
-    writeFileSync(radio, '');
-    this.phone = new Phone({ rpId, tunnel, radio });
+    writeFileSync(this.#radio, '');
+    this.phone = new Phone({ rpId, tunnel, radio: this.#radio });
     mkdirSync(join(this.#dir, 'bin'));
     copyFileSync(SCANNER, this.#scanner);
     this.hub = new Hub({
       settings: { platform: 'darwin', packaged: true, resourcesPath: this.#dir },
       // The first lets a packaged Hub find its language server here.
-      env: { VMR_DEV_HOST: '1', PHONE_RADIO: radio, ...tunnel.environment },
+      env: { VMR_DEV_HOST: '1', PHONE_RADIO: this.#radio, ...tunnel.environment },
     });
   }
 
+  get #radio(): string {
+    return join(this.#dir, 'radio');
+  }
   get #scanner(): string {
     return join(this.#dir, 'bin/cable_ble_scanner');
   }
@@ -53,6 +64,17 @@ export class PhoneHub {
       );
       const pages = await this.hub.ask('pages');
       return shown ? pages.findLast(({ title }) => title === 'Passkeys')?.id : undefined;
+    });
+  }
+
+  /** Whether somebody listens for the phone. */
+  isScanning(): boolean {
+    return readdirSync('/proc').some((pid) => {
+      try {
+        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(this.#radio);
+      } catch {
+        return false;
+      }
     });
   }
 

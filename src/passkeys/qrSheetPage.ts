@@ -75,7 +75,7 @@ export function buildCableQrModalHtml(rpId: string, qrSvg: string): string {
 <div id="how">${CAMERA}<div><b>Use your phone or tablet</b>
 <p id="status" role="status">Scan this QR code with the camera on the device that has your passkey for ${escapeHtml(rpId)}</p></div></div>
 <div id="code">${qrSvg}</div>
-<button type="button" onclick="close()">Cancel</button>
+<button type="button" onclick="window.close()">Cancel</button>
 </div>
 <script>addEventListener('keydown', ({ key }) => key === 'Escape' && close())</script>
 </html>`;
