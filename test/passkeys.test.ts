@@ -6,13 +6,26 @@ import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import { BrowserPage } from './browserPage.ts';
 import { makeCertificate } from './certificates.ts';
+import { LOOK_ON } from './curiousPage.ts';
 import { PhoneHub } from './phoneHub.ts';
 
 const RP_ID = 'relying.test';
 const certificate = makeCertificate({ names: [`login.${RP_ID}`, 'localhost'] });
-const site = createServer(certificate, (_request, response) => {
+/** Scripts that run first in the page of that address. */
+const SCRIPTS: Record<string, string> = {
+  '/anew': `document.open(); window.heard = [];
+    addEventListener('message', ({ data }) => heard.push(data), true);
+    document.write('<title>Written anew</title>'); document.close()`,
+};
+const site = createServer(certificate, ({ url = '' }, response) => {
   response.setHeader('content-type', 'text/html');
-  response.end('<title>A relying party</title>');
+  if (url === '/strict') {
+    response.setHeader(
+      'content-security-policy',
+      "default-src 'none'; sandbox allow-scripts allow-same-origin",
+    );
+  }
+  response.end(`<title>A relying party</title><script>${SCRIPTS[url] ?? ''}</script>`);
 });
 let phone: PhoneHub;
 let page: BrowserPage;
@@ -120,5 +133,65 @@ test('a sign-in ends with the wish for it, and takes sheet and scanner along', a
     assert.equal(await answer, outcome, name);
     await hub.until('the end of the sheet', async () => !(await phone.isSheetOpen()));
     await hub.until('the end of the scanner', () => !phone.isScanning());
+  }
+});
+
+const hasHybrid = 'PublicKeyCredential.getClientCapabilities().then((all) => all.hybridTransport)';
+
+test('the world of a page looks as ever, whatever its policy and however it is written', async () => {
+  const { hub } = phone;
+  for (const path of ['/', '/strict', '/anew']) {
+    await page.call('navigate', 'tab', `${origin}${path}`);
+    assert.equal(await hub.evaluate(tab, hasHybrid), true, path);
+  }
+  assert.deepEqual(await hub.evaluate(tab, 'heard'), []);
+
+  await page.call('navigate', 'tab', `${origin}/`);
+  const [ours, untouched] = await hub.evaluate<[object, object]>(
+    tab,
+    `[window, document.head.appendChild(document.createElement('iframe')).contentWindow].map((world) => {
+      const { CredentialsContainer, PublicKeyCredential } = world;
+      const owners = [world, world.navigator, CredentialsContainer.prototype, PublicKeyCredential,
+        PublicKeyCredential.prototype, world.document];
+      const described = [[CredentialsContainer.prototype, 'get'],
+        [PublicKeyCredential, 'isConditionalMediationAvailable'], [PublicKeyCredential, 'getClientCapabilities']];
+      return {
+        names: owners.map((owner) => Reflect.ownKeys(owner).map(String).filter((name) => name !== '0')),
+        functions: described.map(([owner, key]) => {
+          const { value, ...flags } = Object.getOwnPropertyDescriptor(owner, key);
+          return [flags, value.name, value.length, Reflect.ownKeys(value).length, 'prototype' in value];
+        }),
+      };
+    })`,
+  );
+  assert.deepEqual(ours, untouched);
+  const inFrame = 'String(frames[0].PublicKeyCredential.getClientCapabilities)';
+  const native = 'function getClientCapabilities() { [native code] }';
+  assert.equal(await hub.evaluate(tab, inFrame), native);
+});
+
+test('a page that looks on everywhere learns nothing of the application', async () => {
+  const { hub } = phone;
+  await page.call('navigate', 'tab', `${origin}/`);
+  await hub.evaluate(tab, LOOK_ON);
+  const id = `Uint8Array.fromBase64('${phone.phone.credentialId.toString('base64')}')`;
+  const code = `${requestFor(randomBytes(32), `allowCredentials: [{ id: ${id}, transports: ['hybrid'] }]`)}
+    .then(() => 'signed in', String)`;
+  const outcomes = {
+    willing: 'signed in',
+    shutsDown: 'NotAllowedError: The operation either timed out or was not allowed.',
+  };
+  for (const [mood, outcome] of Object.entries(outcomes)) {
+    await hub.ask('click', window, 500, 300);
+    const answer = hub.evaluate(tab, code);
+    await phone.scan(mood as keyof typeof outcomes);
+    assert.equal(await answer, outcome);
+    const told = await hub.evaluate<string[]>(tab, 'told()');
+    assert.ok(told.length > 10);
+    const secrets = /cable|vmr|assertion|base64url|tunnel|shut/i;
+    assert.deepEqual(
+      told.filter((text) => secrets.test(text)),
+      [],
+    );
   }
 });

@@ -18,7 +18,8 @@ import {
 } from './pageWebAuthn.page.ts';
 import { randomText } from './randomText.ts';
 
-const isCableSupported = process.platform === 'darwin';
+/** A page that another one has opened is no tab, and may have been tampered with before this runs. */
+const isCableSupported = process.platform === 'darwin' && !opener;
 
 let availability: Promise<boolean> | undefined;
 
@@ -30,7 +31,8 @@ const webAuthnBridgeApi = {
   },
   async getCableAssertion(request: CableAssertionRequest): Promise<CableAssertionResult> {
     // The main process would have to take it all in before it can refuse.
-    if (JSON.stringify(request).length > MAX_REQUEST_CHARS) throw new TypeError('Request too long');
+    if (JSON.stringify(request).length > MAX_REQUEST_CHARS)
+      throw new TypeError('The request is too long.');
     return ipcRenderer.invoke(CABLE_GET_ASSERTION_CHANNEL, request);
   },
   async cancelCableAssertion(requestId: string): Promise<null> {

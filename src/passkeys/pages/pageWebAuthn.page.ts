@@ -48,7 +48,7 @@ function replaceWebAuthn(given: typeof parts, handshakeToken: string): void {
   const { CredentialsContainer, PublicKeyCredential } = window;
   if (window !== top || !PublicKeyCredential) return;
   const taken = given.takeNatives();
-  const { apply, replace, errorOf, toText } = taken;
+  const { apply, replace, errorOf, toText, listOf } = taken;
   const { addEventListener: listen, removeEventListener: unlisten } = EventTarget.prototype;
   const ask = handshakeToken ? given.openBridge(taken, handshakeToken) : undefined;
   const aborted = () => errorOf('AbortError', 'The operation was aborted.');
@@ -68,15 +68,16 @@ function replaceWebAuthn(given: typeof parts, handshakeToken: string): void {
   /** Reads all that the page gives once, as it may answer otherwise the next time. */
   const read = (options: PublicKeyCredentialRequestOptions) => {
     const { challenge, rpId, timeout, userVerification, allowCredentials } = options;
-    const credentials = allowCredentials && [...allowCredentials];
     return {
       ...{ challenge, timeout: timeout === undefined ? timeout : +timeout },
       rpId: rpId === undefined ? rpId : `${rpId}`,
       userVerification: userVerification === undefined ? userVerification : `${userVerification}`,
-      allowCredentials: credentials?.map(({ id, transports }) => ({
-        id,
-        transports: transports && [...transports].map((transport) => `${transport}`),
-      })),
+      allowCredentials:
+        allowCredentials &&
+        listOf(allowCredentials, ({ id, transports }) => ({
+          id,
+          transports: transports && listOf(transports, (transport) => `${transport}`),
+        })),
     };
   };
 
@@ -86,10 +87,12 @@ function replaceWebAuthn(given: typeof parts, handshakeToken: string): void {
       requestId,
       rpId: publicKey.rpId,
       challengeBase64Url: toText(publicKey.challenge),
-      allowCredentials: publicKey.allowCredentials?.map(({ id, transports }) => ({
-        idBase64Url: toText(id),
-        transports,
-      })),
+      allowCredentials:
+        publicKey.allowCredentials &&
+        listOf(publicKey.allowCredentials, ({ id, transports }) => ({
+          idBase64Url: toText(id),
+          transports,
+        })),
       userVerification: publicKey.userVerification,
       timeoutMs: publicKey.timeout,
     };
@@ -151,6 +154,7 @@ function takeNatives() {
   const { create, defineProperty, getOwnPropertyDescriptor } = Object;
   const globals = { DOMException, TypeError, Uint8Array, DataView, Promise, Proxy };
   const { isView } = ArrayBuffer;
+  const { from: listOf } = Array;
   const { fromBase64 } = Uint8Array;
   const { toBase64 } = Uint8Array.prototype;
   const alphabet = 'base64url';
@@ -167,9 +171,9 @@ function takeNatives() {
       name === 'TypeError'
         ? new globals.TypeError(message)
         : new globals.DOMException(message, name);
-    // The engine's own name no script either.
-    const stack = { __proto__: null, value: `${name}: ${message}` };
-    return defineProperty(error, 'stack', stack as PropertyDescriptor);
+    // It would name the functions here.
+    if (error.stack) error.stack = `${name}: ${message}`;
+    return error;
   };
   const toBytes = (source: BufferSource) => {
     try {
@@ -194,6 +198,7 @@ function takeNatives() {
     errorOf,
     toText,
     toBuffer,
+    listOf,
   };
 }
 
