@@ -127,11 +127,13 @@ test('the user chooses among several accounts, and is not asked about one', asyn
       const boxes = await hub.ask('boxes');
       return boxes.length > 0 ? boxes : undefined;
     });
+    // The engine sorts them by chance.
+    box?.buttons.sort();
     assert.deepEqual(box, {
       title: 'Choose a Passkey',
       message: 'Sign in to localhost',
       detail: 'Select a passkey account to continue:',
-      buttons: ['Ann Lee (ann)', 'bob', 'Cancel'],
+      buttons: ['Ann Lee (ann)', 'Cancel', 'bob'],
       window,
     });
     await hub.ask('answerBox', button);
