@@ -202,9 +202,11 @@ test('viewers get what they ask for, though not too often', async (t) => {
     ask({ t: 'keyframe', streamId: 's0' });
     ask({ t: 'takeOver', actorId: 'a' });
     ask({ t: 'stopAll' });
+    events().onKeyframe(sessionId, 0);
   }
   const count = (call: string) => calls.filter((each) => each === call).length;
-  assert.deepEqual(['keyframe s0', 'takeOver', 'stopAll'].map(count), [4, 4, 6]);
+  const counts = ['keyframe s0', 'takeOver', 'stopAll', 'keyframes'].map(count);
+  assert.deepEqual(counts, [4, 4, 6, 4]);
   t.mock.timers.tick(1000);
   ask({ t: 'keyframe', streamId: 's0' });
   ask({ t: 'keyframe', streamId: 's1' });

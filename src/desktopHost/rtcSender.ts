@@ -94,7 +94,7 @@ export class RtcSender {
       onDcOpen: (id) => this.#onOpen(id),
       onDcMessage: (id, data) => this.#onMessage(id, data),
       onKeyframe: (id) => {
-        if (this.#sessions.has(id)) hooks.onNeedKeyframe();
+        if (this.#sessions.get(id)?.lossPace.allows()) hooks.onNeedKeyframe();
       },
       onReset: () => {
         for (const id of [...this.#sessions.keys()]) this.#drop(id);

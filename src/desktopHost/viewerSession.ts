@@ -40,6 +40,8 @@ export class ViewerSession {
   readonly remote: ViewerSessionOptions['remote'];
   readonly slots: readonly VideoSlot[];
   readonly keyframePace = new Pace();
+  /** For what its network has lost. */
+  readonly lossPace = new Pace();
   readonly controlPace = new Pace();
   expiresAtMs: number;
   /** It takes messages. */
