@@ -136,6 +136,26 @@ test('a sign-in ends with the wish for it, and takes sheet and scanner along', a
   }
 });
 
+test('a page learns what is wrong with its request, and no more', async () => {
+  const { hub } = phone;
+  await page.call('navigate', 'tab', `${origin}/`);
+  const invalid = `[SecurityError] Invalid WebAuthn rpId "other.test" for origin "${origin}"`;
+  const length = '[TypeError] WebAuthn challenge length (15 bytes) must be in 16..65536';
+  const requests: [publicKey: string, error: string, options?: string][] = [
+    ['challenge: [1, 2, 3]', 'TypeError: Expected BufferSource'],
+    ['challenge: new Uint8Array(15)', `TypeError: ${length}`],
+    ['challenge: new Uint8Array(2 ** 21)', 'TypeError: The request is too long.'],
+    ["challenge: new Uint8Array(32), rpId: 'other.test'", `SecurityError: ${invalid}`],
+    ['', 'AbortError: The operation was aborted.', 'signal: AbortSignal.abort()'],
+    ['get challenge() { throw 1; }', '1'],
+  ];
+  for (const [publicKey, error, options = ''] of requests) {
+    const code = `navigator.credentials.get({ publicKey: { ${publicKey} }, ${options} }).catch(String)`;
+    assert.equal(await hub.evaluate(tab, code), error);
+  }
+  assert.equal(await phone.isSheetOpen(), false);
+});
+
 const hasHybrid = 'PublicKeyCredential.getClientCapabilities().then((all) => all.hybridTransport)';
 
 test('the world of a page looks as ever, whatever its policy and however it is written', async () => {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
-import { BaseWindow, type BrowserWindow } from 'electron';
+import { BaseWindow, BrowserWindow } from 'electron';
 import { pressKeys } from '../../shell/testing/index.ts';
 import { checkNoPageIsLeft, startShell } from '../../test/shell.ts';
+import { pageCall } from '../util/pageCall.ts';
 import { getFocusedHubWindow, getHubWindows } from '../windows/registry.ts';
 import { createDefaultModalWindow, placeSheet } from './qrSheet.ts';
 
@@ -83,4 +84,22 @@ test('a sheet can do without a window, and ends with its own page', async () => 
   window.webContents.forcefullyCrashRenderer();
   await closed;
   assert.equal(closings(), 1);
+});
+
+test('a page tells where it shows the guest that it embeds', async () => {
+  const { webContents } = new BrowserWindow({ width: 800, height: 600 });
+  const place = 'position:absolute;left:10.4px;top:20.6px;width:300px;height:200px';
+  const styles = { 1: place, 2: `${place};visibility:hidden`, 3: `${place};display:none`, 4: '' };
+  await webContents.loadURL('data:text/html,<body>');
+  await webContents.executeJavaScript(`
+    for (const [id, style] of Object.entries(${JSON.stringify(styles)})) {
+      const webview = document.body.appendChild(document.createElement('webview'));
+      Object.assign(webview, { getWebContentsId: () => Number(id) }).style = style;
+    }`);
+  const places = [1, 2, 3, 4, 5].map((id) =>
+    webContents.executeJavaScript(pageCall('webviewPlace', id)),
+  );
+  const shown = { x: 10, y: 21, width: 300, height: 200 };
+  assert.deepEqual(await Promise.all(places), [shown, null, null, null, null]);
+  webContents.close();
 });

@@ -31,8 +31,8 @@ const webAuthnBridgeApi = {
   },
   async getCableAssertion(request: CableAssertionRequest): Promise<CableAssertionResult> {
     // The main process would have to take it all in before it can refuse.
-    if (JSON.stringify(request).length > MAX_REQUEST_CHARS)
-      throw new TypeError('The request is too long.');
+    const { length } = JSON.stringify(request);
+    if (length > MAX_REQUEST_CHARS) throw new TypeError('The request is too long.');
     return ipcRenderer.invoke(CABLE_GET_ASSERTION_CHANNEL, request);
   },
   async cancelCableAssertion(requestId: string): Promise<null> {

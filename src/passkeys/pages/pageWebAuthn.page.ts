@@ -35,13 +35,9 @@ const parts = {
 };
 
 /** Without a token the page has no way to the application, and no phone. */
-export function buildWebviewWebAuthnMainWorldScript(
-  handshakeToken = '',
-  isCableSupported = handshakeToken !== '',
-): string {
+export function buildWebviewWebAuthnMainWorldScript(handshakeToken: string): string {
   const sources = Object.entries(parts).map(([name, part]) => `${name}: ${part}`);
-  const token = isCableSupported ? handshakeToken : '';
-  return `(${replaceWebAuthn})({${sources}}, ${JSON.stringify(token)})`;
+  return `(${replaceWebAuthn})({${sources}}, ${JSON.stringify(handshakeToken)})`;
 }
 
 function replaceWebAuthn(given: typeof parts, handshakeToken: string): void {
@@ -65,13 +61,15 @@ function replaceWebAuthn(given: typeof parts, handshakeToken: string): void {
     PublicKeyCredential.isUserVerifyingPlatformAuthenticatorAvailable ?? (async () => false);
   const hasPlatform = async () => !!(await apply(askPlatform, PublicKeyCredential, []));
 
+  const textOf = (value: unknown) => (value === undefined ? value : `${value}`);
   /** Reads all that the page gives once, as it may answer otherwise the next time. */
   const read = (options: PublicKeyCredentialRequestOptions) => {
     const { challenge, rpId, timeout, userVerification, allowCredentials } = options;
     return {
-      ...{ challenge, timeout: timeout === undefined ? timeout : +timeout },
-      rpId: rpId === undefined ? rpId : `${rpId}`,
-      userVerification: userVerification === undefined ? userVerification : `${userVerification}`,
+      challenge,
+      rpId: textOf(rpId),
+      timeout: timeout === undefined ? timeout : +timeout,
+      userVerification: textOf(userVerification),
       allowCredentials:
         allowCredentials &&
         listOf(allowCredentials, ({ id, transports }) => ({
