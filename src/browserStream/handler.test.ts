@@ -96,7 +96,6 @@ test('each request that can not be served is answered with its reason, the first
     ['CONTROL_REQUIRED: Active control lease required', control({ url: 'bad' })],
     [`${invalid}Invalid controlTab action or fields`, control({ action: Action.STOP, url: 'a' })],
     [`${invalid}Invalid controlTab action or fields`, control({ action: Action.STOP, inputEvent })],
-    ['FAILED_PRECONDITION: Cannot dispatch command', control({ action: Action.STOP })],
     ...['two', 'three', 'four'].map((id): [string, Operation, string] => ['', offer(), id]),
     ['VIEWER_LIMIT: Maximum browser viewer sessions reached', offer(), 'five'],
     ['', { case: 'close', value: {} }, 'nobody'],

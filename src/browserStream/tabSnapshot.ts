@@ -2,10 +2,6 @@ import type { WebContents } from 'electron';
 import type { BlobInit } from '../actuator/contract.ts';
 import type { BrowserTabInfo } from '../actuator/proto/gen/browser_viewer_pb.js';
 import type { WcvBrowserRegistry } from '../builtinBrowser/browserRegistry.ts';
-import {
-  getWcvAgentCursorState,
-  onWcvAgentCursorStateChanged,
-} from '../builtinBrowser/remoteControl.ts';
 import { mapGuestCursorToCss } from '../builtinBrowser/stack/guestCursor.ts';
 import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
 import type { WcvZOrderController } from '../builtinBrowser/zOrderController.ts';
@@ -75,12 +71,12 @@ export class BrowserViewerTabSnapshotController {
   }
 
   buildCaptureSessionState(entry: WcvTabEntry): CaptureSessionState {
-    const { tabKey, guest, webContentsId, parentWindow } = entry;
+    const { guest, webContentsId, parentWindow, agentCursor } = entry;
     const isAgents = this.#registry.isGuestAgentOwned(webContentsId);
     return {
       tabMeta: readTabMeta(entry),
       cssCursor: this.#cursorOf(guest).css,
-      agentCursor: isAgents ? getWcvAgentCursorState(tabKey, this.#registry) : null,
+      agentCursor: isAgents ? agentCursor : null,
       devicePixelRatio: displayScaleOf(parentWindow),
     };
   }
@@ -143,7 +139,7 @@ export class BrowserViewerTabSnapshotController {
       watch.onTabGone();
     };
     const unsubscribers = [
-      onWcvAgentCursorStateChanged((changed) => changed === tabKey && change(), this.#registry),
+      this.#registry.onAgentCursorChanged((changed) => changed === tabKey && change()),
       onGuestAgentControlArmed((id) => id === webContentsId && change()),
     ];
     const stop = () => {

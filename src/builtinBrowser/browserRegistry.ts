@@ -19,6 +19,7 @@ import {
 import type { GuestHostContext } from '../guest/hostContext.ts';
 import { guestPromptController } from '../guest/prompts/guestPromptController.ts';
 import type { HubWindow } from '../windows/registry.ts';
+import type { WcvAgentCursorState } from './remoteControl.ts';
 import { acquireTab } from './tabs/acquiring.ts';
 import { BrowserPane } from './tabs/browserPane.ts';
 import { placeTab } from './tabs/clipGeometry.ts';
@@ -113,6 +114,7 @@ export class WcvBrowserRegistry {
   readonly htmlFullscreenListeners = new Set<(tab: WcvTabEntry, entered: boolean) => void>();
   readonly clipVisibilityListeners = new Set<(window: HubWindow, reason: string) => void>();
   readonly #acquiredListeners = new Set<(tab: WcvTabEntry) => unknown>();
+  readonly #agentCursorListeners = new Set<(tabKey: string) => void>();
   readonly #controlRevokedListeners = new Set<(tabKey: string, reason: string) => void>();
   readonly #streamDisconnectListeners = new Set<(tabKey: string) => void>();
 
@@ -377,6 +379,17 @@ export class WcvBrowserRegistry {
   isTabEverAgentOwned(tabKey: string): boolean {
     const tab = this.entries.get(tabKey) ?? this.evicted.get(tabKey);
     return tab?.everAgentOwned ?? false;
+  }
+
+  setAgentCursor(tabKey: string, cursor: WcvAgentCursorState | null): void {
+    const tab = this.entries.get(tabKey);
+    if (!tab || tab.crashed || tab.agentCursor === cursor) return;
+    tab.agentCursor = cursor;
+    callAll(this.#agentCursorListeners, tabKey);
+  }
+
+  onAgentCursorChanged(listener: (tabKey: string) => void): () => void {
+    return subscribe(this.#agentCursorListeners, listener);
   }
 
   // Remote viewers. The user and the agent always win over them, and refusals are silent.

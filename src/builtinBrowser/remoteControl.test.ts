@@ -1,13 +1,11 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { after, before, type TestContext, test } from 'node:test';
 import { startShell } from '../../test/shell.ts';
 import { openTabWindow } from '../../test/tabWindow.ts';
 import {
   acknowledgeRemoteControlCommand,
-  activateRemoteControl,
   dispatchWcvRemoteControlCommand,
-  getWcvAgentCursorState,
-  onWcvAgentCursorStateChanged,
   pushCursorState,
 } from './remoteControl.ts';
 
@@ -28,8 +26,8 @@ async function openWatchedTab(t: TestContext) {
   const { registry, page, acquire } = opened;
   const { guest } = await acquire('a');
   const sent = t.mock.method(page, 'send', () => {});
-  const command = (deadlineMs?: number, name = 'STOP') =>
-    dispatchWcvRemoteControlCommand('a', name as 'STOP', registry, deadlineMs);
+  const command = (deadlineMs?: number) =>
+    dispatchWcvRemoteControlCommand('a', 'STOP', registry, deadlineMs);
   const lastRequestId = () => {
     const [channel, message] = sent.mock.calls.at(-1)!.arguments as [string, { requestId: string }];
     const { requestId, ...rest } = message;
@@ -38,19 +36,12 @@ async function openWatchedTab(t: TestContext) {
     return requestId;
   };
   const acknowledge = (answer: object, by = page) =>
-    acknowledgeRemoteControlCommand(registry, by, { requestId: lastRequestId(), ...answer });
+    acknowledgeRemoteControlCommand(by, { requestId: lastRequestId(), ...answer });
   return { ...opened, guest, command, acknowledge };
 }
 
 test('a command waits for the page that owns the tab, and for no other', async (t) => {
   const { registry, guest, command, acknowledge } = await openWatchedTab(t);
-  assert.deepEqual(await command(), failed('Inactive'));
-  onWcvAgentCursorStateChanged(() => {}, registry);
-  assert.deepEqual(await command(), failed('Cannot dispatch command'));
-  const end = activateRemoteControl(registry);
-  assert.deepEqual(await command(0), failed('Cannot dispatch command'));
-  assert.deepEqual(await command(9, 'GO'), failed('Cannot dispatch command'));
-
   const stopped = command();
   assert.equal(acknowledge({ ok: true }, guest), false);
   assert.equal(acknowledge({ ok: true }), true);
@@ -67,12 +58,9 @@ test('a command waits for the page that owns the tab, and for no other', async (
   assert.throws(() => acknowledge({ ok: 1 }), {
     message: 'Invalid WCV remote-control command ack',
   });
-
   assert.deepEqual(await command(20), failed('Timed out', 'DEADLINE_EXCEEDED'));
-  const open = command();
-  end();
-  assert.deepEqual(await open, failed('Closed'));
-  assert.deepEqual(await command(), failed('Inactive'));
+  registry.dispose('a');
+  assert.deepEqual(await command(), failed('Cannot dispatch command'));
 });
 
 test('a command ends with its page or its window', async (t) => {
@@ -81,18 +69,17 @@ test('a command ends with its page or its window', async (t) => {
     ['Renderer closed', ({ page }) => page.forcefullyCrashRenderer()],
   ] as [string, (tab: Awaited<ReturnType<typeof openWatchedTab>>) => void][]) {
     const tab = await openWatchedTab(t);
-    activateRemoteControl(tab.registry);
     const open = tab.command();
     act(tab);
     assert.deepEqual(await open, failed(error));
   }
 });
 
-test("watchers see the agent's cursor for as long as its tab lives", async (t) => {
-  const { registry, guest } = await openWatchedTab(t);
-  activateRemoteControl(registry);
-  const seen: unknown[] = [];
-  onWcvAgentCursorStateChanged((...news) => seen.push(news), registry);
+test("watchers see the agent's cursor until its tab or its Hub page begins anew", async (t) => {
+  const { registry, controller, window, guest } = await openWatchedTab(t);
+  const entry = registry.getEntry('a')!;
+  const seen: string[] = [];
+  registry.onAgentCursorChanged(() => seen.push(JSON.stringify(entry.agentCursor)));
   const state = { active: true, x: 1, y: 2.5, phase: 'typing', clickSeq: 0, label: 'Agent' };
   const bad = [
     ...[{ phase: 'dancing' }, { clickSeq: -1 }, { clickSeq: 1.5 }, { x: Number.NaN }],
@@ -105,14 +92,13 @@ test("watchers see the agent's cursor for as long as its tab lives", async (t) =
   }
   const { label, ...rest } = state;
   pushCursorState(registry, 'a', { label, more: 1, ...rest });
-  assert.equal(JSON.stringify(seen.splice(0)), JSON.stringify([['a', state]]));
-  assert.deepEqual(getWcvAgentCursorState('a', registry), state);
+  controller.stackOf(window).forgetHubPage('hub-reload');
+  assert.deepEqual(seen.splice(0), [JSON.stringify(state), 'null']);
 
-  const gone = Promise.withResolvers<void>();
-  guest.once('render-process-gone', () => setImmediate(gone.resolve));
-  guest.forcefullyCrashRenderer();
-  await gone.promise;
-  assert.deepEqual(seen.splice(0), [['a', null]]);
   pushCursorState(registry, 'a', state);
-  assert.deepEqual([seen, getWcvAgentCursorState('a', registry)], [[], null]);
+  const gone = once(guest, 'render-process-gone');
+  guest.forcefullyCrashRenderer();
+  await gone;
+  pushCursorState(registry, 'a', state);
+  assert.equal(entry.agentCursor, null);
 });

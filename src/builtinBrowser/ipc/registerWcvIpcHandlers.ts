@@ -3,7 +3,6 @@ import { guestPromptController } from '../../guest/prompts/guestPromptController
 import { registerHandlers } from '../../windows/ipc/registerHandlers.ts';
 import { hubPageOnly } from '../../windows/ipc/senders.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
-import { activateRemoteControl } from '../remoteControl.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import { catcherHandlers, catcherPageOnly } from './catcherHandlers.ts';
 import { stackHandlers } from './stackHandlers.ts';
@@ -23,5 +22,4 @@ export function registerWcvIpcHandlers(
   guestPromptController.setPromptVisibilityListener((tabKey, open) => {
     controller.setHumanPromptOpen(tabKey, open);
   });
-  activateRemoteControl(registry);
 }

@@ -74,7 +74,7 @@ export function stackHandlers(
     },
     'wcv:remote-control-command-ack': (event, acknowledgement) => {
       requireMainFrame(event);
-      return acknowledgeRemoteControlCommand(registry, event.sender, acknowledgement);
+      return acknowledgeRemoteControlCommand(event.sender, acknowledgement);
     },
     'wcv:reclaim-remote-control': (event, tabKey, options = {}) => {
       if (isTabKey(tabKey)) calls.requireOwner(event, tabKey);

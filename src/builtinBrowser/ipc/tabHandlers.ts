@@ -7,7 +7,6 @@ import type { Handler, Handlers } from '../../windows/ipc/registerHandlers.ts';
 import { isLocalHubTopFrame } from '../../windows/ipc/senders.ts';
 import { getHubCatcherView, getHubClipView, type HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
-import { sweepCursorStates } from '../remoteControl.ts';
 import type { WcvStopFindAction } from '../tabs/find.ts';
 import type { WcvAcquireRequest, WcvBoundsOptions } from '../tabs/tab.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
@@ -41,7 +40,6 @@ export function tabHandlers(
       const window = windowOf(event);
       const wanted = tab as unknown as WcvAcquireRequest;
       const snapshot = await registry.acquire(window, event.sender, wanted);
-      sweepCursorStates(registry);
       controller.reconcileWindow(window, 'tab-acquired');
       return snapshot;
     },
@@ -77,7 +75,6 @@ export function tabHandlers(
     'wcv:dispose': calls.forOwner(({ tabKey, window }) => {
       controller.revokeFocusGrant(tabKey);
       registry.dispose(tabKey);
-      sweepCursorStates(registry);
       controller.reconcileWindow(window, 'disposed');
     }),
 

@@ -121,6 +121,7 @@ export class WindowStack {
     for (const tab of tabs) {
       const { tabKey, isAgentStepActive, webContentsId } = tab.entry;
       registry.setAgentStepActive(tabKey, false);
+      registry.setAgentCursor(tabKey, null);
       notifyGuestAgentLeft(webContentsId);
       Object.assign(tab, { overlayActive: false, humanPromptOpen: false, hasFocusGrant: false });
       if (!isAgentStepActive || !tab.isLive) continue;

@@ -165,6 +165,7 @@ function noteCrash(tab: WcvTabEntry): void {
   const { pane, visible, remoteStreamActive: wasStreamed } = tab;
   const reason = 'guest-render-process-gone';
   tab.searches.forget();
+  tab.agentCursor = null;
   tab.remoteStreamActive = false;
   tab.remoteControlActive = false;
   tab.crashed = true;

@@ -6,6 +6,7 @@ import { guestPromptController } from '../../guest/prompts/guestPromptController
 import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
 import { getHubWebContents, type HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
+import type { WcvAgentCursorState } from '../remoteControl.ts';
 import { removeFromWindow } from '../viewTree.ts';
 import { isNowhere, isWorthReturningTo } from './addresses.ts';
 import type { BrowserPane } from './browserPane.ts';
@@ -76,6 +77,8 @@ export class WcvTabEntry implements WcvTabMemory {
   pinned = false;
   isAgentStepActive = false;
   everAgentOwned: boolean;
+  /** As the Hub page draws it over the tab. */
+  agentCursor: WcvAgentCursorState | null = null;
   remoteStreamActive = false;
   remoteControlActive = false;
 
