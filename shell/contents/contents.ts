@@ -278,10 +278,10 @@ export class WebContents extends Offered implements Offers {
   }
 
   reload(): void {
-    this.#reload(false);
+    this.#loading.reload(false);
   }
   reloadIgnoringCache(): void {
-    this.#reload(true);
+    this.#loading.reload(true);
   }
   stop(): void {
     // Else the load would begin again.
@@ -428,11 +428,6 @@ export class WebContents extends Offered implements Offers {
 
   setIgnoreMenuShortcuts(ignore: boolean): void {
     this.#ignoresMenu = ignore;
-  }
-
-  #reload(ignoreCache: boolean): void {
-    // While the first document is on its way there is none to reload, and Chromium may crash.
-    if (this.#page.navigations.url) this.#page.post('Page.reload', { ignoreCache });
   }
 
   /** The page also sees a key go down, which has no name. */

@@ -67,6 +67,20 @@ test('a page that shows nothing yet has nothing to reload', async () => {
   page.close();
 });
 
+test('a script that follows a reload runs in the new document', async () => {
+  const page: WebContents = new WebContentsView().webContents;
+  await page.loadURL(site);
+  await page.executeJavaScript('void (globalThis.isOld = true)');
+  page.reload();
+  assert.equal(await page.executeJavaScript('typeof isOld'), 'undefined');
+  const gone = once(page, 'render-process-gone');
+  page.forcefullyCrashRenderer();
+  await gone;
+  page.reload();
+  assert.equal(await page.executeJavaScript('1'), 1);
+  page.close();
+});
+
 test('a load settles also when its page moves on, or never comes', async () => {
   const page: WebContents = new WebContentsView().webContents;
   assert.equal(await failure(page.loadURL(`${site}/moves`)), "ERR_ABORTED (-3) loading '/there'");

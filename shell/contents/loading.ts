@@ -35,6 +35,8 @@ export class Loading {
   #page: Page;
   #load: PendingLoad | undefined;
   #idle = Promise.withResolvers<void>();
+  /** Reloads that the engine hasn't begun yet. As in Electron they count at once. */
+  #coming = 0;
 
   constructor(contents: Offered, page: Page) {
     this.#contents = contents;
@@ -50,10 +52,25 @@ export class Loading {
   }
 
   get isLoading(): boolean {
-    return this.#load !== undefined || this.#page.navigations.isLoading;
+    return this.#isAwaited || this.#page.navigations.isLoading;
   }
   get isLoadingMainFrame(): boolean {
-    return this.#load !== undefined || this.#page.navigations.isLoadingMainFrame;
+    return this.#isAwaited || this.#page.navigations.isLoadingMainFrame;
+  }
+  get #isAwaited(): boolean {
+    return this.#load !== undefined || this.#coming > 0;
+  }
+
+  reload(ignoreCache: boolean): void {
+    // While the first document is on its way there is none to reload, and Chromium may crash.
+    if (!this.#page.navigations.url) return;
+    this.#coming += 1;
+    const begun = () =>
+      this.#page.sessions.order.run(() => {
+        this.#coming -= 1;
+        if (!this.isLoadingMainFrame) this.#wake();
+      });
+    this.#page.send('Page.reload', { ignoreCache }).then(begun, begun);
   }
 
   /** Runs scripts of the application in the document that they are meant for: they wait for it. */
