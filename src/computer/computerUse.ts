@@ -53,11 +53,7 @@ let unwatchScreenLock = () => {};
 let isSidecarMissing = false;
 
 const idleHelperProbe = new IdleHelperProbe({
-  probeOnce: () =>
-    probeHelperOnce(desktopHelperPath(), {
-      env: helperEnv(process.env, app.isPackaged),
-      noTcc: true,
-    }),
+  probeOnce: () => probeHelperOnce(desktopHelperPath(), helperEnv(process.env, app.isPackaged)),
   hubGrants: hubTccGrants,
   fallback: shellHelperProbe,
 });

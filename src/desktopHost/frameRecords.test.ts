@@ -44,20 +44,20 @@ test('records come out whole, however the pipe cuts them', () => {
 
 test('what is no record is skipped, and the next one is found', () => {
   const long = { stream_id: 'x'.repeat(65) };
-  const cases: [Buffer, number][] = [
-    [Buffer.from('rubbish'), 1],
-    [claiming(0, 0), 1],
-    [claiming(MAX_FRAME_HEADER_BYTES + 1, 0), 1],
-    [claiming(4, MAX_FRAME_PAYLOAD_BYTES + 1), 1],
-    [claiming(MAX_FRAME_HEADER_BYTES, 0), 1],
-    [record(7), 1],
-    [encodeFrameRecord(long), 1],
-    [encodeFrameRecord([]), 1],
+  const cases = [
+    Buffer.from('rubbish'),
+    claiming(0, 0),
+    claiming(MAX_FRAME_HEADER_BYTES + 1, 0),
+    claiming(4, MAX_FRAME_PAYLOAD_BYTES + 1),
+    claiming(MAX_FRAME_HEADER_BYTES, 0),
+    record(7),
+    encodeFrameRecord(long),
+    encodeFrameRecord([]),
   ];
-  for (const [bytes, dropped] of cases) {
+  for (const bytes of cases) {
     const { frames, seen, log } = parser();
     frames.push(Buffer.concat([bytes, record('next')]));
-    assert.deepEqual([seen(), frames.dropped, log.length], [['next '], dropped, 1]);
+    assert.deepEqual([seen(), log.length], [['next '], 1]);
   }
   const { frames, seen } = parser();
   frames.push(Buffer.from('so much rubbish VMR'));

@@ -2,7 +2,7 @@
 import { isRecord } from '../util/isRecord.ts';
 import { numberOf } from './surfaceWire.ts';
 
-export const FRAME_MAGIC = Buffer.from('VMRF');
+const FRAME_MAGIC = Buffer.from('VMRF');
 export const MAX_FRAME_HEADER_BYTES = 16 * 1024;
 export const MAX_FRAME_PAYLOAD_BYTES = 8 * 2 ** 20;
 const MAX_STREAM_ID_LENGTH = 64;
@@ -43,8 +43,6 @@ export interface FrameRecord extends FrameHeader {
 
 /** Puts the records together from chunks of any size, in linear time and with one record's memory. */
 export class FrameParser {
-  /** What was skipped so far. */
-  dropped = 0;
   readonly #onRecord: (record: FrameRecord) => void;
   readonly #log: (line: string) => void;
   #chunks: Buffer[] = [];
@@ -99,7 +97,6 @@ export class FrameParser {
       // A copy, so that nobody who keeps it keeps its neighbours too.
       this.#onRecord({ ...header, payload: Buffer.from(bytes.subarray(payloadStart, end)) });
     } else {
-      this.dropped++;
       this.#log('[DesktopHost] dropped a frame record with a bad header');
     }
     return bytes.subarray(end);
@@ -107,7 +104,6 @@ export class FrameParser {
 
   /** Goes on with the next magic, of which the end may already be there. */
   #resync(bytes: Buffer, reason: string): Buffer {
-    this.dropped++;
     if (this.#isInStep) {
       this.#log(`[DesktopHost] frame pipe out of sync (${reason}); resyncing`);
     }

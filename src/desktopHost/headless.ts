@@ -14,7 +14,7 @@ const CLIENT_NAME = 'desktop-host';
 const KEEP_ALIVE_MS = 60_000;
 const PROGRAM_DIR = join(import.meta.dirname, '../../bin');
 
-export interface HeadlessConfig {
+interface HeadlessConfig {
   /** Of the language server. */
   port: number;
   /** The language server's admin token. */
@@ -31,7 +31,7 @@ export interface HeadlessConfig {
 }
 
 /** The settings, or what is wrong with them. */
-export function headlessConfig(env = process.env): HeadlessConfig | string {
+function headlessConfig(env = process.env): HeadlessConfig | string {
   const port = Number(env.VMR_LS_PORT);
   if (!Number.isInteger(port) || port < 1 || port > 65_535) {
     return 'VMR_LS_PORT must be the language server port';
@@ -52,7 +52,7 @@ export function headlessConfig(env = process.env): HeadlessConfig | string {
 }
 
 /** Returns what ends it. */
-export function runHeadless(config: HeadlessConfig): () => Promise<void> {
+function runHeadless(config: HeadlessConfig): () => Promise<void> {
   const { port, csrf, helperPath, scriptPath, rtcPath, stateDir } = config;
   mkdirSync(stateDir, { recursive: true, mode: 0o700 });
   const { client, transports } = createNodeActuatorClient({

@@ -5,18 +5,18 @@ import { IdleHelperProbe, probeHelperOnce } from './helperProbe.ts';
 
 test('a helper tells of the desktop without being kept', async () => {
   using programs = new DesktopPrograms();
-  const { ok, helper_version } = await probeHelperOnce(programs.helper, { env: {}, noTcc: true });
+  const { ok, helper_version } = await probeHelperOnce(programs.helper, {});
   assert.deepEqual([ok, helper_version], [true, '1.0']);
   const [start] = programs.starts(programs.helper, 'probe');
   assert.deepEqual(start?.args, ['probe', '--no-tcc']);
-  await assert.rejects(probeHelperOnce('/bin/echo'), SyntaxError);
-  await assert.rejects(probeHelperOnce('/bin/false'));
+  await assert.rejects(probeHelperOnce('/bin/echo', {}), SyntaxError);
+  await assert.rejects(probeHelperOnce('/bin/false', {}));
 });
 
-test('while the helper is idle its answer carries the grants of the application', async () => {
+test('while the helper is idle its answer carries the grants of the application', async (t) => {
   let runs = 0;
   let isFailing = false;
-  const warnings: string[] = [];
+  const { mock: warn } = t.mock.method(console, 'warn', () => {});
   const idle = new IdleHelperProbe({
     async probeOnce() {
       runs++;
@@ -25,7 +25,6 @@ test('while the helper is idle its answer carries the grants of the application'
     },
     hubGrants: () => ({ accessibility: true, screen_recording: 'yes' as never }),
     fallback: () => ({ version: 0 }),
-    warn: (text, error) => warnings.push(`${text} ${error}`),
   });
   const grants = { accessibility: true, screen_recording: false };
   const both = await Promise.all([idle.probe(), idle.probe()]);
@@ -34,5 +33,8 @@ test('while the helper is idle its answer carries the grants of the application'
   isFailing = true;
   assert.deepEqual([await idle.probe(), await idle.probe()], Array(2).fill({ version: 0 }));
   const warning = '[ComputerUse] helper probe failed; reporting the Hub grants: Error: gone';
-  assert.deepEqual(warnings, [warning]);
+  assert.deepEqual(
+    warn.calls.map((call) => call.arguments.join(' ')),
+    [warning],
+  );
 });

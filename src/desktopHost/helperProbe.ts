@@ -27,18 +27,15 @@ export function soundGrants(read: () => HelperGrants): HelperGrants {
 /** What a helper says of itself and of the desktop, in its own words. */
 export type SurfaceInformation = Record<string, unknown>;
 
-export interface OneShotProbeOptions {
-  env?: NodeJS.ProcessEnv;
-  /** Looks at no grant. Even a look from a new process can make macOS alert the user. */
-  noTcc?: boolean;
-}
-
-/** Runs the helper once, only to ask it. */
+/**
+ * Runs the helper once, only to ask it. It must look at no grant: even a look from a new process can make
+ * macOS alert the user.
+ */
 export async function probeHelperOnce(
   binaryPath: string,
-  { env, noTcc = false }: OneShotProbeOptions = {},
+  env: NodeJS.ProcessEnv,
 ): Promise<SurfaceInformation> {
-  const call = promisify(execFile)(binaryPath, ['probe', ...(noTcc ? ['--no-tcc'] : [])], {
+  const call = promisify(execFile)(binaryPath, ['probe', '--no-tcc'], {
     env,
     timeout: ONE_SHOT_PROBE_TIMEOUT_MS,
     killSignal: 'SIGKILL',
@@ -60,7 +57,6 @@ export interface IdleHelperProbeOptions {
   hubGrants: () => HelperGrants;
   /** What is known without the helper. */
   fallback: () => SurfaceInformation;
-  warn?: (text: string, error: unknown) => void;
 }
 
 /** Tells of the desktop while no helper runs, so that none has to start before an agent needs it. */
@@ -82,14 +78,14 @@ export class IdleHelperProbe {
   }
 
   async #probe(): Promise<SurfaceInformation> {
-    const { probeOnce, hubGrants, fallback, warn = console.warn } = this.#options;
+    const { probeOnce, hubGrants, fallback } = this.#options;
     try {
       const information = await probeOnce();
       this.#isFailing = false;
       return { ...information, grants: soundGrants(hubGrants) };
     } catch (error) {
       if (!this.#isFailing) {
-        warn('[ComputerUse] helper probe failed; reporting the Hub grants:', error);
+        console.warn('[ComputerUse] helper probe failed; reporting the Hub grants:', error);
       }
       this.#isFailing = true;
       return fallback();

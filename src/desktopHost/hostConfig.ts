@@ -6,7 +6,7 @@ import { hostname } from 'node:os';
 type Environment = Readonly<Record<string, string | undefined>>;
 
 /** While it exists no agent can use the desktop, whatever it holds. */
-export const KILL_SWITCH_FILE = '/tmp/vmr_desktop_endpoint_off';
+const KILL_SWITCH_FILE = '/tmp/vmr_desktop_endpoint_off';
 export const KILL_SWITCH_POLL_MS = 2000;
 
 const ACTUATOR_ID = /^desktop-[0-9a-f]{8}$/;

@@ -65,7 +65,7 @@ export function previewBudget(streams: number): PreviewBudget {
 const policyKeys = new WeakMap<PolicyArgs, string>();
 
 /** The same for the same rules. Their version doesn't count: it rises with every call. */
-export function previewPolicyKey(policy: PolicyArgs): string {
+function previewPolicyKey(policy: PolicyArgs): string {
   const known = policyKeys.get(policy);
   if (known !== undefined) return known;
   const { allowed_bundle_ids: allowed, url_policy: url } = policy;

@@ -39,8 +39,6 @@ export interface PreviewSink {
 export interface PreviewManagerOptions {
   helper: Pick<DesktopHelper, 'call' | 'probe' | 'onFrame' | 'onEvent' | 'onExit'>;
   sink: PreviewSink;
-  maxFps?: number;
-  maxLongEdgePx?: number;
   /** As many as there are video tracks. */
   maxStreams?: number;
   log?: (line: string) => void;
@@ -184,7 +182,7 @@ export class PreviewManager {
       }
     }
     // Those that run make room before others begin, but take it back only afterwards.
-    const { longEdgePx, fps } = this.#budgetFor(this.#streams.size);
+    const { longEdgePx, fps } = previewBudget(this.#streams.size);
     if (this.#budget.longEdgePx < longEdgePx || this.#budget.fps < fps) await this.#rebudget();
     for (let next = this.#nextToStart(); next; next = this.#nextToStart()) await this.#start(next);
     await this.#rebudget();
@@ -219,13 +217,7 @@ export class PreviewManager {
   }
 
   get #budget(): PreviewBudget {
-    return this.#budgetFor(this.#wanted().length);
-  }
-
-  #budgetFor(streams: number): PreviewBudget {
-    const { maxFps = Infinity, maxLongEdgePx = Infinity } = this.#options;
-    const { longEdgePx, fps } = previewBudget(streams);
-    return { longEdgePx: Math.min(longEdgePx, maxLongEdgePx), fps: Math.min(fps, maxFps) };
+    return previewBudget(this.#wanted().length);
   }
 
   async #start({ target, ...source }: WantedStream): Promise<void> {

@@ -5,7 +5,7 @@ import { ScriptRunner } from '../computerActuator/scriptRunner.ts';
 export function scriptRunnerFor(
   binaryPath: string,
   log: (line: string) => void,
-  available?: () => boolean,
+  available: () => boolean,
 ): ScriptModeRunner {
   const logFields = (event: string, fields: object) => {
     const words = Object.entries(fields).map(([name, value]) => `${name}=${value}`);

@@ -7,8 +7,8 @@ import type { FrameHeader, FrameWindow } from './frameRecords.ts';
 export const DC_LABEL = 'vmr-computer';
 export const PROTOCOL_V = 1;
 export const MAX_DC_MESSAGE_BYTES = 64 * 1024;
-export const DEFAULT_VIDEO_SLOTS = 6;
-export const MAX_VIDEO_SLOTS = 12;
+const DEFAULT_VIDEO_SLOTS = 6;
+const MAX_VIDEO_SLOTS = 12;
 /** How often a stream repeats what its viewers know already. */
 export const FRAME_META_MIN_INTERVAL_MS = 200;
 /** Black pictures with which the helper begins. Every other reason is a verdict. */
