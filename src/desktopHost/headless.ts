@@ -6,12 +6,15 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { homedir, hostname } from 'node:os';
 import { join } from 'node:path';
 import { createNodeActuatorClient } from '../actuator/nodeClient.ts';
+import { atMostPerSecond } from '../util/perSecond.ts';
 import { startDesktopHost } from './desktopHost.ts';
 import { clearSavedPause, persistedActuatorId } from './hostConfig.ts';
 import { clampVideoSlots } from './viewerProtocol.ts';
 
 const CLIENT_NAME = 'desktop-host';
 const KEEP_ALIVE_MS = 60_000;
+/** Devices elsewhere can make the host log, as often as they like. */
+const MAX_LOG_LINES_PER_SECOND = 200;
 const PROGRAM_DIR = join(import.meta.dirname, '../../bin');
 
 interface HeadlessConfig {
@@ -61,6 +64,7 @@ function runHeadless(config: HeadlessConfig): () => Promise<void> {
     connection: () => ({ port, csrf }),
   });
   clearSavedPause(join(stateDir, 'desktop_pause.json'));
+  const mayLog = atMostPerSecond(MAX_LOG_LINES_PER_SECOND);
   const host = startDesktopHost({
     client,
     clientName: CLIENT_NAME,
@@ -74,6 +78,9 @@ function runHeadless(config: HeadlessConfig): () => Promise<void> {
         pairingFile: join(stateDir, 'desktop_view_pairings.json'),
       },
     }),
+    log(line) {
+      if (mayLog()) console.log(line);
+    },
   });
   client.start();
   return async () => {
