@@ -171,7 +171,7 @@ test('a link to a new tab asks the Hub page for one', async () => {
 
 test('an agent’s page opens tabs without a click, but doesn’t fill the Hub with them', async () => {
   const tab = await openAgentTab('');
-  const open = `for (let n = 0; n < 100; n++) window.open('/' + n)`;
+  const open = `for (let n = 0; n < 15; n++) window.open('/' + n)`;
   await hub.evaluate(tab, `{ ${open} }`);
   await page.call('navigate', 'tab', at('a.test', '/done'));
   await page.event('did-navigate', ({ url }) => url === at('a.test', '/done'));

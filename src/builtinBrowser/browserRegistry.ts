@@ -316,18 +316,13 @@ export class WcvBrowserRegistry {
     return senderId !== undefined && this.#living(webContentsId)?.hubSenderId === senderId;
   }
 
-  /** Whom the tab's page may ask to choose a device. */
+  // Whom the tab's page may ask for a device, and for text
   resolveDeviceChooserHost(webContentsId: number): GuestHostContext | null {
-    const tab = this.#living(webContentsId);
-    if (!tab) return null;
-    const { hubSender, tabKey, visible, isAgentStepActive } = tab;
-    return { hostSender: hubSender, tabKey, visible, isAgentStepActive };
+    return this.#living(webContentsId)?.host ?? null;
   }
 
-  /** The Hub page that shows a person what the tab's page asks. */
   resolvePromptHostContext(webContentsId: number): GuestHostContext | null {
-    const tab = this.#living(webContentsId);
-    return tab ? { hostSender: tab.hubSender, tabKey: tab.tabKey, visible: tab.visible } : null;
+    return this.#living(webContentsId)?.host ?? null;
   }
 
   // Agents

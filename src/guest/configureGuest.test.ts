@@ -13,6 +13,7 @@ import {
   startGuestPolicy,
 } from './configureGuest.ts';
 import { getAgentControlReleasedAtMs, setGuestAgentControlled } from './downloads/agentMarks.ts';
+import type { GuestHostContext } from './hostContext.ts';
 import { ACCOUNT_SIGN_IN_HOST } from './siteLists.ts';
 
 const SIGN_IN = `https://${ACCOUNT_SIGN_IN_HOST}/o/oauth2/auth?redirect_uri=oob`;
@@ -46,11 +47,14 @@ after(async () => {
 const site = (host: string, path = '/') => `http://${host}:${port}${path}`;
 const redirect = (host: string, target: string) => site(host, `/to/${encodeURIComponent(target)}`);
 
+/** A tab that no Hub page has. */
+const NOBODYS = {} as GuestHostContext;
+
 function openGuest(t: TestContext, options: BrowserGuestOptions = {}): WebContents {
   const webPreferences = { partition: 'guests', nodeIntegrationInSubFrames: true };
   const guest = new WebContentsView({ webPreferences }).webContents;
   t.after(() => guest.isDestroyed() || guest.close());
-  configureWebviewBrowserContents(guest, { allowWebContentsView: true, ...options });
+  configureWebviewBrowserContents(guest, { getTab: () => NOBODYS, ...options });
   return guest;
 }
 
@@ -142,8 +146,8 @@ test('a sign-in that the application opened goes on in the system browser', asyn
 test('a guest belongs to the page that owns it now', async (t) => {
   const [one, other] = [1, 2].map((id) => ({ id, isDestroyed: () => false, send: t.mock.fn() }));
   let owner = one;
-  const getHostWebContents = () => owner as unknown as WebContents;
-  const guest = openGuest(t, { getHostWebContents });
+  const getTab = () => ({ hostSender: owner }) as unknown as GuestHostContext;
+  const guest = openGuest(t, { getTab });
   const owners = () => [1, 2].filter((id) => isOwnedBrowserGuestWebContents(guest, id));
   assert.deepEqual(owners(), [1]);
   owner = other;
@@ -163,10 +167,10 @@ test('a guest is configured once, and only if it is one', (t) => {
   t.after(() => page.close());
   configureWebviewBrowserContents(page);
   assert.equal(getConfiguredWebview(page.id), undefined);
-  configureWebviewBrowserContents(page, { allowWebContentsView: true });
+  configureWebviewBrowserContents(page, { getTab: () => NOBODYS });
   const state = getConfiguredWebview(page.id);
   const listeners = page.listenerCount('did-navigate');
-  configureWebviewBrowserContents(page, { allowWebContentsView: true });
+  configureWebviewBrowserContents(page, { getTab: () => NOBODYS });
   assert.equal(getConfiguredWebview(page.id), state);
   assert.equal(page.listenerCount('did-navigate'), listeners);
 });
@@ -189,12 +193,8 @@ test('the developer tools of a guest close while the agent drives it', async (t)
 });
 
 test('what a guest downloads late is the agent’s when it ended in its hands', async (t) => {
-  const owned = openGuest(t, { isAgentControlled: () => true });
-  const free = openGuest(t, {
-    isAgentControlled() {
-      throw new Error('Already gone');
-    },
-  });
+  const owned = openGuest(t, { getTab: () => ({ ...NOBODYS, isAgentStepActive: true }) });
+  const free = openGuest(t);
   const ids = [owned.id, free.id];
   for (const guest of [owned, free]) {
     const gone = once(guest, 'destroyed');

@@ -27,6 +27,7 @@ import { ensureSessionDownloadListener } from './downloads/downloadGate.ts';
 import { clearInlinePdfDedupeForOwner } from './downloads/inlinePdf.ts';
 import { GuestFavicons } from './favicons/guestFavicons.ts';
 import { guestFileChooserController } from './files/guestFileChooserController.ts';
+import type { GuestHostContext } from './hostContext.ts';
 import { createExternalLaunchDispatcher } from './navigation/externalLaunch.ts';
 import { GuestNavigationChecks } from './navigation/guestNavigationChecks.ts';
 import { ExternalAuthNavigationGate } from './navigation/signInGate.ts';
@@ -45,17 +46,13 @@ import { configureGuestUserAgent } from './session/userAgent.ts';
 export const WEBVIEW_OPEN_NEW_TAB_CHANNEL = 'webview:open-new-tab';
 
 export interface BrowserGuestOptions {
-  /** Set for a native tab view. Without it only embedded web-view guests are accepted. */
-  allowWebContentsView?: boolean;
-  /** The Hub page that owns the guest, asked each time. Else the page that embeds it. */
-  getHostWebContents?(): WebContents | undefined;
+  /** Tells of a native tab view. Other guests must be embedded ones, which belong to the page around them. */
+  getTab?(): GuestHostContext;
   /** Else the window that shows the host, or the focused Hub window. */
   getParentWindow?(): BaseWindow | undefined;
   /** Opens an address in the system browser. Nobody waits for it. */
   openExternal?(url: string): unknown;
   now?(): number;
-  /** A further reason to count the guest as driven by the agent. */
-  isAgentControlled?(): boolean;
 }
 
 /** Once, before the first guest: who counts as driven by the agent, and what that closes. */
@@ -80,7 +77,7 @@ export function configureWebviewBrowserContents(
   options: BrowserGuestOptions = {},
 ): void {
   if (!contents || configuredWebviewOf(contents)) return;
-  if (contents.getType() !== 'webview' && !options.allowWebContentsView) return;
+  if (contents.getType() !== 'webview' && !options.getTab) return;
 
   const context = createContext(contents, options);
   const popups = new GuestPopups(context);
@@ -116,14 +113,15 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
   const openExternal =
     options.openExternal ?? ((url: string) => openExternalSafely(url, 'confirmed'));
   const webContentsId = guest.id;
+  const { getTab } = options;
   const embedder = () => (guest.isDestroyed() ? undefined : guest.hostWebContents);
   const getHost = () => {
-    const host = (options.getHostWebContents ?? embedder)();
+    const host = getTab ? getTab().hostSender : embedder();
     return host && !host.isDestroyed() ? host : undefined;
   };
   const sendToHost = (channel: string, ...args: unknown[]) => getHost()?.send(channel, ...args);
   const isOpenerCurrentlyAgentControlled = () =>
-    saysYes(options.isAgentControlled) || isGuestAgentControlled(webContentsId);
+    getTab?.().isAgentStepActive || isGuestAgentControlled(webContentsId);
   const maybeOpenExternal = createExternalLaunchDispatcher(openExternal, now);
   const guestUserActivation = attachGuestUserActivationTracker(guest, now);
   return {
@@ -147,15 +145,6 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
     }),
     isOpenerCurrentlyAgentControlled,
   };
-}
-
-/** The owner of the flag may be in the middle of its own end. */
-function saysYes(question: (() => boolean) | undefined): boolean {
-  try {
-    return question?.() ?? false;
-  } catch {
-    return false;
-  }
 }
 
 /** An agent's page can't be looked into: the tools would take its debugger session away. */
@@ -201,7 +190,7 @@ function reportToHost({ guest, getHost, sendToHost }: GuestContext, options: Bro
     onChange: (securityState) => sendToHost(WEBVIEW_SECURITY_STATE_CHANNEL, securityState),
   });
   // Tab views get theirs from the registry of tabs, after their first load.
-  if (!options.allowWebContentsView) guestNetworkController.trackGuest(guest, { sender: host });
+  if (!options.getTab) guestNetworkController.trackGuest(guest, { sender: host });
 }
 
 /** Handlers of one event run in this order. */

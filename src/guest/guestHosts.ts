@@ -3,7 +3,8 @@ import { onDocumentGone } from './documentEnd.ts';
 import type { GuestHostContext } from './hostContext.ts';
 
 /** Whom a guest's page can ask. Only tabs have a key. */
-export type GuestHost = Omit<GuestHostContext, 'tabKey'> & { tabKey?: string };
+export type GuestHost = Partial<GuestHostContext> &
+  Pick<GuestHostContext, 'hostSender' | 'visible'>;
 
 /**
  * Knows the Hub page that shows a guest's questions to people. Each such page says that it can, which holds

@@ -1,15 +1,14 @@
 import type { WebContents } from 'electron';
 
-/** Whom a tab's page turns to when it asks the user something. */
+/** Whose tab a guest is, and who acts on it. Asked at each decision: a living tab may pass to another Hub page. */
 export interface GuestHostContext {
   hostSender: WebContents;
   tabKey: string;
   visible: boolean;
-  isAgentStepActive?: boolean;
+  isAgentStepActive: boolean;
 }
 
-/** What a controller asks of a tab at each decision: it may have passed to another Hub page since. */
-export interface GuestFallbackContext extends Omit<GuestHostContext, 'visible'> {
+export interface GuestFallbackContext extends GuestHostContext {
   /** The tab isn't in front, so the system's own pickers must not open for it. */
   suppressNativePopups?: boolean;
 }

@@ -117,7 +117,7 @@ test('a page may ask only when all is in order, and hears the first reason again
     ],
     [
       '[NotAllowedError] WebAuthn caBLEv2 requires the visible, user-controlled browser tab',
-      () => (page.tab = { visible: true }),
+      () => (page.tab = { visible: true, isAgentStepActive: false }),
     ],
     [
       '[NotAllowedError] WebAuthn caBLEv2 requires a focused <webview> or recent user interaction',

@@ -17,7 +17,7 @@ const FOCUS_HAND_BACK_GRACE_MS = 250;
 
 export function followGuest(tab: StackedTab): void {
   const { controller, entry } = tab;
-  const { guest, tabKey } = entry;
+  const { guest } = entry;
   /** Reactions end once the tab has another page. */
   const whileLive =
     <Args extends unknown[]>(react: (...args: Args) => void) =>
@@ -106,14 +106,9 @@ export function followGuest(tab: StackedTab): void {
   );
 
   // They ask for the tab's state at each decision.
-  controller.dialogController.registerGuest(guest, () => ({
-    hostSender: entry.hubSender,
-    tabKey,
-    isAgentStepActive: entry.isAgentStepActive,
-  }));
+  controller.dialogController.registerGuest(guest, () => entry.host);
   controller.fileChooserController.registerGuest(guest, () => ({
-    hostSender: entry.hubSender,
-    tabKey,
+    ...entry.host,
     suppressNativePopups: !tab.isOnTop,
   }));
 }

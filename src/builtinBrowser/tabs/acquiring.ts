@@ -170,12 +170,10 @@ function setUpGuest(tab: WcvTabEntry): void {
   configureSessionPromptPreload(guest.session);
   passkeys?.attachWebviewWebAuthnUserActivationTracking(guest);
   configureWebviewBrowserContents(guest, {
-    allowWebContentsView: true,
-    getHostWebContents: () => tab.hubSender,
+    getTab: () => tab.host,
     getParentWindow: () => tab.parentWindow,
     openExternal,
     now,
-    isAgentControlled: () => tab.isAgentStepActive,
   });
   guest.setAudioMuted(true);
   guest.setZoomLevel(0);

@@ -1,6 +1,7 @@
 /** A living tab, and what is known of one that isn't. */
 import type { NavigationEntry, Rectangle, Size, WebContents, WebContentsView } from 'electron';
 import { deviceChooserController } from '../../guest/devices/deviceChooser.ts';
+import type { GuestHostContext } from '../../guest/hostContext.ts';
 import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
 import { guestPromptController } from '../../guest/prompts/guestPromptController.ts';
 import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
@@ -158,6 +159,12 @@ export class WcvTabEntry implements WcvTabMemory {
   /** A remote viewer sees the tab, so it must go on painting while it is hidden. */
   get isWatched(): boolean {
     return this.remoteStreamActive && this.isSound;
+  }
+
+  /** What all rules for the tab's page ask. */
+  get host(): GuestHostContext {
+    const { hubSender: hostSender, tabKey, visible, isAgentStepActive } = this;
+    return { hostSender, tabKey, visible, isAgentStepActive };
   }
 
   /** The tab as it is now, or as it last was if its page is gone. */

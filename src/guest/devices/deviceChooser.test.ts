@@ -39,7 +39,12 @@ test('each page has one request, and gets only what is there when its user choos
   const host = new Host();
   const page = host as unknown as WebContents;
   controller.configureSession(guest.session);
-  controller.setHostResolver(() => ({ hostSender: page, tabKey: 'tab', visible: true }));
+  controller.setHostResolver(() => ({
+    hostSender: page,
+    tabKey: 'tab',
+    visible: true,
+    isAgentStepActive: false,
+  }));
   controller.setHostSubscribed(page, true);
   const port = (portId: string) => ({ portId, portName: `COM${portId}` });
   devices.plugIn('serial', port('1'));

@@ -134,7 +134,7 @@ test('frames may come and go: each dialog is reported, and all get their own bac
 test('an agent that steps in a tab has its dialogs dismissed, also after a lost session', async () => {
   const controller = new GuestDialogController();
   const { guest, owner, load, ask, heard } = openGuest(controller);
-  const state = { hostSender: owner, tabKey: 'tab', isAgentStepActive: false };
+  const state = { hostSender: owner, tabKey: 'tab', visible: true, isAgentStepActive: false };
   controller.registerGuest(guest, () => state);
   state.isAgentStepActive = true;
   assert.equal(await controller.syncFallbackContext(guest), true);

@@ -37,7 +37,8 @@ let guest: WebContents;
 let controller: GuestFileChooserController;
 let enable: () => Promise<boolean>;
 let events: GuestFileChooserOpenedEvent[];
-const state = { tabKey: 'tab', suppressNativePopups: false };
+const tab = { tabKey: 'tab', visible: true, isAgentStepActive: false };
+const state = { ...tab, suppressNativePopups: false };
 
 before(async () => {
   const shell = await startShell();

@@ -9,7 +9,12 @@ function setUp() {
   const contents = { isDestroyed: () => false, getURL: () => '', send() {} };
   const page = Object.assign(new EventEmitter(), contents) as unknown as WebContents;
   const guest = Object.assign(new EventEmitter(), contents, { id: 1 });
-  controller.setHostResolver(() => ({ hostSender: page, tabKey: 'tab', visible: true }));
+  controller.setHostResolver(() => ({
+    hostSender: page,
+    tabKey: 'tab',
+    visible: true,
+    isAgentStepActive: false,
+  }));
   const document = { url: '', origin: '', detached: false, isDestroyed: () => false };
   const ask = (senderFrame: object | null = document) => {
     const event = { sender: guest, senderFrame } as unknown as IpcMainEvent;

@@ -11,6 +11,7 @@ import { makeCertificate } from '../../../test/certificates.ts';
 import { startShell } from '../../../test/shell.ts';
 import { configureWebviewBrowserContents, startGuestPolicy } from '../configureGuest.ts';
 import { setGuestAgentControlled } from '../downloads/agentMarks.ts';
+import type { GuestHostContext } from '../hostContext.ts';
 
 const names = ['top.test', 'same.top.test', 'foreign.test'];
 const certificate = makeCertificate({ names });
@@ -57,7 +58,7 @@ const at = (host: string, path: string, ...frames: string[]) => {
 function openGuest(partition = 'guests'): WebContents {
   const webPreferences = { partition, nodeIntegrationInSubFrames: true };
   const guest = new WebContentsView({ webPreferences }).webContents;
-  configureWebviewBrowserContents(guest, { allowWebContentsView: true });
+  configureWebviewBrowserContents(guest, { getTab: () => ({}) as GuestHostContext });
   return guest;
 }
 
