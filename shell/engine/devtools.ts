@@ -128,6 +128,7 @@ const RETRY_MS = 1;
 const MAX_ATTEMPTS = 1000;
 /** What a crashed page would answer neither now nor when it is back. */
 const IN_PAGE = new Set<string>(['Runtime.evaluate', 'Runtime.callFunctionOn']);
+const ADD_SCRIPT = 'Page.addScriptToEvaluateOnNewDocument';
 /** What counts for all further documents of a session. */
 const LASTING = /\.(enable|add\w+|set\w+)$/;
 
@@ -176,7 +177,7 @@ export class Session {
   /** Runs a script in each new document before the page's own. Gives its id, unless the page is gone. */
   addScript(source: string, worldName?: string): Promise<string | undefined> {
     const script = { source, worldName, runImmediately: this.readyFrame !== undefined };
-    return this.send('Page.addScriptToEvaluateOnNewDocument', script).then(
+    return this.send(ADD_SCRIPT, script).then(
       ({ identifier }) => identifier,
       () => undefined,
     );
@@ -223,8 +224,11 @@ export class Session {
     const calls = [...this.#swallowed.splice(0), ...this.#calls.values()];
     this.#calls.clear();
     for (const call of calls) {
-      if (!forGood && this.repeatsItself && LASTING.test(call.method)) this.#swallowed.push(call);
-      else call.reject(new Error(`${call.method}: ${reason}`));
+      const isRepeated = !forGood && this.repeatsItself && LASTING.test(call.method);
+      if (isRepeated) this.#swallowed.push(call);
+      // Whoever wants to take a script back needs the answer, as late as it comes.
+      if (!isRepeated || call.method !== ADD_SCRIPT)
+        call.reject(new Error(`${call.method}: ${reason}`));
     }
     if (forGood) this.#events.emit(ENDED);
   }

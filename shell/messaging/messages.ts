@@ -86,8 +86,7 @@ export class PageMessages {
       return;
     }
     const registered = [...this.#registered.keys()].map((session) => this.#register(session));
-    this.#page.prepareFurther(Promise.all(registered));
-    await Promise.all(registered);
+    await this.#page.prepareFurther(Promise.all(registered));
   }
 
   #begin(): void {

@@ -266,7 +266,7 @@ export class Page extends EventEmitter<PageEvents> {
       if (!this.#target) throw new Error('The page is gone');
       return this.#engine.openSession(this.#target.id);
     });
-    this.prepareFurther(opening.catch(() => {}));
+    void this.prepareFurther(opening.catch(() => {}));
     return opening;
   }
   closeSession(session: Session): void {
@@ -274,12 +274,15 @@ export class Page extends EventEmitter<PageEvents> {
     session.close('The session was closed');
   }
 
-  /** A new document may come in another process, which knows only what this one has taken in. */
-  prepareFurther(ready: Promise<unknown>): void {
-    // One that has crashed takes it in when it moves on.
-    if (this.crashed) return;
+  /**
+   * A new document may come in another process, which knows only what this one has taken in. Settles
+   * once it has, or has crashed: then the page takes it in when it moves on.
+   */
+  prepareFurther(ready: Promise<unknown>): Promise<unknown> {
     const prepared = this.#prepared;
-    this.#prepared = Promise.race([ready, this.#crash.promise]).then(() => prepared);
+    const taken = this.crashed ? prepared : Promise.race([ready, this.#crash.promise]);
+    this.#prepared = taken.then(() => prepared);
+    return this.#prepared;
   }
 
   async navigate(url: string, referrer?: string): Promise<Commands['Page.navigate']['returnType']> {
