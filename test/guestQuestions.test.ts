@@ -198,3 +198,15 @@ test('a person chooses the device that a page asks for, in the pane or in a box'
   assert.deepEqual(await ask(), []);
   assert.equal((await heard<DeviceChooserEvent>(5)).at(-1)?.type, 'close');
 });
+
+test('a page hears at once that no phone can sign it in here', async () => {
+  const local = origin.replace('a.test', 'localhost');
+  const { webContentsId } = await page.acquire('passkeys', `${local}/`);
+  const onPhone = "{ type: 'public-key', id: new Uint8Array(16), transports: ['hybrid'] }";
+  const publicKey = `{ challenge: new Uint8Array(32), allowCredentials: [${onPhone}] }`;
+  const code = `navigator.credentials.get({ publicKey: ${publicKey} }).catch(String)`;
+  assert.equal(
+    await hub.evaluate(webContentsId, code),
+    'NotAllowedError: The operation either timed out or was not allowed.',
+  );
+});
