@@ -52,7 +52,8 @@ test('a device watches the agents of one conversation, once the user has agreed'
   const file = join(hub.userData, 'desktop_view_pairings.json');
   assert.equal(statSync(file).mode & 0o777, 0o600);
   assert.equal(JSON.parse(readFileSync(file, 'utf8')).devices[0].deviceId, prompt.device_id);
-  const used = offer();
+  // It has no way to the page, whose connection it would disturb.
+  const used = { ...offer(), sdp: sdp.replace(/^a=candidate:.*\r\n/gm, '') };
   const again = await ask('again', 'b', { offer: used });
   assert.deepEqual(again.streams, [{ streamId: 'stream-1', bundleId: APP, windowId: 5 }]);
   await ask('close', 'b', { close: {} });
