@@ -98,8 +98,10 @@ const tokenOf = (word: unknown) => (typeof word === 'string' && TOKEN.test(word)
 function readLines(stream: Readable | null, read: (line: string) => void): void {
   // Where file handles have run out there is none.
   if (!stream) return;
-  stream.on('error', () => {});
-  createInterface({ input: stream }).on('line', read);
+  // It repeats the errors of the stream.
+  createInterface({ input: stream })
+    .on('line', read)
+    .on('error', () => {});
 }
 
 function parseRecord(line: string): Record<string, unknown> | undefined {
