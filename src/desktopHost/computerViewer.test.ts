@@ -8,7 +8,7 @@ import { setTimeout } from 'node:timers/promises';
 import { create, type MessageInitShape } from '@bufbuild/protobuf';
 import { cleanUp, connect, until } from '../../test/actuator.ts';
 import { ViewerDevice } from '../../test/viewerDevice.ts';
-import type { IncomingRequest, RequestContext } from '../actuator/contract.ts';
+import type { FulfillResult, IncomingRequest, RequestContext } from '../actuator/contract.ts';
 import {
   type ComputerViewerOfferSchema,
   ComputerViewerRequestSchema,
@@ -81,28 +81,35 @@ function desktop() {
   const ask = async (
     sessionId: string,
     op: Operation,
-    caller = { abandoned: false },
+    status: FulfillResult['status'] = 'delivered',
   ): Promise<string[]> => {
     const answers: ComputerViewerResult[] = [];
     const payload = create(ComputerViewerRequestSchema, { sessionId, op });
-    const context = { fulfill: (result: ComputerViewerResult) => void answers.push(result) };
+    const context = {
+      async fulfill(result: ComputerViewerResult) {
+        answers.push(result);
+        return { status };
+      },
+    };
     await handler.onRequest(
       { payload } as IncomingRequest<typeof ComputerViewerRequestSchema>,
-      Object.assign(caller, context) as unknown as RequestContext<
-        typeof ComputerViewerResultSchema
-      >,
+      context as RequestContext<typeof ComputerViewerResultSchema>,
     );
     const [answer] = answers;
     return answer!.errorCode ? [answer!.errorCode, answer!.error] : [answer!.answerSdp];
   };
-  const offer = (name: string, device: ViewerDevice, fields: Offer = {}, caller = {}) => {
+  const offer = (
+    name: string,
+    device: ViewerDevice,
+    fields: Offer = {},
+    status?: FulfillResult['status'],
+  ) => {
     const value = {
       ...{ sdp: SDP, rootConversationId: 'R', expiresUnixMs: BigInt(Date.now() + 60_000) },
       device: device.proof(SDP, 'R'),
       ...fields,
     };
-    const context = Object.assign(caller, { abandoned: false });
-    return ask(name.padEnd(16, '_'), { case: 'offer', value }, context);
+    return ask(name.padEnd(16, '_'), { case: 'offer', value }, status);
   };
   const close = (name: string) =>
     ask(name.padEnd(16, '_'), { case: 'close', value: { reason: 'x\ny' } });
@@ -130,6 +137,8 @@ test('nobody is asked about a device that has not proved itself', async () => {
     [{ expiresUnixMs: BigInt(Date.now()) }, 'INVALID_SDP', 'the view has already expired'],
     [{ sdp: '' }, 'INVALID_SDP', 'missing or oversized SDP'],
     [{ sdp: SDP.padEnd(65_537) }, 'INVALID_SDP', 'missing or oversized SDP'],
+    [{ iceServers: Array(17).fill({}) }, 'INVALID_SDP', 'too many ICE servers'],
+    [{ iceServers: [{ urls: Array(9).fill('') }] }, 'INVALID_SDP', 'too many ICE servers'],
     ...[
       sdpWith(),
       sdpWith(fingerprint('B'), fingerprint('C')),
@@ -221,10 +230,10 @@ test('a view that nobody may have any more is closed, also while it opens', asyn
 
   const { deviceId } = new PairingStore(join(folder, 'pairings.json')).list()[0]!;
   assert.deepEqual(await offer('b', device), [ANSWER]);
-  const caller = { abandoned: false };
-  const left = offer('c', device, {}, caller);
-  caller.abandoned = true;
-  assert.deepEqual([await left, closed.length], [gone, 2]);
+  await offer('b', device, {}, 'expired');
+  assert.equal(closed.length, 1);
+  await offer('c', device, {}, 'expired');
+  assert.equal(closed.length, 2);
   const { promise, resolve } = Promise.withResolvers<void>();
   state.opening = promise;
   const opening = offer('d', device);

@@ -29,6 +29,9 @@ import { textOf } from './surfaceWire.ts';
 /** The helper itself takes silence for a no after a minute. */
 const PAIRING_PROMPT_TIMEOUT_MS = 65_000;
 const MAX_DESKTOP_LABEL = 64;
+/** Each address is work for the program that connects, and that program serves all viewers. */
+const MAX_ICE_SERVERS = 16;
+const MAX_ICE_SERVER_URLS = 8;
 const SESSION_ID = /^[\w-]{16,128}$/;
 /** Why the user wasn't asked, or not to the end: the device may try again. */
 const PASSING_REASON = /^(busy|rate_limited|agent_active)\b/;
@@ -118,8 +121,12 @@ export class ComputerViewerHandler
     { payload }: IncomingRequest<typeof ComputerViewerRequestSchema>,
     context: RequestContext<typeof ComputerViewerResultSchema>,
   ): Promise<void> {
-    const result = await this.#answer(payload, () => context.abandoned).catch(refusalResult);
-    await context.fulfill(create(ComputerViewerResultSchema, result));
+    const result = await this.#answer(payload).catch(refusalResult);
+    const { status } = await context.fulfill(create(ComputerViewerResultSchema, result));
+    // Without the answer nobody can watch.
+    if (result.answerSdp && status !== 'delivered') {
+      this.#options.sender.close(viewId(payload.sessionId));
+    }
   }
 
   /** Returns whether the device was paired, or watched. */
@@ -135,15 +142,12 @@ export class ComputerViewerHandler
     return this.#registration.unsubscribe();
   }
 
-  async #answer(
-    { sessionId, op }: ComputerViewerRequest,
-    hasCallerLeft: () => boolean,
-  ): Promise<Result> {
+  async #answer({ sessionId, op }: ComputerViewerRequest): Promise<Result> {
     if (!SESSION_ID.test(sessionId)) throw new Refusal('UNKNOWN_SESSION', 'bad session id');
-    const id = createHash('sha256').update(sessionId).digest('hex').slice(0, 32);
+    const id = viewId(sessionId);
     switch (op.case) {
       case 'offer':
-        return this.#offer(id, op.value, hasCallerLeft);
+        return this.#offer(id, op.value);
       case 'renew':
         return this.#renew(id, op.value);
       case 'close':
@@ -153,11 +157,7 @@ export class ComputerViewerHandler
     }
   }
 
-  async #offer(
-    id: string,
-    offer: ComputerViewerOffer,
-    hasCallerLeft: () => boolean,
-  ): Promise<Result> {
+  async #offer(id: string, offer: ComputerViewerOffer): Promise<Result> {
     const { sender, pairings } = this.#options;
     if (this.#offers.has(id) || sender.hasSession(id)) {
       throw new Refusal('UNKNOWN_SESSION', 'duplicate session id');
@@ -167,8 +167,8 @@ export class ComputerViewerHandler
     try {
       const deviceId = await this.#admit(offer);
       const result = await this.#open(id, deviceId, offer);
-      // All of that can have changed meanwhile.
-      if (!state.isClosed && !hasCallerLeft() && pairings.isPaired(deviceId)) return result;
+      // Both can have changed meanwhile.
+      if (!state.isClosed && pairings.isPaired(deviceId)) return result;
       sender.close(id);
       throw new Refusal('UNKNOWN_SESSION', 'closed while opening');
     } finally {
@@ -178,13 +178,17 @@ export class ComputerViewerHandler
 
   /** Resolves with the device, if it may watch what it wants to. The user is asked last. */
   async #admit(offer: ComputerViewerOffer): Promise<string> {
-    const { sdp, rootConversationId: root, device } = offer;
+    const { sdp, iceServers, rootConversationId: root, device } = offer;
     const deadlineMs = Number(offer.expiresUnixMs);
     if (deadlineMs <= Date.now()) {
       throw new Refusal('INVALID_SDP', 'the view has already expired');
     }
     if (!sdp || utf8Length(sdp) > MAX_SDP_BYTES) {
       throw new Refusal('INVALID_SDP', 'missing or oversized SDP');
+    }
+    const hasManyUrls = iceServers.some(({ urls }) => urls.length > MAX_ICE_SERVER_URLS);
+    if (iceServers.length > MAX_ICE_SERVERS || hasManyUrls) {
+      throw new Refusal('INVALID_SDP', 'too many ICE servers');
     }
     const fingerprint = sdpFingerprint(sdp);
     if (!fingerprint) {
@@ -288,6 +292,10 @@ export class ComputerViewerHandler
     throw new Refusal(code, why || 'the user did not allow it');
   }
 }
+
+/** The sender's name for a session of the language server's. */
+const viewId = (sessionId: string) =>
+  createHash('sha256').update(sessionId).digest('hex').slice(0, 32);
 
 /** What the user can compare with what the device shows. */
 const fingerprintShort = (deviceId: string) =>
