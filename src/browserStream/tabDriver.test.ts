@@ -103,3 +103,14 @@ test('a page that is slower than the mouse feels where it is now, and every clic
     ['mouseWheel', 1, 1],
   ]);
 });
+
+test('a tab takes input as soon as it has its new page, however long that loads', async (t) => {
+  const { registry, controller, driver } = await openSlowTab(t);
+  t.mock.method(controller, 'navigate', () => new Promise(() => {}));
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const url = 'http://a.test/';
+  const navigated = driver.controlTab(tabKey, { type: 'navigate', url }, always);
+  await new Promise(setImmediate);
+  registry.getEntry(tabKey)?.guest.emit('did-navigate', {}, url, 200, 'OK');
+  assert.equal((await navigated).url, url);
+});

@@ -6,6 +6,7 @@ import {
   type BrowserViewerRequest_Control as Control,
 } from '../actuator/proto/gen/browser_viewer_pb.js';
 import { dispatchWcvRemoteControlCommand } from '../builtinBrowser/remoteControl.ts';
+import { nextDocumentOf } from '../builtinBrowser/tabs/eviction.ts';
 import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
 import { within } from '../util/within.ts';
 import type { CaptureViewerMessage } from './channelMessages.ts';
@@ -228,11 +229,14 @@ export class BrowserViewerTabDriver {
     switch (action.type) {
       case 'stop':
         return this.#stopAgent(tabKey);
-      case 'navigate':
-        // One that still loads may go on.
-        if ((await patiently(controller.navigate(tabKey, action.url))) !== false) return;
+      case 'navigate': {
+        const there = nextDocumentOf(entry).then(() => true);
+        const mayGo = Promise.race([controller.navigate(tabKey, action.url), there]);
+        // One that still waits for its server may go on.
+        if ((await patiently(mayGo)) !== false) return;
         this.#requireLive(tabKey, 'Browser tab closed while navigating');
         throw new Refusal('FAILED_PRECONDITION', 'Navigation rejected');
+      }
       case 'history':
         // At the end of the history nothing happens, as in any browser.
         return void controller.navigateGuestHistory(tabKey, action.direction);

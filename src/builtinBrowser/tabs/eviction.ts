@@ -78,7 +78,7 @@ export async function bringBack(
   const { partition } = memory;
   const acquired = registry.acquire(window, hubSender, { tabKey, partition });
   const tab = registry.getEntry(tabKey);
-  const back = tab ? Promise.race([acquired, firstDocumentOf(tab)]) : acquired;
+  const back = tab ? Promise.race([acquired, nextDocumentOf(tab)]) : acquired;
   rehydrating.set(tabKey, back);
   try {
     return await back;
@@ -87,8 +87,8 @@ export async function bringBack(
   }
 }
 
-/** A page may go on loading for ever. */
-function firstDocumentOf(tab: WcvTabEntry): Promise<WcvTabSnapshot> {
+/** A page may go on loading for ever: its tab can be used from here on. */
+export function nextDocumentOf(tab: WcvTabEntry): Promise<WcvTabSnapshot> {
   return new Promise((resolve) => {
     const settle = () => resolve(tab.snapshot);
     tab.guest.once('did-navigate', settle);
