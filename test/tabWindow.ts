@@ -16,15 +16,19 @@ import { getHubWebContents } from '../src/windows/registry.ts';
 interface TabWindowOptions extends Partial<WcvBrowserRegistryOptions> {
   hasThreeLayers?: boolean;
   pinchTimeoutMs?: number;
+  commandTimeoutMs?: number;
 }
 
 /** A Hub window with real tabs, for tests that act on the built-in browser itself. */
 export function openTabWindow(
   t: Pick<TestContext, 'after'>,
-  { hasThreeLayers = false, pinchTimeoutMs, ...options }: TabWindowOptions = {},
+  { hasThreeLayers = false, pinchTimeoutMs, commandTimeoutMs, ...options }: TabWindowOptions = {},
 ) {
   const registry = new WcvBrowserRegistry(options);
-  const controller = new WcvZOrderController(registry, undefined, { pinchTimeoutMs });
+  const controller = new WcvZOrderController(registry, undefined, {
+    pinchTimeoutMs,
+    commandTimeoutMs,
+  });
   const flags = JSON.stringify({ [WCV_THREE_LAYER_STACK_FLAG]: hasThreeLayers });
   const store = {
     getItemsSync: () => ({ [CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]: flags }),

@@ -22,6 +22,8 @@ import type { WcvTabEntry } from './tabs/tab.ts';
 export interface WcvZOrderControllerOptions {
   /** How long a page may take to answer before its input comes. */
   pageEnableTimeoutMs: number;
+  /** How long a page may take for anything else: longer than a dialog waits for its answer. */
+  commandTimeoutMs: number;
   /** How long a pinch may take before the next one may come. */
   pinchTimeoutMs: number;
   fileChooserController: GuestFileChooserController;
@@ -40,6 +42,7 @@ export class WcvZOrderController {
   readonly dialogController: GuestDialogController;
   readonly fileChooserController: GuestFileChooserController;
   readonly pageEnableTimeoutMs: number;
+  readonly commandTimeoutMs: number;
   readonly pinchTimeoutMs: number;
   readonly #tabs = new Map<string, StackedTab>();
   readonly #stacks = new Map<HubWindow, WindowStack>();
@@ -52,6 +55,7 @@ export class WcvZOrderController {
     this.registry = registry;
     this.dialogController = dialogController;
     this.pageEnableTimeoutMs = options.pageEnableTimeoutMs ?? 1500;
+    this.commandTimeoutMs = options.commandTimeoutMs ?? 15_000;
     this.pinchTimeoutMs = options.pinchTimeoutMs ?? 250;
     this.fileChooserController = options.fileChooserController ?? guestFileChooserController;
     registry.onHtmlFullscreenChanged((entry, active) => this.#changeFullscreen(entry, active));

@@ -7,13 +7,13 @@ import type { StackedTab } from './stackedTab.ts';
 
 /** About two frames at 60 Hz. */
 const CAPTURE_RETRY_MS = 35;
-const CDP_CAPTURE_TIMEOUT_MS = 2000;
+const CAPTURE_TIMEOUT_MS = 2000;
 const MAX_SIDE = 1024;
 
 export async function captureTab(tab: StackedTab): Promise<NativeImage | null> {
-  const { entry, controller, stack } = tab;
+  const { entry, controller, stack, session, viewport } = tab;
   // A tab that was never shown in a three-layer window has no surface without a size.
-  await tab.viewport.sync().catch(() => {});
+  await session.inTime(viewport.sync()).catch(() => {});
   if (!tab.isLive) return null;
   controller.registry.prepareHiddenCapture(entry.tabKey);
   return (await captureSurface(entry)) ?? (stack.hasClip ? takeScreenshot(tab) : null);
@@ -23,18 +23,18 @@ async function captureSurface({ guest }: WcvTabEntry): Promise<NativeImage | nul
   for (let attempt = 0; attempt < 2 && !guest.isDestroyed(); attempt++) {
     if (attempt > 0) await pause(CAPTURE_RETRY_MS);
     if (guest.isDestroyed()) return null;
-    const image = await guest.capturePage().catch(() => undefined);
+    const image = await within(CAPTURE_TIMEOUT_MS, guest.capturePage()).catch(() => undefined);
     if (image && !image.isEmpty()) return image;
   }
   return null;
 }
 
 async function takeScreenshot({ entry, session }: StackedTab): Promise<NativeImage | null> {
-  const half = Math.floor(CDP_CAPTURE_TIMEOUT_MS / 2);
+  const half = Math.floor(CAPTURE_TIMEOUT_MS / 2);
   // On macOS a picture that isn't of the surface would ask for the right to record the screen.
   const attempts =
     process.platform === 'darwin'
-      ? [{ budgetMs: CDP_CAPTURE_TIMEOUT_MS, params: { format: 'png' } }]
+      ? [{ budgetMs: CAPTURE_TIMEOUT_MS, params: { format: 'png' } }]
       : [
           { budgetMs: half, params: { format: 'png' } },
           { budgetMs: half, params: { format: 'png', fromSurface: false } },

@@ -4,7 +4,11 @@ import {
   validateWebviewNavigationUrl,
 } from '../../guest/urls/navigationPolicy.ts';
 import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
+import { within } from '../../util/within.ts';
 import type { StackedTab } from './stackedTab.ts';
+
+/** A page may load for ever. */
+const LOAD_TIMEOUT_MS = 30_000;
 
 export type HistoryDirection = 'back' | 'forward';
 
@@ -33,7 +37,7 @@ export async function openAddress(tab: StackedTab, url: string): Promise<boolean
   if (isExternalOnlyAuthUrl(url)) controller.registry.openExternalUrl(url).catch(() => {});
   if (!mayOpen(url)) return false;
   entry.noteNavigation(url);
-  await entry.guest.loadURL(url).catch(() => {});
+  await within(LOAD_TIMEOUT_MS, entry.guest.loadURL(url)).catch(() => {});
   if (!tab.isLive) return true;
   entry.reveal.settleIfLoaded();
   await tab.viewport.sync().catch(() => {});

@@ -57,7 +57,19 @@ test('a page feels the mouse also after it was at the end of the world', async (
   for (const type of ['mousePressed', 'mouseReleased'] as const) {
     await input.mouse({ type, x: 9, y: 9, button: 'left', clickCount: 1 });
   }
-  assert.equal(entry.guest.getTitle(), 'clicked');
+  assert.equal(await entry.guest.executeJavaScript('document.title'), 'clicked');
+});
+
+test('a page that stands still holds up nobody for ever', async (t) => {
+  const { controller, acquire } = openTabWindow(t, { commandTimeoutMs: 100 });
+  const { guest } = await acquire('a', { initialUrl: 'data:text/html,<title>Page</title>' });
+  guest.executeJavaScript('for (;;);').catch(() => {});
+  const unanswered = { message: 'The page does not answer' };
+  const press = { type: 'mousePressed', x: 5, y: 5 } as const;
+  await assert.rejects(controller.dispatchMouseEvent('a', press), unanswered);
+  await assert.rejects(controller.insertText('a', 'text'), unanswered);
+  await assert.rejects(controller.setViewportSize('a', { width: 9, height: 9 }), unanswered);
+  assert.equal(await controller.capturePage('a'), null);
 });
 
 test('a page whose session won’t begin gets its input all the same', async (t) => {

@@ -1,4 +1,5 @@
 import { PageDomain } from '../../guest/pageDomain.ts';
+import { within } from '../../util/within.ts';
 import { getHubCatcherView } from '../../windows/registry.ts';
 import type { StackedTab } from './stackedTab.ts';
 
@@ -40,18 +41,28 @@ export class ProtocolSession {
 
   /** The command's answer; nothing where no page is there to take it. */
   async send(method: string, params?: object): Promise<unknown> {
-    const { entry, viewport } = this.#tab;
-    const { guest } = entry;
     if (!this.hasDocument) return undefined;
-    await this.attach();
-    // Points and pictures are meant for the size that the page believes to have.
-    await viewport.sync();
-    if (guest.isDestroyed()) return undefined;
-    return this.sendNow(method, params);
+    return this.inTime(this.#prepareAndSend(method, params));
   }
 
   sendNow(method: string, params?: object): Promise<unknown> {
-    return this.#tab.entry.guest.debugger.sendCommand(method, params);
+    return this.inTime(this.#tab.entry.guest.debugger.sendCommand(method, params));
+  }
+
+  /** Fails if the page stands still. */
+  async inTime<Result>(work: Promise<Result>): Promise<Result> {
+    const done = work.then((result) => ({ result }));
+    const inTime = await within(this.#tab.controller.commandTimeoutMs, done);
+    if (!inTime) throw new Error('The page does not answer');
+    return inTime.result;
+  }
+
+  async #prepareAndSend(method: string, params?: object): Promise<unknown> {
+    const { entry, viewport } = this.#tab;
+    await this.attach();
+    // Points and pictures are meant for the size that the page believes to have.
+    await viewport.sync();
+    return entry.guest.isDestroyed() ? undefined : this.sendNow(method, params);
   }
 
   /** `isHandedOn`: the session outlives its renderer, and the next one has what was asked of it. */
@@ -66,7 +77,7 @@ export class ProtocolSession {
     const { entry, controller } = this.#tab;
     const { guest } = entry;
     if (guest.isDestroyed() || !guest.debugger.isAttached()) return;
-    await controller.fileChooserController.syncInterception(guest).catch(() => {});
+    await this.inTime(controller.fileChooserController.syncInterception(guest)).catch(() => {});
   }
 
   async syncFocusEmulation(): Promise<void> {

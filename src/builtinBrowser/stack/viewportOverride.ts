@@ -50,7 +50,7 @@ export class ViewportOverride {
     } else {
       this.#callers = undefined;
     }
-    await this.sync();
+    await this.#tab.session.inTime(this.sync());
     return !isRefused;
   }
 
