@@ -3,7 +3,7 @@ import type { WcvConsoleMessage } from './messages.ts';
 
 const MAX_WCV_CONSOLE_MESSAGE_LENGTH = 512;
 const MAX_WCV_CONSOLE_SOURCE_ID_LENGTH = 256;
-const MAX_WCV_SELECTION_CONSOLE_MESSAGE_LENGTH = 65_536;
+export const MAX_WCV_SELECTION_LENGTH = 65_536;
 /** The Hub page's own script in the tab reports in this way what the user selects. */
 const GUEST_SELECTION_CONSOLE_PREFIX = '__VMR_BROWSER_SELECTION__';
 
@@ -51,8 +51,7 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 const wholeNumber = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.trunc(value)) : 0;
 
-const wholeSelection = (text: string) =>
-  text.length <= MAX_WCV_SELECTION_CONSOLE_MESSAGE_LENGTH && text;
+const wholeSelection = (text: string) => text.length <= MAX_WCV_SELECTION_LENGTH && text;
 
 const shorten = (text: string) =>
   text.length <= MAX_WCV_CONSOLE_MESSAGE_LENGTH

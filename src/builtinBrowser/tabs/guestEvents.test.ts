@@ -36,3 +36,13 @@ test('a page that never stops talking leaves the Hub page its peace, and has the
     assert.ok(length <= 100 * (seconds + 1), `${length} of ${kind} in ${seconds} s`);
   }
 });
+
+test('of icons that are written out, only those fit to be shown are told', async (t) => {
+  const { page, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a');
+  const told = t.mock.method(page, 'send', () => {});
+  const icons = ['https://site.test/icon', `data:image/png;base64,${'A'.repeat(1e6)}`];
+  guest.emit('page-favicon-updated', {}, Array(500).fill(icons).flat());
+  const event = told.mock.calls[0]?.arguments[1] as WcvGuestEvent;
+  assert.deepEqual(event.favicons, Array(8).fill(icons[0]));
+});

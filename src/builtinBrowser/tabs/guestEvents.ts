@@ -2,7 +2,7 @@
 import type { WebContents, WebContentsDidStartNavigationEventParams } from 'electron';
 import { atMostPerSecond } from '../../util/perSecond.ts';
 import { isErrorPage, isNowhere, isWorthReturningTo } from './addresses.ts';
-import { normalizeWcvConsoleMessageEvent } from './console.ts';
+import { MAX_WCV_SELECTION_LENGTH, normalizeWcvConsoleMessageEvent } from './console.ts';
 import { enterFullscreen, leaveFullscreen } from './htmlFullscreen.ts';
 import type { WcvGuestEventType } from './messages.ts';
 import { parkTab } from './parking.ts';
@@ -13,6 +13,9 @@ const ERR_HTTP_RESPONSE_CODE_FAILURE = -379;
 
 /** Of what a page says as often as it likes. */
 const MAX_NEWS_PER_SECOND = 100;
+const MAX_ICONS = 8;
+/** Icons may be written out in their address. */
+const MAX_ICON_LENGTH = 32_768;
 
 /** No page may declare a part of the window a handle to drag it by. */
 const NO_DRAG_USER_CSS = `*, *::before, *::after {
@@ -56,19 +59,19 @@ export function reportGuest(tab: WcvTabEntry): void {
     tab.lastUrl = url;
     tell('did-navigate-in-page', { url });
   });
-  const mayTellTitle = atMostPerSecond(MAX_NEWS_PER_SECOND);
-  let lateTitle: NodeJS.Timeout | undefined;
+  const tellTitle = tellLast(tab, 'page-title-updated');
   guest.on('page-title-updated', (_event, title) => {
     tab.lastTitle = title;
-    clearTimeout(lateTitle);
-    if (mayTellTitle()) tell('page-title-updated', { title });
-    else lateTitle = setTimeout(tell, 1000, 'page-title-updated', { title }).unref();
+    tellTitle({ title });
   });
-  guest.on('page-favicon-updated', (_event, favicons) =>
-    tell('page-favicon-updated', { favicons }),
-  );
-  guest.on('context-menu', (_event, { frame: _frame, ...params }) => {
-    tell('context-menu', { params });
+  const tellIcons = tellLast(tab, 'page-favicon-updated');
+  guest.on('page-favicon-updated', (_event, icons) => {
+    const favicons = icons.filter(({ length }) => length <= MAX_ICON_LENGTH).slice(0, MAX_ICONS);
+    tellIcons({ favicons });
+  });
+  guest.on('context-menu', (_event, { frame: _frame, selectionText, ...params }) => {
+    const selection = selectionText.slice(0, MAX_WCV_SELECTION_LENGTH);
+    tell('context-menu', { params: { ...params, selectionText: selection } });
   });
   guest.on('found-in-page', (_event, found) => {
     const result = tab.searches.resultOf(found);
@@ -105,6 +108,17 @@ export function reportGuest(tab: WcvTabEntry): void {
     if (tab.registry.getEntry(tab.tabKey) === tab) tab.pane.forget(tab.tabKey);
     tab.end('guest-destroyed');
   });
+}
+
+/** Of news that come too fast, the last one counts. */
+function tellLast(tab: WcvTabEntry, type: WcvGuestEventType): (details: object) => void {
+  const mayTell = atMostPerSecond(MAX_NEWS_PER_SECOND);
+  let late: NodeJS.Timeout | undefined;
+  return (details) => {
+    clearTimeout(late);
+    if (mayTell()) tab.tell(type, details);
+    else late = setTimeout(() => tab.tell(type, details), 1000).unref();
+  };
 }
 
 type NavigationDetails = Pick<
