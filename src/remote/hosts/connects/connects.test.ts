@@ -157,6 +157,17 @@ test('a connect that stops a server takes the place of an ordinary one', async (
   assert.deepEqual(await Promise.all([ordinary, ...displacing]), ['2.0', '2.0', '2.0']);
 });
 
+test('a connect whose place was taken goes on when ssh takes long to end', async () => {
+  const ordinary = outcomeOf();
+  const first = await next(0);
+  first.dispose = async () => {};
+  const displacing = outcomeOf({ displace: old });
+  await (await next(1)).comeUp();
+  await displacing;
+  await first.fail(refusal('CANCELLED'));
+  assert.equal(await ordinary, '2.0');
+});
+
 test('an older server goes at once only while nothing runs on it', async () => {
   const idle = outcomeOf();
   await (await next(0)).comeUp('1.0', 1);

@@ -7,7 +7,7 @@ import { type Displace, displaceKey, type ServerProcess, serverOf } from '../../
 import { type RemoteError, toRemoteError } from '../../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
 import type { PromptTurns } from '../../prompts/promptTurns.ts';
-import { cancelled, logError } from '../failures.ts';
+import { cancelled, isTeardown, logError } from '../failures.ts';
 import type { HostEntry, HostLink, Hosts, UpLink } from '../hostEntry.ts';
 import type { KeptServers } from './keptServers.ts';
 
@@ -87,9 +87,12 @@ export class Connects {
       return await this.#joinAttempt(host, options).session;
     } catch (error) {
       const { displace: _, ...rest } = options;
+      // A connect that stops a server has taken the place of this one, and may be over by now.
+      const wasReplaced = isTeardown(toRemoteError(error)) && !host.disposed;
       // Somebody who may do more goes on where this attempt had to give up. Who could only extend that
       // one in turn would take turns with it for ever.
-      if (!host.attempt || !suffices(host.attempt, rest)) throw error;
+      const canJoin = host.attempt && suffices(host.attempt, rest);
+      if (!wasReplaced && !canJoin) throw error;
       return this.#obtain(host, rest);
     }
   }
