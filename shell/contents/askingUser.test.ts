@@ -72,6 +72,21 @@ test('a page waits for the box of its dialog, which its protocol session may ans
   page.close();
 });
 
+test('the user can put an end to the dialogs of a page, if the application lets them', async () => {
+  for (const safeDialogs of [false, true]) {
+    const { webContents: page } = new WebContentsView({ webPreferences: { safeDialogs } });
+    await page.loadURL('about:blank');
+    const asked = page.executeJavaScript('[1, 2, 3].map((each) => confirm(each))');
+    (await until(() => openBoxes[0])).answer(0);
+    const second = await until(() => openBoxes[0]);
+    assert.equal(second.options.checkboxLabel !== undefined, safeDialogs);
+    second.answer(0, safeDialogs);
+    if (!safeDialogs) (await until(() => openBoxes[0])).answer(0);
+    assert.deepEqual(await asked, [true, true, !safeDialogs]);
+    page.close();
+  }
+});
+
 test('a picker opens where a page asks for files, unless the application takes that over', async () => {
   const page = await openPage();
   const [frame] = page.mainFrame.frames;

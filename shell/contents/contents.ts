@@ -98,6 +98,7 @@ type Preferences = Pick<
   | 'additionalArguments'
   | 'nodeIntegrationInSubFrames'
   | 'backgroundThrottling'
+  | 'safeDialogs'
 >;
 
 const all = new Map<number, WebContents>();
@@ -188,7 +189,7 @@ export class WebContents extends Offered implements Offers {
     followConsole(this, this.#page);
     followFullscreen(this, this.#page);
     followContextMenus(this, this.#page);
-    followScriptDialogs(this, this.#page);
+    followScriptDialogs(this, this.#page, preferences);
     followFileChoosers(this.#page, this.#debugger);
     watchFrames(this.#page, 'focusedFrame.page.ts', 'watchFocus', (_event, frame) => {
       this.#focusedFrame = frame;

@@ -3,11 +3,19 @@ import type { Page } from '../page/page.ts';
 import { SECRET } from '../page/pageScripts.ts';
 import { dialog } from '../system/dialog.ts';
 
+const NO_MORE = 'Prevent this app from creating additional dialogs';
+
 /**
  * Shows the dialogs of a page's scripts as boxes. As in Electron, a box stays when somebody else has
  * answered its dialog by the protocol: only the page's next document closes it, or an inner event.
  */
-export function followScriptDialogs(contents: Offered, page: Page): void {
+export function followScriptDialogs(
+  contents: Offered,
+  page: Page,
+  { safeDialogs = false }: Pick<Electron.WebPreferences, 'safeDialogs'>,
+): void {
+  /** How many dialogs each origin has had, or that the user wants no more of them. */
+  const counts = new Map<string, number | 'no more'>();
   let shown = new AbortController();
   const cancel = () => {
     shown.abort();
@@ -18,17 +26,25 @@ export function followScriptDialogs(contents: Offered, page: Page): void {
     if (!isPage) return;
     let lastOpened = 0;
     let open = 0;
-    session.on('Page.javascriptDialogOpening', async ({ type, message }) => {
+    session.on('Page.javascriptDialogOpening', async ({ type, message, url }) => {
       if (type === 'beforeunload' || message.startsWith(SECRET)) return;
+      const origin = URL.parse(url)?.origin ?? '';
+      const count = counts.get(origin) ?? 0;
       // Electron knows no box with a text field.
-      if (type === 'prompt') return session.post('Page.handleJavaScriptDialog', { accept: false });
+      if (type === 'prompt' || count === 'no more') {
+        return session.post('Page.handleJavaScriptDialog', { accept: false });
+      }
+      counts.set(origin, count + 1);
+      const checkboxLabel = safeDialogs && count > 0 ? NO_MORE : undefined;
       lastOpened += 1;
       const own = lastOpened;
       open = own;
       const { signal } = shown;
       const buttons = type === 'confirm' ? ['OK', 'Cancel'] : ['OK'];
       const cancelId = buttons.length - 1;
-      const { response } = await dialog.showMessageBox({ message, buttons, cancelId, signal });
+      const box = { message, buttons, cancelId, checkboxLabel, signal };
+      const { response, checkboxChecked } = await dialog.showMessageBox(box);
+      if (checkboxChecked) counts.set(origin, 'no more');
       // A box that was cancelled answers nothing: its dialog may have been answered by the protocol.
       if (!signal.aborted && open === own)
         session.post('Page.handleJavaScriptDialog', { accept: response === 0 });

@@ -116,6 +116,7 @@ export const commands = {
       message: options.message,
       detail: options.detail ?? '',
       buttons: options.buttons ?? ['OK'],
+      checkbox: options.checkboxLabel,
       window: window?.id,
     })),
   answerBox: (button: string) => {
