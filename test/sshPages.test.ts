@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { getFreeLoopbackPort } from '../src/remote/connection/loopbackPort.ts';
 import { COMMAND_PATH, type ServerCommand } from '../standins/languageServer/script.ts';
 import { ON_LINUX } from './remoteHome.ts';
@@ -45,6 +46,54 @@ test("a host's page keeps its things apart, and shares the app settings", ON_LIN
   );
   assert.ok(refusals.length > 0 && refusals.length < 60, `${refusals.length}`);
   assert.match(refusals[0] ?? '', /Too many storage calls$/);
+  await hub.quit();
+});
+
+test("a host's page can't flood its user", ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const log = host.path('opened');
+  const settings = host.path('gnome-control-center');
+  writeFileSync(settings, `#!/bin/sh\necho >> '${log}'\n`, { mode: 0o755 });
+  const hub = await SshHub.start({ env: { PATH: `${host.dir}:${process.env.PATH}` } });
+  await hub.connect(host);
+  const { page } = await hub.hostWindow(host);
+  const flood = (code: string) =>
+    hub.evaluate(page, `void (async () => { for (let i = 0; i < 15; i++) ${code} })()`);
+  const comes = async (times: number, what: string, answer: () => Promise<boolean>) => {
+    for (let i = 1; i <= times; i++) await hub.until(`${what} ${i}`, answer);
+    await sleep(500);
+    assert.equal(await answer(), false, what);
+  };
+  const press = (button: string) => async () => {
+    const isOpen = (await hub.ask('boxes')).length > 0;
+    if (isOpen) await hub.ask('answerBox', button);
+    return isOpen;
+  };
+
+  await flood('await sshRemote.stopServer()');
+  await comes(10, 'question', press('Cancel'));
+  await flood('void nativeNotifications.openSystemPreferences()');
+  // The engine itself lets through ten a second.
+  const download = "Object.assign(document.createElement('a'), { href: 'data:,', download: 'a' })";
+  await flood(`{ ${download}.click(); await new Promise((next) => setTimeout(next, 110)); }`);
+  await comes(10, 'download', () => hub.ask('chooseFiles', []));
+  assert.equal(readFileSync(log, 'utf8').length, 10);
+
+  await flood('setTimeout(alert)');
+  await hub.until('a message', press('OK'));
+  const next = await hub.until('the next one', async () => (await hub.ask('boxes'))[0]);
+  assert.match(next.checkbox ?? '', /^Prevent/);
+  await comes(14, 'message', press('OK'));
+
+  // The host can end the connection while its page still shows.
+  const link = 'electronNative.openExternal("https://docs.example/")';
+  await hub.evaluate(page, `void setInterval(() => ${link})`);
+  const links = async () => (await hub.ask('opened')).length;
+  await hub.until('the links', async () => (await links()) === 10);
+  hub.signalSsh('SIGKILL');
+  await hub.ownPage('Reconnecting to box');
+  assert.equal(await links(), 10);
+  await hub.hostWindow(host);
   await hub.quit();
 });
 

@@ -19,6 +19,7 @@ import { CUSTOM_WINDOW_CONTROLS_ARG, isRemotePage } from './bridge/pageArguments
 import { bringIntoDock, startInactive } from './dock.ts';
 import { attachLoadingOverlay } from './loadingOverlay.ts';
 import { guardNavigation, localNavigation, type NavigationPolicy } from './navigationGuard.ts';
+import { limitDownloads } from './pageDownloads.ts';
 import { loadHubWindowUrl, resolveCurrentHubUrl } from './pageLoading.ts';
 import { makeReloadable, reloadAfterCrash } from './pageRecovery.ts';
 import {
@@ -131,6 +132,7 @@ export function createWindow(
   guardNavigation(contents, navigationPolicy ?? localNavigation(window, openWindow));
   // A page that asks before it is left would stay on a server that is gone, in a window that can't close.
   contents.on('will-prevent-unload', (event) => event.preventDefault());
+  limitDownloads(contents.session);
   logLoadFailures(contents);
   attachLoadingOverlay(window, theme.foreground, theme.background);
   // Other servers sign their pages in by other means than a token of the local one.
@@ -221,6 +223,8 @@ function pageSettings(options: HubWindowOptions, hasCustomControls: boolean): We
     preload: getPageScriptPath('hubBridge'),
     devTools: isDebugConsoleEnabled(),
     webviewTag: builtInBrowser,
+    // Lets the user put an end to a page's message boxes.
+    safeDialogs: true,
     ...(partition !== undefined && { partition }),
     ...(pageArguments.length > 0 && { additionalArguments: pageArguments }),
   };

@@ -1,9 +1,9 @@
 import type { WebContents } from 'electron';
 import { getActiveLsBaseUrl } from '../languageServer/endpoint.ts';
-import { atMostIn } from '../util/perSecond.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { isSameOrigin, openExternalSafely } from './externalLinks.ts';
 import { type HubWindow, hubWindowRecord } from './registry.ts';
+import { unaskedLimit } from './unasked.ts';
 
 /** Which addresses stay in a window, and where the others go. */
 export interface NavigationPolicy {
@@ -19,7 +19,8 @@ export function localNavigation(
   window: HubWindow,
   openWindow: (url: string) => void,
 ): NavigationPolicy {
-  const mayOpen = linkLimit();
+  // Frames in the page may open windows, each a tab of the user's browser.
+  const mayOpen = unaskedLimit();
   return {
     allowsNavigation: (url, contents) =>
       isSameOrigin(url, contents.getURL()) || belongsToServer(window, contents, url),
@@ -27,9 +28,6 @@ export function localNavigation(
     openWindow: (url) => void (mayOpen() && openWindow(url)),
   };
 }
-
-/** Frames in a page may open windows without a click, each a tab of the user's browser. */
-export const linkLimit = () => atMostIn(60_000, 10);
 
 /** Keeps a Hub page where its policy lets it. */
 export function guardNavigation(contents: WebContents, policy: NavigationPolicy): void {

@@ -1,4 +1,4 @@
-import { linkLimit } from '../../windows/navigationGuard.ts';
+import { unaskedLimit } from '../../windows/unasked.ts';
 
 export const MIN_EXTERNAL_LAUNCH_INTERVAL_MS = 1_000;
 export const EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS = 5_000;
@@ -11,7 +11,7 @@ export function createExternalLaunchDispatcher(
   openExternal: (url: string) => unknown,
   now: () => number,
 ): ExternalLaunchDispatcher {
-  const mayOpen = linkLimit();
+  const mayOpen = unaskedLimit();
   let lastLaunchMs = 0;
   const recentLaunchMsByUrl = new Map<string, number>();
   const record = (key: string, time: number) => {

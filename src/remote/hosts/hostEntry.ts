@@ -1,4 +1,3 @@
-import { linkLimit } from '../../windows/navigationGuard.ts';
 import type { SshConnection, SshSession } from '../connection/sshConnection.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
 import type { ServerProcess } from '../displace.ts';
@@ -53,8 +52,6 @@ export class HostEntry {
   /** How far a stop of the host's server has come. */
   stopPhase: 'asking' | 'stopping' | undefined;
   blockedRequests = 0;
-  /** The host's pages can ask without a click, too. */
-  readonly mayOpenUrl = linkLimit();
 
   constructor(text: string, configFile?: string) {
     const { destination } = parseSshDestination(text);

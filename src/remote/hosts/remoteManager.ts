@@ -7,6 +7,7 @@ import {
   getLastFocusedLocalHubWindow,
   resolveHubWindowFromWebContents,
 } from '../../windows/registry.ts';
+import { unaskedLimitOfPages } from '../../windows/unasked.ts';
 import type { WindowState } from '../../windows/windowGeometry.ts';
 import { SSH_LS_REMOTE_PATH_ENV, SSH_LS_VERSION_ENV } from '../bootstrap/serverArtifacts.ts';
 import { routeSessionThroughSsh } from '../connection/transport.ts';
@@ -70,6 +71,8 @@ export class RemoteManager {
   readonly #signInReturns = new SignInReturns();
   /** What the pages of hosts have not taken yet. */
   readonly #pendingIntents = new WeakMap<WebContents, ConnectIntent>();
+  readonly #mayOpenUrl = unaskedLimitOfPages();
+  readonly #mayAskToStop = unaskedLimitOfPages();
 
   constructor(options: RemoteManagerOptions) {
     const { mainStorage, openLocalWindow, onWindowOpened, ...application } = options;
@@ -82,7 +85,7 @@ export class RemoteManager {
       questions,
       mainStorage,
       openLocalWindow,
-      openUrl: (hostId, url) => this.#openUrlForHost(hostId, url),
+      openUrl: (page, url) => this.openUrlFrom(page, url),
       onPageAction: (...pressed) => this.#onPageAction(...pressed),
       onOpened: (window, { label, configFile }) =>
         onWindowOpened(window, { host: label, configFile }),
@@ -173,9 +176,10 @@ export class RemoteManager {
     return intent;
   }
 
+  /** The host's page could ask without end. */
   async stopServer(sender: WebContents): Promise<void> {
     const window = resolveHubWindowFromWebContents(sender);
-    if (window) await this.#confirmAndStopServer(window);
+    if (window && this.#mayAskToStop(sender)) await this.#confirmAndStopServer(window);
   }
 
   openLocalWindow(): void {
@@ -236,8 +240,15 @@ export class RemoteManager {
     return connection?.sidecarFetch && connection.sidecars;
   }
 
-  openUrlFrom(sender: WebContents, url: string): void {
-    this.#openUrlForHost(remoteBackendOf(sender)?.hostId ?? '', url);
+  /** Opens a link outside, through the connection to the page's host if there is one. */
+  openUrlFrom(page: WebContents, url: string): void {
+    // Counted for the page, since its host can end a connection and with it whatever belongs to that.
+    if (!this.#mayOpenUrl(page)) return;
+    const link = this.#hosts.linkOf(remoteBackendOf(page)?.hostId ?? '');
+    if (!link) return openUnrelayed(url);
+    link.connection
+      .openFromWindow(url)
+      .catch((error) => console.warn('[SSH] Could not open a link from an SSH window:', error));
   }
 
   /** Ends all connections. Their servers go on, and the next start finds them again. */
@@ -321,15 +332,6 @@ export class RemoteManager {
 
   #confirmAndStopServer(window: BaseWindow): Promise<void> {
     return confirmAndStopServer(window, { hosts: this.#hosts, questions: this.questions });
-  }
-
-  #openUrlForHost(hostId: string, url: string): void {
-    const [host, link] = [this.#hosts.get(hostId), this.#hosts.linkOf(hostId)];
-    if (!host || !link) return openUnrelayed(url);
-    if (!host.mayOpenUrl()) return;
-    link.connection
-      .openFromWindow(url)
-      .catch((error) => console.warn('[SSH] Could not open a link from an SSH window:', error));
   }
 }
 

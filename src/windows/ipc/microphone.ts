@@ -1,6 +1,7 @@
 import { systemPreferences } from 'electron';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { openExternalSafely } from '../externalLinks.ts';
+import { unaskedLimitOfPages } from '../unasked.ts';
 import type { Handlers, SenderEvent } from './registerHandlers.ts';
 import { isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
 
@@ -8,6 +9,8 @@ const SETTINGS_URLS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: 'x-apple.systempreferences:com.apple.preference.security?Privacy_Microphone',
   win32: 'ms-settings:privacy-microphone',
 };
+
+const mayOpenSettings = unaskedLimitOfPages();
 
 /** The system's question to the user, shared by all who wait for its answer. */
 let pendingMicAccessRequest: Promise<string> | undefined;
@@ -23,7 +26,7 @@ export const microphoneHandlers: Handlers = {
       throw new Error(`${channel} is only available while the window is focused`);
     }
     const url = SETTINGS_URLS[process.platform];
-    if (url) await openExternalSafely(url, 'confirmed');
+    if (url && mayOpenSettings(event.sender)) await openExternalSafely(url, 'confirmed');
   },
 };
 

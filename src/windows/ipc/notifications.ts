@@ -3,6 +3,7 @@ import { Notification, shell, type WebContents } from 'electron';
 import { atMostPerSecond } from '../../util/perSecond.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../registry.ts';
+import { unaskedLimitOfPages } from '../unasked.ts';
 import type { Handlers } from './registerHandlers.ts';
 import { windowForSender } from './senders.ts';
 
@@ -10,6 +11,7 @@ const MAX_NOTIFICATION_TITLE = 200;
 const MAX_NOTIFICATION_BODY = 1000;
 /** Of all hosts together. */
 const mayHostNotify = atMostPerSecond(3);
+const mayOpenSettings = unaskedLimitOfPages();
 
 /** Programs for the notification settings of Linux desktops, in the order in which to try them. */
 const LINUX_SETTINGS = [
@@ -34,7 +36,9 @@ interface PageNotification {
 
 export const notificationHandlers: Handlers = {
   'notification:send': ({ sender }, options) => notify(sender, (options ?? {}) as PageNotification),
-  'notification:open-system-preferences': openNotificationSettings,
+  'notification:open-system-preferences': ({ sender }) => {
+    if (mayOpenSettings(sender)) openNotificationSettings();
+  },
 };
 
 function notify(sender: WebContents, options: PageNotification): void {

@@ -1,4 +1,4 @@
-import { type BrowserWindow, session as sessions } from 'electron';
+import { type BrowserWindow, session as sessions, type WebContents } from 'electron';
 import type { StorageManager } from '../../../store/storageManager.ts';
 import { registerRemoteWindow, windowsForHost } from '../../../windows/backends.ts';
 import { BACKEND_SWITCH } from '../../../windows/bridge/pageArguments.ts';
@@ -31,7 +31,7 @@ interface SshWindowsOptions {
   mainStorage: StorageManager;
   questions: RemoteQuestions;
   openLocalWindow: () => void;
-  openUrl: (hostId: string, url: string) => void;
+  openUrl: (page: WebContents, url: string) => void;
   /** A button was pressed on the page that shows while there is no connection. */
   onPageAction: (action: DisconnectedPageAction, host: HostOfWindow, window: BrowserWindow) => void;
   onOpened: (window: BrowserWindow, host: HostOfWindow) => void;
@@ -164,7 +164,7 @@ export class SshWindows {
       navigationPolicy: remoteNavigationPolicy({
         allowedOrigin,
         onPageAction: (action) => onPageAction(action, host, window),
-        openUrl: (address) => openUrl(hostId, address),
+        openUrl: (address) => openUrl(window.webContents, address),
       }),
       // A copy of this one would show the host's page with the rights of a local window.
       onNewWindow: openLocalWindow,
