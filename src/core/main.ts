@@ -264,6 +264,7 @@ async function startUp(): Promise<void> {
   await openHostBridge();
   if (lifecycle.isQuitting) return;
   const [reported] = await Promise.all([startLanguageServer(), loadActuators(), loadRemoteWork()]);
+  if (lifecycle.isQuitting) return;
   // The server may have ended again since it reported its port, or returned on another.
   const port = languageServer.getLsPort() || reported;
   flagSync = startKestrowFlagSync({
