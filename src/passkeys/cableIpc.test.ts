@@ -136,9 +136,10 @@ test('a page may ask only when all is in order, and hears the first reason again
   await cancel('two');
   await nextTurn();
   assert.equal(asked[0]?.origin, ORIGIN);
-  await cancel();
-  await assert.rejects(first, cancelled);
+  // A page that gives up may ask anew in the same breath.
+  void cancel();
   const next = signIn({ requestId: 'two' });
+  await assert.rejects(first, cancelled);
   await cancel('two');
   await assert.rejects(next, cancelled);
 });

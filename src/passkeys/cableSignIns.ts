@@ -23,18 +23,18 @@ export async function runSignIn<Result>(
   ceremony: (interruption: AbortController) => Promise<Result>,
 ): Promise<Result> {
   const { id } = guest;
-  const interruption = new AbortController();
+  const signIn: SignIn = { requestId, interruption: new AbortController() };
   const cancel = () => cancelCableGetAssertion(requestId, id);
   const onNavigationStart = ({ isMainFrame, isSameDocument }: Event<NavigationStart>) => {
     if (isMainFrame && !isSameDocument) cancel();
   };
-  activeSenderCeremonies.set(id, { requestId, interruption });
+  activeSenderCeremonies.set(id, signIn);
   guest.on('did-start-navigation', onNavigationStart);
   const unwatch = onDocumentGone(guest, cancel);
   try {
-    return await ceremony(interruption);
+    return await ceremony(signIn.interruption);
   } finally {
-    activeSenderCeremonies.delete(id);
+    if (activeSenderCeremonies.get(id) === signIn) activeSenderCeremonies.delete(id);
     guest.off('did-start-navigation', onNavigationStart);
     unwatch();
   }
@@ -52,5 +52,8 @@ export function cancelCableForGuest(guestId: number): void {
 }
 
 function interrupt(guestId: number, reason: string): void {
-  activeSenderCeremonies.get(guestId)?.interruption.abort(new Error(reason));
+  const signIn = activeSenderCeremonies.get(guestId);
+  // Pages that give up often ask anew in the same breath, while this one is still being tidied away.
+  activeSenderCeremonies.delete(guestId);
+  signIn?.interruption.abort(new Error(reason));
 }
