@@ -193,7 +193,8 @@ test('the world of a page looks as ever, whatever its policy and however it is w
 test('a page that looks on everywhere learns nothing of the application', async () => {
   const { hub } = phone;
   await page.call('navigate', 'tab', `${origin}/`);
-  await hub.evaluate(tab, LOOK_ON);
+  // The answer's types, too, may be out of the page's reach by the time it comes.
+  await hub.evaluate(tab, `${LOOK_ON}; void delete window.PublicKeyCredential`);
   const id = `Uint8Array.fromBase64('${phone.phone.credentialId.toString('base64')}')`;
   const code = `${requestFor(randomBytes(32), `allowCredentials: [{ id: ${id}, transports: ['hybrid'] }]`)}
     .then(() => 'signed in', String)`;

@@ -150,6 +150,7 @@ function replaceWebAuthn(given: typeof parts, handshakeToken: string): void {
 function takeNatives() {
   const { apply } = Reflect;
   const { create, defineProperty, getOwnPropertyDescriptor } = Object;
+  const { PublicKeyCredential, AuthenticatorAssertionResponse } = window;
   const globals = { DOMException, TypeError, Uint8Array, DataView, Promise, Proxy };
   const { isView } = ArrayBuffer;
   const { from: listOf } = Array;
@@ -187,6 +188,8 @@ function takeNatives() {
   const toBuffer = (text: string) =>
     fromBase64(text, { __proto__: null, alphabet } as { alphabet: 'base64url' }).buffer;
   return {
+    PublicKeyCredential,
+    AuthenticatorAssertionResponse,
     Promise: globals.Promise,
     apply,
     create,
@@ -231,8 +234,8 @@ function openBridge({ apply, create, getOwnPropertyDescriptor }: Taken, token: s
 }
 
 /** The phone's answer as the credential that the engine would have given. */
-function toCredential({ create, poseAs, toBuffer }: Taken, result: CableAssertionResult) {
-  const { PublicKeyCredential, AuthenticatorAssertionResponse } = window;
+function toCredential(taken: Taken, result: CableAssertionResult) {
+  const { PublicKeyCredential, AuthenticatorAssertionResponse, create, poseAs, toBuffer } = taken;
   const type = 'public-key';
   const authenticatorAttachment = 'cross-platform';
   const { id, rawIdBase64Url, userHandleBase64Url: userHandle } = result;
