@@ -4,7 +4,7 @@ import { createConnectTransport, Http2SessionManager } from '@connectrpc/connect
 import { openTrustedTls } from '../util/lsTrust.ts';
 import type { TransportFactory } from './contract.ts';
 
-export const LS_HOST = '127.0.0.1';
+const LS_HOST = '127.0.0.1';
 export const CSRF_HEADER = 'x-parlune-csrf-token';
 
 /**

@@ -2,7 +2,7 @@ import { BinaryReader, WireType } from '@bufbuild/protobuf/wire';
 import { Code, ConnectError } from '@connectrpc/connect';
 
 /** What the language server puts into the ErrorInfo detail of a failed call. */
-export const ActuatorErrorReason = {
+const ActuatorErrorReason = {
   BINARY_REQUIRED: 'ACTUATOR_BINARY_REQUIRED',
   TYPE_UNAVAILABLE: 'ACTUATOR_TYPE_UNAVAILABLE',
   PROTOCOL_MISMATCH: 'ACTUATOR_PROTOCOL_MISMATCH',
@@ -129,7 +129,7 @@ export function connectErrorReason(error: ConnectError): string {
 }
 
 /** Reads the one field of an ErrorInfo that matters, its first; empty when the bytes are broken. */
-export function decodeErrorInfoReason(bytes: Uint8Array): string {
+function decodeErrorInfoReason(bytes: Uint8Array): string {
   try {
     const reader = new BinaryReader(bytes);
     while (reader.pos < reader.len) {

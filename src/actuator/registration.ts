@@ -24,7 +24,7 @@ import { after, sleep } from './timers.ts';
 import { Updates } from './updates.ts';
 
 /** The envelope version of every Subscribe. */
-export const ACTUATOR_PROTOCOL_VERSION = 1;
+const ACTUATOR_PROTOCOL_VERSION = 1;
 /** How long a shutdown waits for a pending ack, to say goodbye on the session that it opens. */
 const SHUTDOWN_ACK_WAIT_MS = 2000;
 

@@ -15,7 +15,7 @@ const DEGRADED_REASONS: ReadonlyMap<string, DegradedReason> = new Map([
   ['executor_not_installed', DegradedReason.EXECUTOR_NOT_INSTALLED],
 ]);
 
-export const toDegradedReason = (reason = ''): DegradedReason =>
+const toDegradedReason = (reason = ''): DegradedReason =>
   DEGRADED_REASONS.get(reason) ?? DegradedReason.UNSPECIFIED;
 
 export function healthOf({ permissions }: SurfaceDescription): ComputerHealth {

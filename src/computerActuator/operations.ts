@@ -39,7 +39,7 @@ const POINTER_ACTIONS = new Set([
   Type.DRAG,
 ]);
 
-export const isBackgroundAction = ({ type }: ComputerAction) => BACKGROUND_ACTIONS.has(type);
+const isBackgroundAction = ({ type }: ComputerAction) => BACKGROUND_ACTIONS.has(type);
 
 /** Takes the screen, the pointer or the keyboard from the user. So does whatever is unknown here. */
 export const isForegroundAction = (action: ComputerAction) =>

@@ -321,7 +321,7 @@ function abortFault(reason: unknown): ScriptFault {
 }
 
 /** Asks `ps`. Never fails. */
-export async function defaultRssBytes(pid: number): Promise<number | undefined> {
+async function defaultRssBytes(pid: number): Promise<number | undefined> {
   try {
     const args = ['-o', 'rss=', '-p', String(pid)];
     const { stdout } = await promisify(execFile)('ps', args, { timeout: 1000 });

@@ -95,7 +95,7 @@ const PAGE_VERDICTS: ReadonlyMap<string, ComputerPageVerdict> = new Map([
   ['policy_blocked', ComputerPageVerdict.POLICY_BLOCKED],
 ]);
 
-export const toPageVerdict = (word: string): ComputerPageVerdict =>
+const toPageVerdict = (word: string): ComputerPageVerdict =>
   PAGE_VERDICTS.get(word) ?? ComputerPageVerdict.UNSPECIFIED;
 
 export function toProtoBrowserPages(

@@ -67,7 +67,7 @@ export interface MintAttemptParams {
   timeoutMs: number;
 }
 
-export async function mintBootstrapTokenAttempt(params: MintAttemptParams): Promise<MintOutcome> {
+async function mintBootstrapTokenAttempt(params: MintAttemptParams): Promise<MintOutcome> {
   const { serverBaseUrl, csrfToken, timeoutMs } = params;
   const url = URL.parse('/auth/mint', serverBaseUrl);
   if (!url || !csrfToken || !/^https?:$/.test(url.protocol) || !isLoopbackHostname(url.hostname)) {

@@ -19,7 +19,7 @@ const MAX_RESTARTS = 3;
 const MAX_WISHES_PER_SECOND = 5;
 const RULE = '='.repeat(60);
 
-export const LS_TIMES = {
+const LS_TIMES = {
   LS_STARTUP_TIMEOUT_MS: 60_000,
   /** A crash that comes later than this after the one before begins a new run of crashes. */
   RESTART_WINDOW_MS: 60_000,

@@ -16,7 +16,7 @@ export function shellNodeBinary(
   return existsSync(path) ? path : executable;
 }
 
-export const shellQuote = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
+const shellQuote = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
 
 /** An sh script that runs its arguments, after the given ones, on the application's executable. */
 export function nodeWrapperScript(binary: string, ...args: string[]): string {

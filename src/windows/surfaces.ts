@@ -9,7 +9,7 @@ export const HUB_SURFACE_COLOR_STORAGE_KEY = 'hubSurfaceBackgroundColor';
 export const TRANSPARENT = '#00000000';
 
 /** "#RRGGBB" in upper case, or nothing for anything else. */
-export function normalizeHexSurfaceColor(color: unknown): string | undefined {
+function normalizeHexSurfaceColor(color: unknown): string | undefined {
   const text = typeof color === 'string' ? color.trim() : '';
   return /^#[0-9a-f]{6}$/i.test(text) ? text.toUpperCase() : undefined;
 }

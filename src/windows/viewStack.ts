@@ -55,7 +55,7 @@ export function buildViewStack(
 }
 
 /** Whether new local windows get the three-layer stack. */
-export function isWcvThreeLayerStackEnabled(store: StorageManager | undefined): boolean {
+function isWcvThreeLayerStackEnabled(store: StorageManager | undefined): boolean {
   return isFlagOn(store?.getItemsSync() ?? readStoredItems(), WCV_THREE_LAYER_STACK_FLAG);
 }
 

@@ -1,7 +1,7 @@
 import type { Display, Rectangle } from 'electron';
 
-export const DEFAULT_WINDOW_WIDTH = 1400;
-export const DEFAULT_WINDOW_HEIGHT = 900;
+const DEFAULT_WINDOW_WIDTH = 1400;
+const DEFAULT_WINDOW_HEIGHT = 900;
 export const MIN_WINDOW_WIDTH = 500;
 export const MIN_WINDOW_HEIGHT = 400;
 /** What must stay on a display, in each direction, so that a window can be found and dragged. */

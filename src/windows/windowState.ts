@@ -38,7 +38,7 @@ export function readPersistedWindowState(): WindowState {
   }
 }
 
-export function persistWindowState(state: WindowState): void {
+function persistWindowState(state: WindowState): void {
   try {
     const path = getWindowStatePath();
     mkdirSync(dirname(path), { recursive: true });

@@ -3,7 +3,7 @@ import type { StorageManager } from '../store/storageManager.ts';
 import { getFocusedHubWindow, getHubWebContents, getHubWindows } from './registry.ts';
 
 /** Main-store key of the one level that all Hub windows share. */
-export const ZOOM_LEVEL_KEY = 'zoomLevel';
+const ZOOM_LEVEL_KEY = 'zoomLevel';
 /** In the engine's levels: the factor is 1.2 to the power of the level. */
 const ZOOM_STEP = 0.5;
 /** Levels of the factors 25 % and 500 %, beyond which no page gets smaller or larger. */

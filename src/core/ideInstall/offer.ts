@@ -5,7 +5,7 @@ import { IDE_NEW_DATA_DIR, IDE_OLD_DATA_DIR } from './ideFolders.ts';
 import { showIdeInstallWizard } from './wizard.ts';
 
 /** Main-store key: "true" once the offer was considered, whatever came of it. */
-export const WIZARD_SHOWN_KEY = 'ide-install-wizard-shown';
+const WIZARD_SHOWN_KEY = 'ide-install-wizard-shown';
 
 /**
  * Offers the separate IDE, once, to those who come from the older product. Done when the wizard is

@@ -12,14 +12,14 @@ export interface WslDistroEntry {
   version: number;
 }
 
-export function parseWslListOutput(text: string): WslDistroEntry[] {
+function parseWslListOutput(text: string): WslDistroEntry[] {
   return text.split(/\r?\n/).flatMap((line) => {
     const [row, star, name = '', version] = ROW.exec(line) ?? [];
     return row === undefined ? [] : [{ isDefault: star === '*', name, version: Number(version) }];
   });
 }
 
-export const isSupportedDevDistro = ({ name, version }: WslDistroEntry) =>
+const isSupportedDevDistro = ({ name, version }: WslDistroEntry) =>
   version === 2 && !CONTAINER_RUNTIME.test(name);
 
 /** The installed distributions that a server can run in. */

@@ -12,8 +12,8 @@ import {
 import { decodeWslOutput, execWsl, wslExe, wslShellArgs } from './tool.ts';
 
 /** Both hold `$HOME` for the distribution's own sh to expand. */
-export const serverInstallDir = (version: string) => `$HOME/.quorvane-server/bin/${version}`;
-export const serverBinaryPath = (version: string) => `${serverInstallDir(version)}/language_server`;
+const serverInstallDir = (version: string) => `$HOME/.quorvane-server/bin/${version}`;
+const serverBinaryPath = (version: string) => `${serverInstallDir(version)}/language_server`;
 
 /**
  * The script that takes the server from its standard input. Nobody ever sees half a file: it gets
@@ -43,7 +43,7 @@ async function isServerInstalled(distro: string, version: string): Promise<boole
   }
 }
 
-export async function installServerBinary(
+async function installServerBinary(
   distro: string,
   version: string,
   bytes: Uint8Array,

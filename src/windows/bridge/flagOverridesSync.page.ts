@@ -13,7 +13,7 @@ interface MirrorElectron {
 }
 
 /** The same text when it holds a JSON object, else null. */
-export function parseFlags(value: unknown): string | null {
+function parseFlags(value: unknown): string | null {
   if (typeof value !== 'string') return null;
   try {
     const flags: unknown = JSON.parse(value);
