@@ -2,10 +2,10 @@ import type { TLSSocket } from 'node:tls';
 import { Code, ConnectError, type Interceptor } from '@connectrpc/connect';
 import { createConnectTransport, Http2SessionManager } from '@connectrpc/connect-node';
 import { openTrustedTls } from '../util/lsTrust.ts';
+import { CSRF_HEADER } from '../util/product.ts';
 import type { TransportFactory } from './contract.ts';
 
 const LS_HOST = '127.0.0.1';
-export const CSRF_HEADER = 'x-parlune-csrf-token';
 
 /**
  * Only while a call is open: the session manager would go on pinging a connection that it ended. Nor may it

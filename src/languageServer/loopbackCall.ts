@@ -2,8 +2,8 @@ import http, { type IncomingMessage, validateHeaderValue } from 'node:http';
 import https from 'node:https';
 import type { TLSSocket } from 'node:tls';
 import { connectTrustedTls } from '../util/lsTrust.ts';
+import { CSRF_HEADER } from '../util/product.ts';
 
-const CSRF_HEADER = 'x-parlune-csrf-token';
 const BODY = '{}';
 
 export interface LoopbackCall {

@@ -7,6 +7,9 @@ export const APP_USER_MODEL_ID = 'example.quorvane.hub';
 /** The origin of the local language server's web interface, without its port. */
 export const WINDOW_ORIGIN = 'https://127.0.0.1';
 
+/** Carries the token by which the language server knows the application's own calls. */
+export const CSRF_HEADER = 'x-parlune-csrf-token';
+
 /** Asks the system to choose the language server's port. */
 export const DYNAMIC_PORT = 0;
 

@@ -12,6 +12,7 @@ import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { getActiveWslDistro } from '../languageServer/wsl/distros.ts';
 import type { StorageManager } from '../store/storageManager.ts';
 import { returnsInstead } from '../util/lifecycle.ts';
+import { ERR_ABORTED } from '../util/netErrors.ts';
 import { getPageScriptPath } from '../util/paths.ts';
 import { PRODUCT_DISPLAY_NAME, WINDOW_ORIGIN } from '../util/product.ts';
 import { DEV_URL } from '../util/runMode.ts';
@@ -251,7 +252,7 @@ function shorten(title: string): string {
 
 function logLoadFailures(contents: WebContents): void {
   contents.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
-    if (!isMainFrame || code === -3) return;
+    if (!isMainFrame || code === ERR_ABORTED) return;
     const address = redactUrlTokens(url);
     console.error(`[HubWindow] Main-frame load failed (${code} ${description}): ${address}`);
   });

@@ -7,6 +7,7 @@ import {
 } from '../languageServer/bootstrapToken.ts';
 import { getActiveLsBaseUrl } from '../languageServer/endpoint.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
+import { ERR_ABORTED } from '../util/netErrors.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { isSameOrigin } from './externalLinks.ts';
 import { getHubWebContents, type HubWindow, hubWindowRecord } from './registry.ts';
@@ -68,7 +69,7 @@ async function load(window: HubWindow, url: string): Promise<boolean> {
     await navigate(contents, url);
   } catch (error) {
     const { code, errno, message } = error as { code?: string; errno?: number; message: string };
-    if (code === 'ERR_ABORTED' || errno === -3) return false;
+    if (errno === ERR_ABORTED) return false;
     if (window.isDestroyed() || contents.isDestroyed()) return false;
     // With a code the engine's message repeats the whole address.
     const reason = code ? `${code} (${errno})` : message;

@@ -1,5 +1,6 @@
 /** What the view stack hears of a tab's page: the user's gestures, its cursor, its life. */
 import type { Input, WebContents } from 'electron';
+import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { applyHubWindowZoom, resolveHubZoomShortcutAction } from '../../windows/zoom.ts';
 import { isErrorPage } from '../tabs/addresses.ts';
 import { mapGuestCursorToCss } from './guestCursor.ts';
@@ -11,7 +12,6 @@ import type { WindowStack } from './windowStack.ts';
 const CURSOR_CHANGED_CHANNEL = 'wcv:cursor-changed';
 const SHORTCUT_FORWARDED_CHANNEL = 'wcv:shortcut-forwarded';
 
-const ERR_ABORTED = -3;
 /** A page that was given the focus back tells of it within this time. */
 const FOCUS_HAND_BACK_GRACE_MS = 250;
 

@@ -1,5 +1,6 @@
 /** What happens in a tab's page, and what the Hub page hears of it. */
 import type { WebContents, WebContentsDidStartNavigationEventParams } from 'electron';
+import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { atMostPerSecond } from '../../util/perSecond.ts';
 import { isErrorPage, isNowhere, isWorthReturningTo } from './addresses.ts';
 import { MAX_WCV_SELECTION_LENGTH, normalizeWcvConsoleMessageEvent } from './console.ts';
@@ -8,7 +9,6 @@ import type { WcvGuestEventType } from './messages.ts';
 import { parkTab } from './parking.ts';
 import type { WcvTabEntry } from './tab.ts';
 
-const ERR_ABORTED = -3;
 const ERR_HTTP_RESPONSE_CODE_FAILURE = -379;
 
 /** Of what a page says as often as it likes. */

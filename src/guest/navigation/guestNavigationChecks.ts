@@ -4,6 +4,7 @@ import type {
   WebContentsWillFrameNavigateEventParams,
   WebContentsWillRedirectEventParams,
 } from 'electron';
+import { ERR_ABORTED } from '../../util/netErrors.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import { getArmedGuestDownloadDirectory } from '../downloads/agentMarks.ts';
 import { BUILTIN_PDF_VIEWER_RE } from '../frames/extensionFrames.ts';
@@ -13,9 +14,6 @@ import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
 import { isExternalOnlyAuthUrl } from '../urls/signInUrls.ts';
 import { extractHttpOrigin, isBlankPopupUrl } from '../urls/webOrigins.ts';
 import { getOpenerOrigin } from './openerOrigin.ts';
-
-/** A newer navigation replaced this one, and may have started before the failure is told. */
-export const ERR_ABORTED = -3;
 
 /** How long a load may take to bring the PDF that belongs into the folder it began with. */
 const IN_FLIGHT_ARMED_DIR_TTL_MS = 60_000;

@@ -5,8 +5,9 @@ import type {
   WebContentsWillFrameNavigateEventParams,
   WindowOpenHandlerResponse,
 } from 'electron';
+import { ERR_ABORTED } from '../../util/netErrors.ts';
 import type { GuestContext } from '../configuredGuests.ts';
-import { ERR_ABORTED, isServerless } from '../navigation/guestNavigationChecks.ts';
+import { isServerless } from '../navigation/guestNavigationChecks.ts';
 import { ExternalAuthNavigationGate } from '../navigation/signInGate.ts';
 import {
   attachGuestUserActivationTracker,

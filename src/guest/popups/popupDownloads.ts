@@ -3,8 +3,8 @@
  * when an agent's page opened it, nobody gets to see it.
  */
 import type { BrowserWindow, WebContents } from 'electron';
+import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { getArmedGuestDownloadDirectory } from '../downloads/agentMarks.ts';
-import { ERR_ABORTED } from '../navigation/guestNavigationChecks.ts';
 import { isBlankPopupUrl } from '../urls/webOrigins.ts';
 
 /** How long an agent's popup must be a page of its own before it is shown. */

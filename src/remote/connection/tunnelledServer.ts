@@ -1,3 +1,4 @@
+import { CSRF_HEADER } from '../../util/product.ts';
 import type { DiscoveryRecord } from '../bootstrap/protocol.ts';
 import { bootstrapTokenOf, discardBody, parseJson, readTextCapped } from './answers.ts';
 import type { Transport } from './transport.ts';
@@ -58,7 +59,7 @@ export class TunnelledServer {
     // No Origin header: this is the application asking, not a page.
     const headers = {
       'content-type': 'application/json',
-      'x-parlune-csrf-token': this.#discovery.csrfToken,
+      [CSRF_HEADER]: this.#discovery.csrfToken,
     };
     const init = { method: 'POST', headers, body: '{}' };
     const response = await this.#fetch('/auth/mint', init, MINT_TIMEOUT_MS);
@@ -71,7 +72,7 @@ export class TunnelledServer {
     const headers = new Headers(options.headers);
     headers.set('content-type', 'application/json');
     headers.set('connect-protocol-version', '1');
-    headers.set('x-parlune-csrf-token', this.#discovery.csrfToken);
+    headers.set(CSRF_HEADER, this.#discovery.csrfToken);
     const path = `/ryx.language_server_pb.LanguageServerService/${method}`;
     const init = { method: 'POST', headers, body: JSON.stringify(body) };
     return this.#fetch(path, init, options.timeoutMs ?? RPC_TIMEOUT_MS);
