@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
-import { session, WebContentsView } from 'electron';
+import { app, session, WebContentsView } from 'electron';
 import { Forwarder } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
 import { SshClient } from '../../../test/sshClient.ts';
@@ -88,6 +88,21 @@ test('a host may answer what it likes', { timeout: 20_000 }, async () => {
   const shown = [await cookiesOf('a'), await cookiesOf('a'), await cookiesOf('b')];
   assert.deepEqual(shown, ['', 'session=1', '']);
   await close();
+});
+
+test("a host can't fill the memory with sidecars, however often it reconnects", async () => {
+  let created = 0;
+  app.on('session-created', () => created++);
+  for (let connection = 0; connection < 5; connection++) {
+    const { sidecars, close } = await openTransport('001122334455', 1);
+    const ask = (id: number) =>
+      sidecars.fetch('http://127.0.0.1:1/', new Request(`plugin://s${connection}-${id}/`));
+    const answers = await Promise.allSettled(Array.from({ length: 10 }, (_, id) => ask(id)));
+    assert.ok(answers.every(({ status }) => status === 'rejected'));
+    await close();
+  }
+  // The connections' own, 32 sidecars', and one that the others share.
+  assert.equal(created, 1 + 32 + 1);
 });
 
 test('only ports of the loopback are fetched, through a port that exists', async () => {

@@ -14,8 +14,17 @@ const transportPartitionFor = (hostId: string) => `ssh-transport-${hostId}`;
 /** Cookies know no ports: in one session each sidecar would get, and replace, those of all others. */
 const sidecarPartitionFor = (hostId: string, sidecar: string) =>
   `ssh-sidecars-${hostId}-${sidecar}`;
-/** A host says how many sidecars it has. Those beyond share one. */
+/** A host says how many sidecars it has, and others after each reconnect. Those beyond share one. */
 const MAX_SIDECAR_SESSIONS = 32;
+/** Those with a session of their own, by host: the engine never gives one up. */
+const namedSidecars = new Map<string, Set<string>>();
+
+function sessionNameOf(hostId: string, sidecar: string): string {
+  const named = namedSidecars.get(hostId) ?? new Set();
+  namedSidecars.set(hostId, named);
+  if (named.size < MAX_SIDECAR_SESSIONS) named.add(sidecar);
+  return named.has(sidecar) ? sidecar : '';
+}
 
 const isPort = (port: unknown) =>
   Number.isInteger(port) && Number(port) > 0 && Number(port) < 65536;
@@ -49,7 +58,7 @@ export async function openTransport(hostId: string, socksPort: number): Promise<
   const calls = await openRoutedSession(transportPartitionFor(hostId), socksPort);
   const sidecars = new Map<string, Promise<Session>>();
   const sidecarSession = (authority: string) => {
-    const name = sidecars.size < MAX_SIDECAR_SESSIONS || sidecars.has(authority) ? authority : '';
+    const name = sessionNameOf(hostId, authority);
     const session =
       sidecars.get(name) ?? openRoutedSession(sidecarPartitionFor(hostId, name), socksPort);
     sidecars.set(name, session);
