@@ -13,6 +13,14 @@ test('a log holds no secrets, and a flood only as far as it is of use', (t) => {
   log.write('token 12345678, here');
   assert.deepEqual(lines, ['[ssh box] token <redacted>, here']);
 
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  log.hide('one-time', 1000);
+  const seen = [0, 999, 1].map((passed) => {
+    t.mock.timers.tick(passed);
+    return log.redact('one-time');
+  });
+  assert.deepEqual(seen, ['<redacted>', '<redacted>', 'one-time']);
+
   for (let i = 0; i < 100_000; i++) log.write('flood');
   assert.equal(lines.length, 500);
   now = 60_000;

@@ -17,9 +17,11 @@ export class ConnectionLog {
     this.#write = write;
   }
 
-  /** From now on the text is kept out. */
-  hide(secret: string): void {
-    if (secret.length >= MIN_SECRET_LENGTH) this.#secrets.add(secret);
+  /** From now on the text is kept out, as long as it is of use to anybody. */
+  hide(secret: string, lifeMs?: number): void {
+    if (secret.length < MIN_SECRET_LENGTH) return;
+    this.#secrets.add(secret);
+    if (lifeMs) setTimeout(() => this.#secrets.delete(secret), lifeMs).unref();
   }
 
   redact(text: string): string {

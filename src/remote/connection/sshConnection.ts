@@ -24,6 +24,8 @@ const ACTIVITY_TIMEOUT_MS = 10_000;
 /** What is longer can't be told: to read it would hold up everything else. */
 const MAX_TRAJECTORIES_BYTES = 4 * 2 ** 20;
 const MAX_TERMINALS_BYTES = 2 ** 20;
+/** A page gets another one for each reload, as often as it likes. */
+const UI_TOKEN_LIFE_MS = 60_000;
 /** A request through a dying ssh fails a moment before the connection shows its end. */
 const MINT_DROP_GRACE_MS = 500;
 
@@ -237,7 +239,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     if (!server) throw cancelled();
     const minted = await this.#mint(server);
     if ('token' in minted) {
-      this.#log.hide(minted.token);
+      this.#log.hide(minted.token, UI_TOKEN_LIFE_MS);
       return minted.token;
     }
     const { refusal } = minted;
