@@ -15,6 +15,8 @@ export function hardenRemoteWindow({ webContents: contents }: BrowserWindow): vo
     event.preventDefault();
     choose('');
   });
+  // Else it could take its window away from under a click, which another one would get.
+  contents.on('content-bounds-updated', (event) => event.preventDefault());
   // The tunnel carries no UDP, which would leave from this computer.
   contents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp');
 }
