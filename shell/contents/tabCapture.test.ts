@@ -138,6 +138,21 @@ test('an id is good for one capture, by the page that it was made for', async ()
   for (const page of [tab, capturer, stranger]) page.close();
 });
 
+test('a page that wanted a crashed tab can go on with another', async () => {
+  const [crashed, tab, capturer] = await Promise.all([
+    open('one', 'red'),
+    open('two', 'red'),
+    open('two', 'white'),
+  ]);
+  const ids = [crashed, tab].map((each) => each.getMediaSourceId(capturer));
+  const gone = once(crashed, 'render-process-gone');
+  crashed.forcefullyCrashRenderer();
+  await gone;
+  const captured = ids.map((id) => capture(capturer, id, 'stream'));
+  assert.deepEqual(await Promise.all(captured), ['AbortError', 'captured']);
+  for (const page of [crashed, tab, capturer]) page.close();
+});
+
 test('the application may refuse a capture, which counts as no device', async () => {
   const [tab, capturer] = await Promise.all([open('one', 'red'), open('asked', 'white')]);
   const asked: unknown[] = [];
