@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { serialize } from 'node:v8';
 import { Notification, shell, type WebContents } from 'electron';
 import { atMostPerSecond } from '../../util/perSecond.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
@@ -9,6 +10,8 @@ import { windowForSender } from './senders.ts';
 
 const MAX_NOTIFICATION_TITLE = 200;
 const MAX_NOTIFICATION_BODY = 1000;
+/** Of what a host's page wants back at a click. It is kept until then. */
+const MAX_PAYLOAD_BYTES = 2 ** 16;
 /** Of all hosts together. */
 const mayHostNotify = atMostPerSecond(3);
 const mayOpenSettings = unaskedLimitOfPages();
@@ -45,6 +48,7 @@ function notify(sender: WebContents, options: PageNotification): void {
   const { silent = false, payload } = options;
   const isRemote = isRemoteContents(sender);
   if (isRemote && !mayHostNotify()) return;
+  if (isRemote && serialize(payload).length > MAX_PAYLOAD_BYTES) return;
   const { title, body } = isRemote
     ? remoteNotification(remoteBackendOf(sender)?.label ?? 'SSH', options)
     : options;

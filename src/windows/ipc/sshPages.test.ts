@@ -115,6 +115,9 @@ test('what an SSH page does to the application stays within bounds', async (t) =
     ['send', 'notification:clicked'],
   ]);
 
+  await call(sshPage, 'notification:send', { payload: 'x'.repeat(2 ** 17) });
+  assert.equal(shownNotifications.length, 1);
+
   await call(sshPage, 'shell:open-external', 'https://docs.example/');
   await call(sshPage, 'extensions:send-authorities', { any: 'http://127.0.0.1:1' });
   refreshFailure = 'no answer';
