@@ -133,7 +133,7 @@ export function createWindow(
   guardNavigation(contents, navigationPolicy ?? localNavigation(window, openWindow));
   // A page that asks before it is left would stay on a server that is gone, in a window that can't close.
   contents.on('will-prevent-unload', (event) => event.preventDefault());
-  limitDownloads(contents.session);
+  limitDownloads(contents);
   logLoadFailures(contents);
   attachLoadingOverlay(window, theme.foreground, theme.background);
   // Other servers sign their pages in by other means than a token of the local one.

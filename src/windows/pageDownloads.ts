@@ -1,14 +1,18 @@
-import type { Session } from 'electron';
-import { unaskedLimitOfPages } from './unasked.ts';
+import type { Session, WebContents } from 'electron';
+import { unaskedLimit } from './unasked.ts';
 
-const limited = new WeakSet<Session>();
+/** By Hub page. Guests may share a session with one, and have rules of their own. */
+const limits = new WeakMap<WebContents, () => boolean>();
+const judged = new WeakSet<Session>();
 
-/** Keeps the pages of a session from flooding the user: for each download the engine asks for a place. */
-export function limitDownloads(session: Session): void {
-  if (limited.has(session)) return;
-  limited.add(session);
-  const mayDownload = unaskedLimitOfPages();
+/** Keeps a Hub page from flooding the user: for each download the engine asks them for a place. */
+export function limitDownloads(hubPage: WebContents): void {
+  const { session } = hubPage;
+  limits.set(hubPage, unaskedLimit());
+  if (judged.has(session)) return;
+  judged.add(session);
   session.on('will-download', (event, _item, page) => {
-    if (page && !mayDownload(page)) event.preventDefault();
+    const mayDownload = limits.get(page);
+    if (mayDownload?.() === false) event.preventDefault();
   });
 }
