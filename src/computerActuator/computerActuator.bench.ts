@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
 import { MAX_AX_SNAPSHOT_BYTES } from './limits.ts';
-import { MAX_STDOUT_LINE_BYTES } from './scriptRun.ts';
+import { MAX_STDOUT_LINE_BYTES } from './scripts/run.ts';
 import { SplitLines } from './splitLines.ts';
 import { truncateSnapshot } from './wire.ts';
 

@@ -26,7 +26,7 @@ import { Batch, type BatchOutput } from './batch.ts';
 import type { SurfaceUserInput } from './driver/contract.ts';
 import { ERR_TEXT, failure } from './errors.ts';
 import { COMPUTER_ACTUATOR_TYPE, COMPUTER_ACTUATOR_TYPE_VERSION } from './limits.ts';
-import { ScriptExecution, type ScriptModeOptions } from './scriptExecution.ts';
+import { ScriptExecution, type ScriptModeOptions } from './scripts/execution.ts';
 import { holdsFence, StopCycle } from './stopCycle.ts';
 
 export interface ComputerActuatorHandlerOptions

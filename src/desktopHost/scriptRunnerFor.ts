@@ -1,5 +1,5 @@
-import type { ScriptModeRunner } from '../computerActuator/scriptExecution.ts';
-import { ScriptRunner } from '../computerActuator/scriptRunner.ts';
+import type { ScriptModeRunner } from '../computerActuator/scripts/execution.ts';
+import { ScriptRunner } from '../computerActuator/scripts/runner.ts';
 
 /** Each script gets a runner of its own. What it says or does is never logged. */
 export function scriptRunnerFor(

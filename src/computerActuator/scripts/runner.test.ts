@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { after, test } from 'node:test';
-import { ScriptExecutable } from '../../standins/desktop/scriptExecutable.ts';
-import { until } from '../../test/actuator.ts';
-import type { ScriptOutcome, ScriptRunOptions } from './scriptContract.ts';
-import { MAX_STDOUT_LINE_BYTES } from './scriptRun.ts';
-import { ScriptRunner } from './scriptRunner.ts';
+import { ScriptExecutable } from '../../../standins/desktop/scriptExecutable.ts';
+import { until } from '../../../test/actuator.ts';
+import type { ScriptOutcome, ScriptRunOptions } from './contract.ts';
+import { MAX_STDOUT_LINE_BYTES } from './run.ts';
+import { ScriptRunner } from './runner.ts';
 
 const executable = new ScriptExecutable();
 after(() => executable[Symbol.dispose]());

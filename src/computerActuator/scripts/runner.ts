@@ -3,8 +3,8 @@ import type {
   ScriptOutcome,
   ScriptRunnerOptions,
   ScriptRunOptions,
-} from './scriptContract.ts';
-import { ScriptRun } from './scriptRun.ts';
+} from './contract.ts';
+import { ScriptRun } from './run.ts';
 
 /** Runs agents' scripts, one at a time, each in a child that can do nothing but ask the host. */
 export class ScriptRunner {

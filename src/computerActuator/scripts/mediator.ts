@@ -1,16 +1,16 @@
 import { create, type MessageInitShape } from '@bufbuild/protobuf';
-import type { BlobInit } from '../actuator/contract.ts';
+import type { BlobInit } from '../../actuator/contract.ts';
 import {
   type ComputerAction,
   ComputerActionSchema,
   type ComputerCompletedOpSchema,
-} from '../actuator/proto/gen/computer_payload_pb.js';
-import { truncateUtf8 } from '../util/utf8.ts';
-import type { BatchOutput } from './batch.ts';
-import { codeOf, faultOf, SCRIPT_ENDED } from './errors.ts';
-import type { ScriptRpcAnswer } from './scriptContract.ts';
-import { InvalidArgument, SCRIPT_METHODS, type ScriptCall } from './scriptMethods.ts';
-import { AX_SNAPSHOT_TRUNCATED_NOTICE } from './wire.ts';
+} from '../../actuator/proto/gen/computer_payload_pb.js';
+import { truncateUtf8 } from '../../util/utf8.ts';
+import type { BatchOutput } from '../batch.ts';
+import { codeOf, faultOf, SCRIPT_ENDED } from '../errors.ts';
+import { AX_SNAPSHOT_TRUNCATED_NOTICE } from '../wire.ts';
+import type { ScriptRpcAnswer } from './contract.ts';
+import { InvalidArgument, SCRIPT_METHODS, type ScriptCall } from './methods.ts';
 
 export const SCRIPT_LIMITS = {
   maxSourceBytes: 65_536,

@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
 import { after, afterEach, test } from 'node:test';
 import { create } from '@bufbuild/protobuf';
-import { ScriptExecutable } from '../../standins/desktop/scriptExecutable.ts';
-import { until } from '../../test/actuator.ts';
-import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
-import { ActuatorLimitsSchema } from '../actuator/proto/gen/actuator_pb.js';
-import { ComputerResultSchema } from '../actuator/proto/gen/computer_payload_pb.js';
-import type { ScriptModeRunner } from './scriptExecution.ts';
-import { attachScriptScreenshots } from './scriptResult.ts';
-import { ScriptRunner } from './scriptRunner.ts';
+import { ScriptExecutable } from '../../../standins/desktop/scriptExecutable.ts';
+import { until } from '../../../test/actuator.ts';
+import { action, cleanUpDesktops, desktop, seen } from '../../../test/computer.ts';
+import { ActuatorLimitsSchema } from '../../actuator/proto/gen/actuator_pb.js';
+import { ComputerResultSchema } from '../../actuator/proto/gen/computer_payload_pb.js';
+import type { ScriptModeRunner } from './execution.ts';
+import { attachScriptScreenshots } from './result.ts';
+import { ScriptRunner } from './runner.ts';
 
 const executable = new ScriptExecutable();
 after(() => executable[Symbol.dispose]());

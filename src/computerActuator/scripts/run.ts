@@ -1,9 +1,10 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { promisify } from 'node:util';
-import { endWithApplication, signalGroup } from '../util/childProcesses.ts';
-import { isRecord } from '../util/isRecord.ts';
-import { truncateUtf8, utf8Length } from '../util/utf8.ts';
+import { endWithApplication, signalGroup } from '../../util/childProcesses.ts';
+import { isRecord } from '../../util/isRecord.ts';
+import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
+import { LineTooLong, SplitLines } from '../splitLines.ts';
 import {
   MAX_SCRIPT_TIMEOUT_MS,
   type ScriptDiagnostics,
@@ -12,8 +13,7 @@ import {
   type ScriptRpcAnswer,
   type ScriptRunnerOptions,
   type ScriptRunOptions,
-} from './scriptContract.ts';
-import { LineTooLong, SplitLines } from './splitLines.ts';
+} from './contract.ts';
 
 export const MAX_STDOUT_LINE_BYTES = 4 * 1024 * 1024;
 /** Each call takes the main loop as long as it is: only the result may be long. */

@@ -5,11 +5,11 @@ import {
   type ComputerAction,
   ComputerActionType,
   ComputerResultSchema,
-} from '../actuator/proto/gen/computer_payload_pb.js';
-import type { BatchOutput } from './batch.ts';
-import { failure } from './errors.ts';
-import type { ScriptRpcAnswer } from './scriptContract.ts';
-import { type ScriptMediatorOptions, ScriptRpcMediator, scriptCode } from './scriptMediator.ts';
+} from '../../actuator/proto/gen/computer_payload_pb.js';
+import type { BatchOutput } from '../batch.ts';
+import { failure } from '../errors.ts';
+import type { ScriptRpcAnswer } from './contract.ts';
+import { type ScriptMediatorOptions, ScriptRpcMediator, scriptCode } from './mediator.ts';
 
 const blob = {
   name: 'screenshot',

@@ -2,8 +2,8 @@ import type { MessageInitShape } from '@bufbuild/protobuf';
 import {
   type ComputerActionSchema,
   ComputerActionType,
-} from '../actuator/proto/gen/computer_payload_pb.js';
-import { MAX_SCROLL_LINES, MAX_TEXT_RUNES } from './limits.ts';
+} from '../../actuator/proto/gen/computer_payload_pb.js';
+import { MAX_SCROLL_LINES, MAX_TEXT_RUNES } from '../limits.ts';
 
 const MAX_SLEEP_MS = 10_000;
 const MAX_WINDOW_ID = 2 ** 32 - 1;

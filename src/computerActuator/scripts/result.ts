@@ -1,15 +1,15 @@
 import { create, toBinary } from '@bufbuild/protobuf';
-import { blobLimitViolation } from '../actuator/limits.ts';
-import { type ActuatorLimits, ActuatorLimitsSchema } from '../actuator/proto/gen/actuator_pb.js';
+import { blobLimitViolation } from '../../actuator/limits.ts';
+import { type ActuatorLimits, ActuatorLimitsSchema } from '../../actuator/proto/gen/actuator_pb.js';
 import {
   ComputerNamedScreenshotSchema,
   ComputerResultSchema,
-} from '../actuator/proto/gen/computer_payload_pb.js';
-import { truncateUtf8, utf8Length } from '../util/utf8.ts';
-import type { BatchOutput } from './batch.ts';
-import { failure } from './errors.ts';
-import type { ScriptOutcome } from './scriptContract.ts';
-import { SCRIPT_LIMITS, type ScriptScreenshot } from './scriptMediator.ts';
+} from '../../actuator/proto/gen/computer_payload_pb.js';
+import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
+import type { BatchOutput } from '../batch.ts';
+import { failure } from '../errors.ts';
+import type { ScriptOutcome } from './contract.ts';
+import { SCRIPT_LIMITS, type ScriptScreenshot } from './mediator.ts';
 
 const MAX_FULFILL_FALLBACK_BYTES = 24 * 2 ** 20;
 /** What a blob takes in an answer beside its data. */

@@ -5,23 +5,19 @@ import {
   ComputerActionType,
   type ComputerRequest,
   ComputerResultSchema,
-} from '../actuator/proto/gen/computer_payload_pb.js';
-import { utf8Length } from '../util/utf8.ts';
-import { within } from '../util/within.ts';
-import type { ComputerActuator, ComputerRun } from './actuator.ts';
-import type { Advertisement } from './advertisement.ts';
-import { Batch, type BatchOutput } from './batch.ts';
-import { type SurfaceDescription, supportsBackground } from './driver/contract.ts';
-import { confinementOutdated, ERR_TEXT, failure, faultOf } from './errors.ts';
-import { BACKGROUND_CONFINEMENT_VERSION, clamp, MAX_SETTLE_MS } from './limits.ts';
-import { geometryChanged } from './operations.ts';
-import {
-  MAX_SCRIPT_TIMEOUT_MS,
-  type ScriptOutcome,
-  type ScriptRunOptions,
-} from './scriptContract.ts';
-import { SCRIPT_LIMITS, ScriptRpcMediator } from './scriptMediator.ts';
-import { attachScriptScreenshots, verdictOn } from './scriptResult.ts';
+} from '../../actuator/proto/gen/computer_payload_pb.js';
+import { utf8Length } from '../../util/utf8.ts';
+import { within } from '../../util/within.ts';
+import type { ComputerActuator, ComputerRun } from '../actuator.ts';
+import type { Advertisement } from '../advertisement.ts';
+import { Batch, type BatchOutput } from '../batch.ts';
+import { type SurfaceDescription, supportsBackground } from '../driver/contract.ts';
+import { confinementOutdated, ERR_TEXT, failure, faultOf } from '../errors.ts';
+import { BACKGROUND_CONFINEMENT_VERSION, clamp, MAX_SETTLE_MS } from '../limits.ts';
+import { geometryChanged } from '../operations.ts';
+import { MAX_SCRIPT_TIMEOUT_MS, type ScriptOutcome, type ScriptRunOptions } from './contract.ts';
+import { SCRIPT_LIMITS, ScriptRpcMediator } from './mediator.ts';
+import { attachScriptScreenshots, verdictOn } from './result.ts';
 
 const SCRIPT_TIMEOUT_MS = 30_000;
 const MIN_SCRIPT_TIMEOUT_MS = 1000;
