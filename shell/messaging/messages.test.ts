@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { BrowserWindow, ipcMain, MessageChannelMain } from 'electron';
 import { startShell } from '../../test/shell.ts';
 
@@ -180,4 +182,24 @@ test('a reply to a document that is gone reaches nobody', async () => {
   late.resolve();
   assert.deepEqual(await reply, ['new']);
   assert.deepEqual(frames, [window.webContents.mainFrame, null]);
+});
+
+test('a page may be sent on while its preload waits for an answer', async () => {
+  const preload = join(shell.userData, 'waiting.js');
+  writeFileSync(preload, `require('electron').ipcRenderer.sendSync('where to')`);
+  const { webContents: page } = new BrowserWindow({ webPreferences: { preload } });
+  const [url] = window.webContents.getURL().split('?');
+  const asked = () => once(ipcMain, 'where to') as Promise<[Electron.IpcMainEvent]>;
+  const first = asked();
+  page.loadURL(`${url}?first`).catch(() => {});
+  const [waiting] = await first;
+  const second = asked().then(([event]) => {
+    event.returnValue = '';
+  });
+  const loaded = page.loadURL(`${url}?second`);
+  await setTimeout(100);
+  waiting.returnValue = '';
+  await Promise.all([loaded, second]);
+  assert.equal(page.getURL(), `${url}?second`);
+  page.close();
 });

@@ -53,12 +53,15 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     send({ ...request, call: lastId });
     return lastId;
   };
-  /** A blank document comes in one go: were the page to move on in a stop amid that, it would crash. */
-  const isLoadingBlank = () =>
-    document.documentElement === null && location.href.startsWith('about:blank');
+  const isBlank = location.href.startsWith('about:blank');
+  /**
+   * Not while the document is only being put in its place: a page that moves on then would crash. A
+   * dialog does no harm there, except in other frames, where it could end the whole engine.
+   */
+  const mayStop = () => document.documentElement !== null || (self !== top && !isBlank);
   const ask = (request: object, file?: File) => {
     const call = announce(request);
-    const answer = (isLoadingBlank() ? undefined : stop({ file })) ?? repeat(call);
+    const answer = (mayStop() ? stop({ file }) : undefined) ?? repeat(call);
     return typeof answer === 'string' ? codec.decode(answer) : undefined;
   };
   /** Nothing stops while another frame of the process does, or while the page is being left. */
@@ -135,11 +138,8 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     },
   };
 
-  /**
-   * Code for the page must run before its first script, which waits for these. Sooner the document
-   * isn't in its place yet, and a stop there could end the whole engine.
-   */
-  let early: object[] | undefined = document.documentElement || isLoadingBlank() ? undefined : [];
+  /** Code for the page must run before its first script, which waits for these. A blank one has none. */
+  let early: object[] | undefined = document.documentElement || isBlank ? undefined : [];
   new MutationObserver((_changes, observer) => {
     observer.disconnect();
     const requests = early ?? [];
