@@ -203,7 +203,7 @@ export class ComputerActuator {
   /** Tells what the user did, again where it gets lost: the server could hold agents back for good. */
   reportControl(init: StatusReportInit): Promise<void> {
     const told = this.#reportUntilTold(init);
-    this.told = Promise.all([this.told, told]);
+    this.told = this.told.then(() => told);
     return told;
   }
 
