@@ -16,14 +16,18 @@ const TEXT = 'x'.repeat(1_000_000);
 
 test('of a flood of lines only the first are logged, each cut', () => {
   const hear = limitLines();
-  const heard: string[] = [];
+  const heard: string[][] = [];
+  const failure = new Error(TEXT);
   for (let i = 0; i < 1000; i++) {
-    const line = { data: [TEXT], date: new Date(), level: 'info' as const };
+    const line = { data: [TEXT, failure], date: new Date(), level: 'info' as const };
     const answer = hear(line);
     assert.equal(hear(line), answer, 'the terminal gets what the file gets');
-    if (answer) heard.push(answer.data[0]);
+    if (answer) heard.push(answer.data);
   }
   assert.equal(heard.length, 201);
-  assert.equal(heard[0]?.length, 200_000);
-  assert.match(heard.at(-1) ?? '', /^Too many lines/);
+  assert.deepEqual(
+    heard[0]?.map(({ length }) => length),
+    [200_000, 200_000],
+  );
+  assert.match(heard.at(-1)?.[0] ?? '', /^Too many lines/);
 });

@@ -38,7 +38,11 @@ export function limitLines(): Hook {
   };
 }
 
-const shorten = (part: unknown) => (typeof part === 'string' ? part.slice(0, MAX_TEXT) : part);
+function shorten(part: unknown): unknown {
+  // It begins with the message, which can be a page's own.
+  const text = part instanceof Error ? part.stack : part;
+  return typeof text === 'string' && text.length > MAX_TEXT ? text.slice(0, MAX_TEXT) : part;
+}
 
 /** Sends all that the main process prints to the application's log file too. */
 export function writeLogFile(): void {
