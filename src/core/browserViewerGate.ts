@@ -1,9 +1,9 @@
+import { app } from 'electron';
 import type { ActuatorClient } from '../actuator/client.ts';
 import type { BrowserViewerHandler } from '../browserStream/handler.ts';
 import type { BuiltinBrowser } from '../builtinBrowser/builtinBrowser.ts';
 import { evaluateRemoteControlBrowserStreamEnabled } from '../languageServer/flagGates.ts';
 import type { StorageManager } from '../store/storageManager.ts';
-import { isDevelopmentHost } from '../util/edition.ts';
 import { CUSTOM_FLAG_OVERRIDES_STORAGE_KEY, RC_BROWSER_STREAM_FLAG } from '../util/product.ts';
 
 export interface BrowserViewerGateOptions {
@@ -18,7 +18,7 @@ export function followBrowserViewerFlag({ store, browser, client }: BrowserViewe
   let followed = Promise.resolve();
   const follow = async () => {
     const items = await store.getItems();
-    if (evaluateRemoteControlBrowserStreamEnabled(items, process.env, !isDevelopmentHost())) {
+    if (evaluateRemoteControlBrowserStreamEnabled(items, process.env, app.isPackaged)) {
       const { wcvBrowserRegistry: registry, wcvZOrderController: controller } = browser;
       const { BrowserViewerHandler } = await import('../browserStream/handler.ts');
       handler ??= new BrowserViewerHandler({ registry, controller, client });
