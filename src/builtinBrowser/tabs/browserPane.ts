@@ -38,7 +38,8 @@ export class BrowserPane {
     // A page's own event comes in the same turn, or sooner.
     events.on('enter-full-screen', () =>
       setImmediate(() => {
-        this.#wasFullScreen = !this.#screenOwner;
+        if (window.isDestroyed() || this.#screenOwner) return;
+        this.#wasFullScreen = window.isFullScreen();
       }),
     );
     events.on('leave-full-screen', () => {
