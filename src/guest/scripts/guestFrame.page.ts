@@ -25,4 +25,13 @@ ipcRenderer.on(RUN_IN_FRAME_CHANNEL, async ({ ports: [port] }, run: FrameRun) =>
     answer({ error: String(error) });
   }
 });
-ipcRenderer.send(FRAME_READY_CHANNEL);
+
+const tellReady = () => ipcRenderer.send(FRAME_READY_CHANNEL);
+if (document.documentElement) tellReady();
+else {
+  // The engine may drop what it gets for a document without one.
+  new MutationObserver((_changes, observer) => {
+    observer.disconnect();
+    tellReady();
+  }).observe(document, { childList: true });
+}
