@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { dropOldest } from '../../util/dropOldest.ts';
 import type { FrameSessions } from '../frameSessions.ts';
 
@@ -25,12 +26,13 @@ interface Place {
 
 interface World extends Place {
   created: Promise<number>;
+  mark: string;
 }
 
 export interface WorldStep<Result> {
   /** Asked before each attempt: where the frame is now, if the step may still run there. */
   findPlace(): Promise<Place>;
-  run(sessionId: string, contextId: number): Promise<Result>;
+  run(sessionId: string, contextId: number, mark: string): Promise<Result>;
   /** Whether nothing is lost when the step begins once more after it was broken off. */
   isRepeatable: boolean;
 }
@@ -47,39 +49,63 @@ export class FrameWorlds {
 
   /** Runs the step in the frame's world, once more if that has just gone. */
   async withWorld<Result>(frameId: string, step: WorldStep<Result>): Promise<Result> {
-    const place = await this.#enter(frameId, step);
     try {
-      return await step.run(...place);
+      return await this.#attempt(frameId, step);
     } catch (error) {
       const mayRepeat = step.isRepeatable ? STALE_RE : NEVER_BEGAN_RE;
       if (!mayRepeat.test((error as Error).message)) throw error;
     }
     this.#worlds.delete(frameId);
-    return step.run(...(await this.#enter(frameId, step)));
+    return this.#attempt(frameId, step);
   }
 
-  async #enter(
-    frameId: string,
-    { findPlace }: Pick<WorldStep<unknown>, 'findPlace'>,
-  ): Promise<[sessionId: string, contextId: number]> {
-    const { sessionId, loaderId } = await findPlace();
+  async #attempt<Result>(frameId: string, { findPlace, run }: WorldStep<Result>): Promise<Result> {
+    const place = await findPlace();
     const known = this.#worlds.get(frameId);
-    const isThere = known?.sessionId === sessionId && known.loaderId === loaderId;
-    const contextId = await (isThere ? known.created : this.#create(frameId, sessionId, loaderId));
-    if (contextId) return [sessionId, contextId];
+    const isThere = known !== undefined && isSamePlace(known, place);
+    const world = isThere ? known : this.#create(frameId, place, findPlace);
+    const contextId = await world.created;
+    if (contextId) return run(place.sessionId, contextId, world.mark);
     // The next call tries again.
     this.#worlds.delete(frameId);
     throw new Error(`ISOLATED_WORLD_UNAVAILABLE: Frame ${frameId}`);
   }
 
-  #create(frameId: string, sessionId: string, loaderId: string): Promise<number> {
-    const world = { frameId, worldName: PAGE_AGENT_ISOLATED_WORLD_NAME };
-    const created = this.#sessions
-      .send(sessionId, 'Page.createIsolatedWorld', world)
-      .then(({ executionContextId }) => executionContextId);
-    this.#worlds.set(frameId, { sessionId, loaderId, created });
+  #create(frameId: string, place: Place, findPlace: () => Promise<Place>): World {
+    const mark = randomUUID();
+    const create = async () => {
+      const { sessionId } = place;
+      const isolated = { frameId, worldName: PAGE_AGENT_ISOLATED_WORLD_NAME };
+      const sessions = this.#sessions;
+      const created = await sessions.send(sessionId, 'Page.createIsolatedWorld', isolated);
+      const { executionContextId: contextId } = created;
+      if (!contextId) return 0;
+      const expression = `void (globalThis.${MARK_NAME} = '${mark}')`;
+      await sessions.send(sessionId, 'Runtime.evaluate', { expression, contextId });
+      // Or another document may have got the mark.
+      if (!isSamePlace(await findPlace(), place)) throw documentLeft();
+      return contextId;
+    };
+    const world = { ...place, mark, created: create() };
+    this.#worlds.set(frameId, world);
     dropOldest(this.#worlds, MAX_WORLDS);
-    created.catch(() => this.#worlds.delete(frameId));
-    return created;
+    world.created.catch(() => this.#worlds.get(frameId) === world && this.#worlds.delete(frameId));
+    return world;
   }
 }
+
+const isSamePlace = (one: Place, other: Place) =>
+  one.sessionId === other.sessionId && one.loaderId === other.loaderId;
+
+/** No page can guess the mark, nor read it in the agent's world. */
+const MARK_NAME = 'vmrPageAgentMark';
+
+/**
+ * Must stand before code that may run in the marked world alone. Its page can move to another process at any
+ * moment, where the world's number may be that of a hostile frame's own.
+ */
+export const requireMark = (mark: string) =>
+  `if (globalThis.${MARK_NAME} !== '${mark}') throw '${mark}';\n`;
+
+/** The step hasn't begun. */
+export const documentLeft = () => new Error('Cannot find context: its document has left the frame');

@@ -273,7 +273,7 @@ test('whoever stands still holds up nobody else, and no call for good', async (t
   await assert.rejects(run(free?.frameId, '1'), timeout);
 });
 
-test('a frame that navigates at the last moment is stopped from within', async (t) => {
+test('no code enters a frame that navigates at the last moment', async (t) => {
   pages['a.test/run'] = frame('http://x.b.test/');
   const guest = await openGuest('http://a.test/run');
   t.after(() => guest.close());
@@ -294,7 +294,7 @@ test('a frame that navigates at the last moment is stopped from within', async (
   const code = 'globalThis.acted = true';
   await assert.rejects(
     bridge.executeInFrameIsolatedWorld(guest, before?.frameId, code, before?.origin),
-    { message: /^Error: FRAME_ORIGIN_CHANGED/ },
+    { message: /^FRAME_ORIGIN_CHANGED/ },
   );
 });
 
@@ -309,7 +309,25 @@ test('code meant for the page never runs among the scripts of a frame', async (t
   await run('1');
   // Each process counts its worlds anew, so one of a frame has the number of the page's old one.
   await guest.loadURL('http://b.test/one');
-  assert.deepEqual(await run('[location.pathname, typeof isFrames]'), ['/one', 'undefined']);
+  const WHERE = '[location.pathname, typeof isFrames]';
+  assert.deepEqual(await run(WHERE), ['/one', 'undefined']);
+
+  // The page may also move when all has been checked.
+  await guest.loadURL('http://a.test/one');
+  await run('1');
+  const { debugger: connection } = guest;
+  const send = connection.sendCommand.bind(connection);
+  let hasMoved = false;
+  const move = async (method: string, params: { expression?: string }, ...rest: [string]) => {
+    if (!hasMoved && params?.expression?.endsWith(WHERE)) {
+      hasMoved = true;
+      await guest.loadURL('http://b.test/one');
+    }
+    return send(method, params, ...rest);
+  };
+  t.mock.method(connection, 'sendCommand', move);
+  assert.deepEqual(await run(WHERE), ['/one', 'undefined']);
+  assert.equal(hasMoved, true);
 });
 
 test('a document with the origin of a sign-in page stops the code itself', () => {

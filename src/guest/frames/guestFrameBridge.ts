@@ -26,7 +26,7 @@ import {
   parseFrameBridgeOptions,
 } from './framePolicy.ts';
 import { collectTree, findFrameChain, type StitchedFrameNode } from './frameTree.ts';
-import { FrameWorlds } from './frameWorlds.ts';
+import { documentLeft, FrameWorlds, requireMark } from './frameWorlds.ts';
 
 /** Pages can stand still for good. */
 const FRAME_EVAL_TIMEOUT_MS = 30_000;
@@ -90,7 +90,7 @@ export class GuestFrameBridgeController {
     requireOpen(guest, wanted.fence);
     const sessions = frameSessionsOf(guest);
     if (!(await sessions.attach())) throw new Error(NO_DEBUGGER);
-    const expression = buildFrameGuardPrelude(wanted.origin) + code;
+    const guarded = buildFrameGuardPrelude(wanted.origin) + code;
     return this.#worlds.of(guest).withWorld(wanted.frameId, {
       // The code may have acted already when its world went away.
       isRepeatable: false,
@@ -102,14 +102,17 @@ export class GuestFrameBridgeController {
         const { execSid: sessionId, loaderId } = requireFrame(chain, wanted);
         return { sessionId, loaderId };
       },
-      run: (sessionId, contextId) =>
-        sessions.send(sessionId, 'Runtime.evaluate', {
-          expression,
+      run: async (sessionId, contextId, mark) => {
+        const reply = await sessions.send(sessionId, 'Runtime.evaluate', {
+          expression: requireMark(mark) + guarded,
           contextId,
           returnByValue: true,
           awaitPromise: true,
           userGesture: false,
-        }),
+        });
+        if (reply.exceptionDetails?.exception?.value === mark) throw documentLeft();
+        return reply;
+      },
     });
   }
 }
