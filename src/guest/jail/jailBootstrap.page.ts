@@ -6,6 +6,14 @@ import {
   type WorkerErrorCode,
 } from './jailMessages.ts';
 
+/**
+ * Of all calls that the Hub page has yet to answer, or a script could bury it in them. A script may send the
+ * files that it makes up; each value and each call counts for more than its text, as it takes time to read.
+ */
+const MAX_OPEN_SIZE = 40 * 1024 * 1024;
+const CALL_SIZE = 4096;
+const VALUE_SIZE = 64;
+
 /** Runs the scripts in a worker, which can't reach this page. Never rejects. */
 export function run(config: JailBootstrapConfig): Promise<JailOutcome> {
   const { pageFacadeBundle, modelScript, portMessageType, maxErrorLength, workerCode } = config;
@@ -22,7 +30,9 @@ export function run(config: JailBootstrapConfig): Promise<JailOutcome> {
     const handOver = ({ data, ports: [port] }: MessageEvent) => {
       if (data?.type !== portMessageType || !port) return;
       removeEventListener('message', handOver);
-      worker.postMessage({ type: 'init', pageFacadeBundle, modelScript }, [port]);
+      const { port1, port2 } = new MessageChannel();
+      passCalls(port1, port);
+      worker.postMessage({ type: 'init', pageFacadeBundle, modelScript }, [port2]);
     };
     worker.onmessage = ({ data }) => settle(toOutcome(data, config));
     worker.onerror = (event) => {
@@ -41,6 +51,48 @@ function forbidRequests(): void {
   meta.httpEquiv = 'Content-Security-Policy';
   meta.content = "default-src 'none'; script-src blob: 'unsafe-eval'; worker-src blob:";
   document.head.append(meta);
+}
+
+/** The script can send anything on the worker's port, but not get hold of the Hub page's. */
+function passCalls(worker: MessagePort, hub: MessagePort): void {
+  const openCalls = new Map<unknown, number>();
+  let openSize = 0;
+  worker.onmessage = ({ data }) => {
+    const { id } = Object(data);
+    if (openCalls.has(id)) return;
+    const size = CALL_SIZE + sizeOf(data, MAX_OPEN_SIZE);
+    if (openSize + size > MAX_OPEN_SIZE) {
+      const error = { message: 'callRpc: too many or too long calls are open' };
+      return worker.postMessage({ type: 'rpc-result', id, ok: false, error });
+    }
+    openCalls.set(id, size);
+    openSize += size;
+    hub.postMessage(data);
+  };
+  hub.onmessage = ({ data }) => {
+    const { type, id } = Object(data);
+    const size = openCalls.get(id);
+    if (type !== 'rpc-result' || size === undefined) return;
+    openCalls.delete(id);
+    openSize -= size;
+    worker.postMessage(data);
+  };
+}
+
+/** Roughly. Whatever is larger than the limit, or holds itself, is only known to be so. */
+function sizeOf(message: unknown, limit: number): number {
+  const rest = [message];
+  let size = 0;
+  while (rest.length > 0 && size <= limit) {
+    const part = rest.pop();
+    size += VALUE_SIZE;
+    if (typeof part === 'string') size += part.length;
+    else if (part instanceof ArrayBuffer || ArrayBuffer.isView(part)) size += part.byteLength;
+    else if (part instanceof Error || part instanceof RegExp) rest.push(String(part));
+    else if (part instanceof Map || part instanceof Set) for (const inner of part) rest.push(inner);
+    else if (typeof part === 'object') for (const key in part) rest.push(key, Object(part)[key]);
+  }
+  return size;
 }
 
 /** The model's script may have sent this itself. */

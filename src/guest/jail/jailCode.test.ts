@@ -7,11 +7,13 @@ import type { JailOutcome } from './jailMessages.ts';
 
 const FACADE = `const call = (method) => (params) => services.callRpc(method, params);
 var services;
-(given) => ({ ...(services = given), ask: call('ask'), refuse: call('refuse'), fail: call('fail') })`;
+(given) => ({ ...(services = given), ask: call('ask'), refuse: call('refuse'), fail: call('fail'),
+  ignore: call('ignore') })`;
 
 /** Stands in for the Hub page at the other end of the port, and for the bridge script. */
 const HOST = `const { port1, port2 } = new MessageChannel();
 port1.onmessage = ({ data: { type, id, method, params } }) => {
+  if (method === 'ignore') return;
   const result = { type: type + '-result', id, ok: method === 'ask', value: params };
   port1.postMessage(null);
   port1.postMessage({ ...result, type: 'other', value: 'of another type' });
@@ -91,10 +93,19 @@ test('a script that fails says why', async () => {
       /^script/,
     ],
     [
-      'let last; for (let i = 0; i <= 10_000; i++) last = page.ask(); await last',
+      'for (let i = 0; i < 10_000; i++) page.ignore(); await page.ask()',
       'RUNTIME_ERROR',
-      'callRpc: too many open calls',
+      'callRpc: too many or too long calls are open',
     ],
+    ...[
+      '"x".repeat(5e7)',
+      '{ a: [new Map([[1, new Uint8Array(5e7)]])] }',
+      'Array(1e6).fill(0)',
+    ].map((params): [string, string, RegExp] => [
+      `await page.ask(${params})`,
+      'RUNTIME_ERROR',
+      /too long/,
+    ]),
     ['new Worker("data:,")', 'RUNTIME_ERROR', 'Worker is not defined'],
     ['new OffscreenCanvas(1, 1)', 'RUNTIME_ERROR', 'OffscreenCanvas is not defined'],
     ['fetch("data:,")', 'RUNTIME_ERROR', 'fetch is not defined'],

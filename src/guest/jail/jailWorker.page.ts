@@ -29,8 +29,6 @@ const TAKEN_AWAY = [
   'importScripts',
 ];
 
-/** Of the calls that the Hub page has yet to answer: a loop without a wait would bury it in them. */
-const MAX_OPEN_CALLS = 10_000;
 const MAX_LINES_PER_SECOND = 100;
 const MAX_LINE = 10_000;
 
@@ -78,16 +76,15 @@ function limitConsole(): void {
   addEventListener('unhandledrejection', (event) => event.preventDefault());
 }
 
-/** What the Hub page does for the script. Neither side trusts the other's messages. */
+/** What the Hub page does for the script. */
 class RemoteCalls {
-  /** Bound, so that no script gets hold of the port by a change of its prototype. */
-  #post: (message: object) => void;
+  #port: MessagePort;
   #pending = new Map<number, PromiseWithResolvers<unknown>>();
   #lastId = 0;
   #isOver = false;
 
   constructor(port: MessagePort) {
-    this.#post = port.postMessage.bind(port);
+    this.#port = port;
     port.addEventListener('message', ({ data }) => this.#receive(data));
     port.start();
   }
@@ -110,18 +107,16 @@ class RemoteCalls {
     if (typeof method !== 'string' || !method) {
       throw new TypeError('callRpc: method must be a non-empty string');
     }
-    if (this.#pending.size >= MAX_OPEN_CALLS) throw new Error('callRpc: too many open calls');
     const id = ++this.#lastId;
     const call = Promise.withResolvers<unknown>();
     this.#pending.set(id, call);
-    this.#post({ type: 'rpc', id, method, params });
+    this.#port.postMessage({ type: 'rpc', id, method, params });
     return call.promise;
   }
 
-  #receive(message: unknown): void {
-    const { type, id, ok, value, error } = Object(message);
+  #receive({ id, ok, value, error }: { id: number; ok: unknown; value: unknown; error: unknown }) {
     const call = this.#pending.get(id);
-    if (type !== 'rpc-result' || !call) return;
+    if (!call) return;
     this.#pending.delete(id);
     if (ok) call.resolve(value);
     else call.reject(new Error(nonEmptyText(Object(error).message) ?? 'RPC call failed'));
