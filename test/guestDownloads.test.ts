@@ -234,8 +234,9 @@ test('a page that leads from one PDF to the next needs the user before long', as
 test('what a page has made itself can be approved too, also in a frame of another site', async () => {
   const folder = agentFolder('made');
   const tab = await openTab('made', folder);
-  const make = (text: string) => `void Object.assign(document.createElement('a'), {
-    href: URL.createObjectURL(new Blob(['${text}'])), download: '${text}.txt' }).click()`;
+  const make = (text: string, href = `URL.createObjectURL(new Blob(['${text}']))`) =>
+    `void Object.assign(document.createElement('a'), {
+      href: ${href}, download: '${text}.txt' }).click()`;
   answers['/maker'] = (response) =>
     response.setHeader('content-type', 'text/html').end(`<script>${make('framed')}</script>`);
   const source = `${origin.replace('site.test', 'other.test')}/maker`;
@@ -243,6 +244,11 @@ test('what a page has made itself can be approved too, also in a frame of anothe
   for (const [index, [text, code]] of [
     ['made', make('made')],
     ['framed', embed],
+    // The sandboxed frame can't download it.
+    [
+      'spelt',
+      `document.body.innerHTML = '<iframe sandbox srcdoc=""></iframe>'; ${make('spelt', "'data:,spelt'")}`,
+    ],
   ].entries()) {
     await hub.evaluate(tab, `${code}`);
     const { id, savePath } = (await downloadsIn('awaiting_approval', index + 1)).at(-1)!;

@@ -155,9 +155,9 @@ class AgentDownload {
       downloadForPage(guest, this.#errand, this.#referrer ? { Referer: this.#referrer } : {});
       return;
     }
-    // The engine gives addresses that a page has made to nobody else, nor to frames of other sites.
-    const { origin } = URL.parse(url) ?? {};
-    const frame = liveFramesOf(guest).find((each) => each.origin === origin) ?? guest.mainFrame;
+    // The engine gives a blob to nobody but its page, nor to frames of other sites.
+    const maker = /^blob:/i.test(url) ? URL.parse(url)?.origin : undefined;
+    const frame = liveFramesOf(guest).find(({ origin }) => origin === maker) ?? guest.mainFrame;
     const scripts = [{ code: pageCall('downloadAgain', url, filename) }];
     executeScriptInFrameIsolatedWorld(frame, POPUP_GUARD_ISOLATED_WORLD_ID, scripts).catch(() =>
       this.#finish('interrupted'),

@@ -35,14 +35,15 @@ export class Errand {
 
   /** Whether it may be sent on. */
   follow(url: string): boolean {
-    this.isAstray = this.urls.size > MAX_REDIRECTS || !this.#mayLeadTo(url);
+    this.isAstray ||= this.urls.size > MAX_REDIRECTS || !this.#mayLeadTo(url);
     if (!this.isAstray) this.urls.add(url);
     return !this.isAstray;
   }
 }
 
 const MAX_REDIRECTS = 20;
-/** Nobody tells when one is over. */
+/** Nobody tells when one is over. From then on, what the user downloads from there is no errand. */
+const ERRAND_LIMIT_MS = 60_000;
 const MAX_ERRANDS = 100;
 const errandsOf = new WeakMap<Session, Set<Errand>>();
 
@@ -55,6 +56,7 @@ export function downloadForPage(
   const errands = errandsOf.get(guest.session) ?? watchErrands(guest.session);
   errands.add(errand);
   dropOldest(errands, MAX_ERRANDS);
+  setTimeout(() => errands.delete(errand), ERRAND_LIMIT_MS).unref();
   const [url = ''] = errand.urls;
   guest.downloadURL(url, { headers });
 }
