@@ -142,6 +142,21 @@ test('nobody attaches to a tab that closes while its tools are asked for', async
   assert.deepEqual(wasDestroyed, [false]);
 });
 
+test('a page whose tools can’t be read isn’t one without any', async (t) => {
+  const pageTools = new GuestWebMcpController();
+  pageTools.setEnabled(true);
+  const { guest, names } = await openGuest(pageTools);
+  t.after(() => guest.close());
+  const { debugger: connection } = guest;
+  const send = connection.sendCommand.bind(connection);
+  const { mock } = t.mock.method(connection, 'sendCommand', (method: string, ...rest: []) =>
+    method === 'WebMCP.enable' ? Promise.reject(new Error('Not now')) : send(method, ...rest),
+  );
+  assert.equal(await names(), 'GUEST_UNAVAILABLE');
+  mock.restore();
+  assert.deepEqual(await names(), ['add', 'wait']);
+});
+
 test('a page that stands still holds up nobody who asks for its tools', async (t) => {
   const pageTools = new GuestWebMcpController({ syncTimeoutMs: 100 });
   pageTools.setEnabled(true);

@@ -58,12 +58,12 @@ export class WebMcpTab {
     this.#syncing ??= this.#learnTools().finally(() => {
       this.#syncing = undefined;
     });
+    const told = this.#syncing.then((problem) => ({ problem }));
     // A page that stands still tells as soon as it moves again, if it ever does.
-    const isTold = await within(
-      this.#syncTimeoutMs,
-      this.#syncing.then(() => true),
-    );
-    return isTold ? this.#syncing : this.#unavailable();
+    const { problem } = (await within(this.#syncTimeoutMs, told)) ?? {
+      problem: this.#unavailable(),
+    };
+    return problem;
   }
 
   disable(): void {
