@@ -162,6 +162,6 @@ test('the application may refuse a capture, which counts as no device', async ()
   });
   const id = tab.getMediaSourceId(capturer);
   assert.equal(await capture(capturer, id, 'stream'), 'NotAllowedError');
-  assert.deepEqual(asked, [['media', []]]);
+  assert.deepEqual(asked, [['display-capture', ['video']]]);
   for (const page of [tab, capturer]) page.close();
 });

@@ -49,12 +49,11 @@ function guardWishes(ask: (question: object) => unknown): void {
   });
   const { keyboard } = navigator as { keyboard?: object };
   guard(keyboard && Object.getPrototypeOf(keyboard), 'lock', plain('keyboardLock'));
-  // As in Electron, a tab or screen that is to be captured has no type.
-  const isDevice = (asked: unknown) =>
-    Boolean(asked) && !JSON.stringify(asked).includes('"chromeMediaSource"');
+  // As in Electron: a tab or a screen is another wish than a device.
+  const isCapture = (asked: object = {}) => JSON.stringify(asked).includes('"chromeMediaSource"');
   guard(window.MediaDevices?.prototype, 'getUserMedia', (asked?: MediaStreamConstraints) => ({
-    permission: 'media',
-    mediaTypes: (['audio', 'video'] as const).filter((type) => isDevice(asked?.[type])),
+    permission: isCapture(asked) ? 'display-capture' : 'media',
+    mediaTypes: (['audio', 'video'] as const).filter((type) => asked?.[type]),
   }));
   guard(window.Clipboard?.prototype, 'read', plain('clipboard-read'));
   guard(window.Clipboard?.prototype, 'readText', plain('clipboard-read'));

@@ -57,17 +57,17 @@ export function getCaptureSession(): Session {
   return captureSession;
 }
 
-/** The picture of a tab, for which the engine names no type: only devices have one. */
+/** The picture of a tab, which the engine tells from a camera's by the permission alone. */
 export function isAllowedCaptureMediaPermissionRequest(
   permission: string,
   details: PermissionRequest | MediaAccessPermissionRequest,
 ): boolean {
-  const { mediaTypes = [] } = details as MediaAccessPermissionRequest;
+  const { mediaTypes } = details as MediaAccessPermissionRequest;
   return (
-    permission === 'media' &&
+    permission === 'display-capture' &&
     details.isMainFrame &&
     details.requestingUrl === CAPTURE_PAGE_URL &&
-    mediaTypes.every((type) => type === 'video')
+    mediaTypes?.join() === 'video'
   );
 }
 
