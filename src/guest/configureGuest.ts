@@ -16,7 +16,7 @@ import {
   getConfiguredWebview,
 } from './configuredGuests.ts';
 import { guestDialogController } from './dialogs/guestDialogController.ts';
-import { mayLeave } from './dialogs/leaving.ts';
+import { askBeforeLeaving } from './dialogs/leaving.ts';
 import {
   forgetAgentMarks,
   getArmedGuestDownloadDirectory,
@@ -215,9 +215,7 @@ function attachRules(state: ConfiguredWebviewState): void {
   // Not `will-navigate` as well: it never tells of subframes and would spend the click twice.
   guest.on('will-frame-navigate', (event) => navigation.onNavigationRequest(event));
   guest.on('will-redirect', (event) => navigation.onRedirectRequest(event));
-  guest.on('will-prevent-unload', (event) => {
-    if (mayLeave(state)) event.preventDefault();
-  });
+  askBeforeLeaving(state);
   guest.setWindowOpenHandler((request) => popups.onWindowOpen(request));
   guest.on('did-create-window', (window, details) => popups.onWindowCreated(window, details));
 }
