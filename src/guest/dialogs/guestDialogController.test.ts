@@ -168,9 +168,11 @@ test('nobody waits for the dialogs of a crashed page', async () => {
 test('a page that opens dialogs without end gets its answers, but fills no Hub page', async () => {
   const flood = `Array.from({ length: 60 }, () => confirm('x'.repeat(20_000))).every(Boolean)`;
   for (const frame of [undefined, 1]) {
-    const { guest, load, ask, events, setPolicy } = openGuest(new GuestDialogController());
+    // However busy the machine is: no page asks before it has the policy.
+    const controller = new GuestDialogController({ pageEnableTimeoutMs: 60_000 });
+    const { guest, load, ask, events, setPolicy } = openGuest(controller);
     await load('a');
-    await setPolicy({ action: 'accept' });
+    assert.equal(await setPolicy({ action: 'accept' }), true);
     const began = performance.now();
     assert.equal(await ask(flood, frame), true);
     const seconds = Math.ceil((performance.now() - began) / 1_000);
@@ -217,6 +219,8 @@ test('a dialog waits for the Hub page, a page that wants to be left does not', a
   assert.equal(await decide(true), false);
   assert.deepEqual(openBoxes, []);
 
+  // As the rules for guests have it.
+  guest.on('will-prevent-unload', (event) => event.preventDefault());
   await ask('void (onbeforeunload = (event) => event.preventDefault())');
   await load('b');
   assert.equal((await heard('')).type, 'beforeunload');

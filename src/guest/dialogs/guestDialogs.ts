@@ -201,10 +201,6 @@ export class GuestDialogs {
     guest.on('devtools-closed', () => {
       if (this.isArmed && !this.#domain.isEnabled) void this.#arm();
     });
-    // The engine answers this one by itself unless it is told here, and a page is always left.
-    guest.on('will-prevent-unload', (event) => {
-      if (this.isArmed) event.preventDefault();
-    });
   }
 
   /** The page has had its answer already. */
