@@ -72,6 +72,18 @@ test('a page waits for the box of its dialog, which its protocol session may ans
   page.close();
 });
 
+test('a page can be closed while a frame of another site waits for an answer', async () => {
+  for (let pages = 0; pages < 2; pages++) {
+    const page = await openPage();
+    page.mainFrame.frames[0]?.executeJavaScript('confirm("?")').catch(() => {});
+    await until(() => openBoxes[0]);
+    const closed = once(page, 'destroyed');
+    page.close();
+    await closed;
+    assert.equal(openBoxes.length, 0);
+  }
+});
+
 test('the user can put an end to the dialogs of a page, if the application lets them', async () => {
   for (const safeDialogs of [false, true]) {
     const { webContents: page } = new WebContentsView({ webPreferences: { safeDialogs } });

@@ -330,6 +330,8 @@ export class Page extends EventEmitter<PageEvents> {
   close(): void {
     const { targetId } = this;
     this.#isLeaving = true;
+    // Chromium breaks down over one that a frame of another site has open.
+    this.sessions.page?.post('Page.handleJavaScriptDialog', { accept: false });
     if (targetId) this.#engine.browser.post('Target.closeTarget', { targetId });
     else later(() => this.vanished());
   }
