@@ -306,17 +306,8 @@ export class WcvBrowserRegistry {
     return this.options.openExternal(url);
   }
 
-  // Whose a tab is
-
-  isRegisteredWcv(webContentsId: number): boolean {
-    return this.#living(webContentsId) !== undefined;
-  }
-
-  isOwnedBySender(webContentsId: number, senderId?: number): boolean {
-    return senderId !== undefined && this.#living(webContentsId)?.hubSenderId === senderId;
-  }
-
   // Whom the tab's page may ask for a device, and for text
+
   resolveDeviceChooserHost(webContentsId: number): GuestHostContext | null {
     return this.#living(webContentsId)?.host ?? null;
   }

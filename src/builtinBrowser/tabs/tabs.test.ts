@@ -4,6 +4,7 @@ import { sep } from 'node:path';
 import { after, afterEach, before, test } from 'node:test';
 import { BaseWindow, session, type View } from 'electron';
 import { checkNoPageIsLeft, startShell } from '../../../test/shell.ts';
+import { findOwnedGuest } from '../../guest/channels/guests.ts';
 import { createWindow } from '../../windows/hubWindow.ts';
 import {
   getHubCurtainView,
@@ -141,12 +142,12 @@ test('a living tab of another window is refused, and moves once its owner is gon
     message: 'Tab a is already owned by another Hub window',
   });
   const { webContentsId } = first.tab('a');
-  assert.ok(registry.isOwnedBySender(webContentsId, first.page.id));
+  assert.ok(findOwnedGuest(first.page, webContentsId));
   first.page.close();
   await once(first.page, 'destroyed');
   await second.acquire('a');
   assert.equal(first.tab('a').webContentsId, webContentsId);
-  assert.ok(registry.isOwnedBySender(webContentsId, second.page.id));
+  assert.ok(findOwnedGuest(second.page, webContentsId));
   assert.equal(stackOf(registry, second.window), 'a curtain hub');
   assert.equal(first.window.contentView.children.includes(first.tab('a').view), false);
 });
