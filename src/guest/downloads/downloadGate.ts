@@ -39,9 +39,9 @@ const MAX_INLINE_PDF_DOWNLOAD_BYTES = 200 * 1024 * 1024;
 /** A page needs no click to download, and could fill the disk. Whoever wants all of an album still gets it. */
 const MAX_UNCLICKED_DOWNLOADS = 50;
 const UNCLICKED_PERIOD_MS = 10 * 60_000;
-const unclickedDownloads = new GuestParts(() => ({
-  mayCome: atMostIn(UNCLICKED_PERIOD_MS, MAX_UNCLICKED_DOWNLOADS),
-}));
+const mayComeUnclicked = new GuestParts(() =>
+  atMostIn(UNCLICKED_PERIOD_MS, MAX_UNCLICKED_DOWNLOADS),
+);
 
 const configuredDownloadSessions = new WeakSet<Session>();
 
@@ -78,7 +78,7 @@ function isFlood(guestId: number): boolean {
   const { guest, guestUserActivation } = state;
   const isClicked =
     Date.now() - guestUserActivation.lastInputMs() < POPUP_USER_ACTIVATION_WINDOW_MS;
-  return !isClicked && !unclickedDownloads.of(guest).mayCome();
+  return !isClicked && !mayComeUnclicked.of(guest)();
 }
 
 /** Must give the download a place or stop it before it returns, or the engine asks the user. */

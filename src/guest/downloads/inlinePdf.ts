@@ -27,9 +27,7 @@ const INLINE_PDF_DEDUPE_TTL_MS = 60_000;
 const MAX_UNASKED_PDFS = 5;
 const UNASKED_WINDOW_MS = 60_000;
 
-const unaskedPdfs = new GuestParts(() => ({
-  mayCome: atMostIn(UNASKED_WINDOW_MS, MAX_UNASKED_PDFS),
-}));
+const mayComeUnasked = new GuestParts(() => atMostIn(UNASKED_WINDOW_MS, MAX_UNASKED_PDFS));
 
 /** One PDF on its way into an agent's folder. */
 export interface InFlightInlinePdfDownload extends AwaitedDownload {
@@ -120,7 +118,7 @@ function refetch(
   if (known.some((pdf) => pdf.guestWcId === guestWcId && pdf.url === url)) return;
   const pdf: InFlightInlinePdfDownload = {
     ...{ guestSession, guestWcId, url, ...armed, isConsumed: false },
-    needsApproval: !unaskedPdfs.of(opener ?? guest).mayCome(),
+    needsApproval: !mayComeUnasked.of(opener ?? guest)(),
     timer: setTimeout(() => drop(pdf), INLINE_PDF_DEDUPE_TTL_MS).unref(),
   };
   inFlightInlinePdfDownloads.add(pdf);
