@@ -29,7 +29,10 @@ export class DialogInterceptor {
   readonly #configure: () => MainWorldDialogConfig | undefined;
   #hasBinding = false;
   #scriptId: string | undefined;
-  #syncs: Promise<void> = Promise.resolve();
+  #isBindingLost = false;
+  #lastSync: Promise<void> = Promise.resolve();
+  /** It hasn't begun, so it serves all who ask meanwhile. Frames may do so without end. */
+  #nextSync: Promise<void> | undefined;
 
   /** The pages' dialogs stay their own while there is no configuration. */
   constructor(
@@ -42,17 +45,19 @@ export class DialogInterceptor {
     this.#configure = configure;
   }
 
-  /** Brings the guest in line with what is wanted once all earlier calls are done. Never rejects. */
+  /** Brings the guest in line with what is wanted, one call after the other. Never rejects. */
   sync(): Promise<void> {
-    this.#syncs = this.#syncs.then(() => this.#sync());
-    return this.#syncs;
+    this.#nextSync ??= this.#lastSync.then(() => {
+      this.#nextSync = undefined;
+      return this.#sync();
+    });
+    this.#lastSync = this.#nextSync;
+    return this.#nextSync;
   }
 
   /** The page may have moved to another process, where nobody knows of the binding. */
   renewBinding(): Promise<void> {
-    this.#syncs = this.#syncs.then(() => {
-      this.#hasBinding = false;
-    });
+    this.#isBindingLost = true;
     return this.sync();
   }
 
@@ -81,6 +86,8 @@ export class DialogInterceptor {
 
   async #sync(): Promise<void> {
     if (this.#guest.isDestroyed()) return;
+    if (this.#isBindingLost) this.#hasBinding = false;
+    this.#isBindingLost = false;
     if (!this.#configure()) await this.#uninstall();
     else if (this.#domain.isEnabled) await this.#install();
   }

@@ -186,6 +186,22 @@ test('a page that opens dialogs without end gets its answers, but fills no Hub p
   }
 });
 
+test('frames that never rest hold up no policy', async (t) => {
+  const { guest, load, ask, setPolicy } = openGuest(new GuestDialogController());
+  await load('a');
+  await setPolicy({ action: 'accept' });
+  const { debugger: connection } = guest;
+  const { mock } = t.mock.method(connection, 'sendCommand');
+  const frame = { parentId: 'any', securityOrigin: 'http://other.test' };
+  for (let count = 0; count < 100; count++) {
+    connection.emit('message', {}, 'Page.frameNavigated', { frame });
+  }
+  await setPolicy({ action: 'dismiss' });
+  assert.ok(mock.callCount() < 10, `${mock.callCount()} commands`);
+  assert.equal(await ask('confirm()'), false);
+  guest.close();
+});
+
 test('a page that stands still holds up no policy', async () => {
   const controller = new GuestDialogController({ pageEnableTimeoutMs: 100 });
   const { guest, load, ask, setPolicy } = openGuest(controller);
