@@ -107,6 +107,20 @@ test('the newest requests are listed, and each is told of once', async (t) => {
   assert.ok(ended.every(({ seq }, index) => seq > (ended[index - 1]?.seq ?? 0)));
 });
 
+test('a page that makes requests without end fills no Hub page', async (t) => {
+  const { guest, ended, ask, until } = await openGuest();
+  t.after(() => guest.close());
+  const request = { url: 'http://top.test/data', method: 'GET', headers: {} };
+  for (let requestId = 0; requestId < 5_000; requestId++) {
+    guest.debugger.emit('message', {}, 'Network.requestWillBeSent', { requestId, request });
+    guest.debugger.emit('message', {}, 'Network.loadingFailed', { requestId });
+  }
+  assert.ok(ended.length <= 1_000, `${ended.length} requests`);
+  await setTimeout(1_000);
+  await ask("fetch('/data?last')");
+  await until('http://top.test/data?last');
+});
+
 test('the log goes on with the next page after somebody else’s detach', async (t) => {
   const { guest, ask, until } = await openGuest();
   t.after(() => guest.close());

@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { atMostPerSecond } from '../../util/perSecond.ts';
 import { GuestParts } from '../guestParts.ts';
 import { CDP_NETWORK_ENABLE_PARAMS, ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
 import { fetchBodyPreview } from './bodyPreview.ts';
@@ -6,6 +7,9 @@ import { GuestNetworkLog } from './guestNetworkLog.ts';
 import { cloneEntry, type GuestNetworkEntry } from './networkEntry.ts';
 
 const WEBVIEW_NETWORK_REQUEST_CHANNEL = 'webview:network-request-updated';
+
+/** Requests that fail at once can be made by the thousand. The log itself has the last ones all the same. */
+const MAX_TOLD_REQUESTS_PER_SECOND = 500;
 
 /** Keeps a short and clean log of what each guest loads. It never touches the requests themselves. */
 export class GuestNetworkController {
@@ -38,6 +42,7 @@ class GuestNetwork {
   sender: WebContents | undefined;
   readonly log: GuestNetworkLog;
   readonly #guest: WebContents;
+  readonly #mayTell = atMostPerSecond(MAX_TOLD_REQUESTS_PER_SECOND);
   #isEnabled = false;
 
   constructor(guest: WebContents, nextSeq: () => number) {
@@ -76,7 +81,7 @@ class GuestNetwork {
   }
 
   #push(news: { webContentsId: number; entry: GuestNetworkEntry }): void {
-    if (!this.sender || this.sender.isDestroyed()) return;
+    if (!this.sender || this.sender.isDestroyed() || !this.#mayTell()) return;
     try {
       this.sender.send(WEBVIEW_NETWORK_REQUEST_CHANNEL, news);
     } catch {
