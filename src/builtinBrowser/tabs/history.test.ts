@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { WebContents } from 'electron';
-import { filterRestorableHistory, restoreHistory } from './history.ts';
+import { captureHistory, filterRestorableHistory, restoreHistory } from './history.ts';
 
 const entriesOf = (...urls: string[]) => urls.map((url) => ({ url, title: '' }));
 
@@ -14,6 +14,19 @@ test('a history comes back without what a tab may not load, unless that is the c
   assert.deepEqual(filterRestorableHistory({ entries, index: 3 }), kept);
   assert.equal(filterRestorableHistory({ entries, index: 2 }), undefined);
   assert.equal(filterRestorableHistory(undefined), undefined);
+});
+
+test('what a page has put into its history is kept only within bounds', () => {
+  const [small, large] = ['a', 'a'.repeat(1e6)];
+  const long = { url: `https://site.test/?${large}`, title: '' };
+  const [first, last] = entriesOf('https://site.test/', 'https://site.test/last');
+  const entries = [{ ...first!, pageState: small }, long, { ...last!, pageState: large }];
+  const historyAt = (index: number) => {
+    const navigationHistory = { getAllEntries: () => entries, getActiveIndex: () => index };
+    return captureHistory({ navigationHistory } as unknown as WebContents);
+  };
+  assert.deepEqual(historyAt(2), { entries: [{ ...first!, pageState: small }, last], index: 1 });
+  assert.equal(historyAt(1), undefined);
 });
 
 test('a restoration that failed counts by what is there afterwards', async () => {

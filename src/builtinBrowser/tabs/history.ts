@@ -1,5 +1,5 @@
 /** The pages behind and ahead of a tab, which an evicted one gets back. */
-import type { WebContents } from 'electron';
+import type { NavigationEntry, WebContents } from 'electron';
 import {
   TRUSTED_OPENER_ORIGIN,
   validateWebviewNavigationUrl,
@@ -9,6 +9,9 @@ import type { WcvTabHistory } from './tab.ts';
 
 const ERR_CACHE_MISS = -10;
 
+/** Of an address, and of what a page keeps beside it: both as long as the page likes. */
+const MAX_KEPT_LENGTH = 128 * 1024;
+
 export type HistoryRestoration =
   | 'restored'
   /** The pages are back, but the current one must be loaded anew: the engine has no copy of it. */
@@ -17,24 +20,38 @@ export type HistoryRestoration =
 
 export function captureHistory(guest: WebContents): WcvTabHistory | undefined {
   try {
-    const entries = guest.navigationHistory.getAllEntries();
+    const entries = guest.navigationHistory.getAllEntries().map(withoutLongState);
     const index = guest.navigationHistory.getActiveIndex();
-    return index >= 0 && index < entries.length ? { entries, index } : undefined;
+    return keepOnly({ entries, index }, ({ url }) => url.length <= MAX_KEPT_LENGTH);
   } catch {
     return undefined;
   }
 }
 
-/** Drops what a tab may not load. Nothing remains without the current page. */
-export function filterRestorableHistory(history?: WcvTabHistory): WcvTabHistory | undefined {
-  const active = history?.entries[history.index];
-  const entries = history?.entries.filter(
+function withoutLongState(entry: NavigationEntry): NavigationEntry {
+  const { pageState = '', ...page } = entry;
+  return pageState.length > MAX_KEPT_LENGTH ? page : entry;
+}
+
+/** Drops what a tab may not load. */
+export const filterRestorableHistory = (history?: WcvTabHistory): WcvTabHistory | undefined =>
+  history &&
+  keepOnly(
+    history,
     ({ url }) =>
       !isExternalOnlyAuthUrl(url) &&
       validateWebviewNavigationUrl(url, TRUSTED_OPENER_ORIGIN).allowed,
   );
-  const index = entries && active ? entries.indexOf(active) : -1;
-  return entries && index >= 0 ? { entries, index } : undefined;
+
+/** Nothing remains without the current page. */
+function keepOnly(
+  { entries, index }: WcvTabHistory,
+  mayStay: (entry: NavigationEntry) => boolean,
+): WcvTabHistory | undefined {
+  const active = entries[index];
+  const kept = entries.filter(mayStay);
+  const place = active ? kept.indexOf(active) : -1;
+  return place < 0 ? undefined : { entries: kept, index: place };
 }
 
 export async function restoreHistory(
