@@ -293,6 +293,18 @@ test('a drag from outside goes to what lies on top, there and back', async () =>
   await hub.ask('drop');
 });
 
+test('a press that is cut off is no click', async () => {
+  const guest = await showTab('cut');
+  await hub.evaluate(guest, 'void (source.onclick = () => note("click"))');
+  await page.pointAtTab(window, 480, 170);
+  await hub.ask('pointerDown', window, 480, 170);
+  await heard(guest, 'mousedown');
+  await page.call('hide', 'cut');
+  await heard(guest, 'mouseup');
+  await hub.ask('pointerUp', 480, 170);
+  assert.deepEqual(await logOf(guest, /click/), []);
+});
+
 test('a press is over when the page has another document', async () => {
   const guest = await showTab('left');
   await page.pointAtTab(window, 500, 200);

@@ -178,10 +178,7 @@ export class BrowserViewerTabDriver {
     await done.catch(() => {});
   }
 
-  /**
-   * Releases what a viewer has pressed and may no longer release itself. That happens outside of the page,
-   * where it is no click on anything.
-   */
+  /** Releases what a viewer has pressed and may no longer release itself. */
   async letGo(tabKey: string): Promise<void> {
     await this.#enqueue(tabKey, async (entry) => {
       const pressed = entry && this.#pressed.get(entry.guest);
@@ -189,8 +186,7 @@ export class BrowserViewerTabDriver {
       this.#pressed.delete(entry.guest);
       const { input } = this.#services.controller.tabOf(entry);
       for (const button of pressed) {
-        const release = { type: 'mouseReleased', x: -1, y: -1, button } as const;
-        await within(PATIENCE_MS, input.mouse(release, { allowOutOfBounds: true }));
+        await within(PATIENCE_MS, input.letGo(button));
       }
     }).catch(() => {});
   }

@@ -97,8 +97,28 @@ test('the pointer leaves a tab in order: drags end, then buttons, then it is gon
   assert.deepEqual(sent.splice(0), presses, 'no wheel while a button is held');
   registry.hide('a');
   controller.reconcileWindow(window, 'tab-hidden');
-  assert.deepEqual(sent, ['dragCancel 10 20', 'mouseReleased 10 20', 'mouseMoved -1 -1']);
+  assert.deepEqual(sent, ['dragCancel 10 20', 'mouseReleased -1 -1', 'mouseMoved -1 -1']);
   assert.equal(isShown(), false);
+});
+
+test('a press that is cut off while the Hub page has it is no click there', async (t) => {
+  const { registry, controller, window, page, press, answer } = await pointAtTab(t);
+  await page.executeJavaScript(`new Promise((done) => {
+    document.body.innerHTML = '<button style="position:fixed;inset:0">';
+    window.felt = [];
+    for (const type of ['mousedown', 'click']) {
+      addEventListener(type, ({ target }) => felt.push(type + ' ' + target.localName));
+    }
+    requestAnimationFrame(done);
+  })`);
+  const pressed = press(1);
+  answer(false);
+  await pressed;
+  registry.hide('a');
+  controller.reconcileWindow(window, 'tab-hidden');
+  const felt = () => page.executeJavaScript('felt.join()');
+  while (!(await felt()).includes('click')) await setImmediate();
+  assert.equal(await felt(), 'mousedown button,click html');
 });
 
 test('of many moves the tab gets few, and the last', async (t) => {

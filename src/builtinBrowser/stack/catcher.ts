@@ -12,7 +12,7 @@ import {
 import { placeAt } from '../viewTree.ts';
 import { CatcherDrags } from './catcherDrags.ts';
 import { CatcherPresses } from './catcherPresses.ts';
-import { type CatcherPoint, toDip, toWindowDip } from './catcherState.ts';
+import { type CatcherPoint, OUTSIDE, toDip, toWindowDip } from './catcherState.ts';
 import { PressChain } from './pressChain.ts';
 import type { StackedTab } from './stackedTab.ts';
 import type { WindowStack } from './windowStack.ts';
@@ -183,7 +183,7 @@ export class WindowCatcher {
     }
     const handBack = () => this.#handKeyboardBack(tab);
     if (noHover || entry.htmlFullscreen) handBack();
-    else void document.hover.move({ x: -1, y: -1, modifiers: 0 }, true).then(handBack);
+    else void document.hover.move({ ...OUTSIDE, modifiers: 0 }, true).then(handBack);
     if (!skip?.has(tab)) tab.dismissPopups(() => !this.isShown);
   }
 

@@ -6,7 +6,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { MouseInputEvent, Point } from 'electron';
 import { within } from '../../util/within.ts';
 import type { WindowCatcher } from './catcher.ts';
-import { type CatcherPoint, type DragButton, toWindowDip } from './catcherState.ts';
+import { type CatcherPoint, type DragButton, OUTSIDE, toWindowDip } from './catcherState.ts';
 import { modifierNames } from './inputModifiers.ts';
 import type { PinchGesture } from './pinch.ts';
 import type { WcvCdpMouseParams } from './protocolInput.ts';
@@ -181,19 +181,15 @@ export class CatcherPresses {
     void this.#takeTab()?.document.pinches.pinch({ x, y, scaleFactor });
   }
 
-  /** Ends what is pressed, in the pages that know of it. */
+  /** Ends what is pressed, in the pages that know of it. For them it is no click. */
   release(): void {
     const { hub } = this.#catcher.stack;
     const presses = [...this.#held.values()].filter(({ accepted }) => accepted);
     this.#held.clear();
     for (const press of presses) {
-      const { document, button, lastPt, hubReplay } = press;
-      if (hubReplay) {
-        hub?.sendInputEvent({ type: 'mouseUp', ...hubReplay.lastDip, button, clickCount: 0 });
-        continue;
-      }
-      const release = { type: 'mouseReleased', ...lastPt, button, clickCount: 0 } as const;
-      if (document.isLive) this.#mouse(document.tab, release);
+      const { document, button, hubReplay } = press;
+      if (hubReplay) hub?.sendInputEvent({ type: 'mouseUp', ...OUTSIDE, button });
+      else if (document.isLive) document.tab.input.letGo(button).catch(() => {});
     }
   }
 

@@ -5,6 +5,9 @@ export interface CatcherPoint extends Point {
   modifiers: number;
 }
 
+/** No page has anything there. */
+export const OUTSIDE: Readonly<Point> = { x: -1, y: -1 };
+
 export type DragButton = 'left' | 'middle' | 'right';
 
 /** Halves go up, and there is no negative zero. */

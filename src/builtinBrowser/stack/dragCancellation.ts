@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
+import { OUTSIDE } from './catcherState.ts';
 
 type DragEvent = Protocol.Input.DispatchDragEventRequest;
 
@@ -7,6 +8,6 @@ type DragEvent = Protocol.Input.DispatchDragEventRequest;
  * for ever, so it sees the drag leave first.
  */
 export const cancellationOf = (cancel: DragEvent): DragEvent[] => [
-  { ...cancel, type: 'dragOver', x: -1, y: -1 },
+  { ...cancel, type: 'dragOver', ...OUTSIDE },
   cancel,
 ];

@@ -60,6 +60,16 @@ test('a page feels the mouse also after it was at the end of the world', async (
   assert.equal(await entry.guest.executeJavaScript('document.title'), 'clicked');
 });
 
+test('a page feels the slowest turn of the wheel', async (t) => {
+  const { controller, acquire } = openTabWindow(t);
+  const entry = await acquire('a', { initialUrl: 'data:text/html,Page' });
+  const felt = entry.guest.executeJavaScript(
+    'new Promise((done) => (onwheel = ({ deltaY }) => done(deltaY)))',
+  );
+  await controller.tabOf(entry).input.mouse({ type: 'mouseWheel', x: 1, y: 1, deltaY: 0.25 });
+  assert.equal(await felt, 0.25);
+});
+
 test('a page that stands still holds up nobody for ever', async (t) => {
   const { controller, acquire } = openTabWindow(t, { commandTimeoutMs: 100 });
   const { guest } = await acquire('a', { initialUrl: 'data:text/html,<title>Page</title>' });

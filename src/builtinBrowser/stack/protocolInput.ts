@@ -1,7 +1,7 @@
 /** Input for tabs that the user's own can't reach: an agent's, a remote viewer's, the catcher's. */
 import type { Protocol } from 'devtools-protocol';
 import type { Point, Size } from 'electron';
-import type { CatcherPoint } from './catcherState.ts';
+import { type CatcherPoint, OUTSIDE } from './catcherState.ts';
 import { cancellationOf } from './dragCancellation.ts';
 import { maskModifiers } from './inputModifiers.ts';
 import { resolveMacEditingCommands } from './macEditingCommands.ts';
@@ -15,8 +15,9 @@ export type WcvCdpMouseParams = Partial<Protocol.Input.DispatchMouseEventRequest
 /** Far outside of every page. The engine takes no mouse any more after a number beyond all bounds. */
 const FARTHEST = 1_000_000;
 
-const whole = (value: unknown): number =>
-  Number.isFinite(value) ? Math.round(Math.min(FARTHEST, Math.max(-FARTHEST, value as number))) : 0;
+const bounded = (value: unknown): number =>
+  Number.isFinite(value) ? Math.min(FARTHEST, Math.max(-FARTHEST, value as number)) : 0;
+const whole = (value: unknown): number => Math.round(bounded(value));
 
 export class ProtocolInput {
   readonly #tab: StackedTab;
@@ -48,8 +49,13 @@ export class ProtocolInput {
       ...{ button: 'none', clickCount: 0 },
       ...params,
       ...point,
-      ...(type === 'mouseWheel' && { deltaX: whole(deltaX), deltaY: whole(deltaY) }),
+      ...(type === 'mouseWheel' && { deltaX: bounded(deltaX), deltaY: bounded(deltaY) }),
     });
+  }
+
+  /** Ends a press that its user can't end: outside of the page, where it is no click on anything. */
+  letGo(button: Protocol.Input.MouseButton): Promise<void> {
+    return this.mouse({ type: 'mouseReleased', ...OUTSIDE, button }, { allowOutOfBounds: true });
   }
 
   async drag(params: Protocol.Input.DispatchDragEventRequest): Promise<void> {
