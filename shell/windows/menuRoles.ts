@@ -38,9 +38,6 @@ export const roles: Record<string, Role> = {
     accelerator: 'F11',
     run: (window) => window?.setFullScreen(!window.isFullScreen()),
   },
-  // Only windows with a page of their own reload by them.
-  reload: { label: 'Reload', accelerator: 'CmdOrCtrl+R', run: nothing },
-  forcereload: { label: 'Force Reload', accelerator: 'CmdOrCtrl+Shift+R', run: nothing },
   toggledevtools: {
     label: 'Toggle Developer Tools',
     accelerator: 'Ctrl+Shift+I',

@@ -1,5 +1,7 @@
-import { app, Menu, type MenuItemConstructorOptions, shell } from 'electron';
+import { app, BrowserWindow, Menu, type MenuItemConstructorOptions, shell } from 'electron';
 import { DOCS_URL } from '../util/services.ts';
+import { reloadAsItIs } from './pageRecovery.ts';
+import { hubWindowRecord } from './registry.ts';
 import { configureDebugConsoleMenu } from './windowControls.ts';
 import { applyHubWindowZoom, resolveTargetHubWindow, type ZoomAction } from './zoom.ts';
 
@@ -44,8 +46,8 @@ export function setupApplicationMenu(
     {
       label: 'View',
       submenu: [
-        { role: 'reload' },
-        { role: 'forceReload' },
+        reloadItem('Reload', 'CmdOrCtrl+R', false),
+        reloadItem('Force Reload', 'CmdOrCtrl+Shift+R', true),
         { role: 'toggleDevTools' },
         separator,
         zoomItem('hub-reset-zoom', 'Actual Size', 'CmdOrCtrl+0', 'reset'),
@@ -82,5 +84,24 @@ const zoomItem = (
   accelerator,
   click: (_item, window) => {
     applyHubWindowZoom(resolveTargetHubWindow(window), action).catch(() => {});
+  },
+});
+
+/**
+ * Reloads what the engine's own items do: windows with one page. Those would load a Hub page again with the
+ * one-time token that it has used.
+ */
+const reloadItem = (
+  label: string,
+  accelerator: string,
+  ignoringCache: boolean,
+): MenuItemConstructorOptions => ({
+  label,
+  accelerator,
+  click: (_item, window) => {
+    if (!(window instanceof BrowserWindow)) return;
+    const { reload } = hubWindowRecord(window) ?? {};
+    if (reload) reload(ignoringCache);
+    else reloadAsItIs(window.webContents, ignoringCache);
   },
 });

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
-import { BaseWindow } from 'electron';
+import { BaseWindow, Menu } from 'electron';
 import { checkNoPageIsLeft, startShell } from '../../test/shell.ts';
+import { setupApplicationMenu } from './applicationMenu.ts';
 import { createWindow } from './hubWindow.ts';
 import {
   getHubView,
@@ -88,6 +89,24 @@ test('a window for another server follows its own rules', async (t) => {
   await left;
   assert.deepEqual(outside, links);
   assert.doesNotMatch(JSON.stringify(log.mock.calls), /secret/);
+  await closeAll();
+});
+
+test('the menu reloads a page with a new token in place of its used one', async () => {
+  setupApplicationMenu({ openNewWindow() {}, updateActions: {} });
+  const reloaded: string[] = [];
+  const url = `${PAGE}#t=used`;
+  const window = createWindow(url, undefined, {
+    builtInBrowser: false,
+    partition: 'persist:ssh-0123456789ab',
+    reload: (address) => reloaded.push(address),
+  });
+  const page = getHubWebContents(window);
+  assert.ok(page);
+  await once(page, 'did-finish-load');
+  const view = Menu.getApplicationMenu()?.items.find(({ label }) => label === 'View');
+  for (const item of view?.submenu?.items.slice(0, 2) ?? []) item.click({}, window, page);
+  assert.deepEqual(reloaded, [url, url]);
   await closeAll();
 });
 

@@ -143,13 +143,15 @@ export function createWindow(
   const currentUrl = skipBootstrapMint ? (address: string) => address : resolveCurrentHubUrl;
   const reload = options.reload ?? ((address) => void load(currentUrl(address)));
   reloadAfterCrash(contents, (current) => reload(current || url));
+  const reloadPage = makeReloadable(contents, reload, currentUrl);
+  record.reload = reloadPage;
   registerKeybindings(window, {
     createNewWindow: options.onNewWindow ?? (() => openSibling(url, store)),
     onQuitRequested: () => {
       setShowQuitConfirmation(true);
       app.quit();
     },
-    reload: makeReloadable(contents, reload, currentUrl),
+    reload: reloadPage,
   });
   if (store) keepHubZoom(contents, store);
   zoomByWheel(window);

@@ -44,7 +44,11 @@ export function makeReloadable(
   return (ignoringCache) => {
     const url = contents.getURL();
     if (isOutdated(url)) load(url);
-    else if (ignoringCache) contents.reloadIgnoringCache();
-    else contents.reload();
+    else reloadAsItIs(contents, ignoringCache);
   };
+}
+
+export function reloadAsItIs(contents: WebContents, ignoringCache: boolean): void {
+  if (ignoringCache) contents.reloadIgnoringCache();
+  else contents.reload();
 }

@@ -39,6 +39,7 @@ export interface HubWindowRecord {
   expectedOrigin?: string;
   /** Number of loads begun: the newest wins. */
   navigations: number;
+  reload?(ignoringCache: boolean): void;
 }
 
 const records = new WeakMap<BaseWindow, HubWindowRecord>();
