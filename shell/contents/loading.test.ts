@@ -13,6 +13,7 @@ const server = createServer((request, response) => {
   response.setHeader('Content-Type', 'text/html');
   if (request.url === '/held') return;
   if (request.url === '/file') response.setHeader('Content-Disposition', 'attachment');
+  if (request.url === '/redirect') response.writeHead(302, { location: '/' });
   if (request.url === '/empty') response.statusCode = 204;
   if (request.url === '/endless') return void response.write('<p>');
   const moves = '<script>location = "/there"</script><img src="/held">';
@@ -53,6 +54,20 @@ test('the address is that of the load under way, then of what came of it', async
   assert.match(await failure(page.loadURL(nobody)), /^ERR_UNSAFE_PORT/);
   assert.equal(page.getURL(), nobody);
   assert.equal(page.mainFrame.url, nobody);
+  assert.equal(page.getTitle(), nobody);
+  page.close();
+});
+
+test('no load begins while the application hears of another one', async () => {
+  const page: WebContents = new WebContentsView().webContents;
+  for (const event of ['did-start-loading', 'did-redirect-navigation']) {
+    const within = new Promise((resolve) => {
+      page.once(event as 'did-start-loading', () => resolve(failure(page.loadURL(`${site}/x`))));
+    });
+    await page.loadURL(`${site}/redirect`);
+    assert.equal(await within, "ERR_FAILED (-2) loading '/x'");
+    assert.equal(page.getURL(), `${site}/`);
+  }
   page.close();
 });
 

@@ -1,11 +1,12 @@
 import { CRASHED } from '../engine/devtools.ts';
 import { addressInEngine } from '../engine/schemeAddresses.ts';
 import { type Offered, preventable } from '../offered.ts';
-import { FrameTree, WebFrameMain } from '../page/frames.ts';
+import { FrameTree } from '../page/frames.ts';
 import type { Failure, Navigation } from '../page/navigations.ts';
 import type { Page } from '../page/page.ts';
 import type { Worlds } from '../page/worlds.ts';
 import { startupMark } from '../startup.ts';
+import { guarded } from '../state.ts';
 
 type Started = Awaited<ReturnType<Page['navigate']>>;
 
@@ -35,6 +36,8 @@ export class Loading {
   #page: Page;
   #load: PendingLoad | undefined;
   #idle = Promise.withResolvers<void>();
+  /** Whether the application hears of a load amid the engine's work on it, when none may begin. */
+  #isAmidLoad = false;
   /** Reloads that the engine hasn't begun yet. As in Electron they count at once. */
   #coming = 0;
 
@@ -93,14 +96,18 @@ export class Loading {
 
   /** Follows a load that the application has asked for, from its start to its end. */
   begin(url: string, start: () => Promise<Started | undefined>): Promise<void> {
-    this.#fail(ABORTED, this.#load, url);
-    const loading = new Promise<void>((resolve, reject) => {
-      this.#load = { url, start, resolve, reject };
-      this.#start(this.#load);
-    });
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
     // Nobody has to wait for a load.
-    loading.catch(() => {});
-    return loading;
+    promise.catch(() => {});
+    if (this.#isAmidLoad) {
+      this.#emitFailure(FAILED, url, true);
+      reject(toError(FAILED, url));
+      return promise;
+    }
+    this.#fail(ABORTED, this.#load, url);
+    this.#load = { url, start, resolve, reject };
+    this.#start(this.#load);
+    return promise;
   }
 
   #start(load: PendingLoad): void {
@@ -125,7 +132,9 @@ export class Loading {
   mayNavigate(navigation: Navigation, redirected: boolean): boolean {
     if (redirected) {
       const allowed = this.#emitNavigation('will-redirect', navigation);
-      if (allowed) this.#emitNavigation('did-redirect-navigation', navigation);
+      if (allowed) {
+        this.#amidLoad(() => this.#emitNavigation('did-redirect-navigation', navigation));
+      }
       return allowed;
     }
     if (!this.#emitNavigation('will-frame-navigate', navigation)) return false;
@@ -136,7 +145,7 @@ export class Loading {
     const contents = this.#contents;
     const { navigations } = this.#page;
     navigations.on('loading', (loading) => {
-      if (loading) return void contents.emit('did-start-loading');
+      if (loading) return this.#amidLoad(() => contents.emit('did-start-loading'));
       const load = this.#load;
       const isUndecided = load?.hasBegun && !load.hasDocument && !load.failure;
       if (isUndecided && this.#page.takeAcceptance(load.url)) {
@@ -189,12 +198,12 @@ export class Loading {
     }
   }
 
-  #noteStart({ isMainFrame, isSameDocument, byPage, url, loaderId }: Navigation): void {
+  #noteStart({ isMainFrame, isSameDocument, initiator, url, loaderId }: Navigation): void {
     const load = this.#load;
     if (!load || !isMainFrame || isSameDocument) return;
     if (load.hasBegun && load.loaderId !== loaderId) return this.#fail(ABORTED, load, url);
     // The protocol's own answer may come later than the end.
-    if (!byPage && sameAddress(load.url, url)) load.loaderId = loaderId;
+    if (!initiator && sameAddress(load.url, url)) load.loaderId = loaderId;
     load.hasBegun = load.loaderId === loaderId;
   }
 
@@ -213,12 +222,17 @@ export class Loading {
   }
 
   /** A load that another one has replaced names the address of that one, as in Electron. */
-  #fail({ code, description }: Failure, load = this.#load, url = load?.url): void {
+  #fail(failure: Failure, load = this.#load, url = load?.url): void {
     if (!load || load !== this.#load) return;
     this.#load = undefined;
-    const error = new Error(`${description} (${code}) loading '${url}'`);
-    load.reject(Object.assign(error, { errno: code, code: description, url }));
+    load.reject(toError(failure, url));
     this.#wake();
+  }
+
+  #amidLoad(tell: () => void): void {
+    this.#isAmidLoad = true;
+    guarded(tell);
+    this.#isAmidLoad = false;
   }
 
   #wake(): void {
@@ -231,7 +245,7 @@ export class Loading {
   }
 
   #emitNavigation(event: string, navigation: Navigation): boolean {
-    const { url, isMainFrame, isSameDocument, frame, byPage } = navigation;
+    const { url, isMainFrame, isSameDocument, frame, initiator } = navigation;
     // Gone since it asked: nobody hears of it any more.
     if (!FrameTree.has(frame)) return false;
     const details = Object.assign(preventable(), {
@@ -239,7 +253,7 @@ export class Loading {
       isMainFrame,
       isSameDocument,
       frame,
-      initiator: byPage ? (WebFrameMain.stateOf(frame).parent ?? frame) : null,
+      initiator,
     });
     this.#contents.emit(event, details, url, isSameDocument, isMainFrame, 0, 0);
     return !details.defaultPrevented;
@@ -247,3 +261,8 @@ export class Loading {
 }
 
 const sameAddress = (a: string, b: string) => a === b || URL.parse(a)?.href === URL.parse(b)?.href;
+
+function toError({ code, description }: Failure, url = ''): Error {
+  const error = new Error(`${description} (${code}) loading '${url}'`);
+  return Object.assign(error, { errno: code, code: description, url });
+}

@@ -58,7 +58,10 @@ export async function answerHere(
       responseHeaders: toAnswerHeaders(url, response).map(([name, value]) => ({ name, value })),
       body: Buffer.from(await response.arrayBuffer()).toString('base64'),
     });
-  } catch {
+  } catch (error) {
+    // Only some errors can be named to the engine.
+    const navigation = request.page?.navigations.find(request.event.networkId);
+    if (navigation) navigation.error = (error as Error).message;
     request.fail('Failed');
   }
 }

@@ -98,6 +98,22 @@ async function runInWorld(frame: WebFrameMain, code: string): Promise<unknown> {
   return ran;
 }
 
+test('a navigation names the frame that has begun it', async () => {
+  const page: WebContents = new WebContentsView().webContents;
+  const begun: [frame: string, by: string | undefined][] = [];
+  page.on('will-frame-navigate', ({ url, initiator }) => {
+    begun.push([new URL(url).pathname, initiator?.url]);
+  });
+  const url = `http://top.test:${port}/`;
+  await page.loadURL(`${url}twins`);
+  const [other] = page.mainFrame.frames;
+  const by = `http://twin.test:${port}/deep`;
+  await other?.executeJavaScript('void (top.location = "/script")', true);
+  await once(page, 'did-navigate');
+  assert.deepEqual(begun, [...Array(6).fill(['/deep', `${url}twins`]), ['/script', by]]);
+  page.close();
+});
+
 test('frames of other sites load, and each can be talked to', async () => {
   const greetings: [string, boolean][] = [];
   ipcMain.on('hello', (event, isMainFrame) => {

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Session } from '../engine/devtools.ts';
 import { addressInApplication, addressInEngine } from '../engine/schemeAddresses.ts';
-import type { FrameTree, WebFrameMain } from './frames.ts';
+import { FrameTree, WebFrameMain } from './frames.ts';
 import { PageHistory } from './history.ts';
 import { netErrorCode } from './netErrors.ts';
 import { NOWHERE } from './nowhere.ts';
@@ -13,8 +13,8 @@ export interface Navigation {
   frame: WebFrameMain;
   isMainFrame: boolean;
   isSameDocument: boolean;
-  /** Whether the page started it, not the application. */
-  byPage: boolean;
+  /** The frame that has begun it, as far as the protocol tells. None if the application has. */
+  initiator: WebFrameMain | null;
   loaderId: string;
   status?: number;
   /** "net::ERR_…", once the request has failed. */
@@ -51,7 +51,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   #committed: Navigation | undefined;
   #loadingFrames = new Set<string>();
   /** Where frames were sent by the page itself, until that has begun. */
-  #asked = new Map<string, string>();
+  #asked = new Map<string, { url: string; by: WebFrameMain }>();
   /** Frames of whose next move within their document the engine has told already. */
   #movingWithin = new Set<string>();
   /** Addresses that the application loads just now. */
@@ -74,6 +74,11 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   get isLoadingMainFrame(): boolean {
     return [...this.#loadingFrames].some((id) => this.#frames.isMain(id));
+  }
+
+  /** Whether the document is the engine's own about a load that has failed. */
+  get showsFailure(): boolean {
+    return this.#committed?.error !== undefined;
   }
 
   /** Where a window that has shown nothing yet is on its way to, "" if nowhere. */
@@ -121,8 +126,13 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   }
 
   #listen(session: Session, isPage: boolean): void {
-    session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
-      if (disposition === 'currentTab') this.#asked.set(frameId, url);
+    session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition, reason }) => {
+      const frame = this.#frames.get(frameId);
+      if (!frame || disposition !== 'currentTab') return;
+      const isWithin = this.#sessions.of(FrameTree.upFrom(frame)) === session;
+      const { parent } = WebFrameMain.stateOf(frame);
+      const nearest = (reason === 'initialFrameNavigation' && parent) || frame;
+      this.#asked.set(frameId, { url, by: isWithin ? nearest : this.#frames.shownBy(session) });
     });
     session.on('Page.frameStartedNavigating', (event) => this.#started(event));
     session.on('Page.frameStartedLoading', ({ frameId }) => this.#entered(frameId));
@@ -175,7 +185,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       loaderId,
       isMainFrame: this.#frames.isMain(frameId),
       isSameDocument: navigationType === 'sameDocument' || navigationType === 'historySameDocument',
-      byPage: this.#isByPage(event),
+      initiator: this.#initiatorOf(event, frame),
     };
     this.#asked.delete(frameId);
     if (navigation.isSameDocument) {
@@ -203,10 +213,15 @@ export class Navigations extends EventEmitter<NavigationEvents> {
    * A frame in another process says that it wants to lead the page away, but at times too late. So
    * what the application hasn't asked for counts as the page's doing.
    */
-  #isByPage({ frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): boolean {
-    const isAnnounced = this.#asked.get(frameId) === url;
-    if (navigationType !== 'differentDocument') return isAnnounced;
-    return !this.#own.includes(url) && (isAnnounced || this.#own.length === 0);
+  #initiatorOf(
+    { frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent,
+    frame: WebFrameMain,
+  ): WebFrameMain | null {
+    const asked = this.#asked.get(frameId);
+    const announced = asked?.url === url ? asked.by : null;
+    if (navigationType !== 'differentDocument') return announced;
+    if (this.#own.includes(url)) return null;
+    return announced ?? (this.#own.length === 0 ? frame : null);
   }
 
   /** Nobody is to hear any more. */
@@ -303,7 +318,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     const isMainFrame = this.#frames.isMain(frameId);
     if (isMainFrame) this.url = url;
     const loaderId = this.#committed?.loaderId ?? '';
-    const move = { url, frame, isMainFrame, isSameDocument: true, byPage: true, loaderId };
+    const move = { url, frame, isMainFrame, isSameDocument: true, initiator: frame, loaderId };
     // The engine tells only of the moves that it makes itself.
     if (!this.#movingWithin.delete(frameId)) this.emit('started', move);
     const tell = () => this.emit('moved-within', move);

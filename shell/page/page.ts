@@ -185,6 +185,8 @@ export class Page extends EventEmitter<PageEvents> {
       const { title, icons, isFullscreen, scroll } = JSON.parse(payload);
       if (isFullscreen !== undefined) return this.#fullscreenChanged(isFullscreen);
       if (scroll) return this.navigations.history.scrolled(scroll);
+      // Electron's page about a failure is an empty one.
+      if (this.navigations.showsFailure) return;
       if (icons) return void this.emit('icons', icons);
       // The shell has put it there for a moment, and then the old one back.
       if (title === CAPTURED_TITLE || title === this.title) return;
@@ -215,10 +217,14 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   #follow(): void {
-    this.navigations.on('committed', ({ isMainFrame }) => {
+    const arrived = ({ isMainFrame }: Navigation) => {
       if (!isMainFrame) return;
       this.title = '';
       this.#fullscreenChanged(false);
+    };
+    this.navigations.on('committed', arrived);
+    this.navigations.on('failed', (navigation) => {
+      if (this.navigations.showsFailure) arrived(navigation);
     });
     this.questions.answer('fullscreen', () => {
       this.surface.isFullscreen = true;
@@ -232,8 +238,8 @@ export class Page extends EventEmitter<PageEvents> {
     });
     this.questions.answer('navigate', ({ url }: { url: string }, frame) => {
       const isMainFrame = frame === this.frames.main;
-      const navigation = { url, frame, isMainFrame, loaderId: '' };
-      return this.#rules.mayNavigate({ ...navigation, isSameDocument: false, byPage: true }, false);
+      const navigation = { url, frame, initiator: frame, isMainFrame, loaderId: '' };
+      return this.#rules.mayNavigate({ ...navigation, isSameDocument: false }, false);
     });
   }
 
@@ -438,7 +444,7 @@ export class Page extends EventEmitter<PageEvents> {
     }
     navigation.url = addressInApplication(url) + urlFragment;
     const redirected = redirectedRequestId !== undefined;
-    if (!redirected && !navigation.byPage) return false;
+    if (!redirected && !navigation.initiator) return false;
     if (this.#rules.mayNavigate(navigation, redirected)) return false;
     this.navigations.drop(navigation);
     request.fail('Aborted');

@@ -10,7 +10,11 @@ export class Schemes implements Offers {
 
   handle(scheme: string, handler: Parameters<Electron.Protocol['handle']>[1]): void {
     if (this.#handlers.has(scheme)) throw new Error('The scheme has been intercepted');
-    this.#handlers.set(scheme, handler as Answer);
+    this.#handlers.set(scheme, async (request) => {
+      const response = await Promise.try(handler, request as never).catch(() => undefined);
+      if (response instanceof Response) return response;
+      throw new Error('net::ERR_UNEXPECTED');
+    });
   }
   unhandle(scheme: string): void {
     this.#handlers.delete(scheme);

@@ -90,6 +90,7 @@ test('a page on a custom scheme runs its own scripts, follows its redirects and 
     const headers = { 'set-cookie': 'stray=1', 'content-security-policy': "default-src 'self'" };
     if (pathname === '/moved')
       return new Response(null, { status: 302, headers: { location: '/page' } });
+    if (pathname === '/broken') throw new Error('broken');
     if (pathname === '/script') return new Response('document.title = "ran"', { headers });
     return new Response('<script src="/script"></script>', {
       headers: { ...headers, 'content-type': 'text/html' },
@@ -101,6 +102,8 @@ test('a page on a custom scheme runs its own scripts, follows its redirects and 
   await page.loadURL('own://host/page');
   assert.ok(sent.length >= 5 && sent.every(([, cookie]) => cookie === null));
   assert.equal(await (await browsing.fetch('own://host/script')).text(), 'document.title = "ran"');
+  await assert.rejects(page.loadURL('own://host/broken'), { code: 'ERR_UNEXPECTED', errno: -9 });
+  await assert.rejects(browsing.fetch('own://host/broken'), { message: 'net::ERR_UNEXPECTED' });
 });
 
 test("the application's own requests have their session's cookies and its word on certificates", async () => {
