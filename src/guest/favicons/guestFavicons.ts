@@ -1,4 +1,5 @@
 import { pageCall } from '../../util/pageCall.ts';
+import { atMostPerSecond } from '../../util/perSecond.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import {
   executeScriptInIsolatedWorldWhenReady,
@@ -13,6 +14,7 @@ export const WEBVIEW_FAVICON_UPDATED_CHANNEL = 'webview:favicon-updated';
 const MAX_CANDIDATES = 16;
 /** They may also change them all the time. The oldest search is given up for a new one. */
 const MAX_SEARCHES = 4;
+const MAX_ANNOUNCEMENTS_PER_SECOND = 20;
 
 interface Favicon {
   /** Empty while there is no small one. */
@@ -40,6 +42,7 @@ export class GuestFavicons {
   #announcedSearch: Promise<void> | undefined;
   /** Only the newest search may publish, and none from before a change of origin. */
   #search = 0;
+  readonly #mayAnnounce = atMostPerSecond(MAX_ANNOUNCEMENTS_PER_SECOND);
   /** The last ones, over or not. */
   readonly #searches: AbortController[] = [];
 
@@ -67,6 +70,7 @@ export class GuestFavicons {
   }
 
   onFaviconList(urls: string[]): void {
+    if (!this.#mayAnnounce()) return;
     const search = this.#resolveAndPublishFavicons(urls).then(() => {
       if (this.#announcedSearch === search) this.#announcedSearch = undefined;
     });
