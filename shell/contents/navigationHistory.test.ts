@@ -91,6 +91,9 @@ test('a page that moves on at once holds nothing up', async () => {
   }
   assert.equal(contents.getURL(), at('/to4'));
   assert.equal(contents.navigationHistory.getActiveIndex(), 5);
+  void contents.executeJavaScript(`for (let count = 0; count < 20; count++) location.hash = count`);
+  await contents.loadURL(at('/next'));
+  assert.equal(contents.navigationHistory.getAllEntries().at(-1)?.url, at('/next'));
   // Each wait for an address that is gone already would take a second.
   assert.ok(Date.now() - begun < 5_000);
 });

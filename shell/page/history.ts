@@ -19,6 +19,8 @@ export class PageHistory {
   index = -1;
   #sessions: PageSessions;
   #begun: Promise<void> | undefined;
+  /** Whether the browser's list was read when the page had moved on already, which is yet to be told. */
+  #isAhead = false;
 
   constructor(sessions: PageSessions) {
     this.#sessions = sessions;
@@ -33,7 +35,8 @@ export class PageHistory {
   async committed(url: string): Promise<void> {
     if (this.#begun) {
       await this.#begun;
-      await this.read(url);
+      await this.read(this.#isAhead ? undefined : url);
+      this.#isAhead = this.entries[this.index]?.url !== url;
       return;
     }
     this.entries = [{ id: 0, url, title: '' }];
