@@ -13,10 +13,9 @@ test('a log holds no secrets, and a flood only as far as it is of use', (t) => {
   log.write('token 12345678, here');
   assert.deepEqual(lines, ['[ssh box] token <redacted>, here']);
 
-  t.mock.timers.enable({ apis: ['setTimeout'] });
   log.hide('one-time', 1000);
-  const seen = [0, 999, 1].map((passed) => {
-    t.mock.timers.tick(passed);
+  const seen = [0, 999, 1000].map((passed) => {
+    now = passed;
     return log.redact('one-time');
   });
   assert.deepEqual(seen, ['<redacted>', '<redacted>', 'one-time']);

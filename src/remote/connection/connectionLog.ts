@@ -8,7 +8,8 @@ const MAX_LINES_A_MINUTE = 500;
 export class ConnectionLog {
   readonly #label: string;
   readonly #write: (line: string) => void;
-  readonly #secrets = new Set<string>();
+  /** Until when each is kept out. A timer would hold the connection and its pages after their end. */
+  readonly #secrets = new Map<string, number>();
   readonly #mayWrite = atMostIn(60_000, MAX_LINES_A_MINUTE);
   #left = 0;
 
@@ -18,15 +19,16 @@ export class ConnectionLog {
   }
 
   /** From now on the text is kept out, as long as it is of use to anybody. */
-  hide(secret: string, lifeMs?: number): void {
-    if (secret.length < MIN_SECRET_LENGTH) return;
-    this.#secrets.add(secret);
-    if (lifeMs) setTimeout(() => this.#secrets.delete(secret), lifeMs).unref();
+  hide(secret: string, lifeMs = Number.POSITIVE_INFINITY): void {
+    if (secret.length >= MIN_SECRET_LENGTH) this.#secrets.set(secret, performance.now() + lifeMs);
   }
 
   redact(text: string): string {
     let redacted = text;
-    for (const secret of this.#secrets) redacted = redacted.replaceAll(secret, '<redacted>');
+    for (const [secret, end] of this.#secrets) {
+      if (performance.now() < end) redacted = redacted.replaceAll(secret, '<redacted>');
+      else this.#secrets.delete(secret);
+    }
     return redacted;
   }
 
