@@ -79,7 +79,7 @@ export class MacHub {
     fields: JsonObject,
     id = 'agent',
   ) {
-    const port = this.hub.serverEvents().find((event) => event.event === 'port')?.port ?? 0;
+    const port = this.hub.serverEvents().findLast((event) => event.event === 'port')?.port ?? 0;
     const type = `type.googleapis.com/ryx.computer_payload_pb.${prefix}Request`;
     const payload: JsonObject = { '@type': type, ...fields };
     const request = { requestId, rillowId: id, rootConversationId: `root-${id}`, payload };
