@@ -51,6 +51,15 @@ test('the quit shortcut asks first, and "Cancel" keeps the application running',
   assert.deepEqual({ title, buttons }, { title: 'Confirm Quit', buttons: ['Cancel', 'Quit'] });
   await hub.ask('answerBox', 'Cancel');
   assert.equal((await hub.ask('windows')).length, 1);
+
+  await hub.ask('press', 'Control+Shift+N');
+  await hub.page(1);
+  await hub.ask('press', 'Control+Q');
+  const { window } = await question();
+  await hub.ask('act', window ?? 0, 'close');
+  await hub.until('the question to go', async () => (await hub.ask('boxes')).length === 0);
+  const [left] = await hub.ask('windows');
+  await hub.ask('act', left?.id ?? 0, 'focus');
   await hub.ask('press', 'Control+Q');
   await question();
   await hub.ask('press', 'Control+Q');

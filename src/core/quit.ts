@@ -1,4 +1,4 @@
-import { app, BaseWindow, dialog, session } from 'electron';
+import { app, BaseWindow, session } from 'electron';
 import { closeAllBrowserSessions } from '../browserEngine/browserEngine.ts';
 import type { KestrowFlagSync } from '../languageServer/flagSync.ts';
 import type { LanguageServerHost } from '../languageServer/host.ts';
@@ -12,6 +12,7 @@ import {
   getHubWindows,
   setShowQuitConfirmation,
 } from '../windows/registry.ts';
+import { showBox } from '../windows/showBox.ts';
 import { flushTrackedWindowState } from '../windows/windowState.ts';
 import type { AutoUpdater } from './updates/autoUpdater.ts';
 import { restartAfterQuit } from './updates/restartAfterQuit.ts';
@@ -29,7 +30,7 @@ export async function confirmQuit(): Promise<void> {
   const parent = windows.find((window) => window === focused) ?? windows[0];
   if (!parent) return;
   isAsking = true;
-  const question = dialog.showMessageBox(parent, {
+  const question = showBox(parent, {
     type: 'question',
     title: 'Confirm Quit',
     message: 'Are you sure you want to quit?',
@@ -38,10 +39,10 @@ export async function confirmQuit(): Promise<void> {
     defaultId: QUIT_BUTTON,
     cancelId: 0,
   });
-  const { response } = await question.finally(() => {
+  const pressed = await question.finally(() => {
     isAsking = false;
   });
-  if (response === QUIT_BUTTON) app.quit();
+  if (pressed === QUIT_BUTTON) app.quit();
 }
 
 /**

@@ -1,4 +1,5 @@
 import { type BaseWindow, dialog, Menu, type MessageBoxOptions } from 'electron';
+import { showBox } from '../../windows/showBox.ts';
 import type { HubWindows } from '../publishToHubPages.ts';
 import type { MenuUpdateStep, UpdateStatus } from './updateState.ts';
 
@@ -19,7 +20,7 @@ export function updateDisplay(windows: UpdateWindows): UpdateDisplay {
   const say = (text: MessageBoxOptions) => {
     const parent = windows.getFocusedHubWindow() ?? windows.getHubWindows()[0];
     const box = { ...text, buttons: ['OK'] };
-    void (parent ? dialog.showMessageBox(parent, box) : dialog.showMessageBox(box));
+    void (parent ? showBox(parent, box) : dialog.showMessageBox(box));
   };
   return {
     pushState(state) {

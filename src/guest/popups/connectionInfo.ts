@@ -1,5 +1,6 @@
 /** A popup has no address bar: its title and its context menu tell how safe its connection is. */
-import { type BrowserWindow, dialog, Menu, type MenuItemConstructorOptions } from 'electron';
+import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from 'electron';
+import { showBox } from '../../windows/showBox.ts';
 import type { WebviewSecurityState } from '../security/securityState.ts';
 
 type Level = WebviewSecurityState['level'];
@@ -73,10 +74,9 @@ function showConnectionInfo(window: BrowserWindow, state: SecurityFacts): void {
   if (window.isDestroyed()) return;
   const type = state.level === 'secure' ? 'info' : 'warning';
   const { message, detail } = formatConnectionInfo(state);
-  dialog
-    .showMessageBox(window, { type, title: 'Connection info', message, detail, buttons: ['OK'] })
-    // The popup may close under it.
-    .catch(() => {});
+  showBox(window, { type, title: 'Connection info', message, detail, buttons: ['OK'] }).catch(
+    () => {},
+  );
 }
 
 const formatDate = (ms: number) => (ms > 0 ? new Date(ms).toLocaleString() : 'unknown');

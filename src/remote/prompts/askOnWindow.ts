@@ -1,6 +1,6 @@
 import type { BaseWindow } from 'electron';
+import { showBox } from '../../windows/showBox.ts';
 import type { PromptKind, SshPrompt, SshPromptAnswer } from '../askpass/prompts.ts';
-import { showBox } from '../questions/showBox.ts';
 import { promptTitle } from './promptTitle.ts';
 import { askSecret } from './promptWindow.ts';
 

@@ -1,5 +1,6 @@
 import type { BaseWindow, MessageBoxOptions, WebContents } from 'electron';
 import { resolveHubWindowFromWebContents } from '../../windows/registry.ts';
+import { showBox } from '../../windows/showBox.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
 import { type Displace, displaceKey } from '../displace.ts';
 import { PromptTurns } from '../prompts/promptTurns.ts';
@@ -10,7 +11,6 @@ import {
   notConnectedSheet,
   organizationSignInSheet,
 } from './sheets.ts';
-import { showBox } from './showBox.ts';
 
 /** What a question needs to know of the host that it is about. */
 export interface QuestionedHost {

@@ -1,8 +1,8 @@
 import type { BaseWindow } from 'electron';
 import { remoteBackendOfWindow, windowsForHost } from '../../../windows/backends.ts';
+import { showBox } from '../../../windows/showBox.ts';
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import { stopSheet } from '../../questions/sheets.ts';
-import { showBox } from '../../questions/showBox.ts';
 import { reportError } from '../failures.ts';
 import type { HostEntry, Hosts, UpLink } from '../hostEntry.ts';
 

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type BaseWindow, dialog } from 'electron';
+import { showBox } from '../../../windows/showBox.ts';
 import { RemoteError } from '../../errors/remoteError.ts';
 import { configRefusedSheet } from '../../questions/sheets.ts';
-import { showBox } from '../../questions/showBox.ts';
 import { resolveSshConfigFile } from '../../sshConfig/chosenFile.ts';
 import { accountHome } from '../../sshConfig/configHosts.ts';
 import { sshConfigFileProblem } from '../../sshConfig/fileProblem.ts';
