@@ -51,6 +51,10 @@ before(async () => {
   );
 });
 after(async () => {
+  // The quit meets one, which goes with the window that it lies over.
+  await openTab(openPopup(at('b.test')));
+  await click();
+  await popupsAre(1);
   await hub.quit();
   site.close();
   site.closeAllConnections();

@@ -130,12 +130,12 @@ export class App extends Offered implements Offers {
     this.#ending = 'asked';
     if (state.windows.size === 0) this.#end();
     // The last of them ends the application.
-    for (const window of [...state.windows]) window.close();
+    for (const window of state.windows) window.close();
   }
 
   exit(code = 0): void {
     this.#ending = 'over';
-    for (const window of [...state.windows]) window.destroy();
+    for (const window of state.windows) window.destroy();
     this.emit('quit', {}, code);
     this.#stopListening?.();
     this.#finish(code);

@@ -58,7 +58,8 @@ export class BaseWindow extends Offered implements Offers {
   #visible = false;
   #title: string;
   #overlay: Electron.TitleBarOverlayOptions | undefined;
-  #modals = new Set<BaseWindow>();
+  #isModal: boolean;
+  #children = new Set<BaseWindow>();
 
   constructor(options: Electron.BaseWindowConstructorOptions = {}) {
     super();
@@ -77,9 +78,10 @@ export class BaseWindow extends Offered implements Offers {
     }
     if (fullscreen) this.#shape = 'fullscreen';
     const parent = options.parent as unknown as BaseWindow | undefined;
-    if (options.modal && parent) {
-      parent.#modals.add(this);
-      this.once('closed', () => parent.#modals.delete(this));
+    this.#isModal = options.modal ?? false;
+    if (parent) {
+      parent.#children.add(this);
+      this.once('closed', () => parent.#children.delete(this));
     }
     this.#layOut();
     state.windows.add(this);
@@ -239,9 +241,12 @@ export class BaseWindow extends Offered implements Offers {
   /** Ends the window at once. The pages in its views live on until the application closes them. */
   destroy(): void {
     if (!state.windows.delete(this)) return;
-    // The real shell crashes once they end.
-    for (const { id } of this.#modals) {
-      state.faults.push(`window ${this.id} was destroyed before its modal window ${id}`);
+    for (const child of this.#children) {
+      // The real shell crashes then.
+      if (child.#isModal) {
+        state.faults.push(`window ${this.id} was destroyed before its modal window ${child.id}`);
+      }
+      child.destroy();
     }
     this.blur();
     const closed = this.emit.bind(this, 'closed');

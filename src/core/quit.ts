@@ -86,7 +86,10 @@ export async function runQuitSequence({
   flushTrackedWindowState(getFocusedHubWindow());
   // Before their windows go, so that none of them tells of a lost connection.
   const sshEnded = remote?.end();
-  for (const window of BaseWindow.getAllWindows()) window.destroy();
+  for (const window of BaseWindow.getAllWindows()) {
+    // One that lay over another has gone with it.
+    if (!window.isDestroyed()) window.destroy();
+  }
   await within(GOODBYE_LIMIT_MS, stopActuators(computerUse, actuators));
   await Promise.all([
     session.defaultSession
