@@ -233,6 +233,15 @@ test("a shortcut of the Hub never reaches the tab that has the user's keys", asy
     [['l', true]],
   );
   assert.deepEqual(await hub.evaluate(guest, 'keys.filter((key) => key !== "Control")'), ['x']);
+
+  await hub.ask('click', window, SLOT.x + 300, SLOT.y + 300);
+  await hub.until('the keyboard in the tab again', async () => {
+    await hub.ask('press', 'z');
+    return hub.evaluate(guest, 'keys.includes("z")');
+  });
+  await hub.ask('press', 'Control+q');
+  await hub.until('the question', async () => (await hub.ask('boxes')).length > 0);
+  await hub.ask('answerBox', 'Cancel');
   await page.call('hide', 'keys');
 });
 

@@ -35,7 +35,6 @@ import {
   noteFocus,
   registerHubWindow,
   registerWindowWebContents,
-  setShowQuitConfirmation,
 } from './registry.ts';
 import { registerKeybindings } from './shortcuts.ts';
 import { getHubCurtainColor } from './surfaces.ts';
@@ -147,10 +146,6 @@ export function createWindow(
   record.reload = reloadPage;
   registerKeybindings(window, {
     createNewWindow: options.onNewWindow ?? (() => openSibling(url, store)),
-    onQuitRequested: () => {
-      setShowQuitConfirmation(true);
-      app.quit();
-    },
     reload: reloadPage,
   });
   if (store) keepHubZoom(contents, store);

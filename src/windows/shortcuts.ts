@@ -1,9 +1,8 @@
 import { app, type BaseWindow, type Input } from 'electron';
-import { getHubWebContents } from './registry.ts';
+import { getHubWebContents, setShowQuitConfirmation } from './registry.ts';
 
 export interface HubWindowActions {
   createNewWindow(): void;
-  onQuitRequested(): void;
   reload(ignoringCache: boolean): void;
 }
 
@@ -18,6 +17,12 @@ const SIGNS_ON_LETTERS = ['KeyQ/', 'KeyQ;', "KeyW'"];
 export function shortcutKey({ key, code }: Pick<Input, 'key' | 'code'>): string {
   const isOther = OTHER_SCRIPT.test(key) || SIGNS_ON_LETTERS.includes(code + key);
   return (isOther ? code.replace('Key', '') : key).toLowerCase();
+}
+
+/** What the quit shortcut does: only it asks the user first. */
+export function askToQuit(): void {
+  setShowQuitConfirmation(true);
+  app.quit();
 }
 
 /** Keys that a Hub window takes before its page and the menu see them. */
@@ -35,7 +40,7 @@ export function registerKeybindings(window: BaseWindow, actions: HubWindowAction
       if (!input.isAutoRepeat) action();
     };
     if (isCommand && shift && key === 'n') take(actions.createNewWindow);
-    if (isCommand && key === 'q') take(actions.onQuitRequested);
+    if (isCommand && key === 'q') take(askToQuit);
     if (!app.isPackaged && !isMac && control && !alt && key === 'r') {
       take(() => actions.reload(shift));
     }

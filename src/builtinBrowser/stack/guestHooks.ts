@@ -1,6 +1,7 @@
 /** What the view stack hears of a tab's page: the user's gestures, its cursor, its life. */
 import type { Input, WebContents } from 'electron';
 import { ERR_ABORTED } from '../../util/netErrors.ts';
+import { askToQuit } from '../../windows/shortcuts.ts';
 import { applyHubWindowZoom, resolveHubZoomShortcutAction } from '../../windows/zoom.ts';
 import { isErrorPage } from '../tabs/addresses.ts';
 import { mapGuestCursorToCss } from './guestCursor.ts';
@@ -220,6 +221,8 @@ function isForHub(tab: StackedTab, input: Input): boolean {
     ...{ tabKey, key, code },
     ...{ meta, control, shift, alt },
   });
+  // The page has the means for all the others.
+  if (key.toLowerCase() === 'q') askToQuit();
   return true;
 }
 
