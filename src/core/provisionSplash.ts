@@ -1,4 +1,5 @@
 import { BrowserWindow, nativeTheme } from 'electron';
+import { escapeHtml, pageAddress } from '../util/html.ts';
 import { PRODUCT_DISPLAY_NAME } from '../util/product.ts';
 import { THEME_COLORS } from '../windows/theme.ts';
 
@@ -41,8 +42,6 @@ p {
 #status { color: var(--soft); font-size: 12px; }
 `;
 
-const escapeHtml = (text: string) => text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`);
-
 const page = (distro: string) => `<!doctype html>
 <meta charset="utf-8">
 <title>${PRODUCT_DISPLAY_NAME}</title>
@@ -71,7 +70,7 @@ export function createProvisionSplash(distro: string): ProvisionSplash {
     webPreferences: { sandbox: true },
   });
   window.once('ready-to-show', () => window.show());
-  const loaded = window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(page(distro))}`);
+  const loaded = window.loadURL(pageAddress(page(distro)));
   const show = async (text: string) => {
     await loaded;
     const code = `document.getElementById('status').textContent = ${JSON.stringify(text)}`;

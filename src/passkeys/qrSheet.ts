@@ -1,4 +1,5 @@
 import { type BaseWindow, BrowserWindow, type Rectangle, session } from 'electron';
+import { pageAddress } from '../util/html.ts';
 import { markWebviewPopupWindow } from '../windows/registry.ts';
 import { removeSessionPreloads } from '../windows/sessionPreloads.ts';
 import type { CableQrSheet } from './cableCeremony.ts';
@@ -57,8 +58,7 @@ export function createDefaultModalWindow(
     follow();
     window.show();
   });
-  const page = buildCableQrModalHtml(rpId, qrSvg);
-  window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(page)}`).catch(end);
+  window.loadURL(pageAddress(buildCableQrModalHtml(rpId, qrSvg))).catch(end);
 
   return {
     updateStatus(text) {

@@ -6,11 +6,12 @@ import type {
   WebContents,
   WebContentsView,
 } from 'electron';
+import { pageAddress } from '../util/html.ts';
 import { hubWindowRecord, registerCatcherWebContents } from './registry.ts';
 
-const CATCHER_DATA_URL = `data:text/html;charset=utf-8,${encodeURIComponent(
+const CATCHER_DATA_URL = pageAddress(
   '<!doctype html><style>html,body{width:100%;height:100%;margin:0;overflow:hidden;background:transparent;user-select:none}</style><body></body>',
-)}`;
+);
 
 /** How long to wait before each recovery in a row. One more crash, and the window goes without. */
 const CATCHER_CRASH_BACKOFF_MS: readonly number[] = [100, 500, 2_000];

@@ -1,4 +1,5 @@
 import { type BaseWindow, type WebContents, WebContentsView } from 'electron';
+import { pageAddress } from '../util/html.ts';
 import { getHubWebContents } from './registry.ts';
 
 /** The engine's code for a load that was given up. */
@@ -58,7 +59,7 @@ function whenLoaded(contents: WebContents | undefined, action: () => void): void
 }
 
 function overlayUrl(foreground: string, background: string): string {
-  const page = `<!doctype html><style>
+  return pageAddress(`<!doctype html><style>
     html, body { height: 100%; margin: 0; overflow: hidden }
     body {
       display: flex; flex-direction: column; align-items: center; justify-content: center;
@@ -67,6 +68,5 @@ function overlayUrl(foreground: string, background: string): string {
     }
     svg { animation: pulse 2.2s ease-in-out infinite }
     @keyframes pulse { 0%, 100% { opacity: 0.25 } 50% { opacity: 0.5 } }
-  </style>${MARK}`;
-  return `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
+  </style>${MARK}`);
 }

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { pageAddress } from '../util/html.ts';
 import { getAppStoragePath } from '../util/paths.ts';
 import { type HubWindow, hubWindowRecord } from './registry.ts';
 import { getThemeMode, THEME_COLORS } from './theme.ts';
@@ -36,8 +37,7 @@ export function getHubCurtainColor(window?: HubWindow): string {
 /** An empty page in one colour: a view that shows no page paints nothing at all. */
 export function buildHubCurtainDataUrl(color: string): string {
   const style = `html,body{margin:0;height:100%;background:${color}}`;
-  const page = `<!doctype html><style>${style}</style><body></body>`;
-  return `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
+  return pageAddress(`<!doctype html><style>${style}</style><body></body>`);
 }
 
 /** Repaints a local window in the colour of its page. Returns the colour, or nothing if it can't. */

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app, BrowserWindow, nativeTheme } from 'electron';
+import { pageAddress } from '../../util/html.ts';
 import { getPageScriptPath } from '../../util/paths.ts';
 import { COMPLETE, SETUP_COMPLETE } from './channels.ts';
 import { copyOldData } from './copyOldData.ts';
@@ -42,7 +43,7 @@ export function showIdeInstallWizard(): Promise<void> {
 
 async function loadPage(window: BrowserWindow): Promise<void> {
   const html = getWizardHtml(await readIcon(), await readFile(getPageScriptPath('wizard'), 'utf8'));
-  await window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
+  await window.loadURL(pageAddress(html));
 }
 
 async function readIcon(): Promise<string> {

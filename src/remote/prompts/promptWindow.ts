@@ -1,4 +1,5 @@
 import { type BaseWindow, BrowserWindow, session } from 'electron';
+import { pageAddress } from '../../util/html.ts';
 import { getPageScriptPath } from '../../util/paths.ts';
 import { markWebviewPopupWindow } from '../../windows/registry.ts';
 import { removeSessionPreloads } from '../../windows/sessionPreloads.ts';
@@ -59,8 +60,7 @@ export async function askSecret(
   });
   // What is left of it could neither be answered nor, as a sheet, be closed.
   contents.on('render-process-gone', () => end({ failed: true }));
-  const address = `data:text/html;charset=utf-8,${encodeURIComponent(promptPage(theme))}`;
-  window.loadURL(address).catch(() => end({ failed: true }));
+  window.loadURL(pageAddress(promptPage(theme))).catch(() => end({ failed: true }));
   await closed.promise;
   if (ending?.failed) throw new Error("The ssh prompt window didn't load.");
   return ending?.answer;

@@ -6,15 +6,6 @@ const STYLE = `
   h1 { margin: 1rem 0; font-size: 1.75rem; font-weight: 500; line-height: 1.25; }
 `;
 
-const ENTITIES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (each) => ENTITIES[each]!);
-
 /** Looks like the last page of a local sign-in, and loads nothing. Both texts are HTML. */
 export const page = (title: string, text: string) => `<!doctype html>
 <html lang="en">

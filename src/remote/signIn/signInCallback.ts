@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import { escapeHtml, PAGES } from './callbackPages.ts';
+import { escapeHtml } from '../../util/html.ts';
+import { PAGES } from './callbackPages.ts';
 import { replaceState, SIGN_IN_CALLBACK_PATH } from './signInUrls.ts';
 
 /** What a callback is recognised by. */

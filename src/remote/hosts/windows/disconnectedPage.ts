@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { BrowserWindow, WebContents } from 'electron';
+import { escapeHtml, pageAddress } from '../../../util/html.ts';
 import { THEME_COLORS } from '../../../windows/theme.ts';
-import { escapeHtml } from '../../signIn/callbackPages.ts';
 
 const BUTTON_LABELS = { reconnect: 'Reconnect', stop: 'Stop Server', close: 'Close' };
 export type DisconnectedPageAction = keyof typeof BUTTON_LABELS;
@@ -133,7 +133,7 @@ function disconnectedPageUrl(
     const look = action === 'reconnect' ? ' class="primary"' : '';
     return `<a${look} href="${ACTION_ORIGIN}/${action}?page=${token}">${BUTTON_LABELS[action]}</a>`;
   };
-  const document = `<!doctype html>
+  return pageAddress(`<!doctype html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
@@ -148,6 +148,5 @@ ${details.map((line) => `<p>${escapeHtml(line)}</p>`).join('\n')}
 <p class="body">${body}</p>
 <nav>${actionsOf(content).map(link).join('')}</nav>
 </body>
-</html>`;
-  return `data:text/html;charset=utf-8,${encodeURIComponent(document)}`;
+</html>`);
 }
