@@ -1,6 +1,7 @@
 import { globSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
+import manifest from '../package.json' with { type: 'json' };
 
 const root = join(import.meta.dirname, '..');
 
@@ -26,7 +27,10 @@ export async function buildPages(): Promise<void> {
   });
 }
 
-/** Bundles the main process for Electron, which runs no TypeScript. */
+/**
+ * Bundles the main process for Electron, which runs no TypeScript. Only what a user's machine gets
+ * beside it stays outside.
+ */
 export async function buildMain(outfile = 'dist/main.cjs'): Promise<void> {
   await build({
     ...common,
@@ -35,7 +39,7 @@ export async function buildMain(outfile = 'dist/main.cjs'): Promise<void> {
     format: 'cjs',
     platform: 'node',
     target: 'node24',
-    packages: 'external',
+    external: ['electron', ...Object.keys(manifest.dependencies)],
     loader: { '.sh': 'text' },
   });
 }

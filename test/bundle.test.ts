@@ -1,13 +1,24 @@
 import assert from 'node:assert/strict';
+import { cpSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
 import { test } from 'node:test';
 import { buildMain } from '../scripts/build.ts';
 import { Hub } from './hub.ts';
 
-test('the application that is built for Electron starts, shows its page and quits', async () => {
-  // A file of its own: another test may start the application meanwhile, which builds it too.
-  const main = 'dist/tried.cjs';
-  await buildMain(main);
-  const hub = await Hub.start({ settings: { main } });
+const root = join(import.meta.dirname, '..');
+
+test('the application that is built for Electron runs without its sources', async (t) => {
+  const appPath = mkdtempSync(join(tmpdir(), 'built-hub-'));
+  t.after(() => rmSync(appPath, { recursive: true }));
+  const file = join(appPath, 'dist', 'main.cjs');
+  await buildMain(file);
+  for (const made of ['dist/pages', 'package.json', 'icon.png']) {
+    cpSync(join(root, made), join(appPath, made), { recursive: true });
+  }
+  symlinkSync(join(root, 'node_modules'), join(appPath, 'node_modules'));
+
+  const hub = await Hub.start({ settings: { appPath, main: relative(root, file) } });
   const page = await hub.page();
   await hub.until('the page to sign in', () =>
     hub.evaluate(page, 'document.body.innerText.includes("Signed in")'),
