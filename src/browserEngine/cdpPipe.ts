@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import { isRecord } from '../util/isRecord.ts';
+import { parseJson } from '../util/parseJson.ts';
 
 export interface CdpEvent {
   method: string;
@@ -97,10 +98,6 @@ export class CdpPipeConnection extends EventEmitter<{ event: [CdpEvent]; disconn
 }
 
 function parseObject(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(text);
+  return isRecord(value) ? value : undefined;
 }

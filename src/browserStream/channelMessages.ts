@@ -3,6 +3,7 @@
  * each message. The page and the main process read a viewer's messages by the same rules.
  */
 import { isRecord } from '../util/isRecord.ts';
+import { parseJson } from '../util/parseJson.ts';
 import { utf8Length } from '../util/utf8.ts';
 import type { TabMeta } from './captureMessages.ts';
 import {
@@ -73,12 +74,9 @@ export function encodeCaptureHostMessage(message: CaptureHostMessage): string | 
 
 /** Nothing for whatever is no message. */
 export function parseCaptureViewerMessage(text: unknown): CaptureViewerMessage | undefined {
-  if (!isNulFree(text, MAX_DC_MESSAGE_BYTES)) return undefined;
-  try {
-    return readCaptureViewerMessage(JSON.parse(text));
-  } catch {
-    return undefined;
-  }
+  return isNulFree(text, MAX_DC_MESSAGE_BYTES)
+    ? readCaptureViewerMessage(parseJson(text))
+    : undefined;
 }
 
 /** A copy that holds nothing but what a message has. */

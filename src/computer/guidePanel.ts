@@ -3,6 +3,7 @@ import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { endWithApplication } from '../util/childProcesses.ts';
 import { isRecord } from '../util/isRecord.ts';
+import { parseJson } from '../util/parseJson.ts';
 import type { GuideApp } from './guideApp.ts';
 import type { PermissionPane } from './permissionPanes.ts';
 
@@ -70,8 +71,9 @@ export class GuidePanel {
   }
 
   #onLine(line: string): void {
-    const message = parseRecord(line);
-    switch (message?.event) {
+    const message = parseJson(line);
+    if (!isRecord(message)) return;
+    switch (message.event) {
       case 'perm_guide_state': {
         const { state, hint, by } = message;
         if (state !== 'add' && state !== 'enable') return;
@@ -102,13 +104,4 @@ function readLines(stream: Readable | null, read: (line: string) => void): void 
   createInterface({ input: stream })
     .on('line', read)
     .on('error', () => {});
-}
-
-function parseRecord(line: string): Record<string, unknown> | undefined {
-  try {
-    const message: unknown = JSON.parse(line);
-    return isRecord(message) ? message : undefined;
-  } catch {
-    return undefined;
-  }
 }

@@ -1,5 +1,6 @@
 import { clampVideoSlots } from '../desktopHost/viewerProtocol.ts';
 import { developerValue } from '../store/flags.ts';
+import { parseJson } from '../util/parseJson.ts';
 
 const MAX_PREVIEW_SLOTS_KEY = 'computer.maxPreviewSlots';
 
@@ -11,15 +12,9 @@ export function resolveMaxPreviewSlots(
 ): number {
   if (!isPackaged && env.VMR_MAX_PREVIEW_SLOTS) return clampVideoSlots(env.VMR_MAX_PREVIEW_SLOTS);
   const stored = items[MAX_PREVIEW_SLOTS_KEY];
-  if (typeof stored === 'string' && stored.trim()) return clampVideoSlots(parsed(stored));
-  return clampVideoSlots(developerValue(items, MAX_PREVIEW_SLOTS_KEY));
-}
-
-/** Hub pages store their settings as JSON. */
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
+  if (typeof stored === 'string' && stored.trim()) {
+    // Hub pages store their settings as JSON.
+    return clampVideoSlots(parseJson(stored) ?? stored);
   }
+  return clampVideoSlots(developerValue(items, MAX_PREVIEW_SLOTS_KEY));
 }

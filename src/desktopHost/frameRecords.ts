@@ -1,5 +1,6 @@
 /** Pictures on their way between processes: a header in JSON, then one H.264 access unit. */
 import { isRecord } from '../util/isRecord.ts';
+import { parseJson } from '../util/parseJson.ts';
 import { numberOf } from './surfaceWire.ts';
 
 const FRAME_MAGIC = Buffer.from('VMRF');
@@ -92,7 +93,7 @@ export class FrameParser {
     const end = payloadStart + payloadLength;
     if (bytes.length < end) return end;
     this.#isInStep = true;
-    const header = frameHeaderOf(parse(bytes.toString('utf8', PREFIX_BYTES, headerEnd)));
+    const header = frameHeaderOf(parseJson(bytes.toString('utf8', PREFIX_BYTES, headerEnd)));
     if (header) {
       // A copy, so that nobody who keeps it keeps its neighbours too.
       this.#onRecord({ ...header, payload: Buffer.from(bytes.subarray(payloadStart, end)) });
@@ -165,12 +166,4 @@ function uint32(value: number): Buffer {
   const bytes = Buffer.alloc(LENGTH_BYTES);
   bytes.writeUInt32BE(value);
   return bytes;
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

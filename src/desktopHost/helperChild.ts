@@ -3,6 +3,7 @@ import type { Duplex, Writable } from 'node:stream';
 import { LineTooLong, SplitLines } from '../computerActuator/splitLines.ts';
 import { endWithApplication } from '../util/childProcesses.ts';
 import { isRecord } from '../util/isRecord.ts';
+import { parseJson } from '../util/parseJson.ts';
 
 /** More than any picture of a display takes. */
 const MAX_LINE_BYTES = 64 * 2 ** 20;
@@ -173,12 +174,8 @@ export class HelperChild {
 
   #onLine(line: string): void {
     const { log, onEvent } = this.#listener;
-    let message: unknown;
-    try {
-      message = JSON.parse(line);
-    } catch {
-      return log(`bad line: ${line.slice(0, EXCERPT_CHARS)}`);
-    }
+    const message = parseJson(line);
+    if (message === undefined) return log(`bad line: ${line.slice(0, EXCERPT_CHARS)}`);
     if (!isRecord(message)) return log(`non-object line: ${line.slice(0, EXCERPT_CHARS)}`);
     // Whatever else it holds.
     if (typeof message.event === 'string') return onEvent(message as HelperEvent);

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isRecord } from '../util/isRecord.ts';
+import { parseJson } from '../util/parseJson.ts';
 
 const DEVICE_ID = /^[\da-f]{64}$/;
 
@@ -77,12 +78,7 @@ export class PairingStore {
 
 /** What isn't a list of devices counts as none, and what isn't a device is left out. */
 function parseDevices(text: string): PairedDevice[] {
-  let file: unknown;
-  try {
-    file = JSON.parse(text);
-  } catch {
-    return [];
-  }
+  const file = parseJson(text);
   const devices: unknown[] = isRecord(file) && Array.isArray(file.devices) ? file.devices : [];
   return devices.filter(isDevice);
 }

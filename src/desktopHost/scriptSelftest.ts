@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { endWithApplication } from '../util/childProcesses.ts';
 import { isRecord } from '../util/isRecord.ts';
+import { parseJson } from '../util/parseJson.ts';
 import { within } from '../util/within.ts';
 
 const SELFTEST_PROBES = 9;
@@ -79,10 +80,6 @@ export function selftestPassed(output: string): boolean {
 }
 
 function parse(text: unknown): Record<string, unknown> {
-  try {
-    const value = typeof text === 'string' && JSON.parse(text);
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
+  const value = typeof text === 'string' && parseJson(text);
+  return isRecord(value) ? value : {};
 }

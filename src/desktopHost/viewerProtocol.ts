@@ -1,6 +1,7 @@
 /** What the host and whoever watches the agents say to each other, as JSON on a data channel. */
 import type { AgentActivity, AgentRow } from '../computerActuator/agents.ts';
 import { isRecord } from '../util/isRecord.ts';
+import { parseJson } from '../util/parseJson.ts';
 import { utf8Length } from '../util/utf8.ts';
 import type { FrameHeader, FrameWindow } from './frameRecords.ts';
 
@@ -117,12 +118,7 @@ export function encodeHostMessage(message: HostMessage): string | undefined {
 /** What a viewer asks, without anything else that it sent along; nothing if it may not ask that. */
 export function parseViewerMessage(data: unknown): ViewerMessage | undefined {
   if (typeof data !== 'string' || utf8Length(data) > MAX_DC_MESSAGE_BYTES) return undefined;
-  let message: unknown;
-  try {
-    message = JSON.parse(data);
-  } catch {
-    return undefined;
-  }
+  const message = parseJson(data);
   if (!isRecord(message) || message.v !== PROTOCOL_V) return undefined;
   const { t, actorId, streamId } = message;
   switch (t) {

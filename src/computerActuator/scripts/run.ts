@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { promisify } from 'node:util';
 import { endWithApplication, signalGroup } from '../../util/childProcesses.ts';
 import { isRecord } from '../../util/isRecord.ts';
+import { parseJson } from '../../util/parseJson.ts';
 import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
 import { LineTooLong, SplitLines } from '../splitLines.ts';
 import {
@@ -174,12 +175,8 @@ export class ScriptRun {
   }
 
   #onLine(line: Buffer): void {
-    let message: unknown;
-    try {
-      message = JSON.parse(line.toString());
-    } catch {
-      return this.#breach('stdout line is not valid JSON');
-    }
+    const message = parseJson(line.toString());
+    if (message === undefined) return this.#breach('stdout line is not valid JSON');
     if (!isRecord(message) || typeof message.type !== 'string') {
       return this.#breach('stdout message is not an object with a type');
     }

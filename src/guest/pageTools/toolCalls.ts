@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Debugger } from 'electron';
 import { isRecord } from '../../util/isRecord.ts';
+import { parseJson } from '../../util/parseJson.ts';
 import { utf8Length } from '../../util/utf8.ts';
 import { failure, type WebMcpFailure } from './failures.ts';
 import { isShallowRecord } from './toolList.ts';
@@ -135,12 +136,8 @@ export function parseToolCall(request: unknown): ToolCall | undefined {
 
 function parseArgs(json: unknown): Record<string, unknown> | undefined {
   if (typeof json !== 'string' || utf8Length(json) > MAX_PAYLOAD_BYTES) return undefined;
-  try {
-    const args: unknown = JSON.parse(json);
-    return isShallowRecord(args) ? args : undefined;
-  } catch {
-    return undefined;
-  }
+  const args = parseJson(json);
+  return isShallowRecord(args) ? args : undefined;
 }
 
 const clampTimeout = (value: unknown): number =>

@@ -1,4 +1,5 @@
 import { isRecord } from '../../util/isRecord.ts';
+import { parseJson } from '../../util/parseJson.ts';
 
 /** Reads what a host's language server answers. It is not trusted: anything may come. */
 
@@ -19,15 +20,6 @@ export async function readTextCapped(response: Response, maxBytes: number): Prom
 
 export function discardBody(response: Response): void {
   response.body?.cancel().catch(() => {});
-}
-
-/** Nothing when the text isn't JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The one-time token with which a page signs in. */

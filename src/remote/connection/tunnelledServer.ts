@@ -1,6 +1,7 @@
+import { parseJson } from '../../util/parseJson.ts';
 import { CSRF_HEADER } from '../../util/product.ts';
 import type { DiscoveryRecord } from '../bootstrap/protocol.ts';
-import { bootstrapTokenOf, discardBody, parseJson, readTextCapped } from './answers.ts';
+import { bootstrapTokenOf, discardBody, readTextCapped } from './answers.ts';
 import type { Transport } from './transport.ts';
 
 const RPC_TIMEOUT_MS = 20_000;
