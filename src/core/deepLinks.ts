@@ -1,6 +1,7 @@
 import { app } from 'electron';
 import { isOAuthSuccessLink } from '../util/deepLinkScheme.ts';
 import { lifecycle } from '../util/lifecycle.ts';
+import { bringToFront } from '../windows/bringToFront.ts';
 import {
   getHubWebContents,
   getLocalHubPageWindows,
@@ -64,9 +65,7 @@ export class DeepLinks {
       app.focus({ steal: true });
       return;
     }
-    if (window.isMinimized()) window.restore();
-    window.show();
-    window.focus();
+    bringToFront(window);
     app.focus({ steal: true });
     if (isReadyForPush(window)) getHubWebContents(window)?.send('deep-link', link);
     else this.keep(link);

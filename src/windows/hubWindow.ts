@@ -17,6 +17,7 @@ import { getPageScriptPath } from '../util/paths.ts';
 import { PRODUCT_DISPLAY_NAME, WINDOW_ORIGIN } from '../util/product.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { CUSTOM_WINDOW_CONTROLS_ARG, isRemotePage } from './bridge/pageArguments.ts';
+import { bringToFront } from './bringToFront.ts';
 import { bringIntoDock, startInactive } from './dock.ts';
 import { attachLoadingOverlay } from './loadingOverlay.ts';
 import { guardNavigation, localNavigation, type NavigationPolicy } from './navigationGuard.ts';
@@ -161,11 +162,8 @@ export function showOrCreateWindow(): void {
   if (returnsInstead()) return;
   const port = getActiveLsPort();
   const [window] = getLocalHubPageWindows();
-  if (window) {
-    if (window.isMinimized()) window.restore();
-    window.show();
-    window.focus();
-  } else if (DEV_URL) createWindow(DEV_URL);
+  if (window) bringToFront(window);
+  else if (DEV_URL) createWindow(DEV_URL);
   else if (port > 0) createWindow(`${WINDOW_ORIGIN}:${port}/`);
 }
 

@@ -2,6 +2,7 @@ import { app, BaseWindow, type BrowserWindow, session, type WebContents } from '
 import type { StorageManager } from '../../store/storageManager.ts';
 import { isOAuthSuccessLink, protocolSchemeFor } from '../../util/deepLinkScheme.ts';
 import { isRemoteContents, remoteBackendOf, windowsForHost } from '../../windows/backends.ts';
+import { bringToFront } from '../../windows/bringToFront.ts';
 import { openExternalSafely } from '../../windows/externalLinks.ts';
 import {
   getLastFocusedLocalHubWindow,
@@ -35,7 +36,7 @@ import { chooseConfigFile } from './picker/configFileChooser.ts';
 import { RecentSshHosts } from './picker/recentHosts.ts';
 import { SignInReturns } from './signInReturns.ts';
 import type { DisconnectedPageAction } from './windows/disconnectedPage.ts';
-import { bringToFront, type HostOfWindow, partitionFor, SshWindows } from './windows/sshWindows.ts';
+import { type HostOfWindow, partitionFor, SshWindows } from './windows/sshWindows.ts';
 
 /** What the page of a host's window is to do once the user comes back to it by a connect. */
 export type ConnectIntent = 'newProject';

@@ -1,4 +1,5 @@
 import type { BaseWindow } from 'electron';
+import { bringToFront } from '../../windows/bringToFront.ts';
 import { showBox } from '../../windows/showBox.ts';
 import type { PromptKind, SshPrompt, SshPromptAnswer } from '../askpass/prompts.ts';
 import { promptTitle } from './promptTitle.ts';
@@ -26,12 +27,10 @@ export async function askOnWindow(
   label: string,
   { kind, message, retry, signal, hostPromptsMarked }: MarkedSshPrompt,
 ): Promise<SshPromptAnswer> {
-  // Neither the text nor the answer belongs into the log.
+  // Neither the text nor the answer belongs in the log.
   console.log(`[SSH] ${label} asked ${ASKED_FOR[kind]}.`);
   if (parent.isDestroyed() || signal.aborted) return CANCEL;
-  if (parent.isMinimized()) parent.restore();
-  parent.show();
-  parent.focus();
+  bringToFront(parent);
   const title = promptTitle(kind, message, label, hostPromptsMarked);
   const text = message.trim();
   if (kind === 'secret') {

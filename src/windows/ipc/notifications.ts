@@ -3,6 +3,7 @@ import { serialize } from 'node:v8';
 import { Notification, shell, type WebContents } from 'electron';
 import { atMostPerSecond } from '../../util/perSecond.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
+import { bringToFront } from '../bringToFront.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../registry.ts';
 import { unaskedLimitOfPages } from '../unasked.ts';
 import type { Handlers } from './registerHandlers.ts';
@@ -57,9 +58,7 @@ function notify(sender: WebContents, options: PageNotification): void {
     // Looked up now: the window may have closed since, or another one stands for it.
     const window = isRemote ? windowForSender(sender) : getLocalHubPageWindows()[0];
     if (!window) return;
-    if (window.isMinimized()) window.restore();
-    window.show();
-    window.focus();
+    bringToFront(window);
     if (payload) getHubWebContents(window)?.send('notification:clicked', payload);
   });
   notification.show();

@@ -2,6 +2,7 @@ import { type BrowserWindow, session as sessions, type WebContents } from 'elect
 import type { StorageManager } from '../../../store/storageManager.ts';
 import { registerRemoteWindow, windowsForHost } from '../../../windows/backends.ts';
 import { BACKEND_SWITCH } from '../../../windows/bridge/pageArguments.ts';
+import { bringToFront } from '../../../windows/bringToFront.ts';
 import { createWindow } from '../../../windows/hubWindow.ts';
 import { navigate } from '../../../windows/pageLoading.ts';
 import { isLightTheme } from '../../../windows/theme.ts';
@@ -55,7 +56,10 @@ export class SshWindows {
   /** The window of a host that has just been connected: its own, or a new one. */
   hostWindow(host: HostEntry): BrowserWindow {
     const [known] = windowsForHost(host.hostId);
-    if (known) return bringToFront(known);
+    if (known) {
+      bringToFront(known);
+      return known;
+    }
     const { link } = host;
     if (link.state !== 'up') throw cancelled();
     const window = this.openWindow(host);
@@ -196,12 +200,4 @@ export class SshWindows {
     const detail = userMessage(error, host.label);
     void this.showPageIn(window, host, { state: 'disconnected', detail, canStop: true });
   }
-}
-
-/** Restores a minimised window, and gives it the focus. */
-export function bringToFront<W extends Electron.BaseWindow>(window: W): W {
-  if (window.isMinimized()) window.restore();
-  window.show();
-  window.focus();
-  return window;
 }
