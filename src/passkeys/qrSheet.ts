@@ -1,7 +1,6 @@
-import { type BaseWindow, BrowserWindow, type Rectangle, session } from 'electron';
+import type { BaseWindow, Rectangle } from 'electron';
 import { pageAddress } from '../util/html.ts';
-import { markWebviewPopupWindow } from '../windows/registry.ts';
-import { removeSessionPreloads } from '../windows/sessionPreloads.ts';
+import { createDialogWindow } from '../windows/dialogWindow.ts';
 import type { CableQrSheet } from './cableCeremony.ts';
 import { buildCableQrModalHtml, MODAL_DIALOG_WIDTH } from './qrSheetPage.ts';
 
@@ -10,7 +9,6 @@ const MIN_HEIGHT = 400;
 const MAX_HEIGHT = 720;
 const MODAL_TOP_OFFSET_PX = 12;
 const BOTTOM_MARGIN_PX = 8;
-/** In memory, and without the scripts that the application puts into other pages. */
 const SHEET_PARTITION = 'passkey-sheet';
 
 /** Shows the QR code in a small window over the tab that asks, and keeps it there. */
@@ -28,7 +26,18 @@ export function createDefaultModalWindow(
     parent && !parent.isDestroyed()
       ? placeSheet(parent.getContentBounds(), height, webviewOffsetInParent)
       : undefined;
-  const window = makeWindow(parent, { height, ...place() });
+  const window = createDialogWindow(SHEET_PARTITION, {
+    parent,
+    // A modal one would hang from the middle of the window's title bar on macOS.
+    modal: false,
+    width: MODAL_DIALOG_WIDTH,
+    height,
+    ...place(),
+    frame: false,
+    transparent: true,
+    hasShadow: true,
+    title: 'Passkeys',
+  });
   const contents = window.webContents;
   const follow = () => {
     if (!window.isDestroyed()) window.setBounds({ width: MODAL_DIALOG_WIDTH, height, ...place() });
@@ -90,42 +99,4 @@ export function placeSheet(
     x: Math.round(left + (width - MODAL_DIALOG_WIDTH) / 2),
     y: Math.min(Math.round(top + MODAL_TOP_OFFSET_PX), lowest),
   };
-}
-
-function makeWindow(
-  parent: BaseWindow | undefined,
-  place: Partial<Rectangle> & { height: number },
-): BrowserWindow {
-  const sheetSession = session.fromPartition(SHEET_PARTITION);
-  const window = new BrowserWindow({
-    parent,
-    // A modal one would hang from the middle of the window's title bar on macOS.
-    modal: false,
-    show: false,
-    useContentSize: true,
-    width: MODAL_DIALOG_WIDTH,
-    ...place,
-    frame: false,
-    transparent: true,
-    hasShadow: true,
-    resizable: false,
-    minimizable: false,
-    maximizable: false,
-    fullscreenable: false,
-    title: 'Passkeys',
-    webPreferences: {
-      session: sheetSession,
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-      devTools: false,
-    },
-  });
-  // Put there by the application's hooks for new sessions and pages.
-  removeSessionPreloads(sheetSession);
-  markWebviewPopupWindow(window);
-  if (process.platform !== 'darwin') window.removeMenu();
-  window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
-  window.webContents.on('will-navigate', (event) => event.preventDefault());
-  return window;
 }

@@ -1,8 +1,7 @@
-import { type BaseWindow, BrowserWindow, session } from 'electron';
+import type { BaseWindow, BrowserWindow } from 'electron';
 import { pageAddress } from '../../util/html.ts';
 import { getPageScriptPath } from '../../util/paths.ts';
-import { markWebviewPopupWindow } from '../../windows/registry.ts';
-import { removeSessionPreloads } from '../../windows/sessionPreloads.ts';
+import { createDialogWindow } from '../../windows/dialogWindow.ts';
 import { isLightTheme } from '../../windows/theme.ts';
 import {
   CANCEL_PROMPT,
@@ -27,7 +26,15 @@ export async function askSecret(
   signal: AbortSignal,
 ): Promise<string | undefined> {
   const theme = isLightTheme() ? 'light' : 'dark';
-  const window = makeWindow(parent, payload, PROMPT_COLORS[theme].card);
+  const window = createDialogWindow(PROMPT_PARTITION, {
+    parent,
+    modal: true,
+    width: PAGE_WIDTH,
+    height: pageHeight(payload),
+    title: `SSH: ${payload.label}`,
+    backgroundColor: PROMPT_COLORS[theme].card,
+    webPreferences: { preload: getPageScriptPath('sshPrompt') },
+  });
   const contents = window.webContents;
   let ending: { answer?: string; failed?: true } | undefined;
   const end = (how: NonNullable<typeof ending>) => {
@@ -69,43 +76,4 @@ export async function askSecret(
 /** Must come before their parents are destroyed. */
 export function destroyPromptWindows(): void {
   for (const window of [...promptWindows]) window.destroy();
-}
-
-function makeWindow(
-  parent: BaseWindow,
-  payload: SshPromptPayload,
-  backgroundColor: string,
-): BrowserWindow {
-  const promptSession = session.fromPartition(PROMPT_PARTITION);
-  removeSessionPreloads(promptSession);
-  const window = new BrowserWindow({
-    parent,
-    modal: true,
-    show: false,
-    useContentSize: true,
-    width: PAGE_WIDTH,
-    height: pageHeight(payload),
-    resizable: false,
-    minimizable: false,
-    maximizable: false,
-    fullscreenable: false,
-    title: `SSH: ${payload.label}`,
-    backgroundColor,
-    webPreferences: {
-      session: promptSession,
-      preload: getPageScriptPath('sshPrompt'),
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-      devTools: false,
-    },
-  });
-  // The application's hooks for new pages have put theirs back.
-  removeSessionPreloads(promptSession);
-  markWebviewPopupWindow(window);
-  if (process.platform !== 'darwin') window.removeMenu();
-  window.on('page-title-updated', (event) => event.preventDefault());
-  window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
-  window.webContents.on('will-navigate', (event) => event.preventDefault());
-  return window;
 }
