@@ -102,6 +102,21 @@ test('a resume that the server does not take is sent again, three times at most'
   await Promise.all([stopWith(2), stopWith(9)]);
 });
 
+test('an agent that is taken over before the server takes the resume stays so there too', async () => {
+  const { ls, registration, run, journal } = await desktop();
+  await run('b 1', press);
+  ls.onCall = (received) => {
+    if (received.call !== 'reportStatus') return;
+    if (received.message.status?.status !== ActuatorStatus.USER_RESUME) return;
+    ls.onCall = undefined;
+    registration.pauseAgent('b');
+    throw refusal(Code.Unavailable, '');
+  };
+  await registration.stop();
+  const takeover = 'USER_TAKEOVER b';
+  assert.deepEqual(journal().slice(3), [resumed, takeover, resumed, takeover]);
+});
+
 test('an answer waits until the server knows of the Stop, or cannot be told', async () => {
   const { ls, registration, answer, journal } = await clicking();
   ls.onCall = (received) => {

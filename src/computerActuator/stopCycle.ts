@@ -112,7 +112,10 @@ export class StopCycle {
     if (!report) return;
     await actuator.reportControl(report);
     // The next stream gets it again.
-    if (actuator.stream === stream) this.#queue.shift();
+    if (actuator.stream !== stream) return;
+    this.#queue.shift();
+    // It may have waited for long, while the user took over further agents.
+    if (report.status === USER_RESUME && !report.rootConversationId) this.#queueTakeovers();
   }
 
   async #lift(): Promise<void> {
@@ -147,7 +150,6 @@ export class StopCycle {
     await within(FENCED_SETTLE_MS, Promise.all(fenced.map((run) => run.settled)));
   }
 
-  /** A resume for all also clears what was said of single agents, so that is said again. */
   #queueResume(detail: string): void {
     const { takeovers } = this.#actuator.agents;
     this.#queue.push({ status: USER_RESUME, rootConversationId: '', detail });
@@ -156,8 +158,17 @@ export class StopCycle {
       this.#queue.push({ status: USER_RESUME, rootConversationId: id, detail: 'turn ended' });
     }
     this.#released = [];
-    for (const [id, { reported }] of takeovers) {
-      if (!reported) continue;
+    this.#queueTakeovers();
+  }
+
+  /** A resume for all also clears what was said of single agents, so that is said again. */
+  #queueTakeovers(): void {
+    const isQueued = (id: string) =>
+      this.#queue.some(
+        (queued) => queued.status === USER_TAKEOVER && queued.rootConversationId === id,
+      );
+    for (const [id, { reported }] of this.#actuator.agents.takeovers) {
+      if (!reported || isQueued(id)) continue;
       const detail = this.#control.takeoverDetail(id);
       this.#queue.push({ status: USER_TAKEOVER, rootConversationId: id, detail });
     }
