@@ -239,16 +239,20 @@ test('a Hello that is too large is retried until it shrinks', async () => {
 });
 
 test('the limits of a server end with it', async () => {
-  const [old, next] = [await serve(), await serve()];
-  old.ls.ack = { actuatorTypeCompatible: true, limits: { maxHelloBytes: 1 } };
-  let { port } = old;
-  const { client } = connect(() => port);
-  const registration = client.register(viewer().handler);
-  client.start();
-  await until(() => registration.state === 'subscribed');
-  port = next.port;
-  client.onPortChanged();
-  await next.ls.next('subscribe');
+  for (const isAway of [false, true]) {
+    const [old, next] = [await serve(), await serve()];
+    old.ls.ack = { actuatorTypeCompatible: true, limits: { maxHelloBytes: 1 } };
+    let { port } = old;
+    const { client } = connect(() => port);
+    const registration = client.register(viewer().handler);
+    client.start();
+    await until(() => registration.state === 'subscribed');
+    if (isAway) await registration.unsubscribe();
+    port = next.port;
+    client.onPortChanged();
+    if (isAway) registration.resubscribe();
+    await next.ls.next('subscribe');
+  }
 });
 
 test('a server that stays away is told of once', async () => {

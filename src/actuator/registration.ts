@@ -149,6 +149,8 @@ export class ActuatorRegistration implements Registration {
       this.#link.active = true;
       this.#generation++;
       this.#shutdown = undefined;
+      // The server may have been replaced meanwhile.
+      this.#link.limits = undefined;
       // Whatever is still under way belongs to the old run.
       this.#attempt?.abort();
       this.#awaitedAck?.abort();
