@@ -192,3 +192,19 @@ test('a call at the moment when the server ends an idle connection gets a new on
   await assert.rejects(call(), answered);
   assert.equal(connections().length, 2);
 });
+
+test('a call that the server drops without a word fails at once', async () => {
+  const certificate = makeCertificate();
+  const server = http2.createSecureServer(certificate).listen(0, '127.0.0.1');
+  await once(server.unref(), 'listening');
+  server.on('stream', (stream) => stream.close());
+  const transports = nodeTransportFactory({
+    getPort: () => (server.address() as AddressInfo).port,
+    getCsrfToken: () => 'secret',
+    pinnedCertsPem: [certificate.cert],
+  });
+  const call = createClient(ActuatorService, transports()).fulfill({}, { timeoutMs: 5000 });
+  await assert.rejects(call, { rawMessage: 'The language server did not answer' });
+  transports.close();
+  server.close();
+});

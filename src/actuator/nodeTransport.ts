@@ -22,12 +22,18 @@ const MAX_MESSAGE_BYTES = 64 * 2 ** 20;
 
 const ignore = () => {};
 
-/** Its base forgets a connection that has ended before the error comes, which would end the process. */
+/**
+ * Its base forgets a connection that has ended before the error comes, which would end the process, and
+ * lets a call wait on whose stream the server has closed without a word.
+ */
 class SessionManager extends Http2SessionManager {
   override async request(...call: Parameters<Http2SessionManager['request']>) {
     const stream = await super.request(...call);
     const { session } = stream;
     if (session && !session.listeners('error').includes(ignore)) session.on('error', ignore);
+    const onSilentEnd = () => stream.emit('error', new Error('The language server did not answer'));
+    stream.on('error', ignore).once('close', onSilentEnd);
+    stream.once('response', () => stream.off('close', onSilentEnd));
     return stream;
   }
 }
