@@ -51,6 +51,11 @@ export function offer<T extends object>(name: string, members: T): T {
   });
 }
 
+/** To be called by a member that the other platforms lack. */
+export function onlyOn(platforms: NodeJS.Platform[], member: string): void {
+  if (!platforms.includes(process.platform)) throw new TypeError(`${member} is not a function`);
+}
+
 /** An event whose default the application may prevent. */
 export function preventable() {
   return {

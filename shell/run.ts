@@ -67,6 +67,7 @@ const isTest = process.connected === true;
 quitOnSignals();
 listenToDriver();
 
+state.isStarting = true;
 await import(pathToFileURL(join(appPath, main)).href);
 
 startupMark('process');
@@ -78,6 +79,7 @@ const SHORTEST_RUN_S = 10;
 // The application's first turn is over: switches and schemes are as it wants them.
 later(async () => {
   state.engine = await early.finish(engineOptions());
+  state.isStarting = false;
   void state.engine.ended.then(() => {
     if (isEnding) return;
     console.error('Chromium has ended, and with it all pages: the application starts again.');

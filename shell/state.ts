@@ -4,6 +4,8 @@ import type { Engine } from './engine/engine.ts';
 /** What the shell's parts must know of each other while the application runs. */
 interface RunState {
   engine: Engine | undefined;
+  /** An application has begun to load and isn't ready yet. */
+  isStarting: boolean;
   /** Every open top-level window, in the order of creation. */
   windows: Set<ShellWindow>;
   focused: ShellWindow | undefined;
@@ -30,6 +32,7 @@ export interface ShellWindow {
 
 export const state: RunState = {
   engine: undefined,
+  isStarting: false,
   windows: new Set(),
   focused: undefined,
   faults: [],

@@ -1,6 +1,6 @@
 import { whenContentsCreated } from '../contents/contents.ts';
 import { processMetrics } from '../contents/process.ts';
-import { Offered, preventable } from '../offered.ts';
+import { Offered, onlyOn, preventable } from '../offered.ts';
 import { whenSessionCreated } from '../session/session.ts';
 import { nameProduct, userAgentFallback } from '../session/userAgent.ts';
 import { later, state } from '../state.ts';
@@ -108,6 +108,7 @@ export class App extends Offered implements Offers {
     this.aboutPanel = options;
   }
   setAppUserModelId(id: string): void {
+    onlyOn(['win32'], 'app.setAppUserModelId');
     this.userModelId = id;
   }
   setAsDefaultProtocolClient(protocol: string): boolean {

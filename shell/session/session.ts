@@ -235,6 +235,7 @@ export function whenSessionCreated(listener: (session: Session) => void): void {
 }
 
 export function sessionFor(partition: string): Session {
+  if (state.isStarting) throw new Error('Session can only be received when app is ready');
   const known = sessions.get(partition);
   if (known) return known;
   const created = new Session(partition);
@@ -255,6 +256,9 @@ export const session = offer('session', {
 /** The default session's schemes, and the place to declare them. */
 export const protocol = offer('protocol', {
   registerSchemesAsPrivileged(schemes: Electron.CustomScheme[]) {
+    if (state.engine || customSchemes.size > 0) {
+      throw new Error('Schemes can only be declared once, before app is ready');
+    }
     for (const { scheme } of schemes) customSchemes.add(scheme);
   },
   handle: (...args: Parameters<Schemes['handle']>) => sessionFor('').protocol.handle(...args),

@@ -1,5 +1,5 @@
 import { run } from '../app/runFacts.ts';
-import { offer } from '../offered.ts';
+import { offer, onlyOn } from '../offered.ts';
 import { state } from '../state.ts';
 
 type MediaAccess = ReturnType<Electron.SystemPreferences['getMediaAccessStatus']>;
@@ -15,19 +15,19 @@ let screenAccess: MediaAccess | undefined;
 
 export const systemPreferences = offer('systemPreferences', {
   getMediaAccessStatus(type: 'microphone' | 'camera' | 'screen'): MediaAccess {
+    onlyOn(['darwin', 'win32'], 'systemPreferences.getMediaAccessStatus');
     if (type !== 'screen') return mediaAccess.status;
-    screenAccess ??= process.platform !== 'darwin' || run.grants.screen ? 'granted' : 'denied';
+    screenAccess ??= process.platform === 'win32' || run.grants.screen ? 'granted' : 'denied';
     return screenAccess;
   },
   isTrustedAccessibilityClient(prompt: boolean): boolean {
-    if (process.platform !== 'darwin') {
-      throw new TypeError('systemPreferences.isTrustedAccessibilityClient is not a function');
-    }
+    onlyOn(['darwin'], 'systemPreferences.isTrustedAccessibilityClient');
     if (prompt)
       state.faults.push('the system asked the user for the right to control the computer');
     return run.grants.accessibility;
   },
   askForMediaAccess: async () => {
+    onlyOn(['darwin'], 'systemPreferences.askForMediaAccess');
     mediaAccess.status = mediaAccess.answer ? 'granted' : 'denied';
     return mediaAccess.answer;
   },

@@ -3,7 +3,7 @@ import { displayOf } from '../app/screen.ts';
 import { WebContents } from '../contents/contents.ts';
 import { PageFocus } from '../contents/focus.ts';
 import { openPopupsWith, type PopupOptions } from '../contents/popups.ts';
-import { markDestroyed, Offered, preventable } from '../offered.ts';
+import { markDestroyed, Offered, onlyOn, preventable } from '../offered.ts';
 import type { Page } from '../page/page.ts';
 import { guarded, later, state } from '../state.ts';
 import { View, WebContentsView } from './views.ts';
@@ -218,12 +218,15 @@ export class BaseWindow extends Offered implements Offers {
   }
 
   setTitleBarOverlay(options: Electron.TitleBarOverlayOptions): void {
+    onlyOn(['win32', 'linux'], 'window.setTitleBarOverlay');
     if (!this.#overlay) throw new Error('Titlebar overlay is not enabled');
     Object.assign(this.#overlay, options);
   }
 
   /** No window has one here. */
-  removeMenu(): void {}
+  removeMenu(): void {
+    onlyOn(['win32', 'linux'], 'window.removeMenu');
+  }
 
   close(): void {
     const event = preventable();
