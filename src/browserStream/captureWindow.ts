@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { BrowserWindow, type WebContents } from 'electron';
 import { isRecord } from '../util/isRecord.ts';
 import { getPageScriptPath } from '../util/paths.ts';
+import { within } from '../util/within.ts';
 import { registerAuxWindow } from '../windows/auxWindows.ts';
 import type { SenderEvent } from '../windows/ipc/registerHandlers.ts';
 import { isMainFrame } from '../windows/ipc/senders.ts';
@@ -79,13 +80,12 @@ export class CaptureWindow {
     const requestId = randomUUID();
     const { promise, resolve, reject } = Promise.withResolvers<CaptureAck>();
     this.#acks.set(requestId, { resolve, reject });
-    const late = () => reject(new Error(`Capture command "${command.type}" timed out`));
-    const timer = setTimeout(late, timeoutMs);
     try {
       this.#page.send(BROWSER_STREAM_COMMAND_CHANNEL, { ...command, requestId });
-      return await promise;
+      const ack = await within(timeoutMs, promise);
+      if (ack) return ack;
+      throw new Error(`Capture command "${command.type}" timed out`);
     } finally {
-      clearTimeout(timer);
       this.#acks.delete(requestId);
     }
   }

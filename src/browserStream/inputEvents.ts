@@ -92,8 +92,8 @@ export function toCdpInputAction(event: CaptureInputEvent): ViewerInputAction {
   if (event.kind === 'keydown' || event.kind === 'keyup') {
     const text = keyText(event);
     const down = text ? 'keyDown' : 'rawKeyDown';
-    const params = {
-      type: event.kind === 'keyup' ? ('keyUp' as const) : (down as 'keyDown' | 'rawKeyDown'),
+    const params: Protocol.Input.DispatchKeyEventRequest = {
+      type: event.kind === 'keyup' ? 'keyUp' : down,
       ...(event.key && { key: event.key }),
       ...(event.code && { code: event.code }),
       ...(text && { text, unmodifiedText: text }),

@@ -36,23 +36,23 @@ async function openSlowTab(t: TestContext) {
     services,
     new BrowserViewerTabSnapshotController(services),
   );
-  const input = (event: CaptureInputEvent, lease = always) =>
-    driver.handleViewerMessage(tabKey, { type: 'input_event', event }, lease);
-  const say = (text: string, lease = always) => input({ kind: 'paste', text }, lease);
+  const input = (event: CaptureInputEvent, mayControl = always) =>
+    driver.handleViewerMessage(tabKey, { type: 'input_event', event }, mayControl);
+  const say = (text: string, mayControl = always) => input({ kind: 'paste', text }, mayControl);
   return { registry, controller, driver, typed, input, say, release: taken.resolve };
 }
 
 test('what waits for its tab is done in turn, and only if its viewer may still', async (t) => {
   const { registry, driver, typed, say, release } = await openSlowTab(t);
-  let mayControl = true;
-  const lease = () => mayControl;
+  let isInControl = true;
+  const mayControl = () => isInControl;
   const first = say('first');
-  const said = [say('revoked', lease), say('second')];
+  const said = [say('revoked', mayControl), say('second')];
   const asked = driver.controlTab(tabKey, { type: 'paste', text: 'third' }, always);
-  const refused = driver.controlTab(tabKey, { type: 'reload' }, lease);
+  const refused = driver.controlTab(tabKey, { type: 'reload' }, mayControl);
   await new Promise(setImmediate);
   assert.deepEqual(typed, ['first']);
-  mayControl = false;
+  isInControl = false;
   release();
   await assert.rejects(refused, /^Error: Active control lease required$/);
   await Promise.all([first, ...said, asked]);
@@ -83,7 +83,8 @@ test('a page that is slower than the mouse feels where it is now, and every clic
   const dispatch = t.mock.method(controller, 'dispatchMouseEvent', async () => {});
   const first = say('first');
   await new Promise(setImmediate);
-  const moveTo = (x: number, lease = always) => input({ kind: 'pointermove', x, y: 0 }, lease);
+  const moveTo = (x: number, mayControl = always) =>
+    input({ kind: 'pointermove', x, y: 0 }, mayControl);
   const turn = (deltaY: number) => input({ kind: 'wheel', x: 0, y: 0, deltaX: 1, deltaY });
   const said = Array.from({ length: 200 }, (_, x) => moveTo(x));
   said.push(input({ kind: 'pointerdown', x: 199, y: 0 }));

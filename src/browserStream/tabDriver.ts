@@ -1,22 +1,13 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
-import {
-  BrowserViewerControlAction as Action,
-  type BrowserTabInfo,
-  type BrowserViewerRequest_Control as Control,
-} from '../actuator/proto/gen/browser_viewer_pb.js';
+import type { BrowserTabInfo } from '../actuator/proto/gen/browser_viewer_pb.js';
 import { dispatchWcvRemoteControlCommand } from '../builtinBrowser/remoteControl.ts';
 import { nextDocumentOf } from '../builtinBrowser/tabs/eviction.ts';
 import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
 import { within } from '../util/within.ts';
 import type { CaptureViewerMessage } from './channelMessages.ts';
-import {
-  toCdpInputAction,
-  type ViewerInputAction,
-  validateProtoInputEvent,
-} from './inputEvents.ts';
-import { validateBrowserViewerNavigateUrl } from './navigateUrl.ts';
 import { Refusal } from './refusal.ts';
+import { actionOfMessage, mergeActions, type TabAction } from './tabActions.ts';
 import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnapshot.ts';
 
 /** How many messages of data channels may wait for their tab: one that stops the agent, and others. */
@@ -24,69 +15,10 @@ const MAX_WAITING = { stop: 1, other: 64 };
 /** How long a page may hold up its tab's next action: it can load, or show a dialog, for ever. */
 const PATIENCE_MS = 5000;
 
-export type TabAction =
-  ViewerInputAction | { type: 'reload' } | { type: 'navigate'; url: string } | { type: 'stop' };
-
-/** Whether whoever asked still has the right to; judged when the action's turn comes. */
-export type Lease = () => boolean;
-
-const PLAIN_ACTIONS: Partial<Record<Action, TabAction>> = {
-  [Action.STOP]: { type: 'stop' },
-  [Action.BACK]: { type: 'history', direction: 'back' },
-  [Action.FORWARD]: { type: 'history', direction: 'forward' },
-  [Action.RELOAD]: { type: 'reload' },
-};
-
-/** What a request asks for; nothing if a field is wrong, or belongs to another action. */
-export function parseControlOperation({ action, url, inputEvent }: Control): TabAction | undefined {
-  if (action === Action.NAVIGATE) {
-    return !inputEvent && validateBrowserViewerNavigateUrl(url)
-      ? { type: 'navigate', url }
-      : undefined;
-  }
-  if (url) return undefined;
-  if (action !== Action.INPUT_EVENT) return inputEvent ? undefined : PLAIN_ACTIONS[action];
-  const event = inputEvent && validateProtoInputEvent(inputEvent);
-  return event && toCdpInputAction(event);
-}
-
-function actionOf(message: CaptureViewerMessage): TabAction | undefined {
-  switch (message.type) {
-    case 'stop':
-    case 'reload':
-      return { type: message.type };
-    case 'back':
-    case 'forward':
-      return { type: 'history', direction: message.type };
-    case 'navigate': {
-      const { url } = message;
-      return validateBrowserViewerNavigateUrl(url) ? { type: 'navigate', url } : undefined;
-    }
-    case 'input_event':
-      return toCdpInputAction(message.event);
-  }
-}
-
-/** What a message asks for, and whether it still may when its turn comes. */
+/** What a message asks for, and whether its viewer still may when its turn comes. */
 interface Wish {
   action: TabAction;
-  lease: Lease;
-}
-
-/**
- * Both wishes as one, where that is the same to the page. It takes one move or turn of the wheel for each
- * frame, and good mice tell of more: clicks would come late, and then not at all.
- */
-function merge(earlier: TabAction, later: TabAction): TabAction | undefined {
-  if (earlier.type !== 'mouse' || later.type !== 'mouse') return undefined;
-  const [before, after] = [earlier.params, later.params];
-  if (before.type !== after.type) return undefined;
-  if (after.type === 'mouseMoved') return later;
-  if (after.type !== 'mouseWheel' || before.modifiers !== after.modifiers) return undefined;
-  const [deltaX, deltaY] = (['deltaX', 'deltaY'] as const).map(
-    (side) => (before[side] ?? 0) + (after[side] ?? 0),
-  );
-  return { type: 'mouse', params: { ...after, deltaX, deltaY } };
+  mayControl: () => boolean;
 }
 
 interface TabTaskQueue {
@@ -112,13 +44,17 @@ export class BrowserViewerTabDriver {
     this.#snapshot = snapshot;
   }
 
-  /** Gives the tab as it is afterwards. */
-  async controlTab(tabKey: string, action: TabAction, lease: Lease): Promise<BrowserTabInfo> {
+  /** Gives the tab as it is afterwards. Whether the viewer may control it is asked when its turn comes. */
+  async controlTab(
+    tabKey: string,
+    action: TabAction,
+    mayControl: () => boolean,
+  ): Promise<BrowserTabInfo> {
     const closed = 'Browser tab closed during control action';
     return this.#enqueue(tabKey, async (entry) => {
       if (!entry) throw new Refusal('TAB_NOT_FOUND', 'Browser tab not found');
       if (action.type !== 'stop') {
-        if (!lease()) throw new Refusal('CONTROL_REQUIRED', 'Active control lease required');
+        if (!mayControl()) throw new Refusal('CONTROL_REQUIRED', 'Active control lease required');
         if (entry.isAgentStepActive) {
           const why = 'Tab is under active agent control; stop the agent first';
           throw new Refusal('FAILED_PRECONDITION', why);
@@ -153,26 +89,27 @@ export class BrowserViewerTabDriver {
   async handleViewerMessage(
     tabKey: string,
     message: CaptureViewerMessage,
-    lease: Lease,
+    mayControl: () => boolean,
   ): Promise<void> {
-    const action = actionOf(message);
-    const kind = message.type === 'stop' ? 'stop' : 'other';
-    const mayRun = (entry: WcvTabEntry | undefined, lease: Lease): entry is WcvTabEntry =>
-      entry !== undefined && (kind === 'stop' || (!entry.isAgentStepActive && lease()));
-    if (!action || !mayRun(this.#snapshot.getLiveOwnedEntry(tabKey), lease)) return;
+    const action = actionOfMessage(message);
+    if (!action) return;
+    const kind = action.type === 'stop' ? 'stop' : 'other';
+    const wish: Wish = { action, mayControl };
+    const mayRun = (entry: WcvTabEntry | undefined): entry is WcvTabEntry =>
+      entry !== undefined && (kind === 'stop' || (!entry.isAgentStepActive && wish.mayControl()));
+    if (!mayRun(this.#snapshot.getLiveOwnedEntry(tabKey))) return;
     const queue = this.#queueOf(tabKey);
-    const merged = queue.last && merge(queue.last.action, action);
+    const merged = queue.last && mergeActions(queue.last.action, action);
     if (queue.last && merged) {
-      Object.assign(queue.last, { action: merged, lease });
+      Object.assign(queue.last, { action: merged, mayControl });
       return;
     }
     if (queue.waiting[kind] >= MAX_WAITING[kind]) return;
     queue.waiting[kind]++;
-    const wish = { action, lease };
     const done = this.#enqueue(tabKey, async (entry) => {
       queue.waiting[kind]--;
       if (queue.last === wish) queue.last = undefined;
-      if (mayRun(entry, wish.lease)) await this.#perform(entry, wish.action);
+      if (mayRun(entry)) await this.#perform(entry, wish.action);
     });
     queue.last = wish;
     await done.catch(() => {});

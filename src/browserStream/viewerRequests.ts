@@ -17,7 +17,8 @@ import type { CaptureWindowManager } from './captureWindowManager.ts';
 import { belongsToConversation, isValidRootConversationId, isValidViewerSessionId } from './ids.ts';
 import { validateBrowserViewerIceServers, validateBrowserViewerSdp } from './offerChecks.ts';
 import { invalid, Refusal } from './refusal.ts';
-import { type BrowserViewerTabDriver, parseControlOperation } from './tabDriver.ts';
+import { parseControlOperation } from './tabActions.ts';
+import type { BrowserViewerTabDriver } from './tabDriver.ts';
 import type { BrowserViewerTabSnapshotController } from './tabSnapshot.ts';
 import {
   clientDeadline,
@@ -223,8 +224,8 @@ export class ViewerRequests {
     const operation = parseControlOperation(control);
     if (!operation) throw invalid('Invalid controlTab action or fields');
     const { driver, sessions, requireHost } = this.#options;
-    const mayStill = () => !caller.hasLeft() && sessions.hasControl(session, controlToken);
-    const tab = await driver.controlTab(tabId, operation, mayStill);
+    const mayControl = () => !caller.hasLeft() && sessions.hasControl(session, controlToken);
+    const tab = await driver.controlTab(tabId, operation, mayControl);
     requireHost();
     return { tab };
   }

@@ -1,0 +1,69 @@
+/** What viewers can do to a tab, whichever way they ask for it. */
+import {
+  BrowserViewerControlAction as Action,
+  type BrowserViewerRequest_Control as Control,
+} from '../actuator/proto/gen/browser_viewer_pb.js';
+import type { CaptureViewerMessage } from './channelMessages.ts';
+import {
+  toCdpInputAction,
+  type ViewerInputAction,
+  validateProtoInputEvent,
+} from './inputEvents.ts';
+import { validateBrowserViewerNavigateUrl } from './navigateUrl.ts';
+
+export type TabAction =
+  ViewerInputAction | { type: 'reload' } | { type: 'navigate'; url: string } | { type: 'stop' };
+
+const PLAIN_ACTIONS: Partial<Record<Action, TabAction>> = {
+  [Action.STOP]: { type: 'stop' },
+  [Action.BACK]: { type: 'history', direction: 'back' },
+  [Action.FORWARD]: { type: 'history', direction: 'forward' },
+  [Action.RELOAD]: { type: 'reload' },
+};
+
+/** What a request asks for; nothing if a field is wrong, or belongs to another action. */
+export function parseControlOperation({ action, url, inputEvent }: Control): TabAction | undefined {
+  if (action === Action.NAVIGATE) {
+    return !inputEvent && validateBrowserViewerNavigateUrl(url)
+      ? { type: 'navigate', url }
+      : undefined;
+  }
+  if (url) return undefined;
+  if (action !== Action.INPUT_EVENT) return inputEvent ? undefined : PLAIN_ACTIONS[action];
+  const event = inputEvent && validateProtoInputEvent(inputEvent);
+  return event && toCdpInputAction(event);
+}
+
+/** The same for a message of a data channel. */
+export function actionOfMessage(message: CaptureViewerMessage): TabAction | undefined {
+  switch (message.type) {
+    case 'stop':
+    case 'reload':
+      return { type: message.type };
+    case 'back':
+    case 'forward':
+      return { type: 'history', direction: message.type };
+    case 'navigate': {
+      const { url } = message;
+      return validateBrowserViewerNavigateUrl(url) ? { type: 'navigate', url } : undefined;
+    }
+    case 'input_event':
+      return toCdpInputAction(message.event);
+  }
+}
+
+/**
+ * Both actions as one, where that is the same to the page. It takes one move or turn of the wheel a frame,
+ * and good mice report more: clicks that wait behind those would come late, and then not at all.
+ */
+export function mergeActions(earlier: TabAction, later: TabAction): TabAction | undefined {
+  if (earlier.type !== 'mouse' || later.type !== 'mouse') return undefined;
+  const [before, after] = [earlier.params, later.params];
+  if (before.type !== after.type) return undefined;
+  if (after.type === 'mouseMoved') return later;
+  if (after.type !== 'mouseWheel' || before.modifiers !== after.modifiers) return undefined;
+  const [deltaX, deltaY] = (['deltaX', 'deltaY'] as const).map(
+    (side) => (before[side] ?? 0) + (after[side] ?? 0),
+  );
+  return { type: 'mouse', params: { ...after, deltaX, deltaY } };
+}
