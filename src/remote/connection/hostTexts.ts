@@ -18,6 +18,10 @@ const STATUS_TEXTS: Record<string, (label: string) => string> = {
 export const describeStatus = (word: string, label: string) =>
   Object.hasOwn(STATUS_TEXTS, word) ? STATUS_TEXTS[word]?.(label) : undefined;
 
+/** Whether a status tells that a running server is being stopped for another one. */
+export const tellsOfRestart = (status: string, label: string) =>
+  ['replacing', 'taking over'].some((word) => describeStatus(word, label) === status);
+
 /** How ssh ended, with its last words. */
 export function describeExit(
   code: number | null,

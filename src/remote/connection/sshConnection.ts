@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DiscoveryRecord, ServerFeature } from '../bootstrap/protocol.ts';
 import { parseSshDestination } from '../destination.ts';
-import { errorMessage, RemoteError, toRemoteError } from '../errors/remoteError.ts';
+import { cancelled, errorMessage, RemoteError, toRemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import { REMOTE_CONNECT_TIMEOUT_SEC, REMOTE_UPLOAD_TIMEOUT_SEC } from '../remoteServer.ts';
 import { RemoteSidecarRoutes } from '../sidecars/sidecarRoutes.ts';
@@ -65,7 +65,6 @@ interface SshConnectionEvents {
 
 export type SshConnectionState = 'idle' | 'connecting' | 'ready' | 'closed' | 'failed';
 
-const cancelled = () => new RemoteError('CANCELLED', 'Connection cancelled.');
 const notConnected = () => new RemoteError('CONNECTION_CLOSED', 'Not connected.');
 
 /**

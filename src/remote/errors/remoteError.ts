@@ -38,6 +38,9 @@ export interface RemoteErrorOptions {
   otherHost?: OtherHost;
 }
 
+/** What everybody gets whose host or connection was taken from under them. */
+export const cancelled = () => new RemoteError('CANCELLED', 'Connection cancelled.');
+
 /** Every failure of the work with an SSH host. */
 export class RemoteError extends Error implements RemoteErrorOptions {
   override readonly name = 'RemoteError';

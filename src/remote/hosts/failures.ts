@@ -1,14 +1,11 @@
 import type { BaseWindow } from 'electron';
-import { RemoteError, toRemoteError } from '../errors/remoteError.ts';
+import { type RemoteError, toRemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
 import { errorSheet } from '../questions/sheets.ts';
 import type { HostEntry } from './hostEntry.ts';
 
-/** What everybody gets whose host or connection was taken from under them. */
-export const cancelled = () => new RemoteError('CANCELLED', 'Connection cancelled.');
-
-/** Whether somebody ended it on purpose, and nobody needs to hear. A prompt's Cancel is told. */
+/** Whether it was ended on purpose, and nobody needs to hear of it, as they do of a Cancel in a prompt. */
 export const isTeardown = ({ code, userCancelled }: RemoteError) =>
   code === 'CANCELLED' && !userCancelled;
 

@@ -1,11 +1,10 @@
 import type { SshConnection, SshSession } from '../connection/sshConnection.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
 import type { ServerProcess } from '../displace.ts';
-import type { RemoteError } from '../errors/remoteError.ts';
+import { cancelled, type RemoteError } from '../errors/remoteError.ts';
 import type { ReplaceOffer } from '../questions/sheets.ts';
 import type { ConnectAttempt } from './connects/connects.ts';
 import { ReconnectBudget } from './connects/reconnectBudget.ts';
-import { cancelled } from './failures.ts';
 
 /** A connection with its session, from the moment at which both can be used. */
 export interface UpLink {

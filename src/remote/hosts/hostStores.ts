@@ -115,7 +115,7 @@ export class HostStores {
   }
 }
 
-/** Tells what belongs into which store. App settings that the host may not change are left out. */
+/** Tells what belongs in which store. App settings that the host may not change are left out. */
 function divide(changes: unknown): { settings: Changes; own: Changes } {
   const settings: [string, string | null][] = [];
   const own: [string, string | null][] = [];

@@ -13,7 +13,7 @@ import type { WindowState } from '../../windows/windowGeometry.ts';
 import { SSH_LS_REMOTE_PATH_ENV, SSH_LS_VERSION_ENV } from '../bootstrap/serverArtifacts.ts';
 import { routeSessionThroughSsh } from '../connection/transport.ts';
 import { ConnectionInputs } from '../connectionInputs.ts';
-import { toRemoteError } from '../errors/remoteError.ts';
+import { cancelled, toRemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import { userMessage } from '../errors/userTexts.ts';
 import { destroyPromptWindows } from '../prompts/promptWindow.ts';
@@ -29,7 +29,7 @@ import { KeptServers } from './connects/keptServers.ts';
 import { connectionsWith } from './connects/newConnection.ts';
 import { Reconnects } from './connects/reconnects.ts';
 import { confirmAndStopServer } from './connects/serverStop.ts';
-import { cancelled, logError } from './failures.ts';
+import { logError } from './failures.ts';
 import { type HostEntry, Hosts, type UpLink } from './hostEntry.ts';
 import type { NamedHost } from './namedHost.ts';
 import { chooseConfigFile } from './picker/configFileChooser.ts';
@@ -77,10 +77,9 @@ export class RemoteManager {
 
   constructor(options: RemoteManagerOptions) {
     const { mainStorage, openLocalWindow, onWindowOpened, ...application } = options;
-    const [hosts, questions] = [this.#hosts, this.questions];
+    const hosts = this.#hosts;
+    const { questions } = this;
     const keptServers = new KeptServers();
-    this.#openLocalWindow = openLocalWindow;
-    this.#recentHosts = new RecentSshHosts(mainStorage);
     const windows = new SshWindows({
       hosts,
       questions,
@@ -105,9 +104,11 @@ export class RemoteManager {
       onConnected: (host, link) => this.#onConnected(host, link),
       onDisconnected: (...drop) => this.#reconnects.onDisconnected(...drop),
     });
+    const displacing = new Displacing({ hosts, connects, keptServers, windows, questions });
+    this.#openLocalWindow = openLocalWindow;
+    this.#recentHosts = new RecentSshHosts(mainStorage);
     this.#windows = windows;
-    this.#displacing = new Displacing({ hosts, connects, keptServers, windows, questions });
-    const displacing = this.#displacing;
+    this.#displacing = displacing;
     this.#reconnects = new Reconnects({ hosts, connects, displacing, windows });
     warnOfOverrides();
   }

@@ -40,6 +40,7 @@ export class PromptTurns {
         // A newer window may wait by now, or this one have gone.
         this.#newestOpen(parents) === window ? askOnWindow(window, label, prompt) : undefined,
       );
+      // Keeps no answer, which may be a password.
       const end = answered.then(
         () => {},
         () => {},

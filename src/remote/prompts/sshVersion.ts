@@ -14,7 +14,7 @@ export async function sshMarksHostPrompts(env: NodeJS.ProcessEnv): Promise<boole
 }
 
 /** What it printed before a kill counts, too. */
-async function openSshVersion(env: NodeJS.ProcessEnv): Promise<string> {
+function openSshVersion(env: NodeJS.ProcessEnv): Promise<string> {
   const options = {
     env,
     timeout: VERSION_TIMEOUT_MS,

@@ -15,7 +15,7 @@ export const HOST_QUESTION_ARMING_MS = 500;
 export class HostQuestions {
   readonly #isClosing: (window: BaseWindow) => boolean;
   /** Settles with the last box that is queued on the window. */
-  readonly #chains = new WeakMap<BaseWindow, Promise<void>>();
+  readonly #chains = new WeakMap<BaseWindow, Promise<unknown>>();
   /** When the window's latest sheet began. Only macOS tells. */
   readonly #sheetStarts = new WeakMap<BaseWindow, number>();
   /** How many questions wait or show. */
@@ -40,10 +40,7 @@ export class HostQuestions {
   /** Shows a box of the application's own once the window's earlier ones have closed. */
   queue<T>(window: BaseWindow, show: () => Promise<T>): Promise<T> {
     const shown = showAfter(this.#chains.get(window), show);
-    const chain = shown.then(
-      () => {},
-      () => {},
-    );
+    const chain = shown.catch(() => {});
     this.#chains.set(window, chain);
     void chain.then(() => {
       if (this.#chains.get(window) === chain) this.#chains.delete(window);
@@ -119,7 +116,7 @@ export class HostQuestions {
 }
 
 async function showAfter<T>(
-  earlier: Promise<void> | undefined,
+  earlier: Promise<unknown> | undefined,
   show: () => Promise<T>,
 ): Promise<T> {
   if (earlier) await earlier;

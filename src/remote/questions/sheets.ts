@@ -31,7 +31,7 @@ export function takeOverSheet(
     buttons: ['Take Over', 'Cancel'],
     ...REFUSED_BY_DEFAULT,
   };
-  const stops = `take over to stop the server on ${host}, and its agents, and run it on ${here} instead.`;
+  const toMoveIt = `to stop the server on ${host}, and its agents, and run it on ${here} instead.`;
   if (state !== 'live') {
     return {
       ...sheet,
@@ -43,13 +43,13 @@ export function takeOverSheet(
     return {
       ...sheet,
       message: `This window's Quorvane server runs on ${host}, another machine that shares your home directory.`,
-      detail: `${label} reached ${here} this time. Cancel and reconnect to try again for ${host}, or ${stops}`,
+      detail: `${label} reached ${here} this time. Cancel and reconnect to try again for ${host}, or take over ${toMoveIt}`,
     };
   }
   return {
     ...sheet,
     message: `Your Quorvane server runs on ${host}, another machine that shares your home directory.`,
-    detail: `${label} reached ${here}. T${stops.slice(1)} To keep it running, connect to ${host}.`,
+    detail: `${label} reached ${here}. Take over ${toMoveIt} To keep it running, connect to ${host}.`,
   };
 }
 

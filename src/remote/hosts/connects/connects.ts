@@ -4,10 +4,10 @@ import type { ArtifactsLookup } from '../../bootstrap/serverArtifacts.ts';
 import type { SshConnection, SshSession } from '../../connection/sshConnection.ts';
 import type { ConnectionInputs } from '../../connectionInputs.ts';
 import { type Displace, displaceKey, type ServerProcess, serverOf } from '../../displace.ts';
-import { type RemoteError, toRemoteError } from '../../errors/remoteError.ts';
+import { cancelled, type RemoteError, toRemoteError } from '../../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
 import type { PromptTurns } from '../../prompts/promptTurns.ts';
-import { cancelled, isTeardown, logError } from '../failures.ts';
+import { isTeardown, logError } from '../failures.ts';
 import type { HostEntry, HostLink, Hosts, UpLink } from '../hostEntry.ts';
 import type { KeptServers } from './keptServers.ts';
 
@@ -71,7 +71,7 @@ export class Connects {
     const { onStatus, ...wanted } = options;
     if (!canPrompt()) delete wanted.promptParent;
     if (wanted.promptParent) this.#options.prompts.watch(wanted.promptParent);
-    // One of its own for each call, since it goes with the call.
+    // A new function for each call, since it is removed at the end of the call.
     const listener = (text: string) => onStatus?.(text);
     host.statusListeners.add(listener);
     try {
@@ -220,7 +220,7 @@ export class Connects {
     }
   }
 
-  /** Tells how the connection has ended; before it is up, that is up to its attempt. */
+  /** Gives up a connection that ends while it is up. Its attempt asks the result for an earlier end. */
   #followDrop(host: HostEntry, connection: SshConnection): () => RemoteError | undefined {
     let drop: RemoteError | undefined;
     connection.on('disconnected', (error) => {

@@ -2,7 +2,7 @@ import type { BaseWindow } from 'electron';
 import { windowsForHost } from '../../../windows/backends.ts';
 import type { SshSession } from '../../connection/sshConnection.ts';
 import { type Displace, type ServerProcess, serverKey, serverOf } from '../../displace.ts';
-import { toRemoteError } from '../../errors/remoteError.ts';
+import { cancelled, toRemoteError } from '../../errors/remoteError.ts';
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import {
   type ReplaceOffer,
@@ -10,7 +10,6 @@ import {
   restartSheet,
   takeOverSheet,
 } from '../../questions/sheets.ts';
-import { cancelled } from '../failures.ts';
 import type { HostEntry, Hosts } from '../hostEntry.ts';
 import type { SshWindows } from '../windows/sshWindows.ts';
 import type { ConnectOptions, Connects } from './connects.ts';

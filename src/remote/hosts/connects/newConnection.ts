@@ -22,7 +22,7 @@ export const connectionsWith =
   ({ questions, onSignedIn }: NewConnectionOptions): CreateConnection =>
   (host, { attachOnly, displace, promptParents }, { env, server }) => {
     const { hostId, destination, configFile, label } = host;
-    // Known by the time at which ssh asks.
+    // Known by the time ssh asks.
     const areMarked = promptParents && sshMarksHostPrompts(env);
     const connection = new SshConnection({
       destination,

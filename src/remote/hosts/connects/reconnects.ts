@@ -1,6 +1,6 @@
 import { type BrowserWindow, powerMonitor } from 'electron';
 import { windowsForHost } from '../../../windows/backends.ts';
-import { describeStatus } from '../../connection/hostTexts.ts';
+import { tellsOfRestart } from '../../connection/hostTexts.ts';
 import { RemoteError, toRemoteError } from '../../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
 import { userMessage } from '../../errors/userTexts.ts';
@@ -41,7 +41,7 @@ export class Reconnects {
     if (this.#watchesSleep) powerMonitor.off('resume', this.#onResume);
   }
 
-  /** A host has come up, by whatever way. */
+  /** A host has come up, however it did. */
   connected(host: HostEntry): void {
     clearTimeout(host.reconnectTimer);
     host.reconnectTimer = undefined;
@@ -64,7 +64,7 @@ export class Reconnects {
     windows.showPage(host, { state: 'disconnected', detail, serverStopped });
   }
 
-  /** Connects a window's host with all that the user may allow, as they have asked for. */
+  /** Connects a window's host, as its user has asked: with questions, and with a new server if need be. */
   async reconnect({ hostId, label, configFile }: HostOfWindow, window: BrowserWindow) {
     const { hosts, displacing, windows } = this.#options;
     if (windowsForHost(hostId).length === 0) return;
@@ -75,9 +75,8 @@ export class Reconnects {
       return windows.loadSession(host, link, window);
     }
     windows.showPage(host, { state: 'connecting' });
-    const stopping = ['replacing', 'taking over'].map((word) => describeStatus(word, host.label));
     const onStatus = (text: string) => {
-      if (stopping.includes(text)) windows.showPage(host, { state: 'restarting' });
+      if (tellsOfRestart(text, host.label)) windows.showPage(host, { state: 'restarting' });
     };
     try {
       await displacing.connectOrTakeOver(host, { promptParent: window, onStatus });

@@ -39,7 +39,7 @@ export async function confirmAndStopServer(window: BaseWindow, options: StopOpti
   }
 }
 
-/** The user has asked for it, so it takes its answer at once. A drop answers for them. */
+/** The user has asked for this question, so a click counts at once. A lost connection closes it. */
 function isConfirmed(
   window: BaseWindow,
   { label }: HostEntry,
@@ -63,7 +63,7 @@ async function stop(
     await link.connection.stopRemoteServer();
     return true;
   } catch (error) {
-    // A drop has ways of its own.
+    // A lost connection is told elsewhere.
     if (host.link === link) {
       reportError(questions, window, host, 'Could not stop the SSH server', error);
     }

@@ -1,6 +1,7 @@
 import type { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import type { BrowserWindow } from 'electron';
+import { within } from '../../../util/within.ts';
 import type { WindowState } from '../../../windows/windowGeometry.ts';
 import { errorMessage } from '../../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
@@ -181,13 +182,9 @@ function boundsOf(window: BrowserWindow): WindowState | undefined {
 }
 
 async function checkConfigFile(file: string): Promise<string | undefined> {
-  const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => {
-    late.reject(new Error('its SSH config file took too long to check.'));
-  }, CONFIG_CHECK_BUDGET_MS);
-  try {
-    return await Promise.race([resolveSshConfigFile(file), late.promise]);
-  } finally {
-    clearTimeout(timer);
-  }
+  // In an object, as the user's usual file comes as `undefined`.
+  const resolved = resolveSshConfigFile(file).then((configFile) => ({ configFile }));
+  const checked = await within(CONFIG_CHECK_BUDGET_MS, resolved);
+  if (!checked) throw new Error('its SSH config file took too long to check.');
+  return checked.configFile;
 }

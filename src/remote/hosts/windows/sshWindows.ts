@@ -8,11 +8,11 @@ import { navigate } from '../../../windows/pageLoading.ts';
 import { isLightTheme } from '../../../windows/theme.ts';
 import type { WindowState } from '../../../windows/windowGeometry.ts';
 import { logBlockedRequest } from '../../blockedRequests.ts';
-import { RemoteError, toRemoteError } from '../../errors/remoteError.ts';
+import { cancelled, RemoteError, toRemoteError } from '../../errors/remoteError.ts';
 import { userMessage } from '../../errors/userTexts.ts';
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import { installRemoteSidecarProtocol } from '../../sidecars/sidecarProtocol.ts';
-import { cancelled, isTeardown, logError } from '../failures.ts';
+import { isTeardown, logError } from '../failures.ts';
 import { hardenRemoteSession } from '../hardening/remoteSession.ts';
 import { hardenRemoteWindow, remoteNavigationPolicy } from '../hardening/remoteWindow.ts';
 import type { HostEntry, Hosts, UpLink } from '../hostEntry.ts';
@@ -115,7 +115,7 @@ export class SshWindows {
     for (const window of windowsForHost(host.hostId)) void this.showPageIn(window, host, content);
   }
 
-  /** Says on them why the host can't be reached, unless somebody has ended that on purpose. */
+  /** Tells on a host's windows why it can't be reached, unless somebody has ended the connection on purpose. */
   showFailure(host: HostEntry, title: string, failure: unknown): void {
     const error = toRemoteError(failure);
     if (host.disposed || isTeardown(error)) return;

@@ -1,5 +1,5 @@
 import log from 'electron-log/main.js';
-import { cancelled } from '../failures.ts';
+import { cancelled } from '../../errors/remoteError.ts';
 import type { HostEntry, UpLink } from '../hostEntry.ts';
 
 /** Up to where a token must end in any text. */
