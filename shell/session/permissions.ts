@@ -89,10 +89,12 @@ export class Permissions {
   check(page: Page, { permission, mediaType }: Question, frame: WebFrameMain): boolean {
     if (!this.checkHandler) return true;
     const { url, origin, parent } = frame;
-    return this.checkHandler(page.contents, permission as Check[1], origin, {
+    const isForeign = parent !== null && parent.origin !== origin;
+    // Electron names no page for what others embed in it.
+    return this.checkHandler(isForeign ? null : page.contents, permission as Check[1], origin, {
       requestingUrl: url,
       isMainFrame: !parent,
-      ...(parent && { embeddingOrigin: parent.origin }),
+      ...(isForeign && { embeddingOrigin: parent.origin }),
       ...(mediaType && { mediaType, securityOrigin: origin }),
     });
   }

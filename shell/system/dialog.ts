@@ -15,9 +15,27 @@ export const errorBoxes: { title: string; content: string }[] = [];
 type BoxArguments =
   [Electron.BaseWindow, Electron.MessageBoxOptions] | [Electron.MessageBoxOptions];
 
+/** What a dialog is to lie over, which must still be there. */
+function parentIn(args: unknown[]): BaseWindow | undefined {
+  const parent = args.length > 1 ? (args[0] as BaseWindow) : undefined;
+  if (parent?.isDestroyed()) throw new TypeError('Object has been destroyed');
+  return parent;
+}
+
+/** The button that the user presses with the Escape key. */
+function cancelIdOf({ cancelId, buttons = [] }: Electron.MessageBoxOptions): number {
+  return (
+    cancelId ??
+    Math.max(
+      0,
+      buttons.findIndex((label) => /^(cancel|no)$/i.test(label)),
+    )
+  );
+}
+
 function showMessageBox(...args: BoxArguments): Promise<Electron.MessageBoxReturnValue> {
   const options = args.at(-1) as Electron.MessageBoxOptions;
-  const window = args.length > 1 ? (args[0] as unknown as BaseWindow) : undefined;
+  const window = parentIn(args);
   // Electron too gives no `response` then.
   if (options.signal?.aborted) return Promise.resolve({ checkboxChecked: false } as never);
   return new Promise((resolve) => {
@@ -29,7 +47,7 @@ function showMessageBox(...args: BoxArguments): Promise<Electron.MessageBoxRetur
     };
     const box: MessageBox = { options, window, answer };
     openBoxes.push(box);
-    options.signal?.addEventListener('abort', () => answer(options.cancelId ?? 0), { once: true });
+    options.signal?.addEventListener('abort', () => answer(cancelIdOf(options)), { once: true });
   });
 }
 
@@ -38,9 +56,10 @@ export const comingAnswers: string[] = [];
 
 /** Nobody can answer while it is open, so whatever wasn't said before cancels it. */
 function showMessageBoxSync(...args: BoxArguments): number {
-  const { buttons = ['OK'], cancelId = 0 } = args.at(-1) as Electron.MessageBoxOptions;
-  const index = buttons.indexOf(comingAnswers[0] ?? '');
-  if (index < 0) return cancelId;
+  parentIn(args);
+  const options = args.at(-1) as Electron.MessageBoxOptions;
+  const index = options.buttons?.indexOf(comingAnswers[0] ?? '') ?? -1;
+  if (index < 0) return cancelIdOf(options);
   comingAnswers.shift();
   return index;
 }
@@ -57,6 +76,7 @@ type FileDialogArguments =
   [Electron.BaseWindow, Electron.OpenDialogOptions] | [Electron.OpenDialogOptions];
 
 function showOpenDialog(...args: FileDialogArguments): Promise<Electron.OpenDialogReturnValue> {
+  parentIn(args);
   return new Promise((resolve) => {
     const dialog: FileDialog = {
       options: args.at(-1) as Electron.OpenDialogOptions,
