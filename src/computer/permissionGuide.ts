@@ -26,7 +26,10 @@ export class PermissionGuide {
     }
     try {
       const panel: GuidePanel = new GuidePanel({
-        ...{ ...this.#helper, pane, app, log },
+        ...this.#helper,
+        pane,
+        app,
+        log,
         onEnd: (why) => {
           if (this.#panel !== panel) return;
           this.#panel = undefined;

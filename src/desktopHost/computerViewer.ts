@@ -218,11 +218,14 @@ export class ComputerViewerHandler
 
   async #open(sessionId: string, deviceId: string, offer: ComputerViewerOffer): Promise<Result> {
     const request = {
-      ...{ sessionId, deviceId },
+      sessionId,
+      deviceId,
       root: offer.rootConversationId,
       offerSdp: offer.sdp,
       iceServers: offer.iceServers.map(({ urls, username, credential }) => ({
-        ...{ urls, username, credential },
+        urls,
+        username,
+        credential,
       })),
       deadlineMs: Number(offer.expiresUnixMs),
     };
@@ -260,7 +263,8 @@ export class ComputerViewerHandler
   /** One question at a time. A device that offers again meanwhile waits for the same answer. */
   #pair(deviceId: string, label: string): Promise<void> {
     this.#prompt ??= {
-      ...{ deviceId, offers: 0 },
+      deviceId,
+      offers: 0,
       answer: this.#askUser(deviceId, label).finally(() => {
         this.#prompt = undefined;
       }),

@@ -66,7 +66,7 @@ export function startDesktopHost(options: DesktopHostOptions): DesktopHostHandle
 class DesktopHost {
   readonly helper: DesktopHelper;
   readonly driver: MacComputerSurfaceDriver;
-  /** Absent while it is being made, when the first state comes already. */
+  /** Absent while it is being made, which is when the first state comes. */
   readonly registration: ComputerActuatorRegistration | undefined;
   readonly preview: LivePreview | undefined;
   readonly #remoteViewers: ComputerViewerHandler | undefined;
@@ -102,8 +102,11 @@ class DesktopHost {
       framePipe: preview !== undefined,
       log,
     });
-    const surface = { helper: this.helper, surfaceId: actuatorId, idleProbe };
-    this.driver = new MacComputerSurfaceDriver(surface);
+    this.driver = new MacComputerSurfaceDriver({
+      helper: this.helper,
+      surfaceId: actuatorId,
+      idleProbe,
+    });
     if (preview) {
       this.preview = new LivePreview({
         helper: this.helper,
@@ -116,9 +119,13 @@ class DesktopHost {
     }
     if (remoteView && this.preview) {
       this.#remoteViewers = new ComputerViewerHandler({
-        ...{ client, actuatorId, log, helper: this.helper, sender: this.preview.sender },
+        client,
+        actuatorId,
         desktopLabel: remoteView.desktopLabel,
+        sender: this.preview.sender,
         pairings: new PairingStore(remoteView.pairingFile),
+        helper: this.helper,
+        log,
       });
       log('[DesktopHost] remote viewing on (computer_viewer)');
     }
@@ -129,7 +136,7 @@ class DesktopHost {
       script: scriptPath ? scriptRunnerFor(scriptPath, log, () => isSandboxProven) : undefined,
       onState: (state) => this.#onState(state),
       onAgentActivity: (activity) => this.#onActivity(activity),
-      maxConfinementVersion: () => maxConfinementVersion(),
+      maxConfinementVersion,
       log,
     });
     if (scriptPath) {
@@ -270,7 +277,10 @@ class DesktopHost {
     this.preview.manager.update({
       targets: this.driver.previewTargets(),
       agents: this.#takeovers.view(agents).map(({ actor, stopped, mode, rootConversationId }) => ({
-        ...{ actorId: actor.id, stopped, mode, root: rootConversationId },
+        actorId: actor.id,
+        stopped,
+        mode,
+        root: rootConversationId,
         userControl: this.#takeovers.has(actor.id),
       })),
       paused,

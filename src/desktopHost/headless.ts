@@ -33,13 +33,14 @@ interface HeadlessConfig {
   previewSlots: number;
 }
 
-/** The settings, or what is wrong with them. */
+/** The settings, or why there can be no host. */
 function headlessConfig(env = process.env): HeadlessConfig | string {
   const port = Number(env.VMR_LS_PORT);
   if (!Number.isInteger(port) || port < 1 || port > 65_535) {
     return 'VMR_LS_PORT must be the language server port';
   }
   if (!env.VMR_LS_CSRF) return 'VMR_LS_CSRF must be the language server CSRF token';
+  if (process.platform !== 'darwin') return 'macOS only';
   const remoteView = env.VMR_DESKTOP_REMOTE_VIEW === '1';
   return {
     port,
@@ -95,10 +96,8 @@ function runHeadless(config: HeadlessConfig): () => Promise<void> {
 
 function main(): void {
   const config = headlessConfig();
-  const refusal =
-    typeof config === 'string' ? config : process.platform !== 'darwin' && 'macOS only';
-  if (refusal || typeof config === 'string') {
-    console.error(`[DesktopHost] ${refusal}`);
+  if (typeof config === 'string') {
+    console.error(`[DesktopHost] ${config}`);
     process.exitCode = 2;
     return;
   }

@@ -362,7 +362,8 @@ export class RtcSender {
 
   #sendAgents(session: ViewerSession): void {
     this.#send(session, {
-      ...{ v: PROTOCOL_V, t: 'agents' },
+      v: PROTOCOL_V,
+      t: 'agents',
       agents: this.#agents.filter(({ rootConversationId }) => session.mayKnow(rootConversationId)),
       paused: this.#isPaused,
       screenLocked: this.#isScreenLocked,
@@ -374,7 +375,11 @@ export class RtcSender {
       const { streamId, appId, bundleId, state, redactReason } = stream;
       const colorIndex = this.#colorOf(stream.actorId);
       return {
-        ...{ streamId, mid, appId, bundleId, state },
+        streamId,
+        mid,
+        appId,
+        bundleId,
+        state,
         ...(colorIndex !== undefined && { colorIndex }),
         ...(redactReason && { redactReason }),
       };

@@ -92,8 +92,11 @@ export class SidecarRtcTransport {
     const reply = await this.#sidecar.call(
       'open',
       {
-        ...{ session_id: sessionId, profile: 'remote', slots },
-        ...{ offer_sdp: offerSdp, ice_servers: iceServers },
+        session_id: sessionId,
+        profile: 'remote',
+        slots,
+        offer_sdp: offerSdp,
+        ice_servers: iceServers,
       },
       OPEN_TIMEOUT_MS,
     );

@@ -13,8 +13,12 @@ export function typingActivity(
   const { actor, rootConversationId } = agent;
   const appId = someText(bundle_id);
   return {
-    ...{ kind: 'ax_set_value', mode: 'background', ok: true, bounds },
+    kind: 'ax_set_value',
+    mode: 'background',
+    ok: true,
+    bounds,
     ...(appId && { appId }),
-    ...{ actor, rootConversationId },
+    actor,
+    rootConversationId,
   };
 }

@@ -102,8 +102,16 @@ export function frameMeta(
 ): FrameMeta {
   const { streamId, window = null, widthPx, heightPx, redacted, minimized, tsMs } = header;
   return {
-    ...{ v: PROTOCOL_V, t: 'frame_meta', streamId, appId, window },
-    ...{ widthPx, heightPx, redacted, minimized, tsMs },
+    v: PROTOCOL_V,
+    t: 'frame_meta',
+    streamId,
+    appId,
+    window,
+    widthPx,
+    heightPx,
+    redacted,
+    minimized,
+    tsMs,
     ...(redacted && redactReason && { redactReason }),
     ...(colorIndex !== undefined && { colorIndex }),
   };

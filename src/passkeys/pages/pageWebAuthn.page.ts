@@ -260,7 +260,10 @@ function toCredential(taken: Taken, result: CableAssertionResult) {
     response: shown(response),
     getClientExtensionResults: does('getClientExtensionResults', () => ({})),
     toJSON: does('toJSON', () => ({
-      ...{ id, rawId: rawIdBase64Url, type, authenticatorAttachment },
+      id,
+      rawId: rawIdBase64Url,
+      type,
+      authenticatorAttachment,
       response: { clientDataJSON, authenticatorData, signature, userHandle },
       clientExtensionResults: {},
     })),
