@@ -2,6 +2,8 @@ import type { WebContents } from 'electron';
 import { getActiveLsPort } from '../languageServer/endpoint.ts';
 import { WINDOW_ORIGIN } from '../util/product.ts';
 import { DEV_URL } from '../util/runMode.ts';
+import type { SenderEvent } from '../windows/ipc/registerHandlers.ts';
+import { isMainFrame } from '../windows/ipc/senders.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../windows/registry.ts';
 
 /** Whether this is the Hub page of a local window. */
@@ -12,6 +14,10 @@ export const isHubPage = (contents: WebContents): boolean =>
 /** Whether it is, and shows the Hub now. */
 export const showsHub = (contents: WebContents, devUrl = DEV_URL): boolean =>
   isHubPage(contents) && isHubUiUrl(contents.mainFrame.url, getActiveLsPort(), devUrl);
+
+/** Whether the Hub itself sends a message, and neither a frame in it nor what has taken its place. */
+export const isFromHub = (event: SenderEvent): boolean =>
+  isMainFrame(event) && event.sender.getType() === 'window' && showsHub(event.sender);
 
 /** Whether the page of that address is the language server's, or the one being developed. */
 export function isHubUiUrl(url: string, lsPort: number, devUrl?: string): boolean {

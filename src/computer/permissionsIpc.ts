@@ -4,11 +4,10 @@ import { lifecycle } from '../util/lifecycle.ts';
 import { PRODUCT_DISPLAY_NAME } from '../util/product.ts';
 import { within } from '../util/within.ts';
 import { type Guard, type Handlers, registerHandlers } from '../windows/ipc/registerHandlers.ts';
-import { isMainFrame } from '../windows/ipc/senders.ts';
 import { desktopHelperPath, helperEnv } from './environment.ts';
 import { hubTccGrants } from './grants.ts';
 import { resolveGuideApp } from './guideApp.ts';
-import { showsHub } from './hubPages.ts';
+import { isFromHub } from './hubPages.ts';
 import { PermissionGuide } from './permissionGuide.ts';
 import { PERMISSION_PANES, permissionPaneUrl, requirePane } from './permissionPanes.ts';
 import { type GrantsSample, PermissionTracker } from './permissionTracker.ts';
@@ -31,9 +30,7 @@ export function registerComputerPermissionsIpc(computerUse: ComputerUse): void {
 }
 
 const hubOnly: Guard = (_channel, event) => {
-  const { sender } = event;
-  if (isMainFrame(event) && sender.getType() === 'window' && showsHub(sender)) return;
-  throw new Error('computer permissions: not allowed from this frame');
+  if (!isFromHub(event)) throw new Error('computer permissions: not allowed from this frame');
 };
 
 /** The quit itself sees to the new start. */

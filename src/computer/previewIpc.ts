@@ -1,9 +1,8 @@
 import { ipcMain, type WebContents } from 'electron';
 import { isActorId } from '../desktopHost/viewerProtocol.ts';
 import { onDocumentGone } from '../guest/documentEnd.ts';
-import { isRemoteContents } from '../windows/backends.ts';
 import { type Guard, type Handlers, registerHandlers } from '../windows/ipc/registerHandlers.ts';
-import { isMainFrame } from '../windows/ipc/senders.ts';
+import { isFromHub } from './hubPages.ts';
 import type { PreviewViewers } from './previewViewers.ts';
 
 const MAX_MESSAGE_LENGTH = 200;
@@ -48,9 +47,7 @@ export function registerComputerStopIpc(isOn: boolean, options: ComputerIpcOptio
 const viewersOnly =
   (viewers: PreviewViewers | undefined): Guard =>
   (_channel, event) => {
-    const { sender } = event;
-    const isPage = isMainFrame(event) && sender.getType() === 'window' && !isRemoteContents(sender);
-    if (isPage && viewers?.isViewer(sender)) return;
+    if (viewers && isFromHub(event)) return;
     throw new Error('computer preview: not allowed from this frame');
   };
 

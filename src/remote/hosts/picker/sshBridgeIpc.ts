@@ -17,7 +17,7 @@ const BAD_CONFIG_FILE = 'The SSH config file must be a path of at most 4 KiB.';
 
 const SSH_CONNECT_INTENTS: readonly unknown[] = ['newProject'] satisfies ConnectIntent[];
 
-const localOnly: Guard = (channel, event) => {
+const localPageOnly: Guard = (channel, event) => {
   if (!isLocalHubTopFrame(event)) {
     throw new Error(`${channel} is only available in local windows`);
   }
@@ -34,7 +34,7 @@ export function registerSshBridgeIpc(manager: RemoteManager): void {
     {
       'ssh:get-state': (event) => {
         // A host's page hears of its own host alone.
-        if (!isRemoteContents(event.sender)) localOnly('ssh:get-state', event);
+        if (!isRemoteContents(event.sender)) localPageOnly('ssh:get-state', event);
         return manager.getState(event.sender);
       },
       'ssh:list-hosts': async (_event, options) => {
@@ -55,7 +55,7 @@ export function registerSshBridgeIpc(manager: RemoteManager): void {
         manager.openLocalWindow();
       },
     },
-    { hub: localOnly, ssh: sshOnly },
+    { hub: localPageOnly, ssh: sshOnly },
   );
 }
 
