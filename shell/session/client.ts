@@ -47,7 +47,8 @@ export class Client {
   }
 
   /** Resolves with the answer as it came, redirects too, but with a decoded body. */
-  send(url: URL, { method, headers, body, signal }: Outgoing): Promise<IncomingMessage> {
+  send(url: URL, sent: Outgoing): Promise<IncomingMessage> {
+    const { method, headers, body, signal } = sent;
     return new Promise((resolve, reject) => {
       const given = lowered(headers);
       const asked = 'accept-encoding' in given;
@@ -59,6 +60,9 @@ export class Client {
       const outgoing = request(url, { method, headers: { ...own, ...given }, signal, agent });
       outgoing.on('error', (error: NodeJS.ErrnoException) => {
         const known = ERRORS[error.code ?? ''];
+        // Servers close connections that rest just when the next request sets out.
+        const isStale = outgoing.reusedSocket && known === ERRORS.ECONNRESET;
+        if (isStale && !(body instanceof Readable)) return resolve(this.send(url, sent));
         reject(known ? new Error(known, { cause: error }) : error);
       });
       outgoing.on('response', (response) =>

@@ -24,10 +24,17 @@ const answers: Record<string, (request: IncomingMessage, response: ServerRespons
       .writeHead(200, { 'set-cookie': ['kept=1; Max-Age=1000', 'passing=1'] })
       .end(request.headers.cookie),
   '/agent': (request, response) => response.end(request.headers['user-agent']),
+  '/last': (request, response) => {
+    if (closing.has(request.socket)) return request.destroy();
+    closing.add(request.socket);
+    return response.end('answered');
+  },
   '/held': () => {},
   '/endless': (_request, response) => response.write('begun'),
   '/moved': (_request, response) => response.writeHead(302, { location: '/cookies' }).end(),
 };
+/** Connections on which the next request meets their end. */
+const closing = new WeakSet<object>();
 const server = createServer(certificate, (request, response) => {
   const answer = answers[request.url ?? ''];
   if (answer) answer(request, response);
@@ -124,6 +131,10 @@ test("the application's own requests have their session's cookies and its word o
   );
   const page = await open('requests');
   assert.equal(await page.executeJavaScript('document.cookie'), 'kept=1; passing=1');
+  for (const _time of [1, 2]) {
+    const answer = await browsing.fetch(`https://good.test:${port}/last`);
+    assert.equal(await answer.text(), 'answered');
+  }
   await assert.rejects(browsing.fetch(`https://good.test:${port}/moved`, { redirect: 'manual' }), {
     message: 'Redirect was cancelled',
   });
