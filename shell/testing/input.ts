@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { screen } from '../app/screen.ts';
 import { WebContents } from '../contents/contents.ts';
@@ -10,6 +11,9 @@ import type { BaseWindow } from '../windows/windows.ts';
 
 /** Bits of the protocol's `modifiers`. */
 const MODIFIERS = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
+
+/** The engine loses some events of a page that has yet to be painted, and never answers them. */
+const ANSWER_MS = 3_000;
 
 /** Far enough to be outside of a zoomed page too. */
 const OUTSIDE = { x: -99, y: -99 };
@@ -184,7 +188,8 @@ async function whileThere(
   const isGone = () => contents.isDestroyed() || contents.isCrashed();
   if (isGone()) return;
   try {
-    await send(WebContents.inputOf(contents));
+    const unanswered = setTimeout(ANSWER_MS, undefined, { ref: false });
+    await Promise.race([send(WebContents.inputOf(contents)), unanswered]);
   } catch (error) {
     if (!isGone()) throw error;
   }
