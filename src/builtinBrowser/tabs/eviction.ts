@@ -52,10 +52,10 @@ function processOf(guest: WebContents): number | undefined {
 }
 
 function evict({ evicted, rehydrating }: WcvBrowserRegistry, tab: WcvTabEntry): void {
-  const { tabKey, partition, hubSenderId, parentWindow, everAgentOwned, snapshot } = tab;
+  const { tabKey, partition, hubSenderId, parentWindow, everAgentOwned, address, snapshot } = tab;
   const history = captureHistory(tab.guest);
   evicted.set(tabKey, {
-    ...{ lastUrl: snapshot.url, lastTitle: snapshot.title, everAgentOwned },
+    ...{ lastUrl: address, lastTitle: snapshot.title, everAgentOwned },
     ...{ partition, hubSenderId, parentWindow },
     ...(history && { history }),
   });

@@ -46,3 +46,18 @@ test('of icons that are written out, only those fit to be shown are told', async
   const event = told.mock.calls[0]?.arguments[1] as WcvGuestEvent;
   assert.deepEqual(event.favicons, Array(8).fill(icons[0]));
 });
+
+test('an address without end is told in part, at every event', async (t) => {
+  const { page, acquire } = openTabWindow(t);
+  const { guest } = await acquire('a');
+  const told = t.mock.method(page, 'send', () => {});
+  const url = `https://site.test/?${'a'.repeat(1e6)}`;
+  t.mock.method(guest, 'getURL', () => url);
+  guest.emit('did-navigate-in-page', {}, url, true);
+  guest.emit('did-fail-load', {}, -2, 'ERR_FAILED', url, true);
+  guest.emit('dom-ready');
+  assert.ok(told.mock.callCount() >= 3);
+  for (const { arguments: message } of told.mock.calls) {
+    assert.ok(JSON.stringify(message).length < 1e5);
+  }
+});

@@ -2,7 +2,7 @@
 import type { WebContents, WebContentsDidStartNavigationEventParams } from 'electron';
 import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { atMostPerSecond } from '../../util/perSecond.ts';
-import { isErrorPage, isNowhere, isWorthReturningTo } from './addresses.ts';
+import { isErrorPage, isNowhere, isWorthReturningTo, toldAddress } from './addresses.ts';
 import { MAX_WCV_SELECTION_LENGTH, normalizeWcvConsoleMessageEvent } from './console.ts';
 import { enterFullscreen, leaveFullscreen } from './htmlFullscreen.ts';
 import type { WcvGuestEventType } from './messages.ts';
@@ -84,7 +84,7 @@ export function reportGuest(tab: WcvTabEntry): void {
   });
   guest.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
     if (!isMainFrame || errorCode === ERR_ABORTED) return;
-    const failure = { errorCode, errorDescription, validatedURL };
+    const failure = { errorCode, errorDescription, validatedURL: toldAddress(validatedURL) };
     if (isWorthReturningTo(validatedURL)) tab.lastUrl = validatedURL;
     // The page of a server that answers with an error is a page all the same.
     if (errorCode !== ERR_HTTP_RESPONSE_CODE_FAILURE) {

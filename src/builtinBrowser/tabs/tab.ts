@@ -9,7 +9,7 @@ import { getHubWebContents, type HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import type { WcvAgentCursorState } from '../remoteControl.ts';
 import { removeFromWindow } from '../viewTree.ts';
-import { isNowhere, isWorthReturningTo } from './addresses.ts';
+import { isNowhere, isWorthReturningTo, toldAddress } from './addresses.ts';
 import type { BrowserPane } from './browserPane.ts';
 import { ClipReveal } from './clipReveal.ts';
 import { hasArea } from './contentSize.ts';
@@ -167,14 +167,20 @@ export class WcvTabEntry implements WcvTabMemory {
     return { hostSender, tabKey, visible, isAgentStepActive };
   }
 
+  /** Where the tab is, or was when it last had a page. */
+  get address(): string {
+    const { guest, lastLoadError, lastUrl } = this;
+    const url = guest.isDestroyed() || lastLoadError ? '' : guest.getURL();
+    return isWorthReturningTo(url) ? url : lastUrl;
+  }
+
   /** The tab as it is now, or as it last was if its page is gone. */
   get snapshot(): WcvTabSnapshot {
     const guest = this.guest.isDestroyed() ? undefined : this.guest;
-    const url = guest && !this.lastLoadError ? guest.getURL() : '';
     return {
       tabKey: this.tabKey,
       webContentsId: this.webContentsId,
-      url: isWorthReturningTo(url) ? url : this.lastUrl,
+      url: toldAddress(this.address),
       title: guest?.getTitle() || this.lastTitle,
       canGoBack: guest?.navigationHistory.canGoBack() ?? false,
       canGoForward: guest?.navigationHistory.canGoForward() ?? false,
@@ -202,7 +208,7 @@ export class WcvTabEntry implements WcvTabMemory {
   tell(type: WcvGuestEventType, details: object = {}): void {
     if (this.#hasEnded || this.hubSender.isDestroyed()) return;
     const event: WcvGuestEvent = { type, ...this.snapshot, ...details };
-    this.hubSender.send(WCV_GUEST_EVENT_CHANNEL, event);
+    this.hubSender.send(WCV_GUEST_EVENT_CHANNEL, { ...event, url: toldAddress(event.url) });
   }
 
   /** Closes the page, unless it has gone by itself. */
