@@ -7,8 +7,6 @@ import {
   CABLE_AVAILABLE_CHANNEL,
   CABLE_CANCEL_ASSERTION_CHANNEL,
   CABLE_GET_ASSERTION_CHANNEL,
-  type CableAssertionRequest,
-  type CableAssertionResult,
   MAX_REQUEST_CHARS,
 } from '../assertionTypes.ts';
 import {
@@ -21,25 +19,8 @@ import { randomText } from './randomText.ts';
 /** A page that another one has opened is no tab, and may have been tampered with before this runs. */
 const isCableSupported = process.platform === 'darwin' && !opener;
 
+/** Asked once for each document. */
 let availability: Promise<boolean> | undefined;
-
-const webAuthnBridgeApi = {
-  /** Asked once for each document. */
-  checkCableAvailable(): Promise<boolean> {
-    availability ??= ipcRenderer.invoke(CABLE_AVAILABLE_CHANNEL).catch(() => false);
-    return availability;
-  },
-  async getCableAssertion(request: CableAssertionRequest): Promise<CableAssertionResult> {
-    // The main process would have to take it all in before it can refuse.
-    const { length } = JSON.stringify(request);
-    if (length > MAX_REQUEST_CHARS) throw new TypeError('The request is too long.');
-    return ipcRenderer.invoke(CABLE_GET_ASSERTION_CHANNEL, request);
-  },
-  async cancelCableAssertion(requestId: string): Promise<null> {
-    await ipcRenderer.invoke(CABLE_CANCEL_ASSERTION_CHANNEL, requestId).catch(() => {});
-    return null;
-  },
-};
 
 installWebviewWebAuthnBridge();
 
@@ -73,14 +54,21 @@ function attachIsolatedWebAuthnBridgePort(port: MessagePort): void {
   };
 }
 
-function answerTo(request: PortRequest): Promise<unknown> {
-  switch (request.type) {
+async function answerTo(asked: PortRequest): Promise<unknown> {
+  switch (asked.type) {
     case 'check-cable-available':
-      return webAuthnBridgeApi.checkCableAvailable();
-    case 'get-cable-assertion':
-      return webAuthnBridgeApi.getCableAssertion(request.request);
+      availability ??= ipcRenderer.invoke(CABLE_AVAILABLE_CHANNEL).catch(() => false);
+      return availability;
+    case 'get-cable-assertion': {
+      const { request } = asked;
+      // The main process would have to take it all in before it can refuse.
+      const { length } = JSON.stringify(request);
+      if (length > MAX_REQUEST_CHARS) throw new TypeError('The request is too long.');
+      return ipcRenderer.invoke(CABLE_GET_ASSERTION_CHANNEL, request);
+    }
     case 'cancel-cable-assertion':
-      return webAuthnBridgeApi.cancelCableAssertion(request.requestId);
+      await ipcRenderer.invoke(CABLE_CANCEL_ASSERTION_CHANNEL, asked.requestId).catch(() => {});
+      return null;
   }
 }
 
