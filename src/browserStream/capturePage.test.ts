@@ -61,8 +61,11 @@ const initialState = { tabMeta, devicePixelRatio: 1, cssCursor: 'default', agent
 
 function open(sdp = 'await offer()', failures: string[] = []) {
   const fields = JSON.stringify({
-    ...{ type: 'open_session', sessionId: 'one', mediaSourceId: 'source' },
-    ...{ iceServers: [], initialState },
+    type: 'open_session',
+    sessionId: 'one',
+    mediaSourceId: 'source',
+    iceServers: [],
+    initialState,
   });
   return page.executeJavaScript(`(async () => {
     asked.length = 0;
@@ -75,16 +78,12 @@ function open(sdp = 'await offer()', failures: string[] = []) {
 
 test('a tab is captured twice as sharp as it is, or sharper, within bounds', () => {
   const cases = [
-    ...[
-      [1280, 800, 1, 2560, 1600],
-      [1920, 1080, 1, 3840, 2160],
-      [2560, 1440, 2, 3840, 2160],
-    ],
-    ...[
-      [1280, 800, 2.5, 3200, 2000],
-      [100, 100, 3, 300, 300],
-      [8192, 8192, 1, 2160, 2160],
-    ],
+    [1280, 800, 1, 2560, 1600],
+    [1920, 1080, 1, 3840, 2160],
+    [2560, 1440, 2, 3840, 2160],
+    [1280, 800, 2.5, 3200, 2000],
+    [100, 100, 3, 300, 300],
+    [8192, 8192, 1, 2160, 2160],
     [8192, 1, 1, 3840, 2],
   ] as [number, number, number, number, number][];
   for (const [widthDip, heightDip, devicePixelRatio, maxWidth, maxHeight] of cases) {

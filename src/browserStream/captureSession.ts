@@ -15,8 +15,14 @@ const BROWSER_STREAM_PARTITION = `${BROWSER_STREAM_SCHEME}-${randomUUID()}`;
 export const CAPTURE_PAGE_URL = `${BROWSER_STREAM_SCHEME}://capture/`;
 const SCRIPT_NAME = 'capture.js';
 const BROWSER_STREAM_CSP = [
-  ...["default-src 'none'", "script-src 'self'", "connect-src 'none'", "img-src 'none'"],
-  ...["style-src 'none'", "frame-src 'none'", "object-src 'none'", "base-uri 'none'"],
+  "default-src 'none'",
+  "script-src 'self'",
+  "connect-src 'none'",
+  "img-src 'none'",
+  "style-src 'none'",
+  "frame-src 'none'",
+  "object-src 'none'",
+  "base-uri 'none'",
 ].join('; ');
 
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Browser Stream Capture</title>

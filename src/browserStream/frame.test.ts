@@ -69,15 +69,15 @@ test('the size of a JPEG is that of its first frame header', () => {
   const comment = [0xff, 0xfe, 0, 3, 7];
   assert.deepEqual(read(...comment, 0xff, ...frameHeader(size)), { widthPx: 300, heightPx: 2 });
   const bad = [
-    ...[
-      [],
-      [0xff],
-      [0],
-      [0xff, 0xd9, ...frameHeader(size)],
-      [0xff, 0xfe, 0, 1],
-      [0xff, 0xfe, 0, 9],
-    ],
-    ...[frameHeader(size, 10), frameHeader({ width: 0, height: 2 }), frameHeader(size).slice(0, 9)],
+    [],
+    [0xff],
+    [0],
+    [0xff, 0xd9, ...frameHeader(size)],
+    [0xff, 0xfe, 0, 1],
+    [0xff, 0xfe, 0, 9],
+    frameHeader(size, 10),
+    frameHeader({ width: 0, height: 2 }),
+    frameHeader(size).slice(0, 9),
   ];
   for (const bytes of bad) assert.equal(read(...bytes), undefined, String(bytes));
 });

@@ -62,8 +62,13 @@ test("a viewer's hands reach the tab as the protocol wants them", () => {
     [
       { kind: Kind.KEY_DOWN, key: 'Enter', code: 'Enter', keyCode: 13, repeat: true },
       key({
-        ...{ type: 'keyDown', key: 'Enter', code: 'Enter', text: '\r', unmodifiedText: '\r' },
-        ...{ windowsVirtualKeyCode: 13, autoRepeat: true },
+        type: 'keyDown',
+        key: 'Enter',
+        code: 'Enter',
+        text: '\r',
+        unmodifiedText: '\r',
+        windowsVirtualKeyCode: 13,
+        autoRepeat: true,
       }),
     ],
     [{ kind: Kind.KEY_DOWN, key: 'F1', text: 'long' }, key({ type: 'rawKeyDown', key: 'F1' })],
@@ -79,18 +84,19 @@ test("a viewer's hands reach the tab as the protocol wants them", () => {
 test('a request with one field out of bounds does nothing', () => {
   const kind = Kind.POINTER_DOWN;
   const bad: Fields[] = [
-    ...[{}, { kind: 8 as Kind }, { kind, x: 100_001 }, { kind, deltaY: Number.NaN }],
-    ...[
-      { kind, y: -1 / 0 },
-      { kind, button: 7 as Button },
-      { kind, buttons: 32 },
-    ],
-    ...[
-      { kind, clickCount: 17 },
-      { kind, modifiers: 16 },
-      { kind, keyCode: 2 ** 31 },
-    ],
-    ...[{ kind, key: 'a'.repeat(65) }, { kind, code: '\0' }, { kind: Kind.PASTE }],
+    {},
+    { kind: 8 as Kind },
+    { kind, x: 100_001 },
+    { kind, deltaY: Number.NaN },
+    { kind, y: -1 / 0 },
+    { kind, button: 7 as Button },
+    { kind, buttons: 32 },
+    { kind, clickCount: 17 },
+    { kind, modifiers: 16 },
+    { kind, keyCode: 2 ** 31 },
+    { kind, key: 'a'.repeat(65) },
+    { kind, code: '\0' },
+    { kind: Kind.PASTE },
     { kind: Kind.PASTE, text: 'a'.repeat(65_537) },
   ];
   for (const fields of bad) assert.equal(actionOf(fields), undefined, JSON.stringify(fields));
@@ -129,17 +135,27 @@ test('a message of the data channel is read whole or not at all', () => {
   }
   const input = (event: object) => ({ type: 'input_event', event });
   const bad = [
-    ...[null, [], {}, { type: 'constructor' }, { v: 2, type: 'stop' }, { v: '1', type: 'stop' }],
-    ...[
-      { type: 'back', controlToken: 'a b' },
-      { type: 'back', controlToken: null },
-    ],
-    ...[{ type: 'navigate' }, { type: 'navigate', url: 'a b' }, { type: 'input_event' }],
-    ...[input({ kind: 'constructor' }), input({ kind: 'pointerdown', x: 1 })],
-    ...[input({ ...event, kind: 'pointerdown' }), input({ ...event, x: 100_001 })],
-    ...[input({ ...event, clickCount: 11 }), input({ ...event, modifiers: null })],
-    ...[input({ kind: 'keydown', key: '' }), input({ kind: 'keydown', key: '😀'.repeat(17) })],
-    ...[input({ kind: 'keyup', key: 'a', text: 'a' }), input({ kind: 'paste', text: '' })],
+    null,
+    [],
+    {},
+    { type: 'constructor' },
+    { v: 2, type: 'stop' },
+    { v: '1', type: 'stop' },
+    { type: 'back', controlToken: 'a b' },
+    { type: 'back', controlToken: null },
+    { type: 'navigate' },
+    { type: 'navigate', url: 'a b' },
+    { type: 'input_event' },
+    input({ kind: 'constructor' }),
+    input({ kind: 'pointerdown', x: 1 }),
+    input({ ...event, kind: 'pointerdown' }),
+    input({ ...event, x: 100_001 }),
+    input({ ...event, clickCount: 11 }),
+    input({ ...event, modifiers: null }),
+    input({ kind: 'keydown', key: '' }),
+    input({ kind: 'keydown', key: '😀'.repeat(17) }),
+    input({ kind: 'keyup', key: 'a', text: 'a' }),
+    input({ kind: 'paste', text: '' }),
   ];
   for (const sent of bad) {
     assert.equal(parseCaptureViewerMessage(JSON.stringify(sent)), undefined, JSON.stringify(sent));

@@ -22,8 +22,13 @@ const PATIENCE_MS = 10_000;
 
 /** The guest's own events after which its viewers see something else. */
 const STATE_EVENTS = [
-  ...['did-navigate', 'did-navigate-in-page', 'page-title-updated', 'cursor-changed'],
-  ...['did-start-loading', 'did-stop-loading', 'did-fail-load'],
+  'did-navigate',
+  'did-navigate-in-page',
+  'page-title-updated',
+  'cursor-changed',
+  'did-start-loading',
+  'did-stop-loading',
+  'did-fail-load',
 ] as unknown as ['did-navigate'];
 
 export interface TabWatch {

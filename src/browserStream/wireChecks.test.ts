@@ -35,7 +35,12 @@ test('an offer is let in with one fingerprint and a way to its sender', () => {
     offer(`a=fingerprint:SHA-256 ${digest.toLowerCase()}`),
   ];
   const bad = [
-    ...['', offer('a\tb'), offer('a\rb'), offer('\0'), offer('\ud800'), ` ${offer()}`],
+    '',
+    offer('a\tb'),
+    offer('a\rb'),
+    offer('\0'),
+    offer('\ud800'),
+    ` ${offer()}`,
     offer(`a=fingerprint:sha-256 ${digest.replace('cd', 'ce')}`),
     offer(`a=fingerprint:sha-512 ${digest}`),
     offer(`a=Fingerprint:sha-256 ${digest}`),
@@ -91,32 +96,34 @@ test('an answer tells no address of this machine in its network', () => {
 
 test('viewers lead tabs to web pages only, written so that nobody can misread them', () => {
   const good = [
-    ...['http://127.0.0.1:3000/a', 'HTTPS://192.168.1.1', 'https://a.test?\\@', 'http://[::1]/'],
+    'http://127.0.0.1:3000/a',
+    'HTTPS://192.168.1.1',
+    'https://a.test?\\@',
+    'http://[::1]/',
   ];
   const bad = [
-    ...[
-      'about:blank',
-      'file:///a',
-      'javascript:alert(1)',
-      'http:/a.test',
-      'http:///a.test',
-      'a.test',
-    ],
-    ...[
-      ' http://a.test',
-      'http://a.test\n',
-      'http://a\u0085.test',
-      'http://me@a.test',
-      'http://@a.test/',
-    ],
-    ...[
-      'http://a.test\\b',
-      'http://a..test',
-      'http://.a.test',
-      `http://a.test/${'a'.repeat(8192)}`,
-    ],
-    ...['http://169.254.1.1', 'http://METADATA./', 'http://x.instance-data/', 'http://192.0.192'],
-    ...['http://0xc00000c0', 'http://[::192.0.0.192]', 'http://[::ffff:192.0.0.192]'],
+    'about:blank',
+    'file:///a',
+    'javascript:alert(1)',
+    'http:/a.test',
+    'http:///a.test',
+    'a.test',
+    ' http://a.test',
+    'http://a.test\n',
+    'http://a\u0085.test',
+    'http://me@a.test',
+    'http://@a.test/',
+    'http://a.test\\b',
+    'http://a..test',
+    'http://.a.test',
+    `http://a.test/${'a'.repeat(8192)}`,
+    'http://169.254.1.1',
+    'http://METADATA./',
+    'http://x.instance-data/',
+    'http://192.0.192',
+    'http://0xc00000c0',
+    'http://[::192.0.0.192]',
+    'http://[::ffff:192.0.0.192]',
   ];
   for (const url of good) assert.ok(validateBrowserViewerNavigateUrl(url), url);
   for (const url of bad) assert.ok(!validateBrowserViewerNavigateUrl(url), url);

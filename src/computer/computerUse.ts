@@ -108,8 +108,10 @@ function hostOptions({ viewers, store }: ComputerUseOptions): DesktopHostOptions
     helperPath: desktopHelperPath(),
     // It refuses to act on the Hub itself.
     helperArgs: [
-      ...['--hub-pid', String(process.pid)],
-      ...['--hub-path', join(app.getPath('exe'), '../../..')],
+      '--hub-pid',
+      String(process.pid),
+      '--hub-path',
+      join(app.getPath('exe'), '../../..'),
     ],
     helperEnv: helperEnv(process.env, app.isPackaged),
     scriptPath: desktopScriptPath(),

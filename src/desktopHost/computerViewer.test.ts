@@ -66,7 +66,10 @@ function desktop() {
     );
   work('R');
   const handler = new ComputerViewerHandler({
-    ...{ client: connect(() => 0).client, actuatorId: 'desk', desktopLabel: 'Desk', sender },
+    client: connect(() => 0).client,
+    actuatorId: 'desk',
+    desktopLabel: 'Desk',
+    sender,
     pairings: new PairingStore(join(folder, 'pairings.json')),
     helper: {
       call: (_, fields) =>
@@ -105,7 +108,9 @@ function desktop() {
     status?: FulfillResult['status'],
   ) => {
     const value = {
-      ...{ sdp: SDP, rootConversationId: 'R', expiresUnixMs: BigInt(Date.now() + 60_000) },
+      sdp: SDP,
+      rootConversationId: 'R',
+      expiresUnixMs: BigInt(Date.now() + 60_000),
       device: device.proof(SDP, 'R'),
       ...fields,
     };

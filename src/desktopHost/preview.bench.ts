@@ -6,7 +6,10 @@ import { type RtcSample, SidecarRtcTransport } from './rtcTransport.ts';
 
 const UNIT_BYTES = 20_000;
 const sample = (bytes: number): RtcSample => ({
-  ...{ slot: 0, tsMs: 0, key: true, payload: new Uint8Array(bytes) },
+  slot: 0,
+  tsMs: 0,
+  key: true,
+  payload: new Uint8Array(bytes),
 });
 
 /** What pictures cost on their way through the host, and that a sidecar that hangs costs no memory. */
@@ -54,7 +57,11 @@ async function manyViewers(): Promise<void> {
   const ignore = () => {};
   const sender = new RtcSender({
     transport: {
-      ...{ setEvents: ignore, answer: async () => {}, close: ignore, dcSend: ignore, stop: ignore },
+      setEvents: ignore,
+      answer: async () => {},
+      close: ignore,
+      dcSend: ignore,
+      stop: ignore,
       openLocal: async () => sdp,
       openRemote: async () => ({ sdp, mids: [] }),
       sendSample: (sessionId, { payload, ...header }) =>
@@ -62,8 +69,11 @@ async function manyViewers(): Promise<void> {
       stats: async () => [],
     },
     hooks: {
-      ...{ onControl: ignore, onDemand: ignore, log: ignore },
-      ...{ onNeedKeyframe: ignore, onStreamKeyframe: ignore },
+      onControl: ignore,
+      onDemand: ignore,
+      log: ignore,
+      onNeedKeyframe: ignore,
+      onStreamKeyframe: ignore,
     },
   });
   const stream = { streamId: 's', slot: 0 } as PreviewStream;

@@ -11,12 +11,20 @@ import type { PreviewTarget } from './previewTargets.ts';
 type Fields = Record<string, unknown>;
 
 const agent = (actorId: string, fields: Partial<PreviewAgent> = {}): PreviewAgent => ({
-  ...{ actorId, stopped: false, mode: 'background', root: `root ${actorId}`, userControl: false },
+  actorId,
+  stopped: false,
+  mode: 'background',
+  root: `root ${actorId}`,
+  userControl: false,
   ...fields,
 });
 const target = (actorId: string, appId: string, fields: Partial<PreviewTarget> = {}) => ({
-  ...{ actorId, mode: 'window' as const, appId, policyArgs: { allowed_bundle_ids: [appId] } },
-  ...{ atMs: 0, ...fields },
+  actorId,
+  mode: 'window' as const,
+  appId,
+  policyArgs: { allowed_bundle_ids: [appId] },
+  atMs: 0,
+  ...fields,
 });
 
 /** A manager, what it asks of its helper, and what its viewers get. */
@@ -57,7 +65,13 @@ function preview() {
     log: (line) => log.push(line),
   });
   return {
-    ...{ manager, asked, log, frames, state, listeners, answers },
+    manager,
+    asked,
+    log,
+    frames,
+    state,
+    listeners,
+    answers,
     show: (targets: PreviewTarget[], agents: PreviewAgent[], flags = {}) =>
       manager.update({ targets, agents, paused: false, userStopped: false, ...flags }),
     shown: () => state.streams.map(({ streamId, appId }) => `${streamId} ${appId}`),
@@ -68,8 +82,16 @@ function preview() {
     },
     frame: (streamId: string, fields: Partial<FrameRecord> = {}) =>
       listeners.frame({
-        ...{ streamId, tsMs: 1, widthPx: 1, heightPx: 1, redacted: false, minimized: false },
-        ...{ codec: '', key: false, payload: Buffer.from('x'), ...fields },
+        streamId,
+        tsMs: 1,
+        widthPx: 1,
+        heightPx: 1,
+        redacted: false,
+        minimized: false,
+        codec: '',
+        key: false,
+        payload: Buffer.from('x'),
+        ...fields,
       }),
   };
 }
@@ -81,7 +103,10 @@ test('streams follow what is watched, and leave before the helper hears of it', 
   assert.deepEqual(await calls(), []);
   manager.setDemand(1, []);
   assert.deepEqual(await calls(), [
-    ...['start notes 5 1280', 'keyframe s1', 'start mail 1280', 'keyframe s2'],
+    'start notes 5 1280',
+    'keyframe s1',
+    'start mail 1280',
+    'keyframe s2',
   ]);
   assert.deepEqual(shown(), ['s1 notes', 's2 mail']);
   // A higher version of the same rules, and another window.

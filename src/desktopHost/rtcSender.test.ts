@@ -17,8 +17,16 @@ const agent = (id: string, root: string, stopped = false) =>
   ({ actor: { id, colorIndex: 3 }, rootConversationId: root, stopped }) as ViewedAgent;
 const stream = (slot: number, root = 'R', fields: Partial<PreviewStream> = {}) =>
   ({
-    ...{ streamId: `s${slot}`, slot, root, mode: 'window', appId: 'app', bundleId: 'app' },
-    ...{ actorId: 'a', state: 'live', remoteGated: false, ...fields },
+    streamId: `s${slot}`,
+    slot,
+    root,
+    mode: 'window',
+    appId: 'app',
+    bundleId: 'app',
+    actorId: 'a',
+    state: 'live',
+    remoteGated: false,
+    ...fields,
   }) as PreviewStream;
 const frame = (key: boolean, fields: Partial<FrameRecord> = {}) =>
   ({

@@ -9,8 +9,10 @@ const dir = mkdtempSync(join(tmpdir(), 'selftest-'));
 after(() => rmSync(dir, { recursive: true }));
 
 const engine = {
-  ...{ frozen_object_prototype: true, frozen_global: true },
-  ...{ strict_write_throws: true, wasm_absent: true },
+  frozen_object_prototype: true,
+  frozen_global: true,
+  strict_write_throws: true,
+  wasm_absent: true,
 };
 const report = {
   probes: Object.fromEntries(Array.from({ length: 9 }, (_, i) => [`probe${i}`, -1])),

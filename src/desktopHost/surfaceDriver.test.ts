@@ -22,7 +22,10 @@ function surface({ started = true } = {}) {
   const state = { reply: {} as Record<string, unknown>, running: started, probed: 0 };
   const ignore = () => {};
   const helper: DesktopHelperLike = {
-    ...{ started, onTakeover: ignore, onReady: ignore, onExit: ignore },
+    started,
+    onTakeover: ignore,
+    onReady: ignore,
+    onExit: ignore,
     get running() {
       return state.running;
     },
@@ -95,7 +98,9 @@ test('what a helper reports counts in its exact form only', async () => {
     window,
   };
   const { browserPages, png, widthPx, heightPx, targetWindow } = await driver.windowScreenshot({
-    ...{ policy, appId: 'b', maxLongEdgePx: 800 },
+    policy,
+    appId: 'b',
+    maxLongEdgePx: 800,
   });
   assert.equal(Buffer.from(png).toString(), 'hi');
   assert.deepEqual([widthPx, heightPx, targetWindow.windowId, targetWindow.title], [2, 0, 0, '']);

@@ -84,7 +84,10 @@ test('a page may ask only when all is in order, and hears the first reason again
   });
   const { page, signIn, asked, cancel } = setUp();
   Object.assign(page, {
-    ...{ tab: null, isMainFrame: false, isFocused: false, isDestroyed: true },
+    tab: null,
+    isMainFrame: false,
+    isFocused: false,
+    isDestroyed: true,
     frame: { origin: 'null', visibilityState: 'hidden' },
   });
   const request: Record<string, unknown> = wrong;

@@ -83,11 +83,15 @@ test('the request carries what the standard asks for and nothing more', limit, a
   assert.deepEqual(await eventsOf(tunnel), ['open', 'close']);
   const key = headers[headers.indexOf('Sec-WebSocket-Key') + 1]!;
   assert.equal(Buffer.from(key, 'base64').length, 16);
-  assert.deepEqual(headers, [
-    ...['Host', 'cable.ua5v.com', 'Upgrade', 'websocket', 'Connection', 'Upgrade'],
-    ...['Sec-WebSocket-Key', key, 'Sec-WebSocket-Version', '13'],
-    ...['Sec-WebSocket-Protocol', 'fido.cable'],
-  ]);
+  const expected = [
+    ['Host', 'cable.ua5v.com'],
+    ['Upgrade', 'websocket'],
+    ['Connection', 'Upgrade'],
+    ['Sec-WebSocket-Key', key],
+    ['Sec-WebSocket-Version', '13'],
+    ['Sec-WebSocket-Protocol', 'fido.cable'],
+  ];
+  assert.deepEqual(headers, expected.flat());
 });
 
 test('a ping comes back', limit, async () => {

@@ -3,7 +3,12 @@ import type { InputEvent, WebContents } from 'electron';
 const USER_ACTIVATION_WINDOW_MS = 5000;
 
 const ACTIVATION_INPUT_TYPES: readonly (string | undefined)[] = [
-  ...['mouseDown', 'mouseUp', 'rawKeyDown', 'keyDown', 'char', 'gestureTap'],
+  'mouseDown',
+  'mouseUp',
+  'rawKeyDown',
+  'keyDown',
+  'char',
+  'gestureTap',
   undefined,
 ];
 

@@ -23,8 +23,12 @@ const UPDATE_QUIT_GRACE_MS = 60_000;
 
 /** Linux never says that a move or a change of size is over. */
 const BOUNDS_EVENTS = [
-  ...['move', 'resize', 'maximize', 'unmaximize'],
-  ...['enter-full-screen', 'leave-full-screen'],
+  'move',
+  'resize',
+  'maximize',
+  'unmaximize',
+  'enter-full-screen',
+  'leave-full-screen',
 ];
 
 /** Whether the list still follows the windows. */
