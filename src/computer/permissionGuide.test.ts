@@ -4,18 +4,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { until } from '../../test/actuator.ts';
+import { isRunning } from '../../test/processes.ts';
 import { PermissionGuide } from './permissionGuide.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'hub-guide-'));
 after(() => rmSync(folder, { recursive: true }));
-
-const isRunning = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
 
 test('a panel that stays is ended, and one that cannot come is not promised', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });

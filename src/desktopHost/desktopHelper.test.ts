@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, afterEach, test } from 'node:test';
 import { DesktopPrograms } from '../../standins/desktop/program.ts';
 import { until } from '../../test/actuator.ts';
+import { isRunning } from '../../test/processes.ts';
 import { DesktopHelper, type DesktopHelperOptions } from './desktopHelper.ts';
 
 const programs = new DesktopPrograms();
@@ -116,14 +117,7 @@ test('stopped, a helper ends and stays down', async () => {
   for (const { error } of [await waiting, await helper.call('probe')]) {
     assert.equal(error, 'ACTION_FAILED: desktop helper stopped');
   }
-  const isAlive = () => {
-    try {
-      return process.kill(Number(pid), 0);
-    } catch {
-      return false;
-    }
-  };
-  await until(() => !isAlive());
+  await until(() => !isRunning(Number(pid)));
   assert.deepEqual([helper.running, helper.started, exits], [false, true, []]);
 });
 

@@ -3,6 +3,7 @@ import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { after, test } from 'node:test';
 import { ScriptExecutable } from '../../../standins/desktop/scriptExecutable.ts';
 import { until } from '../../../test/actuator.ts';
+import { isRunning } from '../../../test/processes.ts';
 import type { ScriptOutcome, ScriptRunOptions } from './contract.ts';
 import { MAX_STDOUT_LINE_BYTES } from './run.ts';
 import { ScriptRunner } from './runner.ts';
@@ -189,12 +190,5 @@ test('whatever a script has started ends with it', { timeout: 20_000 }, async ()
     const { spawn } = await import('node:child_process');
     return spawn('/bin/sleep', ['60'], { stdio: 'ignore' }).pid;`);
   assert.ok(outcome.ok);
-  const isRunning = () => {
-    try {
-      return process.kill(Number(outcome.valueJson), 0);
-    } catch {
-      return false;
-    }
-  };
-  await until(() => !isRunning());
+  await until(() => !isRunning(Number(outcome.valueJson)));
 });
