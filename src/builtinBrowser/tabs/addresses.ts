@@ -8,11 +8,6 @@ export const isErrorPage = (url: string) => ERROR_PAGE.test(url);
 /** No page has been asked for: the tab is still free for the one that it was made for. */
 export const isNowhere = (url: string) => /^\s*(about:blank)?\s*$/i.test(url);
 
-/** A page makes its address as long as it likes, and its owner hears of it with every event. */
-const MAX_TOLD_LENGTH = 32_768;
-
-export const toldAddress = (url: string) => url.slice(0, MAX_TOLD_LENGTH);
-
 /** A page that a new tab for the same key should open again. */
 export const isWorthReturningTo = (url: string) =>
   url !== '' && url !== 'about:blank' && !isErrorPage(url);

@@ -1,8 +1,9 @@
 /** What happens in a tab's page, and what the Hub page hears of it. */
 import type { WebContents, WebContentsDidStartNavigationEventParams } from 'electron';
+import { toldAddress } from '../../guest/urls/toldAddress.ts';
 import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { atMostPerSecond } from '../../util/perSecond.ts';
-import { isErrorPage, isNowhere, isWorthReturningTo, toldAddress } from './addresses.ts';
+import { isErrorPage, isNowhere, isWorthReturningTo } from './addresses.ts';
 import { MAX_WCV_SELECTION_LENGTH, normalizeWcvConsoleMessageEvent } from './console.ts';
 import { enterFullscreen, leaveFullscreen } from './htmlFullscreen.ts';
 import type { WcvGuestEventType } from './messages.ts';
