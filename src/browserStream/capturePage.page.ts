@@ -23,9 +23,9 @@ import {
 } from './channelMessages.ts';
 
 const MAX_ERROR_LENGTH = 256;
-/** Mice tell of a thousand moves at most. */
+/** Mice report a thousand moves a second at most. */
 const MAX_MESSAGES_PER_SECOND = 2000;
-/** Beginnings of lines that tell where somebody is, or let others into the connection. */
+/** Lines that tell where somebody is, or would let others into the connection. */
 const SDP_LINE = /(^|\s)(v=0|m=video|a=candidate:|a=fingerprint:|a=ice-(ufrag|pwd):)/i;
 
 declare const vmrBrowserCapture: CaptureBridge;
@@ -89,7 +89,7 @@ class PageCaptureSession {
   #state: CaptureSessionState;
   #track?: MediaStreamTrack;
   #channel?: RTCDataChannel;
-  /** Until then whoever has asked for the session hears of its end. */
+  /** Before that, whoever asked for the session hears of its end by the failed request. */
   #hasAnswered = false;
   /** What the track was last told. */
   #caps = '';
@@ -108,8 +108,8 @@ class PageCaptureSession {
   }
 
   /**
-   * Gives the answer, with all the ways to this page that were found in time. Fails at the latest at the
-   * closed connection if the session has ended.
+   * Gives the answer, with all the ways to this page that were found in time. Once the session has ended it
+   * fails, at the latest when it meets the closed connection.
    */
   async answer({ offerSdp, mediaSourceId }: CaptureOffer): Promise<string> {
     const stream = await this.#capture(mediaSourceId);

@@ -9,7 +9,7 @@ import { type CaptureViewerMessage, readCaptureViewerMessage } from './channelMe
 
 const ACK_TIMEOUT_MS = 5000;
 
-/** Whoever has opened a session hears of it. */
+/** What whoever has opened a session hears of it. */
 export interface CaptureListener {
   onViewerMessage(message: CaptureViewerMessage): void;
   /** The session has ended by itself. */
@@ -40,7 +40,7 @@ export class CaptureWindowManager {
       await window.ready;
       requireCurrent('warming');
       if (tab.isDestroyed()) throw new Error('Target WebContents is destroyed');
-      // It is good for a short time only.
+      // The id is valid for a short time only.
       const mediaSourceId = window.mediaSourceIdOf(tab);
       const { ok, answerSdp, error } = await window.command(
         { type: 'open_session', mediaSourceId, ...offer },

@@ -110,7 +110,7 @@ export class BrowserViewerTabSnapshotController {
     });
   }
 
-  /** A picture of the tab; the greatest sides are the usual ones where they are 0. */
+  /** A picture of the tab within these sides, where 0 stands for the usual limit. */
   readFrame(
     tabKey: string,
     maxWidthPx: number,

@@ -11,7 +11,7 @@ export const isHubPage = (contents: WebContents): boolean =>
   !contents.isDestroyed() &&
   getLocalHubPageWindows().some((window) => getHubWebContents(window) === contents);
 
-/** Whether it is, and shows the Hub now. */
+/** Whether this is such a page, and shows the Hub now. */
 export const showsHub = (contents: WebContents, devUrl = DEV_URL): boolean =>
   isHubPage(contents) && isHubUiUrl(contents.mainFrame.url, getActiveLsPort(), devUrl);
 

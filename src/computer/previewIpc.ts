@@ -62,56 +62,51 @@ class PreviewSessions {
 
   async open(page: WebContents): Promise<object> {
     const { viewers, computerUse } = this.#options;
-    const sender = this.#sender;
-    if (!sender) {
+    const rtc = this.#rtc;
+    if (!rtc) {
       return computerUse()?.previewSidecarMissing()
         ? failure('SIDECAR_MISSING', 'live preview unavailable: vmr-desktop-rtc is not installed')
         : failure('UNAVAILABLE', 'computer preview is not available');
     }
     viewers?.applyPolicy(page);
     const own = this.#sessionsOf(page);
-    for (const id of own) if (!sender.hasSession(id)) own.delete(id);
-    try {
-      const offer = await sender.open();
-      if (this.#ofPage.get(page) === own) {
-        own.add(offer.sessionId);
-        return { ok: true, ...offer };
-      }
-      sender.close(offer.sessionId);
-    } catch (error) {
-      console.error('[ComputerUse] preview open failed:', error);
-      const { message } = error as Error;
-      const code = message.includes('helper spawn error') ? 'SPAWN_FAILED' : 'OPEN_FAILED';
-      return failure(code, message.slice(0, MAX_MESSAGE_LENGTH));
+    for (const id of own) if (!rtc.hasSession(id)) own.delete(id);
+    const offer = await rtc.open().catch(openFailure);
+    if ('error' in offer) return offer;
+    if (this.#ofPage.get(page) !== own) {
+      rtc.close(offer.sessionId);
+      throw new Error('computer preview: the window closed');
     }
-    throw new Error('computer preview: the window closed');
+    own.add(offer.sessionId);
+    return { ok: true, ...offer };
   }
 
   async answer(page: WebContents, id: unknown, sdp: unknown): Promise<void> {
     const session = this.#owned(page, id);
-    await session.sender.answer(session.id, sdp);
+    await session.rtc.answer(session.id, sdp);
   }
 
   renew(page: WebContents, id: unknown): boolean {
     const session = this.#owned(page, id);
-    return session.sender.renew(session.id);
+    return session.rtc.renew(session.id);
   }
 
   /** A session that is gone needs no end. */
   close(page: WebContents, id: unknown): void {
-    if (this.#ofPage.get(page)?.delete(String(id))) this.#sender?.close(String(id));
+    if (this.#ofPage.get(page)?.delete(String(id))) this.#rtc?.close(String(id));
   }
 
-  get #sender() {
+  /** Absent while there is nothing to watch. */
+  get #rtc() {
     return this.#options.computerUse()?.computerPreview()?.sender;
   }
 
   #owned(page: WebContents, id: unknown) {
-    const sender = this.#sender;
-    if (!sender) throw new Error('computer preview is not available');
+    const rtc = this.#rtc;
+    if (!rtc) throw new Error('computer preview is not available');
     const isOwn = typeof id === 'string' && this.#ofPage.get(page)?.has(id);
-    if (!isOwn || !sender.hasSession(id)) throw new Error('computer preview: unknown session');
-    return { sender, id };
+    if (!isOwn || !rtc.hasSession(id)) throw new Error('computer preview: unknown session');
+    return { rtc, id };
   }
 
   #sessionsOf(page: WebContents): Set<string> {
@@ -122,10 +117,17 @@ class PreviewSessions {
     const unwatch = onDocumentGone(page, () => {
       unwatch();
       this.#ofPage.delete(page);
-      for (const id of sessions) this.#sender?.close(id);
+      for (const id of sessions) this.#rtc?.close(id);
     });
     return sessions;
   }
+}
+
+function openFailure(error: Error) {
+  console.error('[ComputerUse] preview open failed:', error);
+  const { message } = error;
+  const code = message.includes('helper spawn error') ? 'SPAWN_FAILED' : 'OPEN_FAILED';
+  return failure(code, message.slice(0, MAX_MESSAGE_LENGTH));
 }
 
 const failure = (code: string, message: string) => ({ ok: false, error: { code, message } });

@@ -45,7 +45,7 @@ export class DesktopHelper {
     this.#options = options;
   }
 
-  /** Whether it ever was. */
+  /** Whether it has ever been started. */
   get started(): boolean {
     return this.#hasStarted;
   }

@@ -24,7 +24,7 @@ import { ViewerSession } from './viewerSession.ts';
 export const MAX_SESSIONS = 4;
 /** A pane that is still there says so more often. */
 const SESSION_TTL_MS = 60_000;
-/** For the last words of a remote session. */
+/** A device that renews at the last moment isn't cut off. */
 const REMOTE_GRACE_MS = 2000;
 export const MAX_SDP_BYTES = 64 * 1024;
 const TICK_MS = 1000;

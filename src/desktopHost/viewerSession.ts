@@ -11,7 +11,7 @@ interface VideoSlot {
   awaitingKey: boolean;
 }
 
-/** Lets a few through in any second. */
+/** Lets a few through in any second, wherever that begins: `atMostPerSecond` could let twice as many. */
 class Pace {
   #times: number[] = [];
 

@@ -13,7 +13,7 @@ export interface UpLink {
   session: SshSession;
   /** That of the host's page. */
   origin: string;
-  /** By the computer's clock. */
+  /** In milliseconds since the epoch. */
   since: number;
 }
 

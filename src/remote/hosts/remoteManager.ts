@@ -42,7 +42,7 @@ import { type HostOfWindow, partitionFor, SshWindows } from './windows/sshWindow
 export type ConnectIntent = 'newProject';
 
 interface RemoteManagerOptions {
-  mainStorage: StorageManager;
+  mainStore: StorageManager;
   openLocalWindow: () => void;
   onWindowOpened: (window: BrowserWindow, host: NamedHost) => void;
   /** The application itself, whose release hosts install. */
@@ -57,7 +57,7 @@ interface UserConnect {
   promptParent?: BaseWindow;
 }
 
-/** All work with SSH hosts: one connection to each, and the windows that show their pages. */
+/** Puts together what connects hosts and shows their pages, and does with it what users and pages ask. */
 export class RemoteManager {
   readonly questions = new RemoteQuestions({
     windowOf: (hostId) => windowsForHost(hostId)[0],
@@ -76,14 +76,14 @@ export class RemoteManager {
   readonly #mayAskToStop = unaskedLimitOfPages();
 
   constructor(options: RemoteManagerOptions) {
-    const { mainStorage, openLocalWindow, onWindowOpened, ...application } = options;
+    const { mainStore, openLocalWindow, onWindowOpened, ...application } = options;
     const hosts = this.#hosts;
     const { questions } = this;
     const keptServers = new KeptServers();
     const windows = new SshWindows({
       hosts,
       questions,
-      mainStorage,
+      mainStore,
       openLocalWindow,
       openUrl: (page, url) => this.openUrlFrom(page, url),
       onPageAction: (...pressed) => this.#onPageAction(...pressed),
@@ -106,7 +106,7 @@ export class RemoteManager {
     });
     const displacing = new Displacing({ hosts, connects, keptServers, windows, questions });
     this.#openLocalWindow = openLocalWindow;
-    this.#recentHosts = new RecentSshHosts(mainStorage);
+    this.#recentHosts = new RecentSshHosts(mainStore);
     this.#windows = windows;
     this.#displacing = displacing;
     this.#reconnects = new Reconnects({ hosts, connects, displacing, windows });

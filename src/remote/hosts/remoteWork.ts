@@ -29,7 +29,7 @@ interface RemoteWorkOptions extends Pick<HostStoresOptions, 'publish'> {
   closeContextMenu: (window: HubWindow) => void;
 }
 
-/** All that the rest of the application has to do with SSH hosts. */
+/** The way from the rest of the application to its SSH hosts: start-up, quit, and what other parts ask. */
 export class RemoteWork {
   /** For the pages of their windows. */
   readonly services: RemoteServices;
@@ -39,7 +39,7 @@ export class RemoteWork {
 
   constructor({ mainStore, publish, openLocalWindow, closeContextMenu }: RemoteWorkOptions) {
     const manager = new RemoteManager({
-      mainStorage: mainStore,
+      mainStore,
       appVersion: app.getVersion(),
       isForemark: isForemarkBuild(),
       openLocalWindow,

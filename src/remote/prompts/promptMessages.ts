@@ -4,7 +4,7 @@ export const SUBMIT_ANSWER = 'ssh-prompt:submit';
 export const CANCEL_PROMPT = 'ssh-prompt:cancel';
 
 export interface SshPromptPayload {
-  /** The host's. */
+  /** The host as the user named it. */
   label: string;
   title: string;
   message: string;

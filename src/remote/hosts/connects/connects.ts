@@ -31,7 +31,7 @@ export interface ConnectOptions {
   displace?: Displace;
 }
 
-/** Makes the connection of one attempt, which nobody has used yet. */
+/** Makes a new connection, for one attempt. */
 export type CreateConnection = (
   host: HostEntry,
   rights: ConnectRights,
@@ -142,6 +142,7 @@ export class Connects {
     return this.#openConnection(host, rights);
   }
 
+  /** Connects, and makes do with the older server if that can't be replaced. */
   async #openConnection(host: HostEntry, rights: ConnectRights): Promise<SshSession> {
     const { displace } = rights;
     try {

@@ -31,7 +31,7 @@ const BOUNDS_EVENTS = [
   'leave-full-screen',
 ];
 
-/** Whether the list still follows the windows. */
+/** Until when the list doesn't follow the windows, if it doesn't. */
 type Freeze =
   | { until: 'never' }
   /** Unless the quit for an update doesn't come. */

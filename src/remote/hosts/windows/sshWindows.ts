@@ -29,7 +29,7 @@ export type HostOfWindow = Pick<HostEntry, 'hostId' | 'label' | 'configFile'>;
 interface SshWindowsOptions {
   hosts: Hosts;
   /** Holds the zoom that all windows share. */
-  mainStorage: StorageManager;
+  mainStore: StorageManager;
   questions: RemoteQuestions;
   openLocalWindow: () => void;
   openUrl: (page: WebContents, url: string) => void;
@@ -141,7 +141,7 @@ export class SshWindows {
    * steps, so that nobody ever meets it half confined.
    */
   #create(host: HostEntry, { bounds, inactive = false }: Placement): BrowserWindow {
-    const { hosts, questions, mainStorage, openLocalWindow, openUrl, onPageAction } = this.#options;
+    const { hosts, questions, mainStore, openLocalWindow, openUrl, onPageAction } = this.#options;
     const { hostId, label } = host;
     const allowedOrigin = () => {
       const link = hosts.linkOf(hostId);
@@ -156,7 +156,7 @@ export class SshWindows {
       microphoneRefused: () => questions.isMicrophoneRefused(hostId),
     });
     installRemoteSidecarProtocol(session, () => hosts.linkOf(hostId)?.connection);
-    const window = createWindow('', mainStorage, {
+    const window = createWindow('', mainStore, {
       rillow: true,
       initialState: bounds,
       inactive,

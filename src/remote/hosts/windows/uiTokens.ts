@@ -2,7 +2,7 @@ import log from 'electron-log/main.js';
 import { cancelled } from '../../errors/remoteError.ts';
 import type { HostEntry, UpLink } from '../hostEntry.ts';
 
-/** Up to where a token must end in any text. */
+/** With whatever could still belong to the token. */
 const UI_TOKEN = /#t=[^\s'"]+/g;
 
 /**
