@@ -21,10 +21,10 @@ import { utf8Length } from '../util/utf8.ts';
 import type { DesktopHelper } from './desktopHelper.ts';
 import { firstOf, logLabel, plainText } from './deviceLabel.ts';
 import { sdpFingerprint, verifyDeviceProof } from './deviceProof.ts';
+import { textOf } from './helperValues.ts';
 import { NonceCache } from './nonceCache.ts';
 import type { PairingStore } from './pairingStore.ts';
 import { MAX_SDP_BYTES, MAX_SESSIONS, type RtcSender } from './rtcSender.ts';
-import { textOf } from './surfaceWire.ts';
 
 /** The helper itself takes silence for a no after a minute. */
 const PAIRING_PROMPT_TIMEOUT_MS = 65_000;

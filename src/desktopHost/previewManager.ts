@@ -1,6 +1,7 @@
 import type { DesktopHelper } from './desktopHelper.ts';
 import type { FrameRecord } from './frameRecords.ts';
 import type { HelperEvent, HelperReply } from './helperChild.ts';
+import { textOf } from './helperValues.ts';
 import {
   type PreviewAgent,
   type PreviewDemand,
@@ -17,7 +18,6 @@ import {
   type PreviewStream,
 } from './previewStream.ts';
 import type { PreviewTarget } from './previewTargets.ts';
-import { textOf } from './surfaceWire.ts';
 import { clampVideoSlots } from './viewerProtocol.ts';
 
 const START_TIMEOUT_MS = 10_000;

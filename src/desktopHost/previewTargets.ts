@@ -1,7 +1,8 @@
 import { dropOldest } from '../util/dropOldest.ts';
 import { isRecord } from '../util/isRecord.ts';
 import type { HelperReply } from './helperChild.ts';
-import { type PolicyArgs, textOf, wholeOf } from './surfaceWire.ts';
+import { textOf, wholeOf } from './helperValues.ts';
+import type { PolicyArgs } from './surfaceWire.ts';
 
 export const MAX_PREVIEW_TARGETS = 32;
 

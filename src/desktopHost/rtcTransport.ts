@@ -2,7 +2,7 @@ import { isRecord } from '../util/isRecord.ts';
 import { DesktopHelper } from './desktopHelper.ts';
 import { encodeFrameRecord } from './frameRecords.ts';
 import type { HelperProgram } from './helperChild.ts';
-import { numberOf, textOf } from './surfaceWire.ts';
+import { numberOf, textOf } from './helperValues.ts';
 
 const OPEN_TIMEOUT_MS = 15_000;
 const TIMEOUT_MS = 5000;

@@ -20,6 +20,7 @@ import { isRecord } from '../util/isRecord.ts';
 import type { DesktopHelperLike } from './desktopHelper.ts';
 import type { HelperReply } from './helperChild.ts';
 import type { SurfaceInformation } from './helperProbe.ts';
+import { numberOf, someText, textOf, wholeOf } from './helperValues.ts';
 import { type PreviewTarget, PreviewTargets } from './previewTargets.ts';
 import {
   actorArgs,
@@ -31,12 +32,8 @@ import {
   INPUT_TIMEOUT_MS,
   imageOf,
   mouseOp,
-  numberOf,
   policyArgs,
-  someText,
-  textOf,
   typeTimeoutMs,
-  wholeOf,
   windowOf,
 } from './surfaceWire.ts';
 

@@ -13,12 +13,12 @@ import {
 } from '../computerActuator/driver/contract.ts';
 import { isRecord } from '../util/isRecord.ts';
 import type { HelperReply } from './helperChild.ts';
+import { numberOf, someText, textOf, wholeOf } from './helperValues.ts';
 
 export const INPUT_TIMEOUT_MS = 10_000;
 const TYPING_MS_PER_CHARACTER = 60;
 /** Each is a key of its own: the helper taps it, waits, and looks twice who has the focus. */
 const TYPING_MS_PER_KEY = 300;
-const MAX_UINT32 = 2 ** 32 - 1;
 const REASON = /^[A-Z][A-Z_]{1,63}$/;
 
 export interface PolicyArgs {
@@ -79,16 +79,6 @@ export function failure(reply: HelperReply): ComputerDriverError {
       reason: REASON.test(textOf(reason)) ? textOf(reason) : undefined,
     },
   );
-}
-
-export const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-export const someText = (value: unknown) => textOf(value) || undefined;
-export const numberOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0);
-
-/** Ids and sizes in pixels: the server takes nothing else for them. */
-export function wholeOf(value: unknown): number {
-  const number = Math.trunc(numberOf(value));
-  return number >= 0 && number <= MAX_UINT32 ? number : 0;
 }
 
 export function imageOf({ png_b64, width_px, height_px }: HelperReply) {

@@ -1,6 +1,7 @@
 import type { AgentActivity, AgentRow } from '../computerActuator/agents.ts';
 import type { HelperEvent } from './helperChild.ts';
-import { boundsOf, someText } from './surfaceWire.ts';
+import { someText } from './helperValues.ts';
+import { boundsOf } from './surfaceWire.ts';
 
 /** What viewers are shown while an agent types: where, never what. */
 export function typingActivity(

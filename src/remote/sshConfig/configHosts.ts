@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { dirname, join, resolve, win32 } from 'node:path';
+import { within } from '../../util/within.ts';
 import { isHostAlone } from '../destination.ts';
 import { openConfigFile, readCapped } from './configFile.ts';
 import { parseConfigLine } from './configLine.ts';
@@ -65,10 +66,7 @@ export async function listSshConfigHosts(files: SshConfigFiles = {}): Promise<st
     await walkConfig(systemFile, 0, walk, { home, includeFolder: dirname(systemFile) });
   };
   // A file system may hang in a single call.
-  const late = Promise.withResolvers<void>();
-  const timer = setTimeout(late.resolve, READ_BUDGET_MS);
-  await Promise.race([read(), late.promise]);
-  clearTimeout(timer);
+  await within(READ_BUDGET_MS, read());
   return [...aliases];
 }
 
