@@ -24,8 +24,7 @@ export function followScriptDialogs(
   contents.on('-cancel-dialogs', cancel);
   page.sessions.prepare((session, isPage) => {
     if (!isPage) return;
-    let lastOpened = 0;
-    let open = 0;
+    let open: object | undefined;
     session.on('Page.javascriptDialogOpening', async ({ type, message, url }) => {
       if (type === 'beforeunload' || message.startsWith(SECRET)) return;
       const origin = URL.parse(url)?.origin ?? '';
@@ -36,8 +35,7 @@ export function followScriptDialogs(
       }
       counts.set(origin, count + 1);
       const checkboxLabel = safeDialogs && count > 0 ? NO_MORE : undefined;
-      lastOpened += 1;
-      const own = lastOpened;
+      const own = {};
       open = own;
       const { signal } = shown;
       const buttons = type === 'confirm' ? ['OK', 'Cancel'] : ['OK'];
@@ -50,7 +48,7 @@ export function followScriptDialogs(
         session.post('Page.handleJavaScriptDialog', { accept: response === 0 });
     });
     session.on('Page.javascriptDialogClosed', () => {
-      open = 0;
+      open = undefined;
     });
   });
   page.navigations.on('committed', ({ isMainFrame }) => isMainFrame && cancel());

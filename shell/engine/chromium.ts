@@ -60,6 +60,9 @@ const SWITCHES: Record<string, string> = {
 /** Switches of the application that only Electron understands. */
 const NOT_CHROMIUM = new Set(['user-data-dir', 'ozone-platform', 'headless', 'no-sandbox']);
 
+/** How long the browser may take to save its data at the end. */
+const ENDING_MS = 8_000;
+
 export interface ChromiumOptions {
   userData: string;
   screen: { width: number; height: number };
@@ -152,7 +155,7 @@ export class Chromium {
   /** Ends the browser, which saves the default session's data first. */
   async close(): Promise<void> {
     if (this.process.exitCode !== null || this.process.signalCode !== null) return;
-    const limit = setTimeout(() => this.process.kill('SIGKILL'), 3_000);
+    const limit = setTimeout(() => this.process.kill('SIGKILL'), ENDING_MS);
     this.connection.browser.post('Browser.close');
     await this.ended;
     clearTimeout(limit);

@@ -11,7 +11,7 @@ interface Entry extends Pick<Protocol.Page.NavigationEntry, 'id' | 'url' | 'titl
 
 const BLANK: Entry = { id: 0, url: 'about:blank', title: '' };
 /** How long the browser may take to enter a new document into its history. */
-const PATIENCE_MS = 1_000;
+const PATIENCE_MS = 5_000;
 
 /** The addresses that a page has shown, as the application may ask for them at any moment. */
 export class PageHistory {

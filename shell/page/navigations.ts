@@ -83,20 +83,22 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   /** Where a window that has shown nothing yet is on its way to, "" if nowhere. */
   get firstUrl(): string {
-    if (this.url) return '';
-    return [...this.#current.values()].findLast(({ isMainFrame }) => isMainFrame)?.url ?? '';
+    return this.url ? '' : (this.#mainMoves.at(-1)?.url ?? '');
   }
 
   /** Meanwhile the page's own session answers hardly anything. */
   get isMovingMainFrame(): boolean {
-    return [...this.#current.values()].some(({ isMainFrame }) => isMainFrame);
+    return this.#mainMoves.length > 0;
+  }
+
+  get #mainMoves(): Navigation[] {
+    return [...this.#current.values()].filter(({ isMainFrame }) => isMainFrame);
   }
 
   /** Whether the main frame is on its way to an address. */
   leadsTo(url: string): boolean {
     const without = (address: string) => address.split('#')[0];
-    const under = [...this.#current.values()].filter(({ isMainFrame }) => isMainFrame);
-    return under.some((navigation) => without(navigation.url) === without(url));
+    return this.#mainMoves.some((navigation) => without(navigation.url) === without(url));
   }
 
   find(loaderId: string | undefined): Navigation | undefined {
@@ -110,8 +112,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   /** The page has refused to be left: the engine says nothing of it. */
   stay(): void {
-    const refused = [...this.#current.values()].filter(({ isMainFrame }) => isMainFrame);
-    for (const navigation of refused) {
+    for (const navigation of this.#mainMoves) {
       this.#current.delete(navigation.loaderId);
       this.#fail(navigation, 'net::ERR_ABORTED');
       this.left(navigation.frame.frameToken);
@@ -274,8 +275,8 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   /** Else the old document would stay, under the name of the refused server. */
   #showError(navigation: Navigation): void {
-    const isLast = [...this.#current.values()].findLast((one) => one.isMainFrame) === navigation;
-    if (!isLast) return void this.#current.delete(navigation.loaderId);
+    if (this.#mainMoves.at(-1) !== navigation)
+      return void this.#current.delete(navigation.loaderId);
     this.#refused = navigation;
     this.#sessions.page?.post('Page.navigate', { url: addressInEngine(navigation.url) });
   }

@@ -60,11 +60,6 @@ export class Session extends Offered implements Offers {
   #context: Promise<BrowserContext> | undefined;
   #preloadScripts = new PreloadScripts();
   #userAgent: string | undefined;
-  /** As set last, for tests to read. */
-  proxy: Electron.ProxyConfig = {};
-  devicePermissionHandler: Parameters<Electron.Session['setDevicePermissionHandler']>[0] = null;
-  /** Only kept: no page is checked here. */
-  spellCheckerLanguages: string[] = [];
 
   constructor(partition: string) {
     super();
@@ -92,7 +87,6 @@ export class Session extends Offered implements Offers {
     const choose = proxyChooser(config);
     const { forwarder } = await Session.contextOf(this);
     forwarder.proxyFor = choose;
-    this.proxy = config;
   }
 
   async closeAllConnections(): Promise<void> {
@@ -107,9 +101,8 @@ export class Session extends Offered implements Offers {
   setUserAgent(userAgent: string): void {
     this.#userAgent = userAgent;
   }
-  setSpellCheckerLanguages(languages: string[]): void {
-    this.spellCheckerLanguages = [...languages];
-  }
+  /** No page is checked here. */
+  setSpellCheckerLanguages(): void {}
 
   setPermissionRequestHandler(handler: Permissions['requestHandler']): void {
     this.#permissions.requestHandler = handler;
@@ -118,10 +111,8 @@ export class Session extends Offered implements Offers {
     this.#permissions.checkHandler = handler;
   }
 
-  /** Only kept: no page here keeps a device from one visit to the next. */
-  setDevicePermissionHandler(handler: typeof this.devicePermissionHandler): void {
-    this.devicePermissionHandler = handler;
-  }
+  /** Never asked: no page here keeps a device from one visit to the next. */
+  setDevicePermissionHandler(): void {}
 
   fetch(input: string | globalThis.Request, init?: RequestInit): Promise<Response> {
     return fetchWith(this.#traffic, input, init);

@@ -5,8 +5,8 @@ import type { Page } from '../page/page.ts';
 
 const PORTS: Record<string, number> = { 'ws:': 80, 'wss:': 443 };
 const MAX_KNOWN = 100;
-/** A page's own news travel another way than its connections. */
-const NEWS_MS = 50;
+/** A page's own news travel another way than its connections, and may take so long. */
+const NEWS_MS = 250;
 
 /** Who wants a WebSocket. Of a worker's, nobody is known. */
 export interface Asker {
@@ -45,7 +45,9 @@ export class Sockets {
     const host = bare.includes(':') ? `[${bare}]` : bare;
     const isIt = ({ url }: Announced) =>
       url.hostname === host && (Number(url.port) || PORTS[url.protocol]) === port;
-    if (!this.#known.some(isIt)) await setTimeout(NEWS_MS);
+    for (const end = Date.now() + NEWS_MS; Date.now() < end && !this.#known.some(isIt); ) {
+      await setTimeout(1);
+    }
     const known = this.#known.filter(isIt);
     const unjudged = known.find(({ verdict }) => !verdict);
     if (unjudged) {
