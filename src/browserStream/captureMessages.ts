@@ -60,7 +60,7 @@ export interface CaptureAck {
   error?: string;
 }
 
-export type CapturePageEvent =
+type CapturePageEvent =
   /** By itself: nobody has asked for it. */
   | { type: 'session_ended'; sessionId: string; reason: string }
   | { type: 'viewer_message'; sessionId: string; message: CaptureViewerMessage };

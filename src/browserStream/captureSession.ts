@@ -64,7 +64,7 @@ export function getCaptureSession(): Session {
 }
 
 /** The picture of a tab, which the engine tells from a camera's by the permission alone. */
-export function isAllowedCaptureMediaPermissionRequest(
+function isAllowedCaptureMediaPermissionRequest(
   permission: string,
   details: PermissionRequest | MediaAccessPermissionRequest,
 ): boolean {
@@ -77,7 +77,7 @@ export function isAllowedCaptureMediaPermissionRequest(
   );
 }
 
-export function handleBrowserStreamProtocolRequest({ method, url }: Request): Response {
+function handleBrowserStreamProtocolRequest({ method, url }: Request): Response {
   if (method !== 'GET') return new Response(null, { status: 405 });
   const route = Object.hasOwn(ROUTES, url) ? ROUTES[url] : undefined;
   if (!route) return new Response(null, { status: 404 });

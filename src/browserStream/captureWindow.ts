@@ -18,7 +18,7 @@ import { CAPTURE_PAGE_URL, getCaptureSession } from './captureSession.ts';
 
 const READY_TIMEOUT_MS = 10_000;
 
-export interface CaptureWindowListener {
+interface CaptureWindowListener {
   onPageEvent(event: Record<string, unknown>): void;
   /** It has ended by itself. */
   onEnd(reason: string): void;

@@ -10,7 +10,7 @@ import { type CaptureViewerMessage, readCaptureViewerMessage } from './channelMe
 const ACK_TIMEOUT_MS = 5000;
 
 /** What whoever has opened a session hears of it. */
-export interface CaptureListener {
+interface CaptureListener {
   onViewerMessage(message: CaptureViewerMessage): void;
   /** The session has ended by itself. */
   onEnded(reason: string): void;

@@ -17,7 +17,7 @@ import {
 import { isNulFree, isToken } from './wireText.ts';
 
 export const BROWSER_STREAM_DATA_CHANNEL_LABEL = 'vmr-browser';
-export const BROWSER_STREAM_PROTOCOL_VERSION = 1;
+const BROWSER_STREAM_PROTOCOL_VERSION = 1;
 export const MAX_DC_MESSAGE_BYTES = 131_072;
 
 const MAX_TOKEN_BYTES = 256;
@@ -61,7 +61,7 @@ export type CaptureViewerMessage =
       | { type: 'input_event'; event: CaptureInputEvent }
     ));
 
-export type CaptureHostMessage =
+type CaptureHostMessage =
   | ({ type: 'tab_meta' } & TabMeta)
   | { type: 'css_cursor'; tabId: string; cursor: string }
   | { type: 'agent_cursor'; tabId: string; cursor: unknown };
@@ -152,7 +152,7 @@ const EVENTS: Readonly<Record<string, { required: Fields; optional?: Fields }>> 
   paste: { required: { text: textUpTo(MAX_INPUT_TEXT_BYTES, 1) } },
 };
 
-export function parseViewerInputEvent(event: unknown): CaptureInputEvent | undefined {
+function parseViewerInputEvent(event: unknown): CaptureInputEvent | undefined {
   if (!isRecord(event) || typeof event.kind !== 'string') return undefined;
   const { kind, text } = event;
   const fields = Object.hasOwn(EVENTS, kind) ? EVENTS[kind] : undefined;

@@ -29,7 +29,7 @@ import { sanitizeControlFreeUtf8 } from './wireText.ts';
 const MAX_HOST_LABEL_BYTES = 256;
 const MAX_BROWSER_VIEWER_HOST_LABEL_RUNES = 64;
 
-export interface BrowserViewerOptions extends TabServices {
+interface BrowserViewerOptions extends TabServices {
   client: ActuatorClient;
   now?: () => number;
 }

@@ -31,7 +31,7 @@ const STATE_EVENTS = [
   'did-fail-load',
 ] as unknown as ['did-navigate'];
 
-export interface TabWatch {
+interface TabWatch {
   /** Its viewers may see something else now. */
   onChange(): void;
   /** The page that was watched is no more. Nothing follows. */

@@ -42,7 +42,7 @@ export interface Caller {
   hasLeft: () => boolean;
 }
 
-export interface ViewerRequestsOptions {
+interface ViewerRequestsOptions {
   snapshot: BrowserViewerTabSnapshotController;
   driver: BrowserViewerTabDriver;
   sessions: ViewerSessions;

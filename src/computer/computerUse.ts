@@ -42,7 +42,7 @@ const BUNDLED_HELPER = {
   agent_queues: true,
 };
 
-export interface ComputerUseOptions {
+interface ComputerUseOptions {
   /** Are told when agents are at work. */
   viewers: PreviewViewers | undefined;
   store: Pick<StorageManager, 'getItemsSync'>;

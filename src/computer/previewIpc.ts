@@ -7,7 +7,7 @@ import type { PreviewViewers } from './previewViewers.ts';
 
 const MAX_MESSAGE_LENGTH = 200;
 
-export interface ComputerIpcOptions {
+interface ComputerIpcOptions {
   /** Absent when nobody can watch in this run. */
   viewers: PreviewViewers | undefined;
   /** There once the language server runs. */

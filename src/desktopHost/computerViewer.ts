@@ -58,7 +58,7 @@ class Refusal extends Error {
   }
 }
 
-export interface ComputerViewerOptions {
+interface ComputerViewerOptions {
   client: ActuatorClient;
   /** That of the desktop. */
   actuatorId: string;

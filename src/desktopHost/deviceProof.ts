@@ -7,7 +7,7 @@ import type { ComputerViewerDevice } from '../actuator/proto/gen/computer_viewer
 import { sanitizeLabel } from './deviceLabel.ts';
 
 /** Keeps a proof apart from all else that a device may sign. */
-export const PROOF_CONTEXT = 'vmr-computer-view-v1';
+const PROOF_CONTEXT = 'vmr-computer-view-v1';
 /** In characters of Base64. */
 const MAX_SPKI_B64 = 1024;
 const MAX_SIG_B64 = 1024;
@@ -15,7 +15,7 @@ const NONCE = /^[\w-]{16,64}$/;
 const FINGERPRINT_LINE = 'a=fingerprint:';
 const FINGERPRINT = /^sha-256 ([\da-fA-F]{2}:){31}[\da-fA-F]{2}$/;
 
-export type DeviceProofResult =
+type DeviceProofResult =
   { ok: true; deviceId: string; label: string } | { ok: false; error: string };
 
 /**
@@ -32,7 +32,7 @@ export function sdpFingerprint(sdp: string): string | undefined {
   return others.length === 0 && value && FINGERPRINT.test(value) ? value : undefined;
 }
 
-export const proofMessage = (nonce: string, rootConversationId: string, fingerprint: string) =>
+const proofMessage = (nonce: string, rootConversationId: string, fingerprint: string) =>
   Buffer.from([PROOF_CONTEXT, nonce, rootConversationId, fingerprint].join('\n'));
 
 /** By it a device is known from then on; its key isn't kept. */

@@ -51,7 +51,7 @@ export async function probeHelperOnce(
   return { ...(information as SurfaceInformation), ok: true };
 }
 
-export interface IdleHelperProbeOptions {
+interface IdleHelperProbeOptions {
   probeOnce: () => Promise<SurfaceInformation>;
   /** The application's own, which the helper shares. */
   hubGrants: () => HelperGrants;

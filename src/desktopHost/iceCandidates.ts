@@ -1,6 +1,6 @@
 /** A session's description names the ways to each side. Some must not be told, and others not taken. */
 
-export interface FilteredSdp {
+interface FilteredSdp {
   sdp: string;
   kept: number;
   dropped: number;

@@ -4,7 +4,7 @@ import { PreviewManager } from './previewManager.ts';
 import { RtcSender, type RtcSenderHooks } from './rtcSender.ts';
 import { SidecarRtcTransport } from './rtcTransport.ts';
 
-export interface LivePreviewOptions {
+interface LivePreviewOptions {
   /** Sends the pictures. */
   helper: DesktopHelper;
   /** Carries them to the viewers. */

@@ -6,7 +6,7 @@ import { parseJson } from '../util/parseJson.ts';
 
 const DEVICE_ID = /^[\da-f]{64}$/;
 
-export interface PairedDevice {
+interface PairedDevice {
   deviceId: string;
   label: string;
   pairedAtMs: number;

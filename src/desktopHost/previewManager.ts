@@ -30,13 +30,13 @@ const UNKNOWN_OP = /unknown op|unsupported|no such op/i;
 const MISMATCH = 'window_app_mismatch';
 
 /** Gets the pictures. */
-export interface PreviewSink {
+interface PreviewSink {
   /** All that run now, by their slots, after every change. */
   onStreams: (streams: PreviewStream[]) => void;
   onFrame: (stream: PreviewStream, record: FrameRecord) => void;
 }
 
-export interface PreviewManagerOptions {
+interface PreviewManagerOptions {
   helper: Pick<DesktopHelper, 'call' | 'probe' | 'onFrame' | 'onEvent' | 'onExit'>;
   sink: PreviewSink;
   /** As many as there are video tracks. */
@@ -44,7 +44,7 @@ export interface PreviewManagerOptions {
   log?: (line: string) => void;
 }
 
-export interface PreviewSituation {
+interface PreviewSituation {
   /** The latest first. */
   targets: readonly PreviewTarget[];
   agents: readonly PreviewAgent[];

@@ -41,13 +41,13 @@ export interface RtcSenderHooks {
   log: (line: string) => void;
 }
 
-export interface RtcSenderOptions {
+interface RtcSenderOptions {
   transport: RtcTransport;
   hooks: RtcSenderHooks;
   slots?: number;
 }
 
-export interface RemoteOpenRequest {
+interface RemoteOpenRequest {
   sessionId: string;
   root: string;
   deviceId: string;
@@ -56,7 +56,7 @@ export interface RemoteOpenRequest {
   deadlineMs: number;
 }
 
-export interface RemoteStreamInfo {
+interface RemoteStreamInfo {
   streamId: string;
   bundleId: string;
   windowId: number;

@@ -42,7 +42,7 @@ const OPEN_APP_TIMEOUT_MS = 25_000;
 const CAPTURE_TIMEOUT_MS = 15_000;
 const LOOK_TIMEOUT_MS = 5000;
 
-export interface MacSurfaceOptions {
+interface MacSurfaceOptions {
   helper: DesktopHelperLike;
   surfaceId: string;
   /** Tells of the desktop as long as the helper was never needed. */

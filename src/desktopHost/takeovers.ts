@@ -3,7 +3,7 @@ import type { AgentRow } from '../computerActuator/agents.ts';
 /** Nobody works in an agent's window for so long and then hands it back. */
 export const TAKEOVER_MAX_MS = 15 * 60_000;
 
-export interface TakeoverHooks {
+interface TakeoverHooks {
   pauseAgent: (actorId: string) => void;
   resumeAgent: (actorId: string) => Promise<void>;
   /** The takeover of an agent that had left meanwhile is over. */

@@ -27,7 +27,7 @@ export interface ViewedAgent extends AgentRow {
   takenOverBy?: 'local';
 }
 
-export interface ViewedStream {
+interface ViewedStream {
   streamId: string;
   /** The video track that it is on. */
   mid: string;
@@ -65,7 +65,7 @@ export type HostMessage =
   | { v: typeof PROTOCOL_V; t: 'streams'; streams: ViewedStream[] }
   | FrameMeta;
 
-export type ViewerMessage = { v: typeof PROTOCOL_V } & (
+type ViewerMessage = { v: typeof PROTOCOL_V } & (
   | { t: 'stopAgent' | 'takeOver' | 'handBack'; actorId: string }
   | { t: 'stopAll' }
   | { t: 'keyframe'; streamId: string }

@@ -24,7 +24,7 @@ class Pace {
   }
 }
 
-export interface ViewerSessionOptions {
+interface ViewerSessionOptions {
   id: string;
   /** Of the video tracks, in order. */
   mids: string[];

@@ -6,7 +6,7 @@ import { type CableEid, decryptCableEid } from './cableEid.ts';
 
 const MAX_LINE = 1024;
 
-export interface AppFolders {
+interface AppFolders {
   isPackaged: boolean;
   resourcesPath: string;
   appPath?: string;

@@ -3,12 +3,12 @@ import { hash } from 'node:crypto';
 /** The phone gets only its hash: the cap bounds the work, and real pages send over 12 KB. */
 const MAX_WEBAUTHN_CHALLENGE_BYTES = 64 * 1024;
 
-export interface WebAuthnChallenge {
+interface WebAuthnChallenge {
   challengeBytes: Buffer;
   canonicalBase64Url: string;
 }
 
-export interface ClientData {
+interface ClientData {
   clientDataJSON: Buffer;
   clientDataHash: Buffer;
 }

@@ -9,14 +9,14 @@ const MIN_AUTHENTICATOR_DATA_BYTES = 37;
 const AUTH_DATA_FLAG_UP = 0x01;
 const AUTH_DATA_FLAG_UV = 0x04;
 
-export interface CtapAssertionParameters {
+interface CtapAssertionParameters {
   rpId: string;
   clientDataHash: Uint8Array;
   allowCredentialIds?: readonly Uint8Array[];
   userVerificationRequired?: boolean;
 }
 
-export interface CtapAssertion {
+interface CtapAssertion {
   credentialId: Uint8Array | null;
   authenticatorData: Uint8Array;
   signature: Uint8Array;

@@ -11,7 +11,7 @@ const EMPTY = Buffer.alloc(0);
 /** Each handshake message follows a fresh key, and a fresh key counts from zero. */
 const NONCE = Buffer.alloc(12);
 
-export interface TrafficKeys {
+interface TrafficKeys {
   readKey: Buffer;
   writeKey: Buffer;
 }

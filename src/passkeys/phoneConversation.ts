@@ -9,7 +9,7 @@ const CableMessageType = { SHUTDOWN: 0, CTAP: 1 } as const;
 /** The greeting's key for what the authenticator can do. */
 const GET_INFO = 1;
 
-export interface PhoneQuestion {
+interface PhoneQuestion {
   psk: Uint8Array;
   identityPrivateKey: Uint8Array;
   command: Uint8Array;

@@ -12,7 +12,7 @@ const MAX_CREDENTIALS = 1024;
 /** 1023 bytes, by the standard. */
 const MAX_CREDENTIAL_ID_CHARS = 1364;
 
-export interface PreparedAssertion {
+interface PreparedAssertion {
   /** As the page spells it. */
   rpId: string;
   command: Buffer;

@@ -10,7 +10,7 @@ const TUNNEL_ID_SIZE = 16;
 const NO_SALT = Buffer.alloc(0);
 
 /** What a QR code shares with the phone that scans it, and what follows from that. */
-export interface CableQrSession {
+interface CableQrSession {
   qrUri: string;
   qrSecret: Buffer;
   identityPublicKeyCompressed: Buffer;
@@ -19,7 +19,7 @@ export interface CableQrSession {
   tunnelId: Buffer;
 }
 
-export interface CableQrSessionOptions {
+interface CableQrSessionOptions {
   identityPrivateKey?: Uint8Array;
   qrSecret?: Uint8Array;
   nowSeconds?: number;

@@ -30,7 +30,7 @@ export interface CableWebSocketCallbacks {
   onError(error: Error): void;
 }
 
-export interface CableWebSocketAttempt {
+interface CableWebSocketAttempt {
   abort(): void;
 }
 

@@ -16,14 +16,11 @@ const lastInputTimestampBySender = new WeakMap<WebContents, number>();
 
 /** Notes when somebody last clicked or typed in the guest. */
 export function attachWebviewWebAuthnUserActivationTracking(guest: WebContents): void {
-  guest.on('before-input-event', () => recordWebviewUserActivation(guest));
+  const note = () => lastInputTimestampBySender.set(guest, Date.now());
+  guest.on('before-input-event', note);
   guest.on('input-event', (_event, { type }: Partial<InputEvent>) => {
-    if (ACTIVATION_INPUT_TYPES.includes(type)) recordWebviewUserActivation(guest);
+    if (ACTIVATION_INPUT_TYPES.includes(type)) note();
   });
-}
-
-export function recordWebviewUserActivation(guest: WebContents, timestamp = Date.now()): void {
-  lastInputTimestampBySender.set(guest, timestamp);
 }
 
 export function hasRecentInput(guest: WebContents): boolean {

@@ -4,7 +4,7 @@
  */
 
 /** What counts of the options that a page gives. */
-export interface AssertionOptions {
+interface AssertionOptions {
   mediation?: string;
   publicKey?: { allowCredentials?: { transports?: string[] }[] };
 }

@@ -31,7 +31,7 @@ interface Segment {
   payload: [number, number][];
 }
 
-export interface QrCodewords {
+interface QrCodewords {
   version: number;
   /** Data and error correction, interleaved as they are drawn. */
   codewords: Uint8Array;

@@ -1,6 +1,6 @@
 import { encodeQrCodewords, MAX_QR_VERSION, type QrErrorCorrectionLevel } from './qrCodewords.ts';
 
-export interface QrMatrixOptions {
+interface QrMatrixOptions {
   ecLevel?: QrErrorCorrectionLevel;
   /** 0 to 7; without it, the mask that makes the symbol easiest to read. */
   maskPattern?: number;

@@ -1,7 +1,7 @@
 import type { QrErrorCorrectionLevel } from './qrCodewords.ts';
 import { checkMinVersion, generateQrMatrix } from './qrMatrix.ts';
 
-export interface QrSvgOptions {
+interface QrSvgOptions {
   /** Width and height in pixels. */
   size?: number;
   /** Modules of margin on each side. */

@@ -25,7 +25,7 @@ export type HostLink =
   { state: 'down' } | { state: 'connecting'; connection: SshConnection } | UpLink;
 
 /** What the last connect has found out about an older server, to be told once the window shows. */
-export type OlderServer =
+type OlderServer =
   /** It is busy, or may be. */
   | ({ kind: 'busy' } & ReplaceOffer)
   | { kind: 'not replaced'; server: ServerProcess; error: RemoteError };

@@ -72,7 +72,7 @@ export const PROMPT_COLORS = {
   },
 } as const;
 
-export type PromptTheme = keyof typeof PROMPT_COLORS;
+type PromptTheme = keyof typeof PROMPT_COLORS;
 
 const STYLE = `
 * { box-sizing: border-box; margin: 0; }

@@ -6,7 +6,7 @@ import {
 } from 'electron';
 
 /** Outlasts a double click, and the delay before a held key repeats. */
-export const HOST_QUESTION_ARMING_MS = 500;
+const HOST_QUESTION_ARMING_MS = 500;
 
 /**
  * Shows the message boxes of each window one after another. Where a host chooses the moment, a click

@@ -13,7 +13,7 @@ import {
 } from './sheets.ts';
 
 /** What a question needs to know of the host that it is about. */
-export interface QuestionedHost {
+interface QuestionedHost {
   hostId: string;
   label: string;
   /** The host is forgotten: nobody waits for an answer any more. */

@@ -6,7 +6,7 @@ import { isOwnMicrophoneCheck, isOwnMicrophoneRequest } from './microphone.ts';
 import { shouldBlockRemoteRequest } from './requestFilter.ts';
 
 /** What a host's session must know of the host's present state. Asked afresh for each decision. */
-export interface RemoteSessionPolicy {
+interface RemoteSessionPolicy {
   /** The origin of the host's page; none while the host isn't connected. */
   allowedOrigin(): string | undefined;
   onBlocked(url: string): void;

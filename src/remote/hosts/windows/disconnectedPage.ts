@@ -12,7 +12,7 @@ export type DisconnectedPageContent =
   | { state: 'restarting' }
   | { state: 'disconnected'; detail?: string; serverStopped?: boolean; canStop?: boolean };
 
-export interface PageLook {
+interface PageLook {
   /** The host as the user named it. */
   label: string;
   dark: boolean;
