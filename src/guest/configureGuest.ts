@@ -24,7 +24,6 @@ import {
   recordAgentControlTombstone,
 } from './downloads/agentMarks.ts';
 import { ensureSessionDownloadListener } from './downloads/downloadGate.ts';
-import { clearInlinePdfDedupeForOwner } from './downloads/inlinePdf.ts';
 import { GuestFavicons } from './favicons/guestFavicons.ts';
 import { guestFileChooserController } from './files/guestFileChooserController.ts';
 import type { GuestHostContext } from './hostContext.ts';
@@ -179,7 +178,6 @@ function endGuest({
   isOpenerCurrentlyAgentControlled,
 }: ConfiguredWebviewState) {
   if (isOpenerCurrentlyAgentControlled()) recordAgentControlTombstone(webContentsId);
-  clearInlinePdfDedupeForOwner(webContentsId);
   popups.closeActivePopups();
 }
 

@@ -99,7 +99,7 @@ function openGuest(t: TestContext, { isArmed = false, isControlled = false } = {
   t.after(() => guest.end());
 
   /** `by` is the page that begins it: none if it is one that was asked for by its address. */
-  const download = (facts: ItemFacts = {}, by: Page | undefined = guest) => {
+  const download = (facts: ItemFacts = {}, by: Page | null = guest) => {
     const item = new Item(facts);
     const event = { preventDefault: () => item.cancel() };
     session.emit('will-download', event, item as unknown as DownloadItem, by);
@@ -164,7 +164,7 @@ test('an agent’s download is fetched once more when the user has agreed', (t) 
   assert.equal(resolveTrackedWebviewDownload(host.id, id, false), false);
   const Referer = `${SITE}/page?a`;
   assert.deepEqual(guest.asked, [[`${SITE}/report.pdf`, { headers: { Referer } }]]);
-  const second = download({}, undefined);
+  const second = download({}, null);
   assert.equal(second.savePath, savePath);
   second.emit('done', {}, 'completed');
   assert.deepEqual(states(), ['started', 'awaiting_approval', 'progressing', 'completed']);
@@ -233,7 +233,7 @@ test('an approved file that comes too late, or from elsewhere, is not kept', (t)
     const page = approved();
     cancelTrackedWebviewDownload(page.host.id, page.last().id);
     page.arm(null);
-    const late = page.download({}, isPageKnown ? page.guest : undefined);
+    const late = page.download({}, isPageKnown ? page.guest : null);
     assert.deepEqual([late.isCancelled, late.savePath], [true, '']);
   }
   const slow = approved();
@@ -242,7 +242,7 @@ test('an approved file that comes too late, or from elsewhere, is not kept', (t)
   // The agent tries once more.
   slow.download();
   assert.equal(slow.last().state, 'awaiting_approval');
-  assert.ok(slow.download({}, undefined).isCancelled);
+  assert.ok(slow.download({}, null).isCancelled);
 
   const url = `${SITE}/report.pdf`;
   const changed: [facts: ItemFacts, reason: string | undefined][] = [
@@ -251,7 +251,7 @@ test('an approved file that comes too late, or from elsewhere, is not kept', (t)
   ];
   for (const [facts, reason] of changed) {
     const { download, last } = approved();
-    assert.ok(download(facts, undefined).isCancelled);
+    assert.ok(download(facts, null).isCancelled);
     assert.deepEqual([last().state, last().blockedReason], ['cancelled', reason]);
   }
 });
@@ -269,7 +269,7 @@ test('an approved file neither replaces another one nor follows a link', (t) => 
     download();
     change(folder);
     resolveTrackedWebviewDownload(host.id, last().id, true);
-    assert.ok(download({}, undefined).isCancelled);
+    assert.ok(download({}, null).isCancelled);
     assert.equal(last().state, 'cancelled');
   }
 });
@@ -330,7 +330,7 @@ test('a PDF that an agent’s page shows is saved too, once and unasked', async 
   shows({});
   await nextTurn();
   assert.deepEqual(guest.asked, [[`${SITE}/report.pdf`, { headers: {} }]]);
-  const item = download({}, undefined);
+  const item = download({}, null);
   assert.equal(item.savePath, join(folder, 'report.pdf'));
   item.emit('done', {}, 'completed');
   assert.deepEqual(states(), ['started', 'completed']);
@@ -339,19 +339,22 @@ test('a PDF that an agent’s page shows is saved too, once and unasked', async 
   shows({});
   await nextTurn();
   assert.equal(guest.asked.length, 2);
-  assert.ok(download({ totalBytes: 300 * 1024 * 1024 }, undefined).isCancelled);
+  assert.ok(download({ totalBytes: 300 * 1024 * 1024 }, null).isCancelled);
   assert.equal(last().state, 'cancelled');
 });
 
 test('a PDF that nobody waits for any more never becomes the user’s', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
-  const { shows, download } = openGuest(t, { isArmed: true });
   const other = openGuest(t);
-  shows({});
-  await nextTurn();
-  t.mock.timers.tick(60_000);
-  const foreign = other.download({}, undefined);
-  assert.equal(foreign.isCancelled, false);
-  foreign.emit('done', {}, 'completed');
-  assert.ok(download({}, undefined).isCancelled);
+  for (const isGuestGone of [false, true]) {
+    const { guest, shows, download } = openGuest(t, { isArmed: true });
+    shows({});
+    await nextTurn();
+    if (isGuestGone) guest.end();
+    else t.mock.timers.tick(60_000);
+    const foreign = other.download({}, null);
+    assert.equal(foreign.isCancelled, false);
+    foreign.emit('done', {}, 'completed');
+    assert.ok(download({}, null).isCancelled);
+  }
 });

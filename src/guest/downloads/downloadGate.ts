@@ -1,5 +1,5 @@
 /** Judges every download of a session: whose it is, whether it may go on, and where to. */
-import type { DownloadItem, Event, Session, WebContents } from 'electron';
+import type { Session, WebContents } from 'electron';
 import { atMostIn } from '../../util/perSecond.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
 import { configuredWebviewOf, getConfiguredWebview } from '../configuredGuests.ts';
@@ -9,27 +9,27 @@ import {
   prepareChildPopupDownloadCleanup,
   resolveOpenerWebContents,
 } from '../popups/popupDownloads.ts';
-import { askForApproval, takeApprovedRedownloadToken } from './agentApproval.ts';
+import { askForApproval } from './agentApproval.ts';
 import { getAgentControlReleasedAtMs, getArmedGuestDownloadDirectory } from './agentMarks.ts';
-import { type ArrivedDownload, refuseDownload, takeDroppedDownload } from './awaitedDownloads.ts';
 import { collectItemCandidateUrls } from './downloadUrls.ts';
-import { followItem } from './followItem.ts';
 import { isBlockedAgentDownloadFormat } from './formats.ts';
+import { PDF, refetchInlinePdfs } from './inlinePdf.ts';
 import {
-  clearInlinePdfDedupeForItem,
-  consumeInFlightInlinePdfArmedDir,
-  type InFlightInlinePdfDownload,
-  isStillPdf,
-  refetchInlinePdfs,
-} from './inlinePdf.ts';
-import { type DownloadSaveTarget, resolveSynchronousDownloadTarget } from './savePaths.ts';
+  type ArrivedDownload,
+  keepRefetchesOnTheirSites,
+  type Refetch,
+  takeRefetch,
+} from './refetches.ts';
 import {
+  type DownloadSaveTarget,
+  isStillFree,
+  resolveSynchronousDownloadTarget,
+} from './savePaths.ts';
+import {
+  type BlockedReason,
   type DownloadOwner,
-  type DownloadState,
-  describeDownload,
   TrackedWebviewDownload,
   upsertTrackedDownload,
-  type WebviewDownloadProgress,
 } from './trackedDownloads.ts';
 
 /** After the agent let a guest go, a click makes a download the user's own for this long. */
@@ -49,7 +49,11 @@ export function ensureSessionDownloadListener(session: Session): void {
   if (configuredDownloadSessions.has(session)) return;
   configuredDownloadSessions.add(session);
   refetchInlinePdfs(session);
-  session.on('will-download', (event, item, page) => onDownload(session, event, item, page));
+  keepRefetchesOnTheirSites(session);
+  session.on('will-download', (event, item, page: WebContents | null | undefined) => {
+    const urls = collectItemCandidateUrls(item);
+    onDownload({ event, item, session, page: page ?? undefined, urls });
+  });
 }
 
 /** Whether the guest is the agent's, or was until a moment ago. */
@@ -81,111 +85,116 @@ function isFlood(guestId: number): boolean {
   return !isClicked && !mayComeUnclicked.of(guest)();
 }
 
-/** Must give the download a place or stop it before it returns, or the engine asks the user. */
-function onDownload(
-  session: Session,
-  event: Event,
-  item: DownloadItem,
-  page: WebContents | null | undefined,
-): void {
-  const opener = page && resolveOpenerWebContents(page);
-  const pageIds = [page, opener].flatMap((each) => each?.id ?? []);
-  const urls = collectItemCandidateUrls(item);
-  const arrived: ArrivedDownload = { event, item, session, pageIds, urls };
-  const approved = takeApprovedRedownloadToken(arrived);
-  if (approved) return approved.start(arrived);
+/** What becomes of a download, decided when it begins. */
+type Fate =
+  | { is: 'refused'; isAgentDownload: boolean; blockedReason?: BlockedReason }
+  | { is: 'saved' | 'asked about'; isAgentDownload: boolean; place: DownloadSaveTarget };
 
-  const pdf = consumeInFlightInlinePdfArmedDir(arrived);
-  const closePopup = page && prepareChildPopupDownloadCleanup(page);
-  const verdict = judge(arrived, pdf);
-  const onEnd = () => {
-    if ('release' in verdict) verdict.release();
-    if (pdf) clearInlinePdfDedupeForItem(pdf);
-    closePopup?.();
-  };
+/**
+ * The way of each download. It must have a place or be stopped when this returns, or the engine asks the user.
+ */
+function onDownload(arrived: ArrivedDownload): void {
+  const { item, page } = arrived;
+  const refetch = takeRefetch(arrived);
+  if (refetch?.purpose.is === 'approved') {
+    return receiveApproved(arrived, refetch, refetch.purpose.download);
+  }
+  const opener = page && resolveOpenerWebContents(page);
+  const pdf = pdfOf(refetch);
   // What a popup downloads counts for the guest that opened it.
-  const guest = opener ?? page ?? (pdf && getConfiguredWebview(pdf.armedOwnerWcId)?.guest);
+  const guest = opener ?? page ?? pdf?.owner;
+  const fate = judge(arrived, opener, refetch);
+  const place = fate.is === 'refused' ? undefined : fate.place;
   const owner: DownloadOwner = {
     host: guest && configuredWebviewOf(guest)?.getHost(),
     webContentsId: guest?.id ?? 0,
     ...(opener && { openerWebContentsId: opener.id }),
-    isAgentDownload: verdict.isAgentDownload,
+    isAgentDownload: fate.isAgentDownload,
   };
-
-  if (!('savePath' in verdict)) {
-    const facts = describeDownload(item);
-    refuseDownload(arrived);
-    new TrackedWebviewDownload(owner, '').report('cancelled', facts, verdict.blockedReason);
-    return onEnd();
+  const closePopup = page && prepareChildPopupDownloadCleanup(page);
+  const download = new TrackedWebviewDownload(owner, item, place?.savePath ?? '', () => {
+    place?.release();
+    pdf?.onEnd();
+    closePopup?.();
+  });
+  if (fate.is === 'refused') {
+    refuse(arrived);
+    download.end('cancelled', fate.blockedReason);
+    return;
   }
-  const { savePath } = verdict;
-  if (verdict.isAgentDownload && (!pdf || pdf.needsApproval)) {
-    // Without a page there would be no place.
-    return askForApproval({ arrived, owner, guest: guest as WebContents, savePath, onEnd });
-  }
-  item.setSavePath(savePath);
-  follow(item, new TrackedWebviewDownload(owner, savePath), pdf !== undefined, onEnd);
+  upsertTrackedDownload(download);
+  if (fate.is === 'saved') return download.save(item, pdf && MAX_INLINE_PDF_DOWNLOAD_BYTES);
+  // Without a guest there would be no place.
+  askForApproval(download, guest as WebContents, arrived);
+  // A paused download could still end, so this one is given up and its file fetched again.
+  refuse(arrived);
 }
 
-interface Refusal {
-  isAgentDownload: boolean;
-  blockedReason?: WebviewDownloadProgress['blockedReason'];
-}
-
-/** The download's place, or why it gets none. */
+/** For all but the second attempt of a download that was asked about. */
 function judge(
-  arrived: ArrivedDownload,
-  pdf: InFlightInlinePdfDownload | undefined,
-): DownloadSaveTarget | Refusal {
-  const { item, pageIds } = arrived;
+  { item, page, urls }: ArrivedDownload,
+  opener: WebContents | undefined,
+  refetch: Refetch | undefined,
+): Fate {
+  const pdf = pdfOf(refetch);
+  const pageIds = [page, opener].flatMap((each) => each?.id ?? []);
   const armedDir =
     pageIds.map(getArmedGuestDownloadDirectory).find((folder) => folder !== undefined) ??
-    pdf?.capturedArmedDir;
+    pdf?.folder;
   const isArmed = armedDir !== undefined;
+  const isAgentDownload = isArmed || refetch !== undefined || pageIds.some(isAgentAssociatedGuest);
+  const refused: Fate = { is: 'refused', isAgentDownload };
   // An agent without a folder gets nothing, least of all in the user's.
-  const isDropped = takeDroppedDownload(arrived, isArmed);
-  if (isDropped || (!isArmed && pageIds.some(isAgentAssociatedGuest))) {
-    return { isAgentDownload: true };
-  }
-  // By now the address may lead to anything, and nobody may be there to be asked.
-  const isNobodyThere = pdf?.needsApproval && !getConfiguredWebview(pdf.armedOwnerWcId);
-  if (isNobodyThere || (pdf && !isStillPdf(pdf, arrived))) return { isAgentDownload: true };
-  if (!isArmed && pageIds.some(isFlood)) return { isAgentDownload: false };
+  if (!isArmed && (isAgentDownload || pageIds.some(isFlood))) return refused;
+  // By now nobody may want the file, and a PDF's address may lead to anything.
+  const isStillPdf = pdf && item.getMimeType().toLowerCase() === PDF && !refetch?.isAstray(urls);
+  if (refetch && !isStillPdf) return refused;
 
   const filename = item.getFilename();
-  const blocked: Refusal = { isAgentDownload: true, blockedReason: 'blocked_format' };
-  const isBlocked = (path: string) =>
-    isBlockedAgentDownloadFormat(filename, item.getMimeType()) ||
-    isBlockedAgentDownloadFormat(path);
   const givenPath = item.getSavePath();
-  if (isArmed && isBlocked(givenPath)) return blocked;
-  const target = givenPath
-    ? { savePath: givenPath, isAgentDownload: isArmed, release() {} }
+  const isBlocked = (path: string) =>
+    isArmed &&
+    (isBlockedAgentDownloadFormat(filename, item.getMimeType()) ||
+      isBlockedAgentDownloadFormat(path));
+  if (isBlocked(givenPath)) return { ...refused, blockedReason: 'blocked_format' };
+  const place = givenPath
+    ? { savePath: givenPath, release() {} }
     : resolveSynchronousDownloadTarget(armedDir, filename);
-  if (!target) return { isAgentDownload: isArmed };
-  if (!target.isAgentDownload || !isBlocked(target.savePath)) return target;
-  target.release();
-  return blocked;
+  if (!place) return refused;
+  if (isBlocked(place.savePath)) {
+    place.release();
+    return { ...refused, blockedReason: 'blocked_format' };
+  }
+  const isUnasked = !isArmed || pdf?.needsApproval === false;
+  return { is: isUnasked ? 'saved' : 'asked about', isAgentDownload, place };
 }
 
-/** Tells the Hub page of a download that needs nobody's approval, until it is over. */
-function follow(
-  item: DownloadItem,
+/** The PDF that it brings, while the guest is there whose folder it is for. */
+function pdfOf(refetch: Refetch | undefined) {
+  const purpose = refetch?.purpose;
+  return purpose?.is === 'shown PDF' && !purpose.owner.isDestroyed() ? purpose : undefined;
+}
+
+/** The second attempt of a download goes where the first one was to go, if all is as the user was told. */
+function receiveApproved(
+  arrived: ArrivedDownload,
+  refetch: Refetch,
   download: TrackedWebviewDownload,
-  isPdf: boolean,
-  onEnd: () => void,
 ): void {
-  const report = (state: DownloadState) => download.report(state, describeDownload(item));
-  const isTooLarge = () =>
-    isPdf &&
-    Math.max(item.getTotalBytes(), item.getReceivedBytes()) > MAX_INLINE_PDF_DOWNLOAD_BYTES;
-  download.cancel = () => item.cancel();
-  upsertTrackedDownload(download);
-  report('started');
-  const progressed = () => (isTooLarge() ? item.cancel() : report('progressing'));
-  followItem(item, progressed, (state) => {
-    report(state);
-    onEnd();
-  });
-  if (isTooLarge()) item.cancel();
+  const { item, urls } = arrived;
+  const isBlocked = isBlockedAgentDownloadFormat(item.getFilename(), item.getMimeType());
+  // Meanwhile the agent may have put a file or a link in the way.
+  if (isBlocked || refetch.isAstray(urls) || !isStillFree(download.savePath)) {
+    refuse(arrived);
+    download.end('cancelled', isBlocked ? 'blocked_format' : undefined);
+    return;
+  }
+  download.save(item);
+  download.enter({ is: 'progressing' });
+}
+
+/** Nothing of it reaches the disk. */
+function refuse({ event, item }: ArrivedDownload): void {
+  event.preventDefault();
+  item.cancel();
 }

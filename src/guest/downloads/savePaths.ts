@@ -16,8 +16,6 @@ import { assertTrailingSandboxSegments, validateBrainDownloadsDir } from './sand
 
 export interface DownloadSaveTarget {
   savePath: string;
-  /** The path lies in an agent's sandbox folder. */
-  isAgentDownload: boolean;
   /** To be called when the download is over: until then nobody else gets the path. */
   release(): void;
 }
@@ -130,7 +128,7 @@ function allocateCollisionFreeSavePath(
       if (isHeld) inFlightReservedPaths.delete(reservation);
       isHeld = false;
     };
-    return { savePath, isAgentDownload, release };
+    return { savePath, release };
   }
   throw new Error('Exhausted download filename collision attempts');
 }

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
 import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { WebContents } from 'electron';
+import type { DownloadItem, WebContents } from 'electron';
 import { opened } from '../../../shell/testing/index.ts';
 import {
   cancelTrackedWebviewDownload,
-  type DownloadState,
   openTrackedWebviewDownload,
   showTrackedWebviewDownloadInFolder,
   TrackedWebviewDownload,
@@ -16,17 +16,18 @@ import {
 
 const HOST = 7;
 const host = { id: HOST, isDestroyed: () => false, send() {} } as unknown as WebContents;
-const facts = {
-  ...{ url: 'https://a.test/', urlChain: [], filename: 'a' },
-  ...{ receivedBytes: 0, totalBytes: 0, mimeType: '' },
-};
 
-function track(savePath: string, state: DownloadState, onCancel = () => {}) {
+function track(savePath: string, state: 'progressing' | 'completed', cancel = () => {}) {
+  const item = Object.assign(new EventEmitter(), {
+    ...{ getURL: () => 'https://a.test/', getURLChain: () => [], getFilename: () => 'a' },
+    ...{ getMimeType: () => '', getTotalBytes: () => 0, getReceivedBytes: () => 0 },
+    ...{ setSavePath() {}, cancel },
+  }) as unknown as DownloadItem;
   const owner = { host, webContentsId: 1, isAgentDownload: false };
-  const download = new TrackedWebviewDownload(owner, savePath);
-  download.cancel = onCancel;
+  const download = new TrackedWebviewDownload(owner, item, savePath, () => {});
   upsertTrackedDownload(download);
-  download.report(state, facts);
+  download.save(item);
+  item.emit(state === 'completed' ? 'done' : 'updated', {}, state);
   return download.id;
 }
 
@@ -50,14 +51,15 @@ test('only a finished file that is still there is opened, and only by its owner'
   const file = (name: string) => join(folder, name);
   for (const name of ['a.pdf', 'a.sh']) writeFileSync(file(name), '');
   symlinkSync(file('a.pdf'), file('link.pdf'));
-  const cases: [name: string, state: DownloadState, owner: number, done: boolean][] = [
-    ['a.pdf', 'completed', HOST, true],
-    ['a.sh', 'completed', HOST, true],
-    ['a.pdf', 'progressing', HOST, false],
-    ['a.pdf', 'completed', HOST + 1, false],
-    ['link.pdf', 'completed', HOST, false],
-    ['gone.pdf', 'completed', HOST, false],
-  ];
+  const cases: [name: string, state: 'progressing' | 'completed', owner: number, done: boolean][] =
+    [
+      ['a.pdf', 'completed', HOST, true],
+      ['a.sh', 'completed', HOST, true],
+      ['a.pdf', 'progressing', HOST, false],
+      ['a.pdf', 'completed', HOST + 1, false],
+      ['link.pdf', 'completed', HOST, false],
+      ['gone.pdf', 'completed', HOST, false],
+    ];
   for (const [name, state, owner, done] of cases) {
     assert.equal(await openTrackedWebviewDownload(owner, track(file(name), state)), done, name);
   }

@@ -12,19 +12,16 @@ import { isExecutableDownloadPath } from './formats.ts';
 const WEBVIEW_DOWNLOAD_PROGRESS_CHANNEL = 'webview:download-progress';
 const MAX_TRACKED_DOWNLOADS = 256;
 
-export type FinalState = 'completed' | 'cancelled' | 'interrupted';
-export type DownloadState = 'started' | 'awaiting_approval' | 'progressing' | FinalState;
+type FinalState = 'completed' | 'cancelled' | 'interrupted';
 
-/** What the engine knows of a download. */
-export interface DownloadFacts {
-  url: string;
-  urlChain: string[];
-  filename: string;
-  receivedBytes: number;
-  /** 0 when nobody has told. */
-  totalBytes: number;
-  mimeType: string;
-}
+/** What a download is at: each stage follows another, and undoes with `leave` what it has set up. */
+type Stage =
+  | { is: 'started' | 'progressing' | FinalState; leave?: undefined }
+  | { is: 'awaiting_approval'; answer(approve: boolean): boolean; leave(): void }
+  /** Approved. The Hub page hears of it when the file comes. */
+  | { is: 'refetching'; leave(next: string): void };
+
+export type BlockedReason = 'blocked_format';
 
 /** Whose a download is, decided at its start. */
 export interface DownloadOwner {
@@ -38,60 +35,110 @@ export interface DownloadOwner {
 }
 
 /** What the Hub page is sent. */
-export interface WebviewDownloadProgress extends DownloadFacts, Omit<DownloadOwner, 'host'> {
+export interface WebviewDownloadProgress extends Omit<DownloadOwner, 'host'> {
   id: string;
+  url: string;
+  urlChain: string[];
+  filename: string;
+  mimeType: string;
+  receivedBytes: number;
+  /** 0 when nobody has told. */
+  totalBytes: number;
   /** Empty for a download that was refused before it had a place. */
   savePath: string;
-  state: DownloadState;
-  blockedReason?: 'blocked_format';
+  state: Exclude<Stage['is'], 'refetching'>;
+  blockedReason?: BlockedReason;
 }
 
-export const describeDownload = (item: DownloadItem): DownloadFacts => ({
-  url: item.getURL(),
-  urlChain: getDownloadUrlChain(item),
-  filename: item.getFilename(),
-  receivedBytes: item.getReceivedBytes(),
-  totalBytes: item.getTotalBytes(),
-  mimeType: item.getMimeType(),
-});
-
-/** One download from its start on, even if its file is fetched in two attempts. */
+/** One download from its start to its end, even if its file comes only at the second attempt. */
 export class TrackedWebviewDownload {
   readonly id = `dl-${randomUUID()}`;
   readonly savePath: string;
+  readonly host: WebContents | undefined;
   readonly ownerHostWcId: number | undefined;
-  state: DownloadState = 'started';
-  /** Stops it. Called once at most. */
-  cancel: (() => void) | undefined;
-  /** There while the user is asked. */
-  resolveApproval: ((approve: boolean) => boolean) | undefined;
-  readonly #owner: DownloadOwner;
+  readonly #facts;
+  readonly #onEnd: () => void;
+  /** What brings the file. */
+  #item: DownloadItem | undefined;
+  #stage: Stage = { is: 'started' };
 
-  constructor(owner: DownloadOwner, savePath: string) {
-    this.#owner = owner;
+  constructor(
+    { host, ...owner }: DownloadOwner,
+    firstAttempt: DownloadItem,
+    savePath: string,
+    onEnd: () => void,
+  ) {
+    this.host = isLiving(host) ? host : undefined;
+    this.ownerHostWcId = this.host?.id;
     this.savePath = savePath;
-    this.ownerHostWcId = isLiving(owner.host) ? owner.host.id : undefined;
+    this.#onEnd = onEnd;
+    this.#facts = {
+      ...owner,
+      url: firstAttempt.getURL(),
+      urlChain: getDownloadUrlChain(firstAttempt),
+      filename: firstAttempt.getFilename(),
+      mimeType: firstAttempt.getMimeType(),
+      totalBytes: firstAttempt.getTotalBytes(),
+    };
   }
 
-  report(
-    state: DownloadState,
-    facts: DownloadFacts,
-    blockedReason?: WebviewDownloadProgress['blockedReason'],
-  ): void {
-    this.state = state;
-    if (isTerminalDownloadState(state)) this.cancel = undefined;
-    const { host, ...owner } = this.#owner;
-    if (!isLiving(host)) return;
+  get isOver(): boolean {
+    const { is } = this.#stage;
+    return is === 'completed' || is === 'cancelled' || is === 'interrupted';
+  }
+
+  get isCompleted(): boolean {
+    return this.#stage.is === 'completed';
+  }
+
+  enter(stage: Stage, blockedReason?: BlockedReason): void {
+    const { leave } = this.#stage;
+    this.#stage = stage;
+    leave?.(stage.is);
+    if (stage.is !== 'refetching') this.#report(stage.is, blockedReason);
+  }
+
+  /** Whatever ends it first wins, and nothing of its file goes on. False if it was over already. */
+  end(state: FinalState, blockedReason?: BlockedReason): boolean {
+    if (this.isOver) return false;
+    this.enter({ is: state }, blockedReason);
+    if (state !== 'completed') this.#item?.cancel();
+    this.#onEnd();
+    return true;
+  }
+
+  /**
+   * Lets the engine save the file. If that breaks off, the engine would wait for somebody to resume it, which
+   * nobody does: it ends.
+   */
+  save(item: DownloadItem, maxBytes = Number.POSITIVE_INFINITY): void {
+    this.#item = item;
+    item.setSavePath(this.savePath);
+    const isTooLarge = () => Math.max(item.getTotalBytes(), item.getReceivedBytes()) > maxBytes;
+    item.on('updated', (_event, state) => {
+      if (state === 'interrupted') this.end('interrupted');
+      else if (isTooLarge()) this.end('cancelled');
+      else this.enter({ is: 'progressing' });
+    });
+    item.once('done', (_event, state) => this.end(state));
+    if (isTooLarge()) this.end('cancelled');
+  }
+
+  /** The user's answer, which counts once. */
+  answer(approve: boolean): boolean {
+    return this.#stage.is === 'awaiting_approval' && this.#stage.answer(approve);
+  }
+
+  #report(state: WebviewDownloadProgress['state'], blockedReason?: BlockedReason): void {
+    if (!isLiving(this.host)) return;
     const { id, savePath } = this;
-    const progress: WebviewDownloadProgress = { id, ...owner, ...facts, savePath, state };
-    if (blockedReason) progress.blockedReason = blockedReason;
-    host.send(WEBVIEW_DOWNLOAD_PROGRESS_CHANNEL, progress);
-  }
-
-  takeCancel(): (() => void) | undefined {
-    const { cancel } = this;
-    this.cancel = undefined;
-    return cancel;
+    const progress: WebviewDownloadProgress = {
+      ...{ id, savePath, state, ...this.#facts },
+      receivedBytes: this.#item?.getReceivedBytes() ?? 0,
+      totalBytes: this.#item?.getTotalBytes() || this.#facts.totalBytes,
+      ...(blockedReason && { blockedReason }),
+    };
+    this.host.send(WEBVIEW_DOWNLOAD_PROGRESS_CHANNEL, progress);
   }
 }
 
@@ -102,14 +149,15 @@ const trackedDownloadsById = new Map<string, TrackedWebviewDownload>();
 export function upsertTrackedDownload(download: TrackedWebviewDownload): void {
   if (trackedDownloadsById.size >= MAX_TRACKED_DOWNLOADS) {
     const rows = [...trackedDownloadsById.values()];
-    const victim = rows.find(({ state }) => isTerminalDownloadState(state)) ?? rows[0];
+    const victim = rows.find(({ isOver }) => isOver) ?? rows[0];
     if (victim) {
       trackedDownloadsById.delete(victim.id);
       // Nobody could stop it any more.
-      victim.takeCancel()?.();
+      victim.end('cancelled');
     }
   }
   trackedDownloadsById.set(download.id, download);
+  download.enter({ is: 'started' });
 }
 
 /** Opens a finished file. What would run is only shown in its folder. */
@@ -118,7 +166,7 @@ export async function openTrackedWebviewDownload(
   downloadId: string,
 ): Promise<boolean> {
   const download = ownDownload(callerHostWcId, downloadId);
-  if (download?.state !== 'completed') return false;
+  if (!download?.isCompleted) return false;
   const { savePath } = download;
   if (isExecutableDownloadPath(savePath)) return reveal(savePath);
   if (!isSafeExistingRegularFile(savePath)) return false;
@@ -135,18 +183,16 @@ export function showTrackedWebviewDownloadInFolder(
 
 /** The Hub page learns the outcome from the next progress record. */
 export function cancelTrackedWebviewDownload(callerHostWcId: number, downloadId: string): boolean {
-  const cancel = ownDownload(callerHostWcId, downloadId)?.takeCancel();
-  cancel?.();
-  return cancel !== undefined;
+  return ownDownload(callerHostWcId, downloadId)?.end('cancelled') ?? false;
 }
 
-/** The user's answer to an agent's download, which counts once. */
+/** The user's answer to an agent's download. */
 export function resolveTrackedWebviewDownload(
   callerHostWcId: number,
   downloadId: string,
   approve: boolean,
 ): boolean {
-  return ownDownload(callerHostWcId, downloadId)?.resolveApproval?.(approve) ?? false;
+  return ownDownload(callerHostWcId, downloadId)?.answer(approve) ?? false;
 }
 
 function ownDownload(callerHostWcId: number, downloadId: string) {
@@ -168,9 +214,6 @@ function isSafeExistingRegularFile(path: string): boolean {
     return false;
   }
 }
-
-const isTerminalDownloadState = (state: DownloadState): state is FinalState =>
-  state === 'completed' || state === 'cancelled' || state === 'interrupted';
 
 const isLiving = (page: WebContents | undefined): page is WebContents =>
   page !== undefined && !page.isDestroyed();
