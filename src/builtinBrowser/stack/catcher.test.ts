@@ -132,6 +132,17 @@ test('of many moves the tab gets few, and the last', async (t) => {
   assert.equal(probes.length, 1);
 });
 
+test('a button is released where it is, however slowly the tab was dragged along', async (t) => {
+  const { catcher, press, answer, sent } = await pointAtTab(t);
+  const pressed = press(1);
+  answer(true);
+  await pressed;
+  const held = { ...AT, pressId: 1, button: 'left' } as const;
+  for (let x = 1; x <= 1000; x++) catcher.presses.move({ ...held, x, isDragging: true });
+  await catcher.presses.up({ ...held, x: 1000, clickCount: 1, outOfBounds: false });
+  assert.deepEqual(sent, ['mousePressed 10 20', 'mouseMoved 1000 20', 'mouseReleased 1000 20']);
+});
+
 test('only the newest answer says whether the pointer is still over the tab', async (t) => {
   const { catcher, probes, answer, isShown } = await pointAtTab(t);
   catcher.hover({ x: 50, y: 50, modifiers: 0 });

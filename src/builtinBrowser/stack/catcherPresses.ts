@@ -48,6 +48,8 @@ export interface CatcherPress {
   originPt: Point;
   lastPt: Point;
   lastModifiers: number;
+  /** Waits for its turn. A page that is slower than the pointer gets only the newest move. */
+  nextMove?: CatcherPoint;
   accepted: boolean;
   upQueued: boolean;
   /** The press was meant for the Hub page and is repeated there. */
@@ -133,10 +135,15 @@ export class CatcherPresses {
     const press = this.#held.get(pressId);
     if (!press || press.upQueued) return;
     catcher.notePointer({ x, y });
+    const isWaiting = press.nextMove !== undefined;
+    press.nextMove = move;
+    if (isWaiting) return;
     void catcher.chain.add(async () => {
-      if (!press.hubReplay) await this.#dragOnTab(pressId, press, move);
+      const newest = press.nextMove ?? move;
+      press.nextMove = undefined;
+      if (!press.hubReplay) await this.#dragOnTab(pressId, press, newest);
       else if (this.#held.get(pressId) === press) {
-        this.#moveOnHubPage(press.button, press.hubReplay, move);
+        this.#moveOnHubPage(press.button, press.hubReplay, newest);
       }
     });
   }
