@@ -114,9 +114,10 @@ function agentStepHandlers(
       }
       const start = Symbol(tabKey);
       latestStarts.set(tabKey, start);
-      const epochNow = () => registry.paneOf(windowOf(event)).resetEpoch;
-      const epoch = epochNow();
-      return begin(event, key, () => latestStarts.get(tabKey) === start && epochNow() === epoch);
+      const pane = registry.paneOf(windowOf(event));
+      const { resetEpoch } = pane;
+      const isWanted = () => latestStarts.get(tabKey) === start && pane.resetEpoch === resetEpoch;
+      return begin(event, key, isWanted);
     },
   };
 }

@@ -11,8 +11,8 @@ import {
 } from '../../windows/registry.ts';
 import { placeAt } from '../viewTree.ts';
 import { CatcherDrags } from './catcherDrags.ts';
+import { type CatcherPoint, OUTSIDE, toDip, toWindowDip } from './catcherPoints.ts';
 import { CatcherPresses } from './catcherPresses.ts';
-import { type CatcherPoint, OUTSIDE, toDip, toWindowDip } from './catcherState.ts';
 import { PressChain } from './pressChain.ts';
 import type { StackedTab } from './stackedTab.ts';
 import type { WindowStack } from './windowStack.ts';

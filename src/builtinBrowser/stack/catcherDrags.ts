@@ -6,8 +6,8 @@ import type { Protocol } from 'devtools-protocol';
 import { isRecord } from '../../util/isRecord.ts';
 import { within } from '../../util/within.ts';
 import type { WindowCatcher } from './catcher.ts';
+import { type CatcherPoint, toWindowDip } from './catcherPoints.ts';
 import type { CatcherPointerUp, CatcherPress, InterceptedDrag } from './catcherPresses.ts';
-import { type CatcherPoint, toWindowDip } from './catcherState.ts';
 import type { StackedTab } from './stackedTab.ts';
 import type { TabDocument } from './tabDocument.ts';
 

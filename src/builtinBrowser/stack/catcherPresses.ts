@@ -6,7 +6,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { MouseInputEvent, Point } from 'electron';
 import { within } from '../../util/within.ts';
 import type { WindowCatcher } from './catcher.ts';
-import { type CatcherPoint, type DragButton, OUTSIDE, toWindowDip } from './catcherState.ts';
+import { type CatcherPoint, type DragButton, OUTSIDE, toWindowDip } from './catcherPoints.ts';
 import { modifierNames } from './inputModifiers.ts';
 import type { PinchGesture } from './pinch.ts';
 import type { WcvCdpMouseParams } from './protocolInput.ts';

@@ -1,4 +1,4 @@
-import type { CatcherPoint } from './catcherState.ts';
+import type { CatcherPoint } from './catcherPoints.ts';
 import type { TabDocument } from './tabDocument.ts';
 
 interface HoverMove extends CatcherPoint {

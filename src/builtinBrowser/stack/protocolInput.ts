@@ -1,8 +1,8 @@
 /** Input for tabs that the user's own can't reach: an agent's, a remote viewer's, the catcher's. */
 import type { Protocol } from 'devtools-protocol';
 import type { Point, Size } from 'electron';
-import { type CatcherPoint, OUTSIDE } from './catcherState.ts';
-import { cancellationOf } from './dragCancellation.ts';
+import { hasArea } from '../tabs/contentSize.ts';
+import { type CatcherPoint, OUTSIDE } from './catcherPoints.ts';
 import { maskModifiers } from './inputModifiers.ts';
 import { resolveMacEditingCommands } from './macEditingCommands.ts';
 import type { StackedTab } from './stackedTab.ts';
@@ -102,15 +102,15 @@ export class ProtocolInput {
     const { entry, viewport, stack } = this.#tab;
     const known = [stack.hasClip ? entry.appliedBoundsDip : undefined, entry.boundsDip];
     return (
-      viewport.callers ??
-      known.find((size) => size && size.width > 0 && size.height > 0) ??
-      entry.lastNonZeroSize ?? { width: 0, height: 0 }
+      viewport.callers ?? known.find(hasArea) ?? entry.lastNonZeroSize ?? { width: 0, height: 0 }
     );
   }
 
   #dragEvents({ type, x, y, data, modifiers }: Protocol.Input.DispatchDragEventRequest) {
     const event = { type, ...this.clamp(x, y), data, modifiers: maskModifiers(modifiers) };
-    return type === 'dragCancel' ? cancellationOf(event) : [event];
+    // A cancelled drag is over for the page that began it only. The one below it would wait for the
+    // drop for ever, so it sees the drag leave first.
+    return type === 'dragCancel' ? [{ ...event, type: 'dragOver', ...OUTSIDE }, event] : [event];
   }
 
   /** Noted while it is under way, so that nobody takes what the page feels for the user's own. */

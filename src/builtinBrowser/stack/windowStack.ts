@@ -9,7 +9,7 @@ import {
 } from '../../windows/registry.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import { WindowCatcher } from './catcher.ts';
-import { toDip } from './catcherState.ts';
+import { toDip } from './catcherPoints.ts';
 import type { StackedTab } from './stackedTab.ts';
 
 /** The tabs of a Hub window, above and below its Hub page. */

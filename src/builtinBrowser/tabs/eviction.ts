@@ -89,10 +89,15 @@ export async function bringBack(
 
 /** A page may go on loading for ever: its tab can be used from here on. */
 export function nextDocumentOf(tab: WcvTabEntry): Promise<WcvTabSnapshot> {
+  const { guest } = tab;
   return new Promise((resolve) => {
-    const settle = () => resolve(tab.snapshot);
-    tab.guest.once('did-navigate', settle);
-    tab.guest.once('did-fail-load', settle);
+    const settle = () => {
+      guest.off('did-navigate', settle);
+      guest.off('did-fail-load', settle);
+      resolve(tab.snapshot);
+    };
+    guest.on('did-navigate', settle);
+    guest.on('did-fail-load', settle);
   });
 }
 
