@@ -11,14 +11,14 @@ import {
   IdleHelperProbe,
   probeHelperOnce,
   type SurfaceInformation,
-} from '../desktopHost/helperProbe.ts';
+} from '../desktopHost/helper/helperProbe.ts';
 import {
   clearSavedPause,
   confinementCap,
   killSwitchEngaged,
   persistedActuatorId,
 } from '../desktopHost/hostConfig.ts';
-import type { LivePreview } from '../desktopHost/livePreview.ts';
+import type { LivePreview } from '../desktopHost/preview/livePreview.ts';
 import type { StorageManager } from '../store/storageManager.ts';
 import {
   cuaEnv,

@@ -1,5 +1,5 @@
 import { systemPreferences } from 'electron';
-import type { HelperGrants } from '../desktopHost/helperProbe.ts';
+import type { HelperGrants } from '../desktopHost/helper/helperProbe.ts';
 
 /** Read without any question to the user. The screen's answer stays the same until a relaunch. */
 export function hubTccGrants(): HelperGrants {

@@ -1,4 +1,4 @@
-import { type HelperGrants, soundGrants } from '../desktopHost/helperProbe.ts';
+import { type HelperGrants, soundGrants } from '../desktopHost/helper/helperProbe.ts';
 
 /** What a Hub page gets to know of the rights that computer use needs. */
 export interface GrantsSample {

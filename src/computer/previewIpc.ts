@@ -1,5 +1,5 @@
 import { ipcMain, type WebContents } from 'electron';
-import { isActorId } from '../desktopHost/viewerProtocol.ts';
+import { isActorId } from '../desktopHost/viewers/viewerProtocol.ts';
 import { onDocumentGone } from '../guest/documentEnd.ts';
 import { type Guard, type Handlers, registerHandlers } from '../windows/ipc/registerHandlers.ts';
 import { isFromHub } from './hubPages.ts';

@@ -1,4 +1,4 @@
-import { clampVideoSlots } from '../desktopHost/viewerProtocol.ts';
+import { clampVideoSlots } from '../desktopHost/viewers/viewerProtocol.ts';
 import { developerValue } from '../store/flags.ts';
 import { parseJson } from '../util/parseJson.ts';
 

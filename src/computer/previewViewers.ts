@@ -1,5 +1,5 @@
 import { app, type WebContents } from 'electron';
-import { isActorId } from '../desktopHost/viewerProtocol.ts';
+import { isActorId } from '../desktopHost/viewers/viewerProtocol.ts';
 import { getActiveLsPort } from '../languageServer/endpoint.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../windows/registry.ts';

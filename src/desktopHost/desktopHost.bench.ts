@@ -1,5 +1,5 @@
 import { DesktopPrograms } from '../../standins/desktop/program.ts';
-import { DesktopHelper } from './desktopHelper.ts';
+import { DesktopHelper } from './helper/desktopHelper.ts';
 
 /** What large pictures cost on their way from the helper, whose lines come in pieces of 64 KiB. */
 export async function bench(): Promise<void> {

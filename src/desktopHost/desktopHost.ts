@@ -7,19 +7,19 @@ import {
 } from '../computerActuator/registration.ts';
 import { ActivityThrottle } from './activityThrottle.ts';
 import { AgentColors } from './agentColors.ts';
-import { ComputerViewerHandler } from './computerViewer.ts';
-import { DesktopHelper } from './desktopHelper.ts';
 import { logFocusEvents } from './focusEvents.ts';
-import type { SurfaceInformation } from './helperProbe.ts';
+import { DesktopHelper } from './helper/desktopHelper.ts';
+import type { SurfaceInformation } from './helper/helperProbe.ts';
+import { MacComputerSurfaceDriver } from './helper/surfaceDriver.ts';
 import { confinementCap, KILL_SWITCH_POLL_MS, killSwitchEngaged } from './hostConfig.ts';
-import { LivePreview } from './livePreview.ts';
-import { PairingStore } from './pairingStore.ts';
+import { LivePreview } from './preview/livePreview.ts';
 import { scriptRunnerFor } from './scriptRunnerFor.ts';
 import { scriptSandboxVerified } from './scriptSelftest.ts';
-import { MacComputerSurfaceDriver } from './surfaceDriver.ts';
 import { Takeovers } from './takeovers.ts';
 import { typingActivity } from './typingActivity.ts';
-import type { ControlMessage, ViewedAgent } from './viewerProtocol.ts';
+import { ComputerViewerHandler } from './viewers/computerViewer.ts';
+import { PairingStore } from './viewers/pairingStore.ts';
+import type { ControlMessage, ViewedAgent } from './viewers/viewerProtocol.ts';
 
 type Log = (line: string) => void;
 

@@ -1,5 +1,5 @@
-import type { DesktopHelper } from './desktopHelper.ts';
-import { textOf } from './helperValues.ts';
+import type { DesktopHelper } from './helper/desktopHelper.ts';
+import { textOf } from './helper/helperValues.ts';
 
 const MAX_TEXT = 256;
 /** All others are texts. */

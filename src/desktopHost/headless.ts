@@ -9,7 +9,7 @@ import { createNodeActuatorClient } from '../actuator/nodeClient.ts';
 import { atMostPerSecond } from '../util/perSecond.ts';
 import { startDesktopHost } from './desktopHost.ts';
 import { clearSavedPause, persistedActuatorId } from './hostConfig.ts';
-import { clampVideoSlots } from './viewerProtocol.ts';
+import { clampVideoSlots } from './viewers/viewerProtocol.ts';
 
 const CLIENT_NAME = 'desktop-host';
 const KEEP_ALIVE_MS = 60_000;

@@ -1,7 +1,7 @@
 import type { AgentActivity, AgentRow } from '../computerActuator/agents.ts';
-import type { HelperEvent } from './helperChild.ts';
-import { someText } from './helperValues.ts';
-import { boundsOf } from './surfaceWire.ts';
+import type { HelperEvent } from './helper/helperChild.ts';
+import { someText } from './helper/helperValues.ts';
+import { boundsOf } from './helper/surfaceWire.ts';
 
 /** What viewers are shown while an agent types: where, never what. */
 export function typingActivity(

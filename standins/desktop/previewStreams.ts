@@ -1,5 +1,5 @@
 import { Socket } from 'node:net';
-import { encodeFrameRecord } from '../../src/desktopHost/frameRecords.ts';
+import { encodeFrameRecord } from '../../src/desktopHost/preview/frameRecords.ts';
 import { colourUnits, UNITS_PER_COLOUR } from './colours.ts';
 
 const FRAME_INTERVAL_MS = 20;

@@ -15,13 +15,13 @@ import type {
   SurfaceMouseAction,
   SurfaceUserInput,
   SurfaceWindowCapture,
-} from '../computerActuator/driver/contract.ts';
-import { isRecord } from '../util/isRecord.ts';
+} from '../../computerActuator/driver/contract.ts';
+import { isRecord } from '../../util/isRecord.ts';
+import { type PreviewTarget, PreviewTargets } from '../preview/previewTargets.ts';
 import type { DesktopHelperLike } from './desktopHelper.ts';
 import type { HelperReply } from './helperChild.ts';
 import type { SurfaceInformation } from './helperProbe.ts';
 import { numberOf, someText, textOf, wholeOf } from './helperValues.ts';
-import { type PreviewTarget, PreviewTargets } from './previewTargets.ts';
 import {
   actorArgs,
   browserPagesOf,

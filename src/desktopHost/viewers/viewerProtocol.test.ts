@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { frameHeaderOf } from './frameRecords.ts';
+import { frameHeaderOf } from '../preview/frameRecords.ts';
 import {
   clampVideoSlots,
   encodeHostMessage,

@@ -1,7 +1,8 @@
-import type { DesktopHelper } from './desktopHelper.ts';
+import type { DesktopHelper } from '../helper/desktopHelper.ts';
+import type { HelperEvent, HelperReply } from '../helper/helperChild.ts';
+import { textOf } from '../helper/helperValues.ts';
+import { clampVideoSlots } from '../viewers/viewerProtocol.ts';
 import type { FrameRecord } from './frameRecords.ts';
-import type { HelperEvent, HelperReply } from './helperChild.ts';
-import { textOf } from './helperValues.ts';
 import {
   type PreviewAgent,
   type PreviewDemand,
@@ -18,7 +19,6 @@ import {
   type PreviewStream,
 } from './previewStream.ts';
 import type { PreviewTarget } from './previewTargets.ts';
-import { clampVideoSlots } from './viewerProtocol.ts';
 
 const START_TIMEOUT_MS = 10_000;
 const STOP_TIMEOUT_MS = 5000;

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { isRecord } from '../util/isRecord.ts';
-import { parseJson } from '../util/parseJson.ts';
+import { isRecord } from '../../util/isRecord.ts';
+import { parseJson } from '../../util/parseJson.ts';
 
 const DEVICE_ID = /^[\da-f]{64}$/;
 

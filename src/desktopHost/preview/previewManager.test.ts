@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
+import type { HelperEvent } from '../helper/helperChild.ts';
 import type { FrameRecord } from './frameRecords.ts';
-import type { HelperEvent } from './helperChild.ts';
 import type { PreviewAgent } from './previewChoice.ts';
 import { PREVIEW_RETRY_MS, PreviewManager } from './previewManager.ts';
 import type { PreviewStream } from './previewStream.ts';

@@ -1,8 +1,8 @@
-import { dropOldest } from '../util/dropOldest.ts';
-import { isRecord } from '../util/isRecord.ts';
-import type { HelperReply } from './helperChild.ts';
-import { textOf, wholeOf } from './helperValues.ts';
-import type { PolicyArgs } from './surfaceWire.ts';
+import { dropOldest } from '../../util/dropOldest.ts';
+import { isRecord } from '../../util/isRecord.ts';
+import type { HelperReply } from '../helper/helperChild.ts';
+import { textOf, wholeOf } from '../helper/helperValues.ts';
+import type { PolicyArgs } from '../helper/surfaceWire.ts';
 
 export const MAX_PREVIEW_TARGETS = 32;
 

@@ -1,5 +1,5 @@
-import type { FrameRecord } from './frameRecords.ts';
-import type { PreviewStream } from './previewStream.ts';
+import type { FrameRecord } from '../preview/frameRecords.ts';
+import type { PreviewStream } from '../preview/previewStream.ts';
 import { FRAME_META_MIN_INTERVAL_MS, type FrameMeta, frameMeta } from './viewerProtocol.ts';
 
 interface Latest {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, afterEach, test } from 'node:test';
-import { DesktopPrograms } from '../../standins/desktop/program.ts';
-import { until } from '../../test/actuator.ts';
-import { isRunning } from '../../test/processes.ts';
+import { DesktopPrograms } from '../../../standins/desktop/program.ts';
+import { until } from '../../../test/actuator.ts';
+import { isRunning } from '../../../test/processes.ts';
 import { DesktopHelper, type DesktopHelperOptions } from './desktopHelper.ts';
 
 const programs = new DesktopPrograms();

@@ -1,4 +1,4 @@
-import type { PreviewStream } from './previewStream.ts';
+import type { PreviewStream } from '../preview/previewStream.ts';
 
 /** How often in any second a viewer may ask for what costs others work. */
 const MAX_ASKS_PER_SECOND = 4;

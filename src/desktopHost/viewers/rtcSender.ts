@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import type { AgentActivity } from '../computerActuator/agents.ts';
-import { utf8Length } from '../util/utf8.ts';
-import type { FrameRecord } from './frameRecords.ts';
+import type { AgentActivity } from '../../computerActuator/agents.ts';
+import { utf8Length } from '../../util/utf8.ts';
+import type { FrameRecord } from '../preview/frameRecords.ts';
+import type { PreviewStream } from '../preview/previewStream.ts';
 import { loopbackOnlySdp, noRawHostSdp } from './iceCandidates.ts';
 import { LatestFrameMeta } from './latestFrameMeta.ts';
 import { PreviewStats } from './previewStats.ts';
-import type { PreviewStream } from './previewStream.ts';
 import type { IceServer, RtcTransport } from './rtcTransport.ts';
 import {
   type ControlMessage,

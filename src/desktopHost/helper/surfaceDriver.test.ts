@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { SurfaceMouseAction } from '../computerActuator/driver/contract.ts';
+import type { SurfaceMouseAction } from '../../computerActuator/driver/contract.ts';
+import { MAX_PREVIEW_TARGETS } from '../preview/previewTargets.ts';
 import type { DesktopHelperLike } from './desktopHelper.ts';
-import { MAX_PREVIEW_TARGETS } from './previewTargets.ts';
 import { MacComputerSurfaceDriver } from './surfaceDriver.ts';
 
 const policy = {

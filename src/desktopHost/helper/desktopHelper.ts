@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { FrameParser, type FrameRecord } from './frameRecords.ts';
+import { FrameParser, type FrameRecord } from '../preview/frameRecords.ts';
 import {
   HelperChild,
   type HelperEvent,

@@ -3,7 +3,7 @@
  * the fingerprint by which its own end of the connection is known.
  */
 import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto';
-import type { ComputerViewerDevice } from '../actuator/proto/gen/computer_viewer_pb.js';
+import type { ComputerViewerDevice } from '../../actuator/proto/gen/computer_viewer_pb.js';
 import { sanitizeLabel } from './deviceLabel.ts';
 
 /** Keeps a proof apart from all else that a device may sign. */

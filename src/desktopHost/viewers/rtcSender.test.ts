@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AgentActivity } from '../computerActuator/agents.ts';
-import type { FrameRecord } from './frameRecords.ts';
-import type { PreviewStream } from './previewStream.ts';
+import type { AgentActivity } from '../../computerActuator/agents.ts';
+import type { FrameRecord } from '../preview/frameRecords.ts';
+import type { PreviewStream } from '../preview/previewStream.ts';
 import { RtcSender } from './rtcSender.ts';
 import type { RtcTransport, RtcTransportEvents } from './rtcTransport.ts';
 import { MAX_DC_MESSAGE_BYTES, type ViewedAgent } from './viewerProtocol.ts';

@@ -6,17 +6,17 @@ import { join } from 'node:path';
 import { afterEach, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { create, type MessageInitShape } from '@bufbuild/protobuf';
-import { cleanUp, connect, until } from '../../test/actuator.ts';
-import { ViewerDevice } from '../../test/viewerDevice.ts';
-import type { FulfillResult, IncomingRequest, RequestContext } from '../actuator/contract.ts';
+import { cleanUp, connect, until } from '../../../test/actuator.ts';
+import { ViewerDevice } from '../../../test/viewerDevice.ts';
+import type { FulfillResult, IncomingRequest, RequestContext } from '../../actuator/contract.ts';
 import {
   type ComputerViewerOfferSchema,
   ComputerViewerRequestSchema,
   type ComputerViewerResult,
   type ComputerViewerResultSchema,
-} from '../actuator/proto/gen/computer_viewer_pb.js';
+} from '../../actuator/proto/gen/computer_viewer_pb.js';
+import type { HelperReply } from '../helper/helperChild.ts';
 import { ComputerViewerHandler } from './computerViewer.ts';
-import type { HelperReply } from './helperChild.ts';
 import { PairingStore } from './pairingStore.ts';
 import { RtcSender } from './rtcSender.ts';
 import type { RtcTransport } from './rtcTransport.ts';

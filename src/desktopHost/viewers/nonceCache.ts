@@ -1,4 +1,4 @@
-import { dropOldest } from '../util/dropOldest.ts';
+import { dropOldest } from '../../util/dropOldest.ts';
 
 const MAX_NONCES = 4096;
 const MIN_LIFE_MS = 60_000;

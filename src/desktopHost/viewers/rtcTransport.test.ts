@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { writeProgram } from '../../standins/desktop/program.ts';
-import { until } from '../../test/actuator.ts';
+import { writeProgram } from '../../../standins/desktop/program.ts';
+import { until } from '../../../test/actuator.ts';
 import { SidecarRtcTransport } from './rtcTransport.ts';
 
 /** Answers each request with the text that stands where that request has one, and then says odd things. */

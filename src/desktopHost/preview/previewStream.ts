@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
+import { REDACT_POLICY, REDACT_STARTING } from '../viewers/viewerProtocol.ts';
 import {
   type FrameRecord,
   type FrameWindow,
   frameWindowOf,
   redactReasonOf,
 } from './frameRecords.ts';
-import { REDACT_POLICY, REDACT_STARTING } from './viewerProtocol.ts';
 
 /** Black pictures that begin every live stretch. They are no verdict. */
 const HELD_FRAMES = 3;

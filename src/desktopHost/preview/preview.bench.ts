@@ -1,8 +1,8 @@
-import { DesktopPrograms } from '../../standins/desktop/program.ts';
+import { DesktopPrograms } from '../../../standins/desktop/program.ts';
+import { RtcSender } from '../viewers/rtcSender.ts';
+import { type RtcSample, SidecarRtcTransport } from '../viewers/rtcTransport.ts';
 import { encodeFrameRecord, FrameParser, type FrameRecord } from './frameRecords.ts';
 import type { PreviewStream } from './previewStream.ts';
-import { RtcSender } from './rtcSender.ts';
-import { type RtcSample, SidecarRtcTransport } from './rtcTransport.ts';
 
 const UNIT_BYTES = 20_000;
 const sample = (bytes: number): RtcSample => ({

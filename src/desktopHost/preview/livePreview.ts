@@ -1,8 +1,8 @@
-import type { DesktopHelper } from './desktopHelper.ts';
-import type { HelperProgram } from './helperChild.ts';
+import type { DesktopHelper } from '../helper/desktopHelper.ts';
+import type { HelperProgram } from '../helper/helperChild.ts';
+import { RtcSender, type RtcSenderHooks } from '../viewers/rtcSender.ts';
+import { SidecarRtcTransport } from '../viewers/rtcTransport.ts';
 import { PreviewManager } from './previewManager.ts';
-import { RtcSender, type RtcSenderHooks } from './rtcSender.ts';
-import { SidecarRtcTransport } from './rtcTransport.ts';
 
 interface LivePreviewOptions {
   /** Sends the pictures. */

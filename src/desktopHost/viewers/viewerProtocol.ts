@@ -1,9 +1,9 @@
 /** What the host and whoever watches the agents say to each other, as JSON on a data channel. */
-import type { AgentActivity, AgentRow } from '../computerActuator/agents.ts';
-import { isRecord } from '../util/isRecord.ts';
-import { parseJson } from '../util/parseJson.ts';
-import { utf8Length } from '../util/utf8.ts';
-import type { FrameHeader, FrameWindow } from './frameRecords.ts';
+import type { AgentActivity, AgentRow } from '../../computerActuator/agents.ts';
+import { isRecord } from '../../util/isRecord.ts';
+import { parseJson } from '../../util/parseJson.ts';
+import { utf8Length } from '../../util/utf8.ts';
+import type { FrameHeader, FrameWindow } from '../preview/frameRecords.ts';
 
 export const DC_LABEL = 'vmr-computer';
 export const PROTOCOL_V = 1;

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { endWithApplication } from '../util/childProcesses.ts';
-import { isRecord } from '../util/isRecord.ts';
+import { endWithApplication } from '../../util/childProcesses.ts';
+import { isRecord } from '../../util/isRecord.ts';
 
 const ONE_SHOT_PROBE_TIMEOUT_MS = 5000;
 

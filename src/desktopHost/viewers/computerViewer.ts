@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto';
 import { create, type MessageInitShape } from '@bufbuild/protobuf';
-import type { ActuatorClient } from '../actuator/client.ts';
+import type { ActuatorClient } from '../../actuator/client.ts';
 import type {
   ActuatorHandler,
   HelloResult,
   IncomingRequest,
   Registration,
   RequestContext,
-} from '../actuator/contract.ts';
+} from '../../actuator/contract.ts';
 import {
   type ComputerViewerClose,
   ComputerViewerHelloSchema,
@@ -16,12 +16,12 @@ import {
   type ComputerViewerRequest,
   ComputerViewerRequestSchema,
   ComputerViewerResultSchema,
-} from '../actuator/proto/gen/computer_viewer_pb.js';
-import { utf8Length } from '../util/utf8.ts';
-import type { DesktopHelper } from './desktopHelper.ts';
+} from '../../actuator/proto/gen/computer_viewer_pb.js';
+import { utf8Length } from '../../util/utf8.ts';
+import type { DesktopHelper } from '../helper/desktopHelper.ts';
+import { textOf } from '../helper/helperValues.ts';
 import { firstOf, logLabel, plainText } from './deviceLabel.ts';
 import { sdpFingerprint, verifyDeviceProof } from './deviceProof.ts';
-import { textOf } from './helperValues.ts';
 import { NonceCache } from './nonceCache.ts';
 import type { PairingStore } from './pairingStore.ts';
 import { MAX_SDP_BYTES, MAX_SESSIONS, type RtcSender } from './rtcSender.ts';

@@ -1,4 +1,4 @@
-import type { PreviewStream } from './previewStream.ts';
+import type { PreviewStream } from '../preview/previewStream.ts';
 import type { RtcSessionStats } from './rtcTransport.ts';
 import { slotMid } from './viewerProtocol.ts';
 import type { ViewerSession } from './viewerSession.ts';

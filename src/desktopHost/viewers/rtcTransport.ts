@@ -1,8 +1,8 @@
-import { isRecord } from '../util/isRecord.ts';
-import { DesktopHelper } from './desktopHelper.ts';
-import { encodeFrameRecord } from './frameRecords.ts';
-import type { HelperProgram } from './helperChild.ts';
-import { numberOf, textOf } from './helperValues.ts';
+import { isRecord } from '../../util/isRecord.ts';
+import { DesktopHelper } from '../helper/desktopHelper.ts';
+import type { HelperProgram } from '../helper/helperChild.ts';
+import { numberOf, textOf } from '../helper/helperValues.ts';
+import { encodeFrameRecord } from '../preview/frameRecords.ts';
 
 const OPEN_TIMEOUT_MS = 15_000;
 const TIMEOUT_MS = 5000;

@@ -1,8 +1,8 @@
 /** Which streams there should be: for whom, of what, and at what cost. */
-import type { AgentMode } from '../computerActuator/agents.ts';
+import type { AgentMode } from '../../computerActuator/agents.ts';
+import type { PolicyArgs } from '../helper/surfaceWire.ts';
 import type { PreviewBudget, PreviewSource } from './previewStream.ts';
 import type { PreviewTarget } from './previewTargets.ts';
-import type { PolicyArgs } from './surfaceWire.ts';
 
 /** Together the streams cost about as much as four at their best. */
 const BUDGET_TIERS: readonly (PreviewBudget & { upTo: number })[] = [

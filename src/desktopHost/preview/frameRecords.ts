@@ -1,7 +1,7 @@
 /** Pictures on their way between processes: a header in JSON, then one H.264 access unit. */
-import { isRecord } from '../util/isRecord.ts';
-import { parseJson } from '../util/parseJson.ts';
-import { numberOf } from './helperValues.ts';
+import { isRecord } from '../../util/isRecord.ts';
+import { parseJson } from '../../util/parseJson.ts';
+import { numberOf } from '../helper/helperValues.ts';
 
 const FRAME_MAGIC = Buffer.from('VMRF');
 export const MAX_FRAME_HEADER_BYTES = 16 * 1024;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { DesktopPrograms } from '../../standins/desktop/program.ts';
+import { DesktopPrograms } from '../../../standins/desktop/program.ts';
 import { IdleHelperProbe, probeHelperOnce } from './helperProbe.ts';
 
 test('a helper tells of the desktop without being kept', async () => {

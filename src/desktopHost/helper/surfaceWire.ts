@@ -10,8 +10,8 @@ import {
   type SurfacePageReport,
   type SurfaceRect,
   type SurfaceWindow,
-} from '../computerActuator/driver/contract.ts';
-import { isRecord } from '../util/isRecord.ts';
+} from '../../computerActuator/driver/contract.ts';
+import { isRecord } from '../../util/isRecord.ts';
 import type { HelperReply } from './helperChild.ts';
 import { numberOf, someText, textOf, wholeOf } from './helperValues.ts';
 
