@@ -1,5 +1,5 @@
 /** Sizes and pictures of a page in an invisible browser. */
-import { parseJpegDimensions } from '../browserStream/jpeg.ts';
+import { parseJpegDimensions } from '../browserStream/tabs/jpeg.ts';
 
 export interface Viewport {
   width: number;

@@ -17,14 +17,14 @@ import {
 } from '../actuator/proto/gen/browser_viewer_pb.js';
 import { lifecycle } from '../util/lifecycle.ts';
 import { onHubWindowFocusChange } from '../windows/registry.ts';
-import { isBrowserStreamSession } from './captureSession.ts';
-import { CaptureWindowManager } from './captureWindowManager.ts';
+import { isBrowserStreamSession } from './capture/captureSession.ts';
+import { CaptureWindowManager } from './capture/captureWindowManager.ts';
 import { createBrowserViewerErrorResult, Refusal } from './refusal.ts';
-import { BrowserViewerTabDriver } from './tabDriver.ts';
-import { BrowserViewerTabSnapshotController, type TabServices } from './tabSnapshot.ts';
+import { BrowserViewerTabDriver } from './tabs/tabDriver.ts';
+import { BrowserViewerTabSnapshotController, type TabServices } from './tabs/tabSnapshot.ts';
 import { ViewerRequests } from './viewerRequests.ts';
 import { MAX_BROWSER_VIEWER_SESSIONS, ViewerSessions } from './viewerSessions.ts';
-import { sanitizeControlFreeUtf8 } from './wireText.ts';
+import { sanitizeControlFreeUtf8 } from './wire/wireText.ts';
 
 const MAX_HOST_LABEL_BYTES = 256;
 const MAX_BROWSER_VIEWER_HOST_LABEL_RUNES = 64;

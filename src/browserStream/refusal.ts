@@ -3,7 +3,7 @@ import {
   type BrowserViewerResult,
   BrowserViewerResultSchema,
 } from '../actuator/proto/gen/browser_viewer_pb.js';
-import { sanitizeNulFreeUtf8 } from './wireText.ts';
+import { sanitizeNulFreeUtf8 } from './wire/wireText.ts';
 
 const MAX_ERROR_BYTES = 1024;
 

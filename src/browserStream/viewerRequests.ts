@@ -12,14 +12,12 @@ import {
   type BrowserViewerRequest_TakeControl as TakeControl,
 } from '../actuator/proto/gen/browser_viewer_pb.js';
 import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
-import type { IceServer } from './captureMessages.ts';
-import type { CaptureWindowManager } from './captureWindowManager.ts';
-import { belongsToConversation, isValidRootConversationId, isValidViewerSessionId } from './ids.ts';
-import { validateBrowserViewerIceServers, validateBrowserViewerSdp } from './offerChecks.ts';
+import type { IceServer } from './capture/captureMessages.ts';
+import type { CaptureWindowManager } from './capture/captureWindowManager.ts';
 import { invalid, Refusal } from './refusal.ts';
-import { parseControlOperation } from './tabActions.ts';
-import type { BrowserViewerTabDriver } from './tabDriver.ts';
-import type { BrowserViewerTabSnapshotController } from './tabSnapshot.ts';
+import { parseControlOperation } from './tabs/tabActions.ts';
+import type { BrowserViewerTabDriver } from './tabs/tabDriver.ts';
+import type { BrowserViewerTabSnapshotController } from './tabs/tabSnapshot.ts';
 import {
   clientDeadline,
   leaseUntil,
@@ -27,7 +25,13 @@ import {
   type ViewerSession,
 } from './viewerSession.ts';
 import type { ViewerSessions } from './viewerSessions.ts';
-import { MAX_BLOB_DIMENSION_PX } from './wireLimits.ts';
+import {
+  belongsToConversation,
+  isValidRootConversationId,
+  isValidViewerSessionId,
+} from './wire/ids.ts';
+import { validateBrowserViewerIceServers, validateBrowserViewerSdp } from './wire/offerChecks.ts';
+import { MAX_BLOB_DIMENSION_PX } from './wire/wireLimits.ts';
 
 /** The fields of a successful result, and the picture that goes with it. */
 export type Answer = Omit<MessageInitShape<typeof BrowserViewerResultSchema>, '$typeName'> & {

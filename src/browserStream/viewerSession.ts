@@ -1,8 +1,8 @@
 import { timingSafeEqual } from 'node:crypto';
 import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
-import type { CaptureSessionState } from './captureMessages.ts';
-import type { CaptureWindowManager } from './captureWindowManager.ts';
-import { isValidControlToken } from './ids.ts';
+import type { CaptureSessionState } from './capture/captureMessages.ts';
+import type { CaptureWindowManager } from './capture/captureWindowManager.ts';
+import { isValidControlToken } from './wire/ids.ts';
 
 /** The longest time that a viewer gets at once. */
 const BROWSER_VIEWER_SESSION_TTL_MS = 30_000;

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
-import type { CaptureWindowManager } from './captureWindowManager.ts';
+import type { CaptureWindowManager } from './capture/captureWindowManager.ts';
 import { Refusal } from './refusal.ts';
-import type { BrowserViewerTabDriver } from './tabDriver.ts';
-import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnapshot.ts';
+import type { BrowserViewerTabDriver } from './tabs/tabDriver.ts';
+import type { BrowserViewerTabSnapshotController, TabServices } from './tabs/tabSnapshot.ts';
 import {
   type ControlGrant,
   clientDeadline,

@@ -1,5 +1,5 @@
 import { app, type Session } from 'electron';
-import { isBrowserStreamSession } from '../browserStream/captureSession.ts';
+import { isBrowserStreamSession } from '../browserStream/capture/captureSession.ts';
 import { configureWebviewBrowserContents } from '../guest/configureGuest.ts';
 import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
 import { isScriptJailSession } from '../guest/jail/jailSession.ts';

@@ -1,6 +1,6 @@
 import type { NativeImage } from 'electron';
-import { startShell } from '../../test/shell.ts';
-import { openTabWindow } from '../../test/tabWindow.ts';
+import { startShell } from '../../../test/shell.ts';
+import { openTabWindow } from '../../../test/tabWindow.ts';
 import { BrowserViewerTabSnapshotController } from './tabSnapshot.ts';
 
 const FRAMES = 50;

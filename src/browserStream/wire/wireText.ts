@@ -1,5 +1,5 @@
 /** Texts that a remote viewer chooses. Lengths count UTF-8 bytes. */
-import { truncateUtf8, utf8Length } from '../util/utf8.ts';
+import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
 
 /** Neither half of a character, nor a control character. */
 export const isControlFree = (value: unknown, maxBytes: number): value is string =>

@@ -2,14 +2,14 @@
 import {
   BrowserViewerControlAction as Action,
   type BrowserViewerRequest_Control as Control,
-} from '../actuator/proto/gen/browser_viewer_pb.js';
-import type { CaptureViewerMessage } from './channelMessages.ts';
+} from '../../actuator/proto/gen/browser_viewer_pb.js';
+import type { CaptureViewerMessage } from '../wire/channelMessages.ts';
 import {
   toCdpInputAction,
   type ViewerInputAction,
   validateProtoInputEvent,
-} from './inputEvents.ts';
-import { validateBrowserViewerNavigateUrl } from './navigateUrl.ts';
+} from '../wire/inputEvents.ts';
+import { validateBrowserViewerNavigateUrl } from '../wire/navigateUrl.ts';
 
 export type TabAction =
   ViewerInputAction | { type: 'reload' } | { type: 'navigate'; url: string } | { type: 'stop' };

@@ -1,11 +1,11 @@
 import type { WebContents } from 'electron';
+import { type CaptureViewerMessage, readCaptureViewerMessage } from '../wire/channelMessages.ts';
 import {
   type CaptureOffer,
   type CaptureSessionState,
   GATHER_TIMEOUT_MS,
 } from './captureMessages.ts';
 import { CaptureWindow } from './captureWindow.ts';
-import { type CaptureViewerMessage, readCaptureViewerMessage } from './channelMessages.ts';
 
 const ACK_TIMEOUT_MS = 5000;
 

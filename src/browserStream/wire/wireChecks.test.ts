@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { create } from '@bufbuild/protobuf';
-import { BrowserViewerIceServerSchema } from '../actuator/proto/gen/browser_viewer_pb.js';
-import { sanitizeAnswerSdp } from './answerSdp.ts';
+import { BrowserViewerIceServerSchema } from '../../actuator/proto/gen/browser_viewer_pb.js';
+import { sanitizeAnswerSdp } from '../capture/answerSdp.ts';
 import { isValidControlToken, isValidRootConversationId, parseConversationTabKey } from './ids.ts';
 import { validateBrowserViewerNavigateUrl } from './navigateUrl.ts';
 import { validateBrowserViewerIceServers, validateBrowserViewerSdp } from './offerChecks.ts';

@@ -1,8 +1,8 @@
 import {
   TRUSTED_OPENER_ORIGIN,
   validateWebviewNavigationUrl,
-} from '../guest/urls/navigationPolicy.ts';
-import { isExternalOnlyAuthUrl } from '../guest/urls/signInUrls.ts';
+} from '../../guest/urls/navigationPolicy.ts';
+import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
 import { MAX_URL_BYTES } from './wireLimits.ts';
 import { isControlFree } from './wireText.ts';
 

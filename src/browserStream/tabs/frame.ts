@@ -1,8 +1,8 @@
 /** Single pictures of a tab, for viewers without a stream. */
 import type { NativeImage, Size } from 'electron';
-import type { BlobInit } from '../actuator/contract.ts';
+import type { BlobInit } from '../../actuator/contract.ts';
+import { MAX_BLOB_BYTES } from '../wire/wireLimits.ts';
 import { parseJpegDimensions } from './jpeg.ts';
-import { MAX_BLOB_BYTES } from './wireLimits.ts';
 
 const JPEG_QUALITY = 80;
 /** For a picture that has too many bytes. */

@@ -4,7 +4,7 @@ import {
   type BrowserViewerInputEvent,
   BrowserViewerInputEvent_Kind as Kind,
   BrowserViewerInputEvent_MouseButton as MouseButton,
-} from '../actuator/proto/gen/browser_viewer_pb.js';
+} from '../../actuator/proto/gen/browser_viewer_pb.js';
 import type { CaptureInputEvent } from './channelMessages.ts';
 import {
   MAX_INPUT_BUTTONS,

@@ -1,5 +1,5 @@
 /** Between the main process and the hidden page that captures tabs. */
-import type { CaptureViewerMessage } from './channelMessages.ts';
+import type { CaptureViewerMessage } from '../wire/channelMessages.ts';
 
 export const BROWSER_STREAM_COMMAND_CHANNEL = 'vmr-browser-stream:command';
 export const BROWSER_STREAM_ACK_CHANNEL = 'vmr-browser-stream:ack';

@@ -2,7 +2,12 @@
  * Captures tabs and streams each to its viewer. It never acts on a tab: what viewers ask for goes to the
  * main process, which knows who may.
  */
-import { atMostPerSecond } from '../util/perSecond.ts';
+import { atMostPerSecond } from '../../util/perSecond.ts';
+import {
+  BROWSER_STREAM_DATA_CHANNEL_LABEL,
+  encodeCaptureHostMessage,
+  parseCaptureViewerMessage,
+} from '../wire/channelMessages.ts';
 import { sanitizeAnswerSdp } from './answerSdp.ts';
 import {
   type CaptureBridge,
@@ -16,11 +21,6 @@ import {
   buildTrackCapConstraints,
   computeCaptureDimensions,
 } from './captureSize.ts';
-import {
-  BROWSER_STREAM_DATA_CHANNEL_LABEL,
-  encodeCaptureHostMessage,
-  parseCaptureViewerMessage,
-} from './channelMessages.ts';
 
 const MAX_ERROR_LENGTH = 256;
 /** Mice report a thousand moves a second at most. */

@@ -3,10 +3,10 @@ import { readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { after, before, test } from 'node:test';
 import { BrowserWindow, type WebContents } from 'electron';
-import { switches } from '../../shell/testing/index.ts';
-import { VIEWER_PAGE } from '../../test/remoteViewer.ts';
-import { startShell } from '../../test/shell.ts';
-import { getPageScriptPath } from '../util/paths.ts';
+import { switches } from '../../../shell/testing/index.ts';
+import { VIEWER_PAGE } from '../../../test/remoteViewer.ts';
+import { startShell } from '../../../test/shell.ts';
+import { getPageScriptPath } from '../../util/paths.ts';
 import { computeCaptureDimensions } from './captureSize.ts';
 
 switches.set('allow-loopback-in-peer-connection', '');

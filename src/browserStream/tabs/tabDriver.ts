@@ -1,12 +1,12 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
-import type { BrowserTabInfo } from '../actuator/proto/gen/browser_viewer_pb.js';
-import { dispatchWcvRemoteControlCommand } from '../builtinBrowser/remoteControl.ts';
-import { nextDocumentOf } from '../builtinBrowser/tabs/eviction.ts';
-import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
-import { within } from '../util/within.ts';
-import type { CaptureViewerMessage } from './channelMessages.ts';
-import { Refusal } from './refusal.ts';
+import type { BrowserTabInfo } from '../../actuator/proto/gen/browser_viewer_pb.js';
+import { dispatchWcvRemoteControlCommand } from '../../builtinBrowser/remoteControl.ts';
+import { nextDocumentOf } from '../../builtinBrowser/tabs/eviction.ts';
+import type { WcvTabEntry } from '../../builtinBrowser/tabs/tab.ts';
+import { within } from '../../util/within.ts';
+import { Refusal } from '../refusal.ts';
+import type { CaptureViewerMessage } from '../wire/channelMessages.ts';
 import { actionOfMessage, mergeActions, type TabAction } from './tabActions.ts';
 import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnapshot.ts';
 

@@ -5,7 +5,7 @@ import {
   BrowserViewerInputEventSchema,
   BrowserViewerInputEvent_MouseButton as Button,
   BrowserViewerInputEvent_Kind as Kind,
-} from '../actuator/proto/gen/browser_viewer_pb.js';
+} from '../../actuator/proto/gen/browser_viewer_pb.js';
 import { type CaptureInputEvent, parseCaptureViewerMessage } from './channelMessages.ts';
 import { toCdpInputAction, validateProtoInputEvent } from './inputEvents.ts';
 

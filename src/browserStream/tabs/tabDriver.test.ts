@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, type TestContext, test } from 'node:test';
-import { startShell } from '../../test/shell.ts';
-import { openTabWindow } from '../../test/tabWindow.ts';
-import type { CaptureInputEvent } from './channelMessages.ts';
+import { startShell } from '../../../test/shell.ts';
+import { openTabWindow } from '../../../test/tabWindow.ts';
+import type { CaptureInputEvent } from '../wire/channelMessages.ts';
 import { BrowserViewerTabDriver } from './tabDriver.ts';
 import { BrowserViewerTabSnapshotController } from './tabSnapshot.ts';
 

@@ -1,6 +1,6 @@
 /** What a viewer's offer of a connection may hold, and the answer to it. */
-import type { BrowserViewerIceServer } from '../actuator/proto/gen/browser_viewer_pb.js';
-import type { IceServer } from './captureMessages.ts';
+import type { BrowserViewerIceServer } from '../../actuator/proto/gen/browser_viewer_pb.js';
+import type { IceServer } from '../capture/captureMessages.ts';
 import { MAX_SDP_BYTES, MAX_URL_BYTES } from './wireLimits.ts';
 import { isControlFree, isNulFree, isToken } from './wireText.ts';
 

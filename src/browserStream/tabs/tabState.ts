@@ -4,14 +4,14 @@ import { type Size, screen } from 'electron';
 import {
   type BrowserTabInfo,
   BrowserTabInfoSchema,
-} from '../actuator/proto/gen/browser_viewer_pb.js';
-import type { WcvBrowserRegistry } from '../builtinBrowser/browserRegistry.ts';
-import { DEFAULT_HIDDEN_WCV_BOUNDS, type WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
-import { getHubClipView, type HubWindow } from '../windows/registry.ts';
-import type { TabMeta } from './captureMessages.ts';
-import { parseConversationTabKey } from './ids.ts';
-import { MAX_BLOB_DIMENSION_PX, MAX_URL_BYTES } from './wireLimits.ts';
-import { sanitizeControlFreeUtf8, sanitizeNulFreeUtf8 } from './wireText.ts';
+} from '../../actuator/proto/gen/browser_viewer_pb.js';
+import type { WcvBrowserRegistry } from '../../builtinBrowser/browserRegistry.ts';
+import { DEFAULT_HIDDEN_WCV_BOUNDS, type WcvTabEntry } from '../../builtinBrowser/tabs/tab.ts';
+import { getHubClipView, type HubWindow } from '../../windows/registry.ts';
+import type { TabMeta } from '../capture/captureMessages.ts';
+import { parseConversationTabKey } from '../wire/ids.ts';
+import { MAX_BLOB_DIMENSION_PX, MAX_URL_BYTES } from '../wire/wireLimits.ts';
+import { sanitizeControlFreeUtf8, sanitizeNulFreeUtf8 } from '../wire/wireText.ts';
 
 const MAX_TAB_TITLE_BYTES = 4096;
 

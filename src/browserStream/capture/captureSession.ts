@@ -7,8 +7,8 @@ import {
   type Session,
   session,
 } from 'electron';
-import { getPageScriptPath } from '../util/paths.ts';
-import { BROWSER_STREAM_SCHEME } from '../windows/schemes/customSchemes.ts';
+import { getPageScriptPath } from '../../util/paths.ts';
+import { BROWSER_STREAM_SCHEME } from '../../windows/schemes/customSchemes.ts';
 
 /** Random, so that no embedded view of a Hub page can name it. In memory only. */
 const BROWSER_STREAM_PARTITION = `${BROWSER_STREAM_SCHEME}-${randomUUID()}`;

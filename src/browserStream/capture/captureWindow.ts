@@ -1,12 +1,12 @@
 /** The hidden window whose page captures tabs, from its making to its end. */
 import { randomUUID } from 'node:crypto';
 import { BrowserWindow, type WebContents } from 'electron';
-import { isRecord } from '../util/isRecord.ts';
-import { getPageScriptPath } from '../util/paths.ts';
-import { within } from '../util/within.ts';
-import { registerAuxWindow } from '../windows/auxWindows.ts';
-import type { SenderEvent } from '../windows/ipc/registerHandlers.ts';
-import { isMainFrame } from '../windows/ipc/senders.ts';
+import { isRecord } from '../../util/isRecord.ts';
+import { getPageScriptPath } from '../../util/paths.ts';
+import { within } from '../../util/within.ts';
+import { registerAuxWindow } from '../../windows/auxWindows.ts';
+import type { SenderEvent } from '../../windows/ipc/registerHandlers.ts';
+import { isMainFrame } from '../../windows/ipc/senders.ts';
 import {
   BROWSER_STREAM_ACK_CHANNEL,
   BROWSER_STREAM_COMMAND_CHANNEL,

@@ -2,10 +2,10 @@
  * The data channel between a remote viewer and the page that streams a tab to it: one JSON text for
  * each message. The page and the main process read a viewer's messages by the same rules.
  */
-import { isRecord } from '../util/isRecord.ts';
-import { parseJson } from '../util/parseJson.ts';
-import { utf8Length } from '../util/utf8.ts';
-import type { TabMeta } from './captureMessages.ts';
+import { isRecord } from '../../util/isRecord.ts';
+import { parseJson } from '../../util/parseJson.ts';
+import { utf8Length } from '../../util/utf8.ts';
+import type { TabMeta } from '../capture/captureMessages.ts';
 import {
   MAX_INPUT_BUTTONS,
   MAX_INPUT_COORD,
