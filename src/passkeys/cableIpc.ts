@@ -25,8 +25,11 @@ import {
   type CableAssertionRequest,
   type CableAssertionResult,
 } from './assertionTypes.ts';
-import { isCableBleScannerAvailable, resolveCableBleScannerBinaryPath } from './bleScanner.ts';
 import { cancelCableGetAssertion, isSigningIn, runSignIn } from './cableSignIns.ts';
+import {
+  isCableBleScannerAvailable,
+  resolveCableBleScannerBinaryPath,
+} from './phone/bleScanner.ts';
 import { relyingPartyOf } from './rpId.ts';
 import { hasRecentInput } from './userActivation.ts';
 
@@ -155,8 +158,8 @@ const askPhone: Required<CableIpcOptions>['performAssertion'] = async (
 ) => {
   // All that speaks with phones is only loaded for the first.
   const [{ performCableGetAssertion }, { createDefaultModalWindow }] = await Promise.all([
-    import('./cableCeremony.ts'),
-    import('./qrSheet.ts'),
+    import('./phone/cableCeremony.ts'),
+    import('./sheet/qrSheet.ts'),
   ]);
   return performCableGetAssertion(request, origin, {
     interruption,

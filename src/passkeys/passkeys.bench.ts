@@ -1,7 +1,7 @@
 import { create } from 'qrcode';
 import { serverFrame } from '../../standins/phone/webSocketPeer.ts';
+import { WebSocketReader } from './phone/webSocketFrames.ts';
 import { generateQrMatrix } from './qrCode/qrMatrix.ts';
-import { WebSocketReader } from './webSocketFrames.ts';
 
 const ROUNDS = 60;
 

@@ -9,10 +9,15 @@ import {
   sign,
 } from 'node:crypto';
 import { appendFileSync } from 'node:fs';
-import { encryptCableEid } from '../../src/passkeys/cableEid.ts';
-import { CableKeyPurpose, deriveCableKey } from '../../src/passkeys/cableKeys.ts';
-import { type CborKey, type CborValue, decodeCbor, encodeCbor } from '../../src/passkeys/cbor.ts';
-import { digitDecode } from '../../src/passkeys/digits.ts';
+import { encryptCableEid } from '../../src/passkeys/phone/cableEid.ts';
+import { CableKeyPurpose, deriveCableKey } from '../../src/passkeys/phone/cableKeys.ts';
+import {
+  type CborKey,
+  type CborValue,
+  decodeCbor,
+  encodeCbor,
+} from '../../src/passkeys/phone/cbor.ts';
+import { digitDecode } from '../../src/passkeys/phone/digits.ts';
 import { respond } from './noiseResponder.ts';
 import type { TunnelServer } from './tunnelServer.ts';
 import { WebSocketPeer } from './webSocketPeer.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { readQrCode } from '../../../standins/phone/camera.ts';
-import { generateCableQrSession } from '../qrSession.ts';
+import { generateCableQrSession } from '../phone/qrSession.ts';
 import { renderQrSvg } from './qrSvg.ts';
 
 const dots = (svg: string) =>

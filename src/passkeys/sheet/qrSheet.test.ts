@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
 import { BaseWindow, BrowserWindow } from 'electron';
-import { pressKeys } from '../../shell/testing/index.ts';
-import { checkNoPageIsLeft, startShell } from '../../test/shell.ts';
-import { pageCall } from '../util/pageCall.ts';
-import { getFocusedHubWindow, getHubWindows } from '../windows/registry.ts';
+import { pressKeys } from '../../../shell/testing/index.ts';
+import { checkNoPageIsLeft, startShell } from '../../../test/shell.ts';
+import { pageCall } from '../../util/pageCall.ts';
+import { getFocusedHubWindow, getHubWindows } from '../../windows/registry.ts';
 import { createDefaultModalWindow, placeSheet } from './qrSheet.ts';
 
 let stop: () => Promise<void>;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
 import { test } from 'node:test';
-import type { CableAssertionRequest } from './assertionTypes.ts';
+import type { CableAssertionRequest } from '../assertionTypes.ts';
 import { type CborValue, decodeCbor, encodeCbor } from './cbor.ts';
 import { buildCollectedClientDataJson, canonicalizeWebAuthnChallenge } from './clientData.ts';
 import { prepareAssertion } from './prepareAssertion.ts';

@@ -6,10 +6,10 @@ import { appendFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { readQrCode } from '../../standins/phone/camera.ts';
-import { type Farewell, type Mood, Phone } from '../../standins/phone/phone.ts';
-import { TunnelServer } from '../../standins/phone/tunnelServer.ts';
-import type { CableAssertionRequest } from './assertionTypes.ts';
+import { readQrCode } from '../../../standins/phone/camera.ts';
+import { type Farewell, type Mood, Phone } from '../../../standins/phone/phone.ts';
+import { TunnelServer } from '../../../standins/phone/tunnelServer.ts';
+import type { CableAssertionRequest } from '../assertionTypes.ts';
 import { type CableCeremonyDeps, performCableGetAssertion } from './cableCeremony.ts';
 import { type CableWebSocketConnection, connectCableWebSocket } from './tunnelSocket.ts';
 
@@ -54,7 +54,7 @@ async function signIn(
     'https://login.example.com',
     {
       interruption,
-      scannerBinaryPath: join(import.meta.dirname, '../../standins/phone/cable_ble_scanner'),
+      scannerBinaryPath: join(import.meta.dirname, '../../../standins/phone/cable_ble_scanner'),
       spawnBleScanner(path) {
         room.scanner = spawn(path, { env: { ...process.env, PHONE_RADIO: radio } });
         return room.scanner;

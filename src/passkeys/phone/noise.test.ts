@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { generateKeyPairSync } from 'node:crypto';
 import { test } from 'node:test';
-import { respond } from '../../standins/phone/noiseResponder.ts';
+import { respond } from '../../../standins/phone/noiseResponder.ts';
 import { p256KeyPair } from './cableKeys.ts';
 import { NoiseKNpsk0Initiator, noiseHkdf } from './noise.ts';
 

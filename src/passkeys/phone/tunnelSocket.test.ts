@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { TunnelServer } from '../../standins/phone/tunnelServer.ts';
+import { TunnelServer } from '../../../standins/phone/tunnelServer.ts';
 import {
   readClientFrame,
   serverFrame,
   upgradeResponse,
   WebSocketPeer,
-} from '../../standins/phone/webSocketPeer.ts';
+} from '../../../standins/phone/webSocketPeer.ts';
 import {
   type CableWebSocketCallbacks,
   connectCableWebSocket,

@@ -1,4 +1,4 @@
-import type { CableAssertionResult } from './assertionTypes.ts';
+import type { CableAssertionResult } from '../assertionTypes.ts';
 import { CableCrypter } from './cableCrypter.ts';
 import { decodeCbor } from './cbor.ts';
 import { NoiseKNpsk0Initiator } from './noise.ts';

@@ -1,7 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { join } from 'node:path';
-import { whyNotStarted } from '../util/childProcesses.ts';
+import { whyNotStarted } from '../../util/childProcesses.ts';
 import { type CableEid, decryptCableEid } from './cableEid.ts';
 
 const MAX_LINE = 1024;

@@ -1,7 +1,7 @@
 import type { BaseWindow, Rectangle } from 'electron';
-import { pageAddress } from '../util/html.ts';
-import { createDialogWindow } from '../windows/dialogWindow.ts';
-import type { CableQrSheet } from './cableCeremony.ts';
+import { pageAddress } from '../../util/html.ts';
+import { createDialogWindow } from '../../windows/dialogWindow.ts';
+import type { CableQrSheet } from '../phone/cableCeremony.ts';
 import { buildCableQrModalHtml, MODAL_DIALOG_WIDTH } from './qrSheetPage.ts';
 
 const MODAL_DIALOG_DEFAULT_HEIGHT = 496;

@@ -1,11 +1,11 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { endWithApplication } from '../util/childProcesses.ts';
-import type { CableAssertionRequest, CableAssertionResult } from './assertionTypes.ts';
+import { endWithApplication } from '../../util/childProcesses.ts';
+import type { CableAssertionRequest, CableAssertionResult } from '../assertionTypes.ts';
+import { renderQrSvg } from '../qrCode/qrSvg.ts';
 import { isCableBleScannerAvailable, readAdvert } from './bleScanner.ts';
 import { CableKeyPurpose, deriveCableKey } from './cableKeys.ts';
 import { askThroughTunnel, type PhoneTunnel } from './phoneConversation.ts';
 import { prepareAssertion } from './prepareAssertion.ts';
-import { renderQrSvg } from './qrCode/qrSvg.ts';
 import { generateCableQrSession } from './qrSession.ts';
 import type { connectCableWebSocket } from './tunnelSocket.ts';
 import { buildCableTunnelConnectUrl } from './tunnelUrl.ts';

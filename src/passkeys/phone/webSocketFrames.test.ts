@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { readClientFrame, serverFrame } from '../../standins/phone/webSocketPeer.ts';
+import { readClientFrame, serverFrame } from '../../../standins/phone/webSocketPeer.ts';
 import {
   encodeWebSocketFrame,
   MAX_WEBSOCKET_MESSAGE_BYTES as MAX,

@@ -1,4 +1,4 @@
-import { escapeHtml } from '../util/html.ts';
+import { escapeHtml } from '../../util/html.ts';
 
 export const MODAL_DIALOG_WIDTH = 448;
 

@@ -1,11 +1,11 @@
-import type { CableAssertionRequest, CableAssertionResult } from './assertionTypes.ts';
+import type { CableAssertionRequest, CableAssertionResult } from '../assertionTypes.ts';
+import { relyingPartyOf } from '../rpId.ts';
 import { buildCollectedClientDataJson, canonicalizeWebAuthnChallenge } from './clientData.ts';
 import {
   decodeCtapGetAssertionResponse,
   encodeCtapGetAssertionRequest,
   verifyAuthenticatorData,
 } from './ctapAssertion.ts';
-import { relyingPartyOf } from './rpId.ts';
 
 const MIN_WEBAUTHN_CHALLENGE_BYTES = 16;
 const MAX_CREDENTIALS = 1024;
