@@ -10,8 +10,10 @@ function watchPage(ask: (question: object) => unknown, binding: string): void {
   if (self === top) {
     let title = '';
     const tell = () => {
-      if (document.title === title) return;
-      title = document.title;
+      // As much as Chromium keeps of it.
+      const kept = document.title.slice(0, 4096);
+      if (kept === title) return;
+      title = kept;
       report(JSON.stringify({ title }));
     };
     const watched = { subtree: true, childList: true, characterData: true };

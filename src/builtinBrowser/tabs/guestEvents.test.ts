@@ -47,7 +47,7 @@ test('of icons that are written out, only those fit to be shown are told', async
   assert.deepEqual(event.favicons, Array(8).fill(icons[0]));
 });
 
-test('an address without end is told in part, at every event', async (t) => {
+test('an address or title without end is told in part, at every event', async (t) => {
   const { page, acquire } = openTabWindow(t);
   const { guest } = await acquire('a');
   const told = t.mock.method(page, 'send', () => {});
@@ -55,8 +55,9 @@ test('an address without end is told in part, at every event', async (t) => {
   t.mock.method(guest, 'getURL', () => url);
   guest.emit('did-navigate-in-page', {}, url, true);
   guest.emit('did-fail-load', {}, -2, 'ERR_FAILED', url, true);
+  guest.emit('page-title-updated', {}, url);
   guest.emit('dom-ready');
-  assert.ok(told.mock.callCount() >= 3);
+  assert.ok(told.mock.callCount() >= 4);
   for (const { arguments: message } of told.mock.calls) {
     assert.ok(JSON.stringify(message).length < 1e5);
   }

@@ -1,6 +1,6 @@
 /** What happens in a tab's page, and what the Hub page hears of it. */
 import type { WebContents, WebContentsDidStartNavigationEventParams } from 'electron';
-import { toldAddress } from '../../guest/urls/toldAddress.ts';
+import { toldText } from '../../guest/toldText.ts';
 import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { atMostPerSecond } from '../../util/perSecond.ts';
 import { isErrorPage, isNowhere, isWorthReturningTo } from './addresses.ts';
@@ -85,7 +85,7 @@ export function reportGuest(tab: WcvTabEntry): void {
   });
   guest.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
     if (!isMainFrame || errorCode === ERR_ABORTED) return;
-    const failure = { errorCode, errorDescription, validatedURL: toldAddress(validatedURL) };
+    const failure = { errorCode, errorDescription, validatedURL: toldText(validatedURL) };
     if (isWorthReturningTo(validatedURL)) tab.lastUrl = validatedURL;
     // The page of a server that answers with an error is a page all the same.
     if (errorCode !== ERR_HTTP_RESPONSE_CODE_FAILURE) {

@@ -5,7 +5,7 @@ import type { GuestHostContext } from '../../guest/hostContext.ts';
 import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
 import { guestPromptController } from '../../guest/prompts/guestPromptController.ts';
 import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
-import { toldAddress } from '../../guest/urls/toldAddress.ts';
+import { toldText } from '../../guest/toldText.ts';
 import { getHubWebContents, type HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import type { WcvAgentCursorState } from '../remoteControl.ts';
@@ -181,8 +181,8 @@ export class WcvTabEntry implements WcvTabMemory {
     return {
       tabKey: this.tabKey,
       webContentsId: this.webContentsId,
-      url: toldAddress(this.address),
-      title: guest?.getTitle() || this.lastTitle,
+      url: toldText(this.address),
+      title: toldText(guest?.getTitle() || this.lastTitle),
       canGoBack: guest?.navigationHistory.canGoBack() ?? false,
       canGoForward: guest?.navigationHistory.canGoForward() ?? false,
       isLoading: guest?.isLoading() ?? false,
@@ -209,7 +209,9 @@ export class WcvTabEntry implements WcvTabMemory {
   tell(type: WcvGuestEventType, details: object = {}): void {
     if (this.#hasEnded || this.hubSender.isDestroyed()) return;
     const event: WcvGuestEvent = { type, ...this.snapshot, ...details };
-    this.hubSender.send(WCV_GUEST_EVENT_CHANNEL, { ...event, url: toldAddress(event.url) });
+    event.url = toldText(event.url);
+    event.title = toldText(event.title);
+    this.hubSender.send(WCV_GUEST_EVENT_CHANNEL, event);
   }
 
   /** Closes the page, unless it has gone by itself. */

@@ -6,7 +6,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { Certificate, WebContents } from 'electron';
 import { GuestParts } from '../guestParts.ts';
 import { CDP_NETWORK_ENABLE_PARAMS, ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
-import { toldAddress } from '../urls/toldAddress.ts';
+import { toldText } from '../toldText.ts';
 import { CertificateExceptions, directHttpsHost } from './certificateExceptions.ts';
 import {
   applyBypassedHostOverride,
@@ -220,7 +220,7 @@ export class GuestSecurity {
 
   #publish(url: string, details: WebviewSecurityDetails): void {
     const { webContentsId } = this.state;
-    this.state = { ...details, webContentsId, seq: ++lastSeq, url: toldAddress(url) };
+    this.state = { ...details, webContentsId, seq: ++lastSeq, url: toldText(url) };
     this.#options.onChange(this.state);
   }
 }
