@@ -64,11 +64,7 @@ export class Traffic {
     const asked = request.event.request;
     const details = describe(request);
     this.#follow(request, details);
-    const uploadData = asked.postDataEntries?.map(({ bytes = '' }) => ({
-      bytes: Buffer.from(bytes, 'base64'),
-    })) as Electron.UploadData[];
-    const told = { ...details, ...(uploadData && { uploadData }) };
-    const before = await WebRequest.ask(this.#hooks, 'onBeforeRequest', told);
+    const before = await WebRequest.ask(this.#hooks, 'onBeforeRequest', details);
     if (before?.cancel) return refuse(request);
     if (before?.redirectURL) return redirect(request, before.redirectURL);
     if (Schemes.answer(this.#schemes, request)) return true;
@@ -119,8 +115,7 @@ export class Traffic {
       referrer: asker?.page.navigations.url ?? '',
       timestamp: Date.now(),
     };
-    const before = { ...details, uploadData: [] };
-    const answer = await WebRequest.ask(this.#hooks, 'onBeforeRequest', before);
+    const answer = await WebRequest.ask(this.#hooks, 'onBeforeRequest', details);
     if (answer?.cancel) return false;
     // The engine sends its cookies whatever a hook says: without them there is no connection either.
     const cookie = await this.jar.headerFor(new URL(url), isOfThirdParty(details));
@@ -139,8 +134,7 @@ export class Traffic {
       referrer: `${headers.referer ?? ''}`,
       timestamp: Date.now(),
     };
-    const told = { ...details, uploadData: [] };
-    const before = await WebRequest.ask(this.#hooks, 'onBeforeRequest', told);
+    const before = await WebRequest.ask(this.#hooks, 'onBeforeRequest', details);
     if (before?.cancel) throw new Error(CANCELLED);
     if (before?.redirectURL) return this.send(new URL(before.redirectURL), outgoing);
     const handler = Schemes.handlerFor(this.#schemes, url.href);

@@ -13,6 +13,7 @@ interface Hooks {
   onErrorOccurred: [Electron.OnErrorOccurredListenerDetails, undefined];
 }
 export type HookName = keyof Hooks;
+/** Nobody asks for what is sent with it. */
 export type RequestDetails = Omit<Electron.OnBeforeRequestListenerDetails, 'uploadData'>;
 
 type Listener<H extends HookName> = (
@@ -67,7 +68,7 @@ export class WebRequest extends Offered implements Offers {
   static ask<H extends HookName>(
     hooks: WebRequest,
     name: H,
-    details: Hooks[H][0],
+    details: RequestDetails & Omit<Hooks[H][0], 'uploadData'>,
   ): Promise<Hooks[H][1] | undefined> | undefined {
     const hook = hooks.#hooks.get(name);
     if (!hook?.fits(details)) return undefined;

@@ -78,7 +78,7 @@ export async function pressPointer(
   if (!isThere) await movePointer(window, x, y);
   // The application may have put another page there by now.
   if (hitTest(window, x, y)?.contents !== hovered?.contents) await movePointer(window, x, y);
-  hovered?.contents.focus();
+  if (hovered?.contents.isDestroyed() === false) hovered.contents.focus();
   pressed = button;
   await sendMouse('mousePressed', x, y, { button, clickCount });
 }
