@@ -87,7 +87,10 @@ function sizeOf(message: unknown, limit: number): number {
     const part = rest.pop();
     size += VALUE_SIZE;
     if (typeof part === 'string') size += part.length;
-    else if (part instanceof ArrayBuffer || ArrayBuffer.isView(part)) size += part.byteLength;
+    else if (typeof part === 'bigint') rest.push(part.toString(16));
+    else if (part instanceof ArrayBuffer) size += part.byteLength;
+    // However little of its buffer it shows, all of that is sent.
+    else if (ArrayBuffer.isView(part)) rest.push(part.buffer);
     else if (part instanceof Error || part instanceof RegExp) rest.push(String(part));
     else if (part instanceof Map || part instanceof Set) for (const inner of part) rest.push(inner);
     else if (typeof part === 'object') for (const key in part) rest.push(key, Object(part)[key]);

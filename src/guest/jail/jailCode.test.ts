@@ -100,6 +100,8 @@ test('a script that fails says why', async () => {
     ...[
       '"x".repeat(5e7)',
       '{ a: [new Map([[1, new Uint8Array(5e7)]])] }',
+      'new Uint8Array(new ArrayBuffer(5e7), 0, 1)',
+      '1n << 200_000_000n',
       'Array(1e6).fill(0)',
     ].map((params): [string, string, RegExp] => [
       `await page.ask(${params})`,
@@ -110,6 +112,7 @@ test('a script that fails says why', async () => {
     ['new OffscreenCanvas(1, 1)', 'RUNTIME_ERROR', 'OffscreenCanvas is not defined'],
     ['fetch("data:,")', 'RUNTIME_ERROR', 'fetch is not defined'],
     ['new XMLHttpRequest()', 'RUNTIME_ERROR', 'XMLHttpRequest is not defined'],
+    ['new BroadcastChannel("a")', 'RUNTIME_ERROR', 'BroadcastChannel is not defined'],
     ['return page.self = page', 'SERIALIZATION_ERROR', RegExp(`^${NO_JSON}: Converting circular`)],
     [
       'return "x".repeat(1024 * 1024 - 1)',

@@ -26,6 +26,7 @@ const TAKEN_AWAY = [
   'WebTransport',
   'EventSource',
   'FontFace',
+  'BroadcastChannel',
   'importScripts',
 ];
 
@@ -55,13 +56,22 @@ function takeAway(): void {
   }
 }
 
-function brief(part: unknown): unknown {
-  if (typeof part !== 'string' && typeof part !== 'object') return part;
-  try {
-    return String(part).slice(0, MAX_LINE);
-  } catch {
-    return '[object Object]';
+/** Made before a script can replace what it is made of. */
+const cut: (text: string, start: number, end: number) => string = Function.prototype.call.bind(
+  String.prototype.slice,
+);
+
+function lineOf(parts: unknown[]): string {
+  let line = '';
+  for (let i = 0; i < parts.length && line.length < MAX_LINE; i++) {
+    if (i > 0) line += ' ';
+    try {
+      line += String(parts[i]);
+    } catch {
+      line += '[object Object]';
+    }
   }
+  return cut(line, 0, MAX_LINE);
 }
 
 /** Each line goes through the application's own process. */
@@ -70,7 +80,7 @@ function limitConsole(): void {
   const methods = console as unknown as Record<string, (...parts: unknown[]) => unknown>;
   for (const [name, log] of Object.entries(methods)) {
     methods[name] = (...parts) => {
-      if (mayLog()) log(...parts.map(brief));
+      if (mayLog()) log(lineOf(parts));
     };
   }
   addEventListener('unhandledrejection', (event) => event.preventDefault());
