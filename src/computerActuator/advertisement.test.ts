@@ -125,3 +125,18 @@ test('a new stream opens with the health of now', async () => {
   assert.ok('initialStatus' in message);
   assert.equal(message.initialStatus?.status, ActuatorStatus.HEALTHY);
 });
+
+test('a new stream opens with the health of now, also while the server hears of an older one', async () => {
+  let own: ComputerHealth | undefined;
+  const { ls, client, registration } = await desktop({ initialHealth: () => own });
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
+  ls.onCall = ({ call }) => (call === 'reportStatus' ? held : undefined);
+  own = { healthy: false };
+  const refreshed = registration.refreshHello();
+  await ls.next('reportStatus');
+  own = undefined;
+  client.onPortChanged();
+  assert.equal((await ls.next('subscribe')).message.initialStatus?.status, ActuatorStatus.HEALTHY);
+  letGo();
+  await refreshed;
+});

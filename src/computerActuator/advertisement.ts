@@ -64,12 +64,14 @@ export class Advertisement {
 
     const health = this.#currentHealth(description);
     const key = healthKey(health);
-    if (exits === this.#exits && this.#lastHealth && this.#lastHealth !== key) {
+    if (exits === this.#exits && this.#lastHealth !== key) {
       // A new stream opens with the latest report, so an outdated one must be replaced first.
-      actuator.log(`health ${key} at (re)subscribe (was ${this.#lastHealth})`);
-      await actuator.report(toStatusReport(health));
+      if (this.#lastHealth) {
+        actuator.log(`health ${key} at (re)subscribe (was ${this.#lastHealth})`);
+        void actuator.report(toStatusReport(health));
+      }
+      this.#lastHealth = key;
     }
-    if (exits === this.#exits) this.#lastHealth = key;
     return {
       hello: this.#buildHello(description, actuator.multi),
       conversationIds: [],
@@ -112,12 +114,12 @@ export class Advertisement {
   }
 
   async reportHealth(health: ComputerHealth): Promise<void> {
-    const exits = this.#exits;
     const { stream } = this.#actuator;
+    const key = healthKey(health);
+    this.#lastHealth = key;
     const isTold = await this.#actuator.report(toStatusReport(health));
-    if (exits !== this.#exits) return;
     // The next stream opens with what was reported without one. Else the next look tells it again.
-    this.#lastHealth = isTold || !stream ? healthKey(health) : 'not told';
+    if (!isTold && stream && this.#lastHealth === key) this.#lastHealth = 'not told';
   }
 
   onExecutorEvent(event: SurfaceExecutorEvent): void {
