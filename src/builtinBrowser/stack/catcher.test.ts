@@ -143,6 +143,21 @@ test('a button is released where it is, however slowly the tab was dragged along
   assert.deepEqual(sent, ['mousePressed 10 20', 'mouseMoved 1000 20', 'mouseReleased 1000 20']);
 });
 
+test('something is dropped where it is, however slowly it was dragged over the tab', async (t) => {
+  const { registry, controller, catcher, answer } = await pointAtTab(t);
+  const felt: string[] = [];
+  const { input } = controller.tabOf(registry.getEntry('a')!);
+  t.mock.method(input, 'drag', async ({ type, x }: { type: string; x: number }) => {
+    felt.push(`${type} ${x}`);
+  });
+  const drag = { ...AT, types: ['text/plain'], hasFiles: false };
+  for (let x = 1; x <= 1000; x++) void catcher.drags.handle({ ...drag, x, phase: 'over' });
+  const dropped = catcher.drags.handle({ ...drag, x: 1000, phase: 'drop' });
+  answer(true);
+  await dropped;
+  assert.deepEqual(felt, ['dragEnter 1000', 'dragOver 1000', 'drop 1000']);
+});
+
 test('only the newest answer says whether the pointer is still over the tab', async (t) => {
   const { catcher, probes, answer, isShown } = await pointAtTab(t);
   catcher.hover({ x: 50, y: 50, modifiers: 0 });

@@ -76,6 +76,7 @@ export class CatcherDrags {
     const probe = phase === 'drop' ? catcher.probePress(point) : undefined;
     const isOver = () =>
       isLive() && catcher.isShown && catcher.eligibleTab()?.document === document;
+    const moves = phase === 'over' ? document : undefined;
     await catcher.chain.add(async () => {
       if (probe && !(await this.#mayDrop(probe, isLive))) return;
       const known = this.#outside?.document === document ? this.#outside : undefined;
@@ -100,7 +101,7 @@ export class CatcherDrags {
         this.#outside = undefined;
         await this.#send(tab, { type: 'dragCancel', x, y, data: known.data, modifiers });
       }
-    });
+    }, moves);
   }
 
   /** Whether the drag still goes on afterwards. */

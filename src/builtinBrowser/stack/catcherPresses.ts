@@ -48,8 +48,6 @@ export interface CatcherPress {
   originPt: Point;
   lastPt: Point;
   lastModifiers: number;
-  /** Waits for its turn. A page that is slower than the pointer gets only the newest move. */
-  nextMove?: CatcherPoint;
   accepted: boolean;
   upQueued: boolean;
   /** The press was meant for the Hub page and is repeated there. */
@@ -135,17 +133,12 @@ export class CatcherPresses {
     const press = this.#held.get(pressId);
     if (!press || press.upQueued) return;
     catcher.notePointer({ x, y });
-    const isWaiting = press.nextMove !== undefined;
-    press.nextMove = move;
-    if (isWaiting) return;
     void catcher.chain.add(async () => {
-      const newest = press.nextMove ?? move;
-      press.nextMove = undefined;
-      if (!press.hubReplay) await this.#dragOnTab(pressId, press, newest);
+      if (!press.hubReplay) await this.#dragOnTab(pressId, press, move);
       else if (this.#held.get(pressId) === press) {
-        this.#moveOnHubPage(press.button, press.hubReplay, newest);
+        this.#moveOnHubPage(press.button, press.hubReplay, move);
       }
-    });
+    }, press);
   }
 
   async up(release: CatcherPointerUp): Promise<void> {
