@@ -16,3 +16,29 @@ export function atMostIn(periodMs: number, limit: number): () => boolean {
     return ++count <= limit;
   };
 }
+
+/** So many in any second, wherever that begins: `atMostPerSecond` can let twice as many through. */
+export function atMostInAnySecond(limit: number): () => boolean {
+  let times: number[] = [];
+  return () => {
+    const now = performance.now();
+    times = times.filter((time) => now - time < 1_000);
+    if (times.length >= limit) return false;
+    times.push(now);
+    return true;
+  };
+}
+
+/** So many per second, and those that weren't used are saved for a later burst. */
+export function inBursts(perSecond: number, burst: number): () => boolean {
+  let saved = burst;
+  let countedAt = performance.now();
+  return () => {
+    const now = performance.now();
+    saved = Math.min(saved + ((now - countedAt) * perSecond) / 1_000, burst);
+    countedAt = now;
+    if (saved < 1) return false;
+    saved -= 1;
+    return true;
+  };
+}

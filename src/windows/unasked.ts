@@ -5,11 +5,14 @@ import { atMostIn } from '../util/perSecond.ts';
 export const unaskedLimit = () => atMostIn(60_000, 10);
 
 /** The same for many pages, each by itself. */
-export function unaskedLimitOfPages(): (page: WebContents) => boolean {
+export const unaskedLimitOfPages = () => forEachPage(unaskedLimit);
+
+/** Gives every page a limit of its own. */
+export function forEachPage(newLimit: () => () => boolean): (page: WebContents) => boolean {
   const limits = new WeakMap<WebContents, () => boolean>();
   return (page) => {
-    const mayCome = limits.get(page) ?? unaskedLimit();
-    limits.set(page, mayCome);
-    return mayCome();
+    const isWithin = limits.get(page) ?? newLimit();
+    limits.set(page, isWithin);
+    return isWithin();
   };
 }

@@ -199,6 +199,7 @@ test('a device elsewhere sees one conversation, and only as long as that works',
 
 test('viewers get what they ask for, though not too often', async (t) => {
   t.mock.timers.enable({ apis: ['Date', 'setInterval'] });
+  t.mock.method(performance, 'now', () => Date.now());
   const { rtc, send, calls, log, events, said } = sender();
   const { sessionId } = await rtc.open();
   rtc.setStreams([stream(0)]);

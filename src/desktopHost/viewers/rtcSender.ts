@@ -94,7 +94,7 @@ export class RtcSender {
       onDcOpen: (id) => this.#onOpen(id),
       onDcMessage: (id, data) => this.#onMessage(id, data),
       onKeyframe: (id) => {
-        if (this.#sessions.get(id)?.lossPace.allows()) hooks.onNeedKeyframe();
+        if (this.#sessions.get(id)?.mayReportLoss()) hooks.onNeedKeyframe();
       },
       onReset: () => {
         for (const id of [...this.#sessions.keys()]) this.#drop(id);
@@ -415,7 +415,7 @@ export class RtcSender {
     if (!message) return this.#log('dropped a viewer message (not allowed)');
     if (message.t === 'keyframe') return this.#onKeyframeWish(session, message.streamId);
     const isStop = message.t === 'stopAgent' || message.t === 'stopAll';
-    if (!isStop && !session.controlPace.allows()) return;
+    if (!isStop && !session.mayControl()) return;
     this.#hooks.onControl(message, sessionId, session.remote?.root);
   }
 
@@ -423,7 +423,7 @@ export class RtcSender {
     const stream = this.#carried(session).find(
       ({ stream }) => stream.streamId === streamId,
     )?.stream;
-    if (!stream || session.isGated(stream) || !session.keyframePace.allows()) return;
+    if (!stream || session.isGated(stream) || !session.mayAskForKeyframe()) return;
     this.#hooks.onStreamKeyframe(streamId);
   }
 

@@ -1,3 +1,4 @@
+import { atMostInAnySecond } from '../../util/perSecond.ts';
 import type { PreviewStream } from '../preview/previewStream.ts';
 
 /** How often in any second a viewer may ask for what costs others work. */
@@ -9,19 +10,6 @@ interface VideoSlot {
   streamId: string;
   /** Until a picture comes that stands alone, nothing is sent. */
   awaitingKey: boolean;
-}
-
-/** Lets a few through in any second, wherever that begins: `atMostPerSecond` could let twice as many. */
-class Pace {
-  #times: number[] = [];
-
-  allows(): boolean {
-    const now = Date.now();
-    this.#times = this.#times.filter((time) => now - time < 1000);
-    if (this.#times.length >= MAX_ASKS_PER_SECOND) return false;
-    this.#times.push(now);
-    return true;
-  }
 }
 
 interface ViewerSessionOptions {
@@ -39,10 +27,9 @@ export class ViewerSession {
   readonly mids: readonly string[];
   readonly remote: ViewerSessionOptions['remote'];
   readonly slots: readonly VideoSlot[];
-  readonly keyframePace = new Pace();
-  /** For what its network has lost. */
-  readonly lossPace = new Pace();
-  readonly controlPace = new Pace();
+  readonly mayAskForKeyframe = atMostInAnySecond(MAX_ASKS_PER_SECOND);
+  readonly mayReportLoss = atMostInAnySecond(MAX_ASKS_PER_SECOND);
+  readonly mayControl = atMostInAnySecond(MAX_ASKS_PER_SECOND);
   expiresAtMs: number;
   /** It takes messages. */
   isOpen = false;

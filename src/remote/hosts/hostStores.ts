@@ -9,8 +9,10 @@ import {
   StorageManager,
 } from '../../store/storageManager.ts';
 import { isRecord } from '../../util/isRecord.ts';
+import { inBursts } from '../../util/perSecond.ts';
 import { remoteBackendOf, remoteBackendOfWindow } from '../../windows/backends.ts';
 import type { PageStore } from '../../windows/ipc/storageHandlers.ts';
+import { forEachPage } from '../../windows/unasked.ts';
 
 const HOST_ID_RE = /^[a-f0-9]{12}$/;
 const MAX_HOST_ENTRY_BYTES = 256 * 1024;
@@ -39,7 +41,7 @@ export interface HostStoresOptions {
 export class HostStores {
   readonly #options: HostStoresOptions;
   readonly #stores = new Map<string, StorageManager>();
-  readonly #budgets = new WeakMap<WebContents, { calls: number; at: number }>();
+  readonly #mayCall = forEachPage(() => inBursts(STORAGE_CALLS_PER_SECOND, STORAGE_CALL_BURST));
 
   constructor(options: HostStoresOptions) {
     this.#options = options;
@@ -50,13 +52,16 @@ export class HostStores {
     const backend = remoteBackendOf(sender);
     if (!backend) return undefined;
     const { hostId } = backend;
+    const requireCall = () => {
+      if (!this.#mayCall(sender)) throw new Error('Too many storage calls');
+    };
     return {
       getItems: async () => {
-        this.#spend(sender);
+        requireCall();
         return this.#read(this.#storeOf(hostId));
       },
       updateItems: async (changes) => {
-        this.#spend(sender);
+        requireCall();
         await this.#write(this.#storeOf(hostId), changes);
       },
     };
@@ -77,15 +82,6 @@ export class HostStores {
       });
     this.#stores.set(hostId, store);
     return store;
-  }
-
-  #spend(sender: WebContents): void {
-    const now = Date.now();
-    const { calls, at } = this.#budgets.get(sender) ?? { calls: STORAGE_CALL_BURST, at: now };
-    const earned = (Math.max(now - at, 0) * STORAGE_CALLS_PER_SECOND) / 1000;
-    const left = Math.min(calls + earned, STORAGE_CALL_BURST);
-    this.#budgets.set(sender, { calls: left < 1 ? left : left - 1, at: now });
-    if (left < 1) throw new Error('Too many storage calls');
   }
 
   async #read(store: StorageManager): Promise<Items> {
