@@ -81,7 +81,7 @@ export async function unregisterComputerUse(): Promise<void> {
 /** Lets Hub pages watch. */
 export const computerPreview = (): LivePreview | undefined => host?.preview;
 
-/** Only the program is missing that sends the pictures. */
+/** Whether nobody can watch only because the program is missing that sends the pictures. */
 export const previewSidecarMissing = (): boolean => isSidecarMissing;
 
 export async function stopAllComputerAgents(detail: string): Promise<void> {
@@ -92,7 +92,7 @@ export function stopComputerAgent(actorId: string): void {
   host?.stopAgent(actorId);
 }
 
-/** After a grant has changed: the language server is to know at once. */
+/** Tells the language server at once that a grant has changed. */
 export async function refreshComputerHello(): Promise<void> {
   await host?.registration?.refreshHello();
 }

@@ -19,7 +19,7 @@ export function sanitizeAnswerSdp(answer: string, offer: string): string {
   return kept.map(withoutOwnAddress).join(answer.includes('\r\n') ? '\r\n' : '\n');
 }
 
-/** Where candidates are given nobody needs these, which repeat the addresses taken away. */
+/** These lines repeat the addresses that were taken away. With candidates nobody needs them. */
 const withoutOwnAddress = (line: string) =>
   line
     .replace(/^c=IN IP[46] .*/, 'c=IN IP4 0.0.0.0')

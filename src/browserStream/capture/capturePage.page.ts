@@ -217,7 +217,7 @@ class PageCaptureSession {
   }
 }
 
-/** Other engines' failures are known by their words. */
+/** Some engines tell it by the message alone. */
 function isOverconstrained(error: unknown): boolean {
   const { name = '', message = '' } = error as Partial<Error>;
   return (

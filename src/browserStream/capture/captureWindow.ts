@@ -33,7 +33,7 @@ export class CaptureWindow {
   /** Fails if the page doesn't come up. */
   readonly ready: Promise<void>;
   readonly #window: BrowserWindow;
-  /** The window itself no longer knows it when it is gone. */
+  /** Kept here, since a destroyed window no longer gives it. */
   readonly #page: WebContents;
   readonly #listener: CaptureWindowListener;
   readonly #ready = Promise.withResolvers<void>();
@@ -106,7 +106,7 @@ export class CaptureWindow {
 
   #guardPage(): void {
     const page = this.#page;
-    // Its viewers may be in the same network. Where agents are watched, other pages hide that.
+    // Its viewers may be in the same network, whose addresses other pages may have to hide.
     page.setWebRTCIPHandlingPolicy('default');
     page.setWindowOpenHandler(() => ({ action: 'deny' }));
     page.on('will-frame-navigate', (event) => event.preventDefault());

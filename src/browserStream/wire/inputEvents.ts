@@ -134,7 +134,7 @@ function keyText(event: CaptureInputEvent): string {
   return [...key].length === 1 ? key : '';
 }
 
-/** Viewers leave it out of moves, and pages drag only by the button. */
+/** Viewers leave the button out of moves, and without it a page takes no move for a drag. */
 function heldButton(button: string | undefined, buttons: number) {
   if (button === 'left' || button === 'middle' || button === 'right') return button;
   if (buttons & 1) return 'left';

@@ -177,7 +177,7 @@ export class HelperChild {
     const message = parseJson(line);
     if (message === undefined) return log(`bad line: ${line.slice(0, EXCERPT_CHARS)}`);
     if (!isRecord(message)) return log(`non-object line: ${line.slice(0, EXCERPT_CHARS)}`);
-    // Whatever else it holds.
+    // An event is one whatever else it holds.
     if (typeof message.event === 'string') return onEvent(message as HelperEvent);
     const { id } = message;
     const waiting = typeof id === 'number' && this.#waiting.get(id);

@@ -22,7 +22,7 @@ import type { PreviewTarget } from './previewTargets.ts';
 
 const START_TIMEOUT_MS = 10_000;
 const STOP_TIMEOUT_MS = 5000;
-/** What failed isn't tried again before. */
+/** How long a stream that failed isn't tried again. */
 export const PREVIEW_RETRY_MS = 5000;
 /** How helpers say that they are too old for a request. */
 const UNKNOWN_OP = /unknown op|unsupported|no such op/i;
@@ -74,7 +74,7 @@ export class PreviewManager {
   readonly #retryAtMs = new Map<string, number>();
   #retryTimer: NodeJS.Timeout | undefined;
   #queue: Promise<void> = Promise.resolve();
-  /** The queue ends with a look that hasn't begun. */
+  /** The last look in the queue hasn't begun, so it will see every change until then. */
   #isScheduled = false;
   /** Whether this helper can change what a stream costs. */
   #configureProbe: Promise<boolean> | undefined;

@@ -1,4 +1,4 @@
-/** A session's description names the ways to each side. Some must not be told, and others not taken. */
+/** A session description lists the ways to one side. Some must not be told, and others not be used. */
 
 interface FilteredSdp {
   sdp: string;

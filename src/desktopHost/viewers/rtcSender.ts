@@ -22,7 +22,7 @@ import { ViewerSession } from './viewerSession.ts';
 
 /** Of all kinds together. */
 export const MAX_SESSIONS = 4;
-/** A pane that is still there says so more often. */
+/** Open panes renew more often than that. */
 const SESSION_TTL_MS = 60_000;
 /** A device that renews at the last moment isn't cut off. */
 const REMOTE_GRACE_MS = 2000;

@@ -96,7 +96,7 @@ export async function performCableGetAssertion(
   }
 }
 
-/** Whatever fails at the end, the phone has answered. */
+/** A step that fails must not cost the phone's answer, nor the other steps. */
 function tidy(step: () => unknown): void {
   try {
     step();

@@ -5,7 +5,7 @@ import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
 import { errorSheet } from '../questions/sheets.ts';
 import type { HostEntry } from './hostEntry.ts';
 
-/** Whether it was ended on purpose, and nobody needs to hear of it, as they do of a Cancel in a prompt. */
+/** Whether the application itself has ended it, so that nobody needs to be told. A user's Cancel is told. */
 export const isTeardown = ({ code, userCancelled }: RemoteError) =>
   code === 'CANCELLED' && !userCancelled;
 

@@ -178,7 +178,7 @@ export class RemoteManager {
     return intent;
   }
 
-  /** The host's page could ask without end. */
+  /** Only so often, since a host's page could ask without end. */
   async stopServer(sender: WebContents): Promise<void> {
     const window = resolveHubWindowFromWebContents(sender);
     if (window && this.#mayAskToStop(sender)) await this.#confirmAndStopServer(window);

@@ -5,7 +5,7 @@ const MAX_PENDING_SIGN_IN_RETURNS = 8;
 
 interface SignInReturn {
   hostId: string;
-  /** By a clock that nobody sets. */
+  /** By the monotonic clock. */
   at: number;
 }
 

@@ -153,7 +153,7 @@ export function loopbackSignInSheet(label: string, origin: string): MessageBoxOp
   };
 }
 
-/** The one that the user asked for: a Return goes on. */
+/** The user was just choosing a file, so Return goes on with that. */
 export const configRefusedSheet = (message: string, detail: string): MessageBoxOptions => ({
   type: 'warning',
   title: 'Choose another SSH config file',

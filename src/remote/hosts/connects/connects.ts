@@ -89,8 +89,8 @@ export class Connects {
       const { displace: _, ...rest } = options;
       // A connect that stops a server has taken the place of this one, and may be over by now.
       const wasReplaced = isTeardown(toRemoteError(error)) && !host.disposed;
-      // Somebody who may do more goes on where this attempt had to give up. Who could only extend that
-      // one in turn would take turns with it for ever.
+      // Somebody who may do more goes on where this attempt had to give up. A caller who could only extend
+      // that one, and be extended by it, would do so for ever.
       const canJoin = host.attempt && suffices(host.attempt, rest);
       if (!wasReplaced && !canJoin) throw error;
       return this.#obtain(host, rest);

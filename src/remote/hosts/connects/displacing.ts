@@ -79,7 +79,7 @@ export class Displacing {
     const sheet = restartSheet(host.label, offer, session.expectedVersion);
     const agreed = await questions.askOnce(host, displace, window, sheet, connection.closedSignal);
     if (agreed === false) keptServers.keepServer(host, server, 'later');
-    // Whatever has changed meanwhile goes its own way.
+    // The answer was about how things stood then.
     if (!agreed || host.link !== link || host.attempt || host.stopPhase) return;
     await this.#restartServer(host, server, window);
   }
@@ -90,7 +90,7 @@ export class Displacing {
     promptParent: BaseWindow,
   ): Promise<void> {
     const { hosts, connects, windows } = this.#options;
-    // Its end is wanted, and no drop to come back from.
+    // This end is wanted: nobody should reconnect after it.
     hosts.disconnect(host);
     windows.showPage(host, { state: 'restarting' });
     try {

@@ -34,7 +34,7 @@ export class RecentSshHosts {
     };
   }
 
-  /** A connect doesn't fail for its entry. */
+  /** Not waited for: a connect doesn't fail because its entry can't be saved. */
   remember(host: string, configFile?: string): void {
     const entry = configFile === undefined ? { host } : { host, configFile };
     this.#update((recent) => [entry, ...recent]).catch((error) =>
@@ -94,7 +94,7 @@ const hostsOf = (recent: NamedHost[]) => [...new Set(recent.map(({ host }) => ho
 
 const newest = (recent: NamedHost[]) => distinct(recent).slice(0, MAX_RECENT);
 
-/** Whatever lies in the store is an entry or nothing. */
+/** One stored entry, or nothing for whatever else lies in the store. */
 function toRecent(stored: unknown): NamedHost[] {
   if (!isRecord(stored) || typeof stored.host !== 'string') return [];
   const { host, configFile } = stored;

@@ -14,7 +14,7 @@ import {
   writeSavedWindows,
 } from './savedWindows.ts';
 
-/** All moves of one drag end in one save, and all windows of a start too. */
+/** One save does for all moves of a drag, and for all windows of a start. */
 const SAVE_DELAY_MS = 250;
 /** A file may lie on a mount that hangs. */
 const CONFIG_CHECK_BUDGET_MS = 2000;
