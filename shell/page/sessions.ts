@@ -72,13 +72,21 @@ export class PageSessions {
   #take(session: Session): void {
     session.deliver = this.order.run;
     session.repeatsItself = true;
+    const children = new Map<string, Session>();
+    const leave = (sessionId: string) => {
+      const gone = children.get(sessionId);
+      children.delete(sessionId);
+      this.#frames.delete(sessionId);
+      gone?.close('The frame is gone');
+    };
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = session.child(sessionId);
+      children.set(sessionId, child);
       // A filter would keep the sessions of workers away, and with them the way to let those run.
       if (targetInfo.type !== 'iframe') {
         const detach = () => {
           session.post('Target.detachFromTarget', { sessionId });
-          child.close('A worker is no frame');
+          leave(sessionId);
         };
         // A service worker that loses its session before it has answered stands still for good.
         void child.send('Runtime.runIfWaitingForDebugger').then(detach, detach);
@@ -86,17 +94,14 @@ export class PageSessions {
       }
       if (targetInfo.url) child.readyFrame = targetInfo.targetId;
       this.#frames.set(sessionId, { session: child, frameId: targetInfo.targetId });
-      // Nobody tells of a frame whose outer frame has gone first.
-      session.onEnd(() => leave(sessionId));
       this.#take(child);
       child.post('Runtime.runIfWaitingForDebugger');
     });
-    const leave = (sessionId: string) => {
-      const gone = this.#frames.get(sessionId);
-      this.#frames.delete(sessionId);
-      gone?.session.close('The frame is gone');
-    };
     session.on('Target.detachedFromTarget', ({ sessionId }) => leave(sessionId));
+    // Nobody tells of a frame or worker whose outer frame has gone first.
+    session.onEnd(() => {
+      for (const sessionId of children.keys()) leave(sessionId);
+    });
     session.post('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,

@@ -203,8 +203,13 @@ export class ComputerActuator {
   /** Tells what the user did, again where it gets lost: the server could hold agents back for good. */
   reportControl(init: StatusReportInit): Promise<void> {
     const told = this.#reportUntilTold(init);
-    this.told = this.told.then(() => told);
+    this.holdAnswers(told);
     return told;
+  }
+
+  /** An answer that tells of what the user did goes out after the report of it. */
+  holdAnswers(until: Promise<void>): void {
+    this.told = this.told.then(() => until);
   }
 
   async #reportUntilTold(init: StatusReportInit): Promise<void> {

@@ -15,6 +15,8 @@ interface QueuedReport extends StatusReportInit {
   rootConversationId: string;
   /** The client has it, for the time without a stream. */
   handed?: true;
+  /** Lets the answers go that tell of the same. */
+  done?: () => void;
 }
 
 /** Whether the language server holds all agents back. */
@@ -37,6 +39,8 @@ export class StopCycle {
   #released: { id: string; reported: boolean }[] = [];
   /** Resolves when the running loop ends. */
   #running: PromiseWithResolvers<void> | undefined;
+  /** Resolves at the next pause. */
+  #nextPause = Promise.withResolvers<void>();
 
   constructor(actuator: ComputerActuator, control: AgentControl) {
     this.#actuator = actuator;
@@ -49,8 +53,12 @@ export class StopCycle {
     // A Stop says more than a takeover; the same again says nothing new.
     if (!pause || (status === USER_STOP && pause.status === USER_TAKEOVER)) {
       const text = `${detail} @${observedAtMs ?? now()}`;
-      this.#queue.push({ status, rootConversationId: '', detail: text });
+      const { promise: told, resolve: done } = Promise.withResolvers<void>();
+      this.#queue.push({ status, rootConversationId: '', detail: text, done });
+      this.#actuator.holdAnswers(told);
       this.#fence(status, detail);
+      this.#nextPause.resolve();
+      this.#nextPause = Promise.withResolvers();
     }
     await this.drive();
   }
@@ -101,6 +109,7 @@ export class StopCycle {
     }
     const running = this.#running;
     this.#running = undefined;
+    for (const { done } of this.#queue) done?.();
     if (!actuator.stream) this.#handOffline();
     running?.resolve();
   }
@@ -111,6 +120,7 @@ export class StopCycle {
     const [report] = this.#queue;
     if (!report) return;
     await actuator.reportControl(report);
+    report.done?.();
     // The next stream gets it again.
     if (actuator.stream !== stream) return;
     this.#queue.shift();
@@ -144,10 +154,14 @@ export class StopCycle {
     actuator.log('fence lifted');
   }
 
-  /** An answer after the resume would have the language server put its fence up again. */
+  /**
+   * An answer after the resume would have the language server put its fence up again. Each waits until the
+   * pause that it tells of is reported, which a further pause isn't yet.
+   */
   async #fencedSettled(): Promise<void> {
     const fenced = [...this.#actuator.runs].filter((run) => run.pause);
-    await within(FENCED_SETTLE_MS, Promise.all(fenced.map((run) => run.settled)));
+    const settled = Promise.all(fenced.map((run) => run.settled));
+    await within(FENCED_SETTLE_MS, Promise.race([settled, this.#nextPause.promise]));
   }
 
   #queueResume(detail: string): void {
