@@ -54,13 +54,23 @@ test('while the user holds the desktop, requests are refused in the words of the
   await until(() => journal().length === 3);
   const stopped = registration.stop('enough');
   request('b 1', typing);
+  // Long enough for an answer that doesn't wait for the report.
+  for (const osVersion of ['16', '17']) {
+    surface.description.osVersion = osVersion;
+    await registration.refreshHello();
+  }
   lift();
   await stopped;
-  const isAnswer = (entry: string) => /^. 1:/.test(entry);
-  assert.deepEqual(journal().filter(isAnswer), ['a 1: USER_TAKEOVER', 'b 1: USER_STOP']);
   assert.deepEqual(
-    journal().filter((entry) => !isAnswer(entry)),
-    ['subscribe', 'USER_TAKEOVER real input: mouse @time', 'USER_STOP enough @time', resumed],
+    journal().filter((entry) => entry !== 'update'),
+    [
+      'subscribe',
+      'USER_TAKEOVER real input: mouse @time',
+      'a 1: USER_TAKEOVER',
+      'USER_STOP enough @time',
+      'b 1: USER_STOP',
+      resumed,
+    ],
   );
 });
 
