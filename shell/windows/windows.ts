@@ -195,7 +195,12 @@ export class BaseWindow extends Offered implements Offers {
     if (this.#shape === 'maximized') this.#reshape('normal');
   }
   setFullScreen(on: boolean): void {
-    if (on !== this.isFullScreen()) this.#reshape(on ? 'fullscreen' : 'normal');
+    const change = () => {
+      if (on !== this.isFullScreen()) this.#reshape(on ? 'fullscreen' : 'normal');
+    };
+    // macOS moves the window there first.
+    if (process.platform === 'darwin') later(() => this.isDestroyed() || change());
+    else change();
   }
   isMinimized(): boolean {
     return this.#minimized;
