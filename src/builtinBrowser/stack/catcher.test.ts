@@ -101,6 +101,17 @@ test('the pointer leaves a tab in order: drags end, then buttons, then it is gon
   assert.equal(isShown(), false);
 });
 
+test('a click counts, also when the pointer has left the tab before the page knows of it', async (t) => {
+  const { catcher, press, answer, sent } = await pointAtTab(t);
+  void press(1);
+  answer(true);
+  while (sent.length === 0) await Promise.resolve();
+  const release = { ...AT, pressId: 1, button: 'left', clickCount: 1, outOfBounds: false } as const;
+  void catcher.presses.up(release);
+  catcher.handleHubCursor({ ...HOLE, isHole: false });
+  assert.deepEqual(sent, ['mousePressed 10 20', 'mouseReleased 10 20', 'mouseMoved -1 -1']);
+});
+
 test('a press that is cut off while the Hub page has it is no click there', async (t) => {
   const { registry, controller, window, page, press, answer } = await pointAtTab(t);
   await page.executeJavaScript(`new Promise((done) => {

@@ -49,11 +49,18 @@ export interface CatcherPress {
   lastPt: Point;
   lastModifiers: number;
   accepted: boolean;
-  upQueued: boolean;
+  /** The user has let go, and the page may not know yet. */
+  release?: CatcherPointerUp;
   /** The press was meant for the Hub page and is repeated there. */
-  hubReplay?: { originDip: Point; lastDip: Point; skip?: Set<StackedTab> };
+  hubReplay?: HubReplay;
   /** The page began to drag something with this press. */
   interceptedDrag?: InterceptedDrag;
+}
+
+interface HubReplay {
+  originDip: Point;
+  lastDip: Point;
+  skip?: Set<StackedTab>;
 }
 
 export interface InterceptedDrag {
@@ -75,7 +82,7 @@ export class CatcherPresses {
   }
 
   get areHeld(): boolean {
-    return this.#held.values().some((press) => !press.upQueued || press.hubReplay !== undefined);
+    return this.#held.values().some((press) => !press.release || press.hubReplay !== undefined);
   }
 
   /** Whether the pages miss nothing when they hear no more of them. */
@@ -83,7 +90,7 @@ export class CatcherPresses {
     return this.#held
       .values()
       .every(
-        (press) => press.upQueued && press.accepted && !press.hubReplay && !press.interceptedDrag,
+        (press) => press.release && press.accepted && !press.hubReplay && !press.interceptedDrag,
       );
   }
 
@@ -109,7 +116,7 @@ export class CatcherPresses {
         ? undefined
         : {
             ...{ document, button, originPt: { x, y }, lastPt: { x, y }, lastModifiers: modifiers },
-            ...{ accepted: false, upQueued: false },
+            accepted: false,
           };
     if (press) this.#held.set(pressId, press);
     // Asked before its turn in the chain, so that the answer is there by then.
@@ -131,7 +138,7 @@ export class CatcherPresses {
       return;
     }
     const press = this.#held.get(pressId);
-    if (!press || press.upQueued) return;
+    if (!press || press.release) return;
     catcher.notePointer({ x, y });
     void catcher.chain.add(async () => {
       if (!press.hubReplay) await this.#dragOnTab(pressId, press, move);
@@ -145,8 +152,8 @@ export class CatcherPresses {
     const catcher = this.#catcher;
     const { pressId, x, y, outOfBounds } = release;
     const press = catcher.isLive ? this.#held.get(pressId) : undefined;
-    if (!press || press.upQueued) return;
-    press.upQueued = true;
+    if (!press || press.release) return;
+    press.release = release;
     if (!outOfBounds) catcher.notePointer({ x, y });
     const isLive = catcher.liveness();
     await catcher.chain.add(async () => {
@@ -181,14 +188,16 @@ export class CatcherPresses {
     void this.#takeTab()?.document.pinches.pinch({ x, y, scaleFactor });
   }
 
-  /** Ends what is pressed, in the pages that know of it. For them it is no click. */
+  /** Ends what is pressed, in the pages that know of it. Only what the user has let go is a click. */
   release(): void {
     const { hub } = this.#catcher.stack;
     const presses = [...this.#held.values()].filter(({ accepted }) => accepted);
     this.#held.clear();
     for (const press of presses) {
-      const { document, button, hubReplay } = press;
-      if (hubReplay) hub?.sendInputEvent({ type: 'mouseUp', ...OUTSIDE, button });
+      const { document, button, hubReplay, release } = press;
+      if (hubReplay && release) this.#replayRelease(hubReplay, release);
+      else if (hubReplay) hub?.sendInputEvent({ type: 'mouseUp', ...OUTSIDE, button });
+      else if (document.isLive && release) void this.#mouse(document.tab, releaseEvent(release));
       else if (document.isLive) document.tab.input.letGo(button).catch(() => {});
     }
   }
@@ -267,11 +276,7 @@ export class CatcherPresses {
     });
   }
 
-  #moveOnHubPage(
-    button: DragButton,
-    replay: NonNullable<CatcherPress['hubReplay']>,
-    { x, y, modifiers }: CatcherPoint,
-  ): void {
+  #moveOnHubPage(button: DragButton, replay: HubReplay, { x, y, modifiers }: CatcherPoint): void {
     const { originDip, lastDip } = replay;
     const point = toWindowDip(originDip, { x, y });
     replay.lastDip = point;
@@ -299,18 +304,21 @@ export class CatcherPresses {
     await this.#catcher.drags.enter(tab, { ...move, data: drag.data }, isLive);
   }
 
-  #releaseOnHubPage(
-    replay: NonNullable<CatcherPress['hubReplay']>,
+  #releaseOnHubPage(replay: HubReplay, release: CatcherPointerUp): void {
+    this.#replayRelease(replay, release);
+    this.#forgetHole();
+    if (!this.areHeld) this.#catcher.hide({ noHover: true, skip: replay.skip });
+  }
+
+  #replayRelease(
+    { originDip }: HubReplay,
     { x, y, button, clickCount, modifiers }: CatcherPointerUp,
   ): void {
-    const catcher = this.#catcher;
-    const point = toWindowDip(replay.originDip, { x, y });
-    catcher.stack.hub?.sendInputEvent({
+    const point = toWindowDip(originDip, { x, y });
+    this.#catcher.stack.hub?.sendInputEvent({
       ...{ type: 'mouseUp', ...point, button, clickCount },
       ...withModifiers(modifiers),
     });
-    this.#forgetHole();
-    if (!this.areHeld) catcher.hide({ noHover: true, skip: replay.skip });
   }
 
   async #releaseOnTab(
@@ -318,12 +326,10 @@ export class CatcherPresses {
     release: CatcherPointerUp,
     isLive: () => boolean,
   ): Promise<void> {
-    const { x, y, button, clickCount, modifiers } = release;
     if (press.interceptedDrag) {
       await this.#catcher.drags.end(press, press.interceptedDrag, release, isLive);
     } else {
-      const { tab } = press.document;
-      await this.#mouse(tab, { type: 'mouseReleased', x, y, button, clickCount, modifiers });
+      await this.#mouse(press.document.tab, releaseEvent(release));
     }
   }
 
@@ -346,6 +352,9 @@ export class CatcherPresses {
     await within(PRESS_OP_TIMEOUT_MS, sent).catch(() => {});
   }
 }
+
+const releaseEvent = ({ x, y, button, clickCount, modifiers }: CatcherPointerUp) =>
+  ({ type: 'mouseReleased', x, y, button, clickCount, modifiers }) as const;
 
 const withModifiers = (mask: number): Pick<MouseInputEvent, 'modifiers'> => {
   const modifiers = modifierNames(mask);
