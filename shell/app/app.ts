@@ -5,6 +5,7 @@ import { whenSessionCreated } from '../session/session.ts';
 import { nameProduct, userAgentFallback } from '../session/userAgent.ts';
 import { later, state } from '../state.ts';
 import { commandLine } from './commandLine.ts';
+import { dock } from './dock.ts';
 import { takeInstanceLock } from './instanceLock.ts';
 import { pathOf, run } from './runFacts.ts';
 
@@ -25,6 +26,7 @@ type Offers = Pick<
   | 'setAsDefaultProtocolClient'
   | 'isDefaultProtocolClient'
   | 'focus'
+  | 'setActivationPolicy'
   | 'setAppUserModelId'
   | 'userAgentFallback'
   | 'getAppMetrics'
@@ -60,9 +62,8 @@ export class App extends Offered implements Offers {
   get name(): string {
     return this.run.name;
   }
-  /** There is none off macOS, and the application asks. */
-  get dock(): undefined {
-    return undefined;
+  get dock() {
+    return process.platform === 'darwin' ? dock : undefined;
   }
   get userAgentFallback(): string {
     return userAgentFallback.get();
@@ -106,6 +107,9 @@ export class App extends Offered implements Offers {
 
   setAboutPanelOptions(options: Electron.AboutPanelOptionsOptions): void {
     this.aboutPanel = options;
+  }
+  setActivationPolicy(_policy: 'regular' | 'accessory' | 'prohibited'): void {
+    onlyOn(['darwin'], 'app.setActivationPolicy');
   }
   setAppUserModelId(id: string): void {
     onlyOn(['win32'], 'app.setAppUserModelId');
