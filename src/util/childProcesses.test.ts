@@ -7,7 +7,7 @@ const posix = { skip: process.platform === 'win32' && 'POSIX signals and limits'
 const files = [
   './childProcesses.ts',
   '../languageServer/loginShellEnv.ts',
-  '../passkeys/bleScanner.ts',
+  '../passkeys/phone/bleScanner.ts',
 ];
 
 /** All that an application of these modules prints, and whatever it has started. */
