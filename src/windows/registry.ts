@@ -31,6 +31,8 @@ export interface HubWindowRecord {
   curtainColor?: string;
   /** Whether tabs show through the Hub view. */
   isSeeThrough: boolean;
+  /** A tab's page has brought the window into fullscreen, for as long as it wants. */
+  isLentToPage?: boolean;
   hasCustomControls: boolean;
   /** Value of the focus counter when the window was last focused, 0 if it never was. */
   lastFocus: number;

@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { type BaseWindow, type Display, type Rectangle, screen } from 'electron';
 import { getWindowStatePath } from '../util/paths.ts';
+import { hubWindowRecord } from './registry.ts';
 import {
   fitSize,
   hasPosition,
@@ -130,6 +131,7 @@ class WindowStateTracker {
     const { window } = this;
     const state = this.#state;
     if (window.isDestroyed() || window.isMinimized()) return false;
+    if (hubWindowRecord(window)?.isLentToPage) return false;
     state.isFullScreen = window.isFullScreen();
     // A maximized window that went full screen returns maximized.
     if (!state.isFullScreen) state.isMaximized = window.isMaximized();

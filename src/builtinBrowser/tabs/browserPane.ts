@@ -1,5 +1,5 @@
 import type { BrowserWindow, Rectangle, Size, View } from 'electron';
-import { getHubClipView, type HubWindow } from '../../windows/registry.ts';
+import { getHubClipView, type HubWindow, hubWindowRecord } from '../../windows/registry.ts';
 import { setHubSurfaceTransparent } from '../../windows/surfaces.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { layOutClip, placeTab, recordPlace } from './clipGeometry.ts';
@@ -124,12 +124,14 @@ export class BrowserPane {
 
   takeScreen(tab: WcvTabEntry): void {
     this.#screenOwner = tab;
+    this.#noteLoan(!this.#wasFullScreen);
   }
 
   /** The window leaves with the page, unless it was in fullscreen before. */
   giveScreenBack(tab: WcvTabEntry): void {
     if (this.#screenOwner !== tab) return;
     this.#screenOwner = undefined;
+    this.#noteLoan(false);
     if (!this.#wasFullScreen && !this.window.isDestroyed()) this.window.setFullScreen(false);
   }
 
@@ -158,6 +160,12 @@ export class BrowserPane {
     const { width, height } = DEFAULT_HIDDEN_WCV_BOUNDS;
     // As high as the window, since an agent's step may keep the size while the tab is shown.
     return { width, height: Math.max(height, this.contentSize[1] ?? 0) };
+  }
+
+  /** The window must not open in fullscreen next time because of a page. */
+  #noteLoan(isLentToPage: boolean): void {
+    const record = hubWindowRecord(this.window);
+    if (record) record.isLentToPage = isLentToPage;
   }
 
   #end(): void {

@@ -6,6 +6,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { WebContents, WebSource } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { flushTrackedWindowState, readPersistedWindowState } from '../../windows/windowState.ts';
 
 /** Takes connections, and says nothing. */
 const silent = createServer();
@@ -76,6 +77,7 @@ test('a window leaves fullscreen with the page that brought it there', async (t)
       await guest.executeJavaScript('void document.body.requestFullscreen()', true);
     }
     assert.ok(window.isFullScreen());
+    flushTrackedWindowState(window);
     return guest;
   };
   const hideWhileItLoads = (guest: WebContents) => {
@@ -86,6 +88,7 @@ test('a window leaves fullscreen with the page that brought it there', async (t)
   for (const end of [() => registry.dispose('a'), hideWhileItLoads]) {
     end(await fill());
     assert.equal(window.isFullScreen(), false);
+    assert.equal(readPersistedWindowState().isFullScreen, false, 'nor will the next one be');
     registry.dispose('a');
   }
   window.setFullScreen(true);
@@ -94,4 +97,6 @@ test('a window leaves fullscreen with the page that brought it there', async (t)
   await fill();
   registry.dispose('a');
   assert.ok(window.isFullScreen());
+  flushTrackedWindowState(window);
+  assert.ok(readPersistedWindowState().isFullScreen);
 });
