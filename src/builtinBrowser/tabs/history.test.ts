@@ -16,17 +16,22 @@ test('a history comes back without what a tab may not load, unless that is the c
   assert.equal(filterRestorableHistory(undefined), undefined);
 });
 
-test('what a page has put into its history is kept only within bounds', () => {
-  const [small, large] = ['a', 'a'.repeat(1e6)];
-  const long = { url: `https://site.test/?${large}`, title: '' };
-  const [first, last] = entriesOf('https://site.test/', 'https://site.test/last');
-  const entries = [{ ...first!, pageState: small }, long, { ...last!, pageState: large }];
+test('what pages have put into their history is kept within bounds, of the current one first', () => {
+  const stateful = (name: string, length: number) => ({
+    ...{ url: `https://site.test/${name}`, title: '' },
+    pageState: 'a'.repeat(length),
+  });
+  const long = { url: `https://site.test/?${'a'.repeat(1e6)}`, title: '' };
+  const entries = [stateful('small', 9), stateful('large', 3e6), long, stateful('current', 3e6)];
   const historyAt = (index: number) => {
     const navigationHistory = { getAllEntries: () => entries, getActiveIndex: () => index };
     return captureHistory({ navigationHistory } as unknown as WebContents);
   };
-  assert.deepEqual(historyAt(2), { entries: [{ ...first!, pageState: small }, last], index: 1 });
-  assert.equal(historyAt(1), undefined);
+  const [small, large, , current] = entries;
+  const kept = [small, { url: large!.url, title: '' }, current];
+  assert.deepEqual(historyAt(3), { entries: kept, index: 2 });
+  assert.equal(historyAt(2), undefined);
+  assert.equal(historyAt(-1), undefined);
 });
 
 test('a restoration that failed counts by what is there afterwards', async () => {

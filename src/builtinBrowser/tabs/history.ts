@@ -9,8 +9,9 @@ import type { WcvTabHistory } from './tab.ts';
 
 const ERR_CACHE_MISS = -10;
 
-/** Of an address, and of what a page keeps beside it: both as long as the page likes. */
-const MAX_KEPT_LENGTH = 128 * 1024;
+const MAX_ADDRESS_LENGTH = 128 * 1024;
+/** Of all that pages keep beside their addresses: texts of their forms, and whatever they like. */
+const MAX_STATES_LENGTH = 4 * 1024 ** 2;
 
 export type HistoryRestoration =
   | 'restored'
@@ -20,17 +21,25 @@ export type HistoryRestoration =
 
 export function captureHistory(guest: WebContents): WcvTabHistory | undefined {
   try {
-    const entries = guest.navigationHistory.getAllEntries().map(withoutLongState);
     const index = guest.navigationHistory.getActiveIndex();
-    return keepOnly({ entries, index }, ({ url }) => url.length <= MAX_KEPT_LENGTH);
+    const entries = dropLongStates(guest.navigationHistory.getAllEntries(), index);
+    return keepOnly({ entries, index }, ({ url }) => url.length <= MAX_ADDRESS_LENGTH);
   } catch {
     return undefined;
   }
 }
 
-function withoutLongState(entry: NavigationEntry): NavigationEntry {
-  const { pageState = '', ...page } = entry;
-  return pageState.length > MAX_KEPT_LENGTH ? page : entry;
+function dropLongStates(entries: NavigationEntry[], index: number): NavigationEntry[] {
+  let left = MAX_STATES_LENGTH;
+  const shorten = (entry: NavigationEntry): NavigationEntry => {
+    const { pageState = '', ...page } = entry;
+    if (pageState.length > left) return page;
+    left -= pageState.length;
+    return entry;
+  };
+  // The current page comes first, since it may hold what the user has just written.
+  const current = entries[index] && shorten(entries[index]);
+  return entries.map((entry, place) => (place === index && current) || shorten(entry));
 }
 
 /** Drops what a tab may not load. */
