@@ -6,7 +6,7 @@ import { configureSessionAgentPermissionPolicy } from './permissions.ts';
 
 type Handler = (page: WebContents | null, name: string, answer: (ok: boolean) => void) => void;
 
-test('a page can’t take the screen, the pointer or the keyboard while the agent drives it', () => {
+test('no page records the screen, nor takes it, the pointer or the keyboard while the agent drives it', () => {
   const handlers: Handler[] = [];
   const session = { setPermissionRequestHandler: (handler: Handler) => handlers.push(handler) };
   for (let guest = 0; guest < 2; guest++) {
@@ -15,8 +15,9 @@ test('a page can’t take the screen, the pointer or the keyboard while the agen
   assert.equal(handlers.length, 1);
 
   const names = ['fullscreen', 'automatic-fullscreen', 'pointerLock', 'keyboardLock', 'media'];
+  const asked = [...names, 'display-capture'];
   const grantedTo = (page: { id: number } | null) =>
-    names.filter((name) => {
+    asked.filter((name) => {
       let granted = false;
       handlers[0]?.(page as WebContents | null, name, (ok) => {
         granted = ok;

@@ -11,14 +11,19 @@ const AGENT_DENIED_PERMISSIONS: ReadonlySet<string> = new Set([
 
 const configuredSessions = new WeakSet<Session>();
 
+/** No user would choose what is shown: a page that guesses the screen's id would record it all. */
+const RECORDING_PERMISSION = 'display-capture';
+
 export const shouldDenyGuestPermission = (
   page: WebContents | null | undefined,
   permission: string,
-): boolean => AGENT_DENIED_PERMISSIONS.has(permission) && isGuestAgentControlled(page?.id ?? 0);
+): boolean =>
+  permission === RECORDING_PERMISSION ||
+  (AGENT_DENIED_PERMISSIONS.has(permission) && isGuestAgentControlled(page?.id ?? 0));
 
 /**
- * Keeps guests that the agent drives from covering the screen or taking the pointer or keyboard. All
- * else is granted, as in a session without a say in it.
+ * Keeps guests from recording the screen, and those that the agent drives from covering it or taking the
+ * pointer or keyboard. All else is granted, as in a session without a say in it.
  */
 export function configureSessionAgentPermissionPolicy(session: Session): void {
   if (configuredSessions.has(session)) return;
