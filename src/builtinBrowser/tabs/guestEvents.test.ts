@@ -47,7 +47,7 @@ test('of icons that are written out, only those fit to be shown are told', async
   assert.deepEqual(event.favicons, Array(8).fill(icons[0]));
 });
 
-test('an address or title without end is told in part, at every event', async (t) => {
+test('addresses and texts without end are told in part, at every event', async (t) => {
   const { page, acquire } = openTabWindow(t);
   const { guest } = await acquire('a');
   const told = t.mock.method(page, 'send', () => {});
@@ -56,9 +56,11 @@ test('an address or title without end is told in part, at every event', async (t
   guest.emit('did-navigate-in-page', {}, url, true);
   guest.emit('did-fail-load', {}, -2, 'ERR_FAILED', url, true);
   guest.emit('page-title-updated', {}, url);
+  const texts = { selectionText: url, linkText: url, titleText: url, altText: url };
+  guest.emit('context-menu', {}, texts);
   guest.emit('dom-ready');
-  assert.ok(told.mock.callCount() >= 4);
+  assert.ok(told.mock.callCount() >= 5);
   for (const { arguments: message } of told.mock.calls) {
-    assert.ok(JSON.stringify(message).length < 1e5);
+    assert.ok(JSON.stringify(message).length < 5e5);
   }
 });

@@ -18,6 +18,9 @@ const MAX_ICONS = 8;
 /** Icons may be written out in their address. */
 const MAX_ICON_LENGTH = 32_768;
 
+/** What a page has written where the user asks for a menu. */
+const PAGE_TEXTS = ['selectionText', 'linkText', 'titleText', 'altText'] as const;
+
 /** No page may declare a part of the window a handle to drag it by. */
 const NO_DRAG_USER_CSS = `*, *::before, *::after {
   -webkit-app-region: no-drag !important;
@@ -70,9 +73,9 @@ export function reportGuest(tab: WcvTabEntry): void {
     const favicons = icons.filter(({ length }) => length <= MAX_ICON_LENGTH).slice(0, MAX_ICONS);
     tellIcons({ favicons });
   });
-  guest.on('context-menu', (_event, { frame: _frame, selectionText, ...params }) => {
-    const selection = selectionText.slice(0, MAX_WCV_SELECTION_LENGTH);
-    tell('context-menu', { params: { ...params, selectionText: selection } });
+  guest.on('context-menu', (_event, { frame: _frame, ...params }) => {
+    for (const name of PAGE_TEXTS) params[name] = params[name].slice(0, MAX_WCV_SELECTION_LENGTH);
+    tell('context-menu', { params });
   });
   guest.on('found-in-page', (_event, found) => {
     const result = tab.searches.resultOf(found);
