@@ -21,7 +21,7 @@ export class HoverMoves {
     const move = { x, y, modifiers, isOutside };
     if (!this.#canTake(move)) return Promise.resolve();
     if (this.#running) this.#next = move;
-    else this.#running = this.#moveWhileAsked(move).finally(() => (this.#running = undefined));
+    else this.#running = this.#moveWhileAsked(move);
     return this.#running;
   }
 
@@ -43,5 +43,7 @@ export class HoverMoves {
       move = this.#next;
       this.#next = undefined;
     }
+    // At once, or a move that comes right now would wait for the one after it.
+    this.#running = undefined;
   }
 }

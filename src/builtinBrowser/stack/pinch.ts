@@ -42,7 +42,7 @@ export class Pinches {
       this.#next = { x, y, scaleFactor: clampScale(waiting * factor) };
     } else {
       const pinch = { x, y, scaleFactor: factor };
-      this.#running = this.#pinchWhileAsked(pinch).finally(() => (this.#running = undefined));
+      this.#running = this.#pinchWhileAsked(pinch);
     }
     return this.#running;
   }
@@ -57,8 +57,9 @@ export class Pinches {
       const isInTime = await this.#pinchInTime(pinch);
       pinch = isInTime && this.#canPinch ? this.#next : undefined;
       this.#next = undefined;
-      if (pinch && Math.abs(pinch.scaleFactor - 1) < SAME_SCALE) return;
+      if (pinch && Math.abs(pinch.scaleFactor - 1) < SAME_SCALE) pinch = undefined;
     }
+    this.#running = undefined;
   }
 
   async #pinchInTime(pinch: PinchGesture): Promise<boolean> {
