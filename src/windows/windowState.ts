@@ -1,8 +1,8 @@
 import type { EventEmitter } from 'node:events';
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { readFileSync } from 'node:fs';
 import { type BaseWindow, type Display, type Rectangle, screen } from 'electron';
 import { getWindowStatePath } from '../util/paths.ts';
+import { replaceFileSync } from '../util/replaceFile.ts';
 import { hubWindowRecord } from './registry.ts';
 import {
   fitSize,
@@ -41,12 +41,7 @@ export function readPersistedWindowState(): WindowState {
 
 function persistWindowState(state: WindowState): void {
   try {
-    const path = getWindowStatePath();
-    mkdirSync(dirname(path), { recursive: true });
-    // Half a file, as a kill may leave it, would lose the window's place.
-    const next = `${path}.tmp`;
-    writeFileSync(next, JSON.stringify(parseWindowState(state), null, 2));
-    renameSync(next, path);
+    replaceFileSync(getWindowStatePath(), JSON.stringify(parseWindowState(state), null, 2));
   } catch (error) {
     console.error('Failed to persist window state:', error);
   }

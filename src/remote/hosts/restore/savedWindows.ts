@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { readFileSync } from 'node:fs';
 import { isRecord } from '../../../util/isRecord.ts';
+import { replaceFileSync } from '../../../util/replaceFile.ts';
 import { parseWindowState, type WindowState } from '../../../windows/windowGeometry.ts';
 import { parseSshDestination } from '../../destination.ts';
 import { distinct, type NamedHost } from '../namedHost.ts';
@@ -38,24 +38,10 @@ export function readSavedWindows(file: string): SavedSshWindow[] {
 /** Synchronously, since a quit waits for nothing. A crash leaves the old list or the new one. */
 export function writeSavedWindows(file: string, windows: readonly SavedSshWindow[]): void {
   const text = JSON.stringify({ version: FILE_VERSION, windows: latest(windows) }, null, 2);
-  const next = `${file}.${process.pid}.tmp`;
-  const options = { mode: 0o600 };
   try {
-    mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(next, text, options);
-    try {
-      renameSync(next, file);
-    } catch {
-      // On Windows a scanner may hold the file open.
-      writeFileSync(file, text, options);
-    }
+    replaceFileSync(file, text, { mode: 0o600 });
   } catch (error) {
     console.warn('[SSH] Could not save the open SSH windows:', error);
-  }
-  try {
-    rmSync(next, { force: true });
-  } catch {
-    // The next save takes its place.
   }
 }
 
