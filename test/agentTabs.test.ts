@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { after, before, beforeEach, test } from 'node:test';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { BrowserPage } from './browserPage.ts';
-import { Hub } from './hub.ts';
+import { Hub, isMac } from './hub.ts';
 
 /** The path is the colour of the page. */
 const pageAt = (path: string) => `<title>Form</title>
@@ -216,30 +216,33 @@ test("a shortcut of the Hub never reaches the tab that has the user's keys", asy
 
   const ratio = (id: number) => hub.evaluate<number>(id, 'devicePixelRatio');
   const before = await ratio(page.id);
-  await hub.ask('press', 'Control+=');
+  await hub.ask('press', 'CmdOrCtrl+=');
   await hub.until('a larger Hub page', async () => (await ratio(page.id)) > before);
   assert.equal(await ratio(guest), before);
-  await hub.ask('press', 'Control+0');
+  await hub.ask('press', 'CmdOrCtrl+0');
 
-  const held = { type: 'rawKeyDown', key: 'l', code: 'KeyL', modifiers: 2 };
-  await hub.ask('press', 'Control+l');
+  const held = { type: 'rawKeyDown', key: 'l', code: 'KeyL', modifiers: isMac ? 4 : 2 };
+  await hub.ask('press', 'CmdOrCtrl+l');
   await page.call('sendKey', 'keys', { ...held, autoRepeat: true });
   await hub.ask('press', 'y');
   const forwarded = await hub.until('the shortcut', () =>
-    hub.evaluate<{ key: string; control: boolean }[]>(page.id, 'keys.length > 0 && keys'),
+    hub.evaluate<{ key: string; control: boolean; meta: boolean }[]>(
+      page.id,
+      'keys.length > 0 && keys',
+    ),
   );
   assert.deepEqual(
-    forwarded.map(({ key, control }) => [key, control]),
-    [['l', true]],
+    forwarded.map(({ key, control, meta }) => [key, control, meta]),
+    [['l', !isMac, isMac]],
   );
-  assert.deepEqual(await hub.evaluate(guest, 'keys.filter((key) => key !== "Control")'), ['x']);
+  assert.deepEqual(await hub.evaluate(guest, 'keys.filter((key) => key.length === 1)'), ['x']);
 
   await hub.ask('click', window, SLOT.x + 300, SLOT.y + 300);
   await hub.until('the keyboard in the tab again', async () => {
     await hub.ask('press', 'z');
     return hub.evaluate(guest, 'keys.includes("z")');
   });
-  await hub.ask('press', 'Control+q');
+  await hub.ask('press', 'CmdOrCtrl+q');
   await hub.until('the question', async () => (await hub.ask('boxes')).length > 0);
   await hub.ask('answerBox', 'Cancel');
   await page.call('hide', 'keys');

@@ -200,7 +200,7 @@ test('neither a blank first page is worth going back to, nor an empty answer a f
 
 test('a tab belongs to the page that made it, and ends with its window', async () => {
   const { webContentsId } = await page.acquire('own', `${origin}/one`);
-  await hub.ask('press', 'Control+Shift+N');
+  await hub.ask('press', 'CmdOrCtrl+Shift+N');
   const other = await BrowserPage.of(hub, 1);
   await assert.rejects(other.show('own', { x: 0, y: 0, width: 10, height: 10 }), {
     message: /: WCV tab own is not owned by calling renderer$/m,

@@ -46,6 +46,10 @@ export interface HubOptions {
 /** A test file runs in both kinds of window if another one sets this and imports it. */
 const allInThreeLayers = process.env.HUB_THREE_LAYERS === '1';
 
+/** What tests run as that don't ask for a platform: any file can be tried as on another one. */
+const platform = (process.env.HUB_PLATFORM || process.platform) as NodeJS.Platform;
+export const isMac = platform === 'darwin';
+
 interface Reply {
   id?: number;
   result?: unknown;
@@ -93,7 +97,7 @@ export class Hub {
         ...standinEnvironment(),
         HOME: this.userData,
         [SCRIPT_ENV]: JSON.stringify(script),
-        HUB_SHELL_RUN: JSON.stringify(settings),
+        HUB_SHELL_RUN: JSON.stringify({ platform, ...settings }),
         ...env,
       },
     });

@@ -46,23 +46,23 @@ describe('deep links', () => {
 test('the quit shortcut asks first, and "Cancel" keeps the application running', async () => {
   const hub = await Hub.start();
   const question = () => hub.until('the question', async () => (await hub.ask('boxes'))[0]);
-  await hub.ask('press', 'Control+Q');
+  await hub.ask('press', 'CmdOrCtrl+Q');
   const { title, buttons } = await question();
   assert.deepEqual({ title, buttons }, { title: 'Confirm Quit', buttons: ['Cancel', 'Quit'] });
   await hub.ask('answerBox', 'Cancel');
   assert.equal((await hub.ask('windows')).length, 1);
 
-  await hub.ask('press', 'Control+Shift+N');
+  await hub.ask('press', 'CmdOrCtrl+Shift+N');
   await hub.page(1);
-  await hub.ask('press', 'Control+Q');
+  await hub.ask('press', 'CmdOrCtrl+Q');
   const { window } = await question();
   await hub.ask('act', window ?? 0, 'close');
   await hub.until('the question to go', async () => (await hub.ask('boxes')).length === 0);
   const [left] = await hub.ask('windows');
   await hub.ask('act', left?.id ?? 0, 'focus');
-  await hub.ask('press', 'Control+Q');
+  await hub.ask('press', 'CmdOrCtrl+Q');
   await question();
-  await hub.ask('press', 'Control+Q');
+  await hub.ask('press', 'CmdOrCtrl+Q');
   assert.equal((await hub.ask('boxes')).length, 1);
   await hub.ask('answerBox', 'Quit');
   assert.equal(await hub.ended(), 0);
@@ -92,9 +92,21 @@ test('when the engine breaks down the application starts again', async () => {
   assert.equal(hub.relaunchArgs?.at(-1), '--other');
 });
 
-test('closing the last window quits, unless the user wants it otherwise', async () => {
-  const hub = await Hub.start();
+test('closing the last window quits', async () => {
+  const hub = await Hub.start({ settings: { platform: 'linux' } });
   const [window] = await hub.ask('windows');
   await hub.ask('act', window?.id ?? 0, 'close');
+  assert.equal(await hub.ended(), 0);
+});
+
+test('on a Mac the dock brings a window back once the last one is closed', async () => {
+  const hub = await Hub.start({ settings: { platform: 'darwin' } });
+  await hub.ask('press', 'CmdOrCtrl+W');
+  await hub.until('the page to go', async () => (await hub.ask('pages')).length === 0);
+  await hub.ask('activate');
+  await hub.page();
+  await hub.ask('press', 'CmdOrCtrl+Q');
+  await hub.until('the question', async () => (await hub.ask('boxes'))[0]);
+  await hub.ask('answerBox', 'Quit');
   assert.equal(await hub.ended(), 0);
 });

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getFreeLoopbackPort } from '../src/remote/connection/loopbackPort.ts';
 import { COMMAND_PATH, type ServerCommand } from '../standins/languageServer/script.ts';
+import { isMac } from './hub.ts';
 import { ON_LINUX } from './remoteHome.ts';
 import { AS_ROOT, SshHost } from './sshHost.ts';
 import { SshHub } from './sshHub.ts';
@@ -36,7 +37,7 @@ test("a host's page keeps its things apart, and shares the app settings", ON_LIN
   assert.deepEqual(await hub.evaluate(page, `(async () => ${read})()`), {
     own: 'a',
     keepComputerAwake: 'true',
-    runInBackground: 'false',
+    runInBackground: String(isMac),
     autoCheckForUpdates: 'true',
   });
   const refusals = await hub.evaluate<string[]>(
@@ -54,7 +55,10 @@ test("a host's page can't flood its user", ON_LINUX, async () => {
   const log = host.path('opened');
   const settings = host.path('gnome-control-center');
   writeFileSync(settings, `#!/bin/sh\necho >> '${log}'\n`, { mode: 0o755 });
-  const hub = await SshHub.start({ env: { PATH: `${host.dir}:${process.env.PATH}` } });
+  const hub = await SshHub.start({
+    settings: { platform: 'linux' },
+    env: { PATH: `${host.dir}:${process.env.PATH}` },
+  });
   await hub.connect(host);
   const { page } = await hub.hostWindow(host);
   const flood = (code: string) =>

@@ -414,7 +414,7 @@ test('a page that never finishes is shown all the same', async () => {
 });
 
 test('a window whose catcher keeps crashing lays its tab on top', async () => {
-  await hub.ask('press', 'Control+Shift+N');
+  await hub.ask('press', 'CmdOrCtrl+Shift+N');
   const other = await BrowserPage.of(hub, 1);
   const { id } = (await hub.ask('windows')).reduce((a, b) => (a.id > b.id ? a : b));
   const { webContentsId: guest } = await other.acquire('alone', url);

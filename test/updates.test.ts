@@ -47,7 +47,7 @@ async function install(t: TestContext) {
       const hub = new Hub({
         // A check of the application's own would take the place of one that the test asks for.
         store: { autoCheckForUpdates: 'false' },
-        settings: { packaged: true, resourcesPath: dir },
+        settings: { platform: 'linux', packaged: true, resourcesPath: dir },
         env: { VMR_DEV_HOST: '1', APPIMAGE: executable, XDG_CACHE_HOME: dir, ...env },
       });
       t.after(() => hub.process.kill());

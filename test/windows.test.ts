@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import { Hub } from './hub.ts';
+import { Hub, isMac } from './hub.ts';
 
 test('windows reopen where they were left, as far as the displays allow', async (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'hub-test-'));
@@ -23,7 +23,7 @@ test('windows reopen where they were left, as far as the displays allow', async 
 
   const { hub, window } = await run(second);
   assert.deepEqual(window.bounds, place);
-  await hub.ask('press', 'Control+Shift+N');
+  await hub.ask('press', 'CmdOrCtrl+Shift+N');
   const sibling = await hub.until('a second window', async () => (await hub.ask('windows'))[1]);
   // Beside the first it would pass the lower edge.
   assert.deepEqual(sibling.bounds, { ...place, x: 1948, y: 28 });
@@ -48,11 +48,13 @@ describe('around a window', () => {
   });
   after(() => hub.quit());
 
-  test('only the plain reload keys reload the page', async () => {
+  test('only the plain reload keys reload the page', {
+    skip: isMac && 'a Mac has none',
+  }, async () => {
     await hub.evaluate(page, 'void (window.isOld = true)');
-    await hub.ask('press', 'Control+Alt+R');
+    await hub.ask('press', 'CmdOrCtrl+Alt+R');
     assert.equal(await hub.evaluate(page, 'isOld'), true);
-    await hub.ask('press', 'Control+R');
+    await hub.ask('press', 'CmdOrCtrl+R');
     await hub.until('a new page', () => hub.evaluate(page, 'typeof isOld === "undefined"'));
   });
 
@@ -63,10 +65,10 @@ describe('around a window', () => {
   test('menu, keys, wheel and page zoom alike, and a new window starts in the same zoom', async () => {
     const ways: [level: string, () => Promise<unknown>][] = [
       ['0.5', () => hub.ask('chooseMenuItem', 'Zoom In')],
-      ['1', () => hub.ask('press', 'Control+=')],
-      ['1.5', () => hub.ask('press', 'Control+Shift++')],
+      ['1', () => hub.ask('press', 'CmdOrCtrl+=')],
+      ['1.5', () => hub.ask('press', 'CmdOrCtrl+Shift++')],
       ['2', () => hub.evaluate(page, 'electronNative.zoomIn()')],
-      ['1.5', () => hub.ask('press', 'Control+-')],
+      ['1.5', () => hub.ask('press', 'CmdOrCtrl+-')],
       ['1', () => hub.ask('zoomWheel', page, 'out')],
       ['1.5', () => hub.ask('zoomWheel', page, 'in')],
     ];
@@ -81,7 +83,7 @@ describe('around a window', () => {
     await hub.until('the zoom', async () => Math.abs((await zoomOf(sibling)) - factor) < 0.01);
     await hub.ask('zoomWheel', sibling, 'in');
     await hub.until('the step', async () => (await storedZoom()) === '2');
-    await hub.ask('press', 'Control+0');
+    await hub.ask('press', 'CmdOrCtrl+0');
     await hub.until('the reset', async () => (await storedZoom()) === '0');
   });
 

@@ -5,7 +5,7 @@ import { WebContents } from '../contents/contents.ts';
 import { keyDescription } from '../contents/keys.ts';
 import { preventable } from '../offered.ts';
 import { state } from '../state.ts';
-import { pressMenuShortcut } from '../windows/menu.ts';
+import { commandKey, pressMenuShortcut } from '../windows/menu.ts';
 import { type View, WebContentsView } from '../windows/views.ts';
 import type { BaseWindow } from '../windows/windows.ts';
 
@@ -206,9 +206,10 @@ function keyTarget(): WebContents {
   return target as WebContents;
 }
 
-/** Presses a key with its modifiers ("Control+Shift+I") in the focused page. */
-export async function pressKeys(keys: string): Promise<void> {
+/** Presses a key with its modifiers ("CmdOrCtrl+Shift+I") in the focused page. */
+export async function pressKeys(shortcut: string): Promise<void> {
   const contents = keyTarget();
+  const keys = shortcut.replace('CmdOrCtrl', commandKey());
   const name = keys.endsWith('++') ? '+' : (keys.split('+').at(-1) ?? '');
   const held = keys.slice(0, -name.length).split('+').filter(Boolean) as (keyof typeof MODIFIERS)[];
   const modifiers = held.reduce((bits, modifier) => bits | MODIFIERS[modifier], 0);

@@ -158,9 +158,12 @@ export function pressMenuShortcut(
   return item !== undefined;
 }
 
+/** The modifier that most shortcuts have. */
+export const commandKey = () => (process.platform === 'darwin' ? 'Meta' : 'Control');
+
 function hasKeys({ accelerator }: MenuItem, { key, modifiers }: PressedKey): boolean {
   if (!accelerator) return false;
-  const command = process.platform === 'darwin' ? 'Meta' : 'Control';
+  const command = commandKey();
   const names: Record<string, string> = {
     CmdOrCtrl: command,
     CommandOrControl: command,
