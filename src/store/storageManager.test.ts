@@ -83,10 +83,8 @@ test('what replaces the store is on the disk by then', async (t) => {
   });
   await handle.close();
   const store = new StorageManager({ storagePath });
-  await store.updateItems({ a: '1' });
-  assert.deepEqual(steps.splice(0), ['flushed', 'replaced']);
-  await Promise.all(['2', '3', '4'].map((a) => store.updateItems({ a })));
-  assert.deepEqual(steps, ['replaced', 'replaced', 'flushed', 'replaced']);
+  await Promise.all(['1', '2'].map((a) => store.updateItems({ a })));
+  assert.deepEqual(steps, ['flushed', 'replaced', 'flushed', 'replaced']);
 });
 
 test('a store that can only be read gathers no copies', async (t) => {

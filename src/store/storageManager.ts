@@ -39,8 +39,6 @@ export class StorageManager {
   readonly #publish: ChangeListener | undefined;
   readonly #listeners = new Set<{ notify: ChangeListener }>();
   #writeChain: Promise<void> = Promise.resolve();
-  /** Updates that wait for their turn. */
-  #waiting = 0;
   #writeSeq = 0;
   #renameRefused = false;
 
@@ -76,11 +74,7 @@ export class StorageManager {
 
   /** Done once the changes are on the disk and announced. */
   updateItems(changes: Changes): Promise<void> {
-    this.#waiting++;
-    const update = this.#writeChain.then(() => {
-      this.#waiting--;
-      return this.#applyChanges(changes);
-    });
+    const update = this.#writeChain.then(() => this.#applyChanges(changes));
     this.#writeChain = update.catch((error) => {
       if (!(error instanceof StorageFullError)) {
         console.error('Error updating storage items:', error);
@@ -177,8 +171,8 @@ export class StorageManager {
     const removeTmp = () => fs.rm(tmp, { force: true }).catch(() => {});
     let replaced: boolean;
     try {
-      // A power cut after the replacement would leave an empty file. In a burst only the last one stays.
-      await fs.writeFile(tmp, text, { flush: this.#waiting === 0 });
+      // A power cut after the replacement would leave an empty file, also amid a burst of updates.
+      await fs.writeFile(tmp, text, { flush: true });
       replaced = await this.#renameOver(tmp);
     } catch (error) {
       await removeTmp();
