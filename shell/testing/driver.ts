@@ -1,3 +1,5 @@
+import { EventEmitter } from 'node:events';
+import { queryObjects } from 'node:v8';
 import { app } from '../app/app.ts';
 import { type Run, run } from '../app/runFacts.ts';
 import { WebContents, webContents } from '../contents/contents.ts';
@@ -155,6 +157,12 @@ export const commands = {
   activate: () => void app.emit('activate', {}, BaseWindow.getAllWindows().length > 0),
   openUrl: (url: string) => void app.emit('open-url', { preventDefault() {} }, url),
   startupPhases,
+  /** What is left once all rubbish is gone, for which the count sees first. */
+  left: () => {
+    const emitters = queryObjects(EventEmitter, { format: 'count' });
+    const sessions = state.engine?.browser.siblings ?? 0;
+    return { emitters, sessions, 'KB of heap': process.memoryUsage().heapUsed / 1024 };
+  },
   quit: () => app.quit(),
   crashEngine: () => state.engine?.browser.post('Browser.crash'),
   ...menuCommands,
