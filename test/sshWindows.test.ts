@@ -86,6 +86,8 @@ test('a page connects to a host, whose page then stays on it', ON_LINUX, async (
   await hub.connect(host, { intent: 'newProject' });
   await hub.until('the intent', () => hub.evaluate(page, 'intents.includes("newProject")'));
 
+  // Only a page that its user has touched can ask to stay.
+  await hub.ask('click', window, 200, 200);
   await hub.ask('act', window, 'close');
   await hub.until('the window to close', async () => !(await hub.windowOf(host)));
   await hub.until('ssh to end', () => host.connections === 0);
