@@ -160,6 +160,18 @@ test('settings that are meant for mere tunnels leave ours alone', ON_LINUX, asyn
   }
 });
 
+test(
+  'a configuration too long to be looked through keeps no tunnel from opening',
+  ON_LINUX,
+  async () => {
+    await using host = await SshHost.start();
+    const padding = Array.from({ length: 1100 }, (_, i) => `SendEnv ${`X${i}`.padEnd(1000, 'x')}`);
+    const config = [host.clientConfig('ClearAllForwardings yes', ...padding)];
+    await using client = new SshClient(host, { config });
+    await client.connection.connect();
+  },
+);
+
 test('what a configuration starts on purpose outlives its check', ON_LINUX, async () => {
   await using host = await SshHost.start();
   await using client = new SshClient(host);

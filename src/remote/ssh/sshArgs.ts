@@ -44,6 +44,8 @@ export function buildControlSshArgs(options: ControlSshOptions): string[] {
     'ForwardX11Trusted=no',
     // ssh refuses our command beside a configured one.
     'RemoteCommand=none',
+    // Without its tunnel, anybody on this computer could take the SOCKS port.
+    'ClearAllForwardings=no',
     // A shared connection would end with ours, or keep our SOCKS port.
     'ControlMaster=no',
     'ControlPath=none',

@@ -112,9 +112,8 @@ export function otherForwardFailed(stderr: string, socksPort: number): boolean {
 export const usesProxy = (dump: string) =>
   splitLines(dump).some((line) => /^proxy(?:jump|command) (?!none$)/.test(line));
 
-/** Settings for tunnels without a shell, with which the script or its tunnel can't run. */
+/** Settings for tunnels without a shell, with which the script can't run. */
 const UNFIT_SETTINGS = new Map([
-  ['clearallforwardings yes', 'ClearAllForwardings=no'],
   ['forkafterauthentication yes', 'ForkAfterAuthentication=no'],
   ['sessiontype none', 'SessionType=default'],
   ['sessiontype subsystem', 'SessionType=default'],
