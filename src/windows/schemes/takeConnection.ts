@@ -1,36 +1,47 @@
-/** One less than the connections that the engine opens to a server. */
-const MAX_WAITING = 5;
+/** As many as the engine opens to a server. */
+const MAX_CONNECTIONS = 6;
 /** A request that waits longer is mostly one for news. */
 const NEWS_AFTER_MS = 10_000;
+const LOOK_AGAIN_MS = 1000;
 
 interface Waiting extends Disposable {
   /** Ends the request in favour of a newer one. */
   signal: AbortSignal;
 }
 
-/** By server, those that have waited longest first. */
-const waiting = new Map<string, Map<AbortController, number>>();
+/** Since when each has waited, the longest first. */
+type Waits = Map<AbortController, number>;
+
+const waiting = new Map<string, Waits>();
 
 /**
  * To be held until a server begins to answer. The engine doesn't tell when a frame has gone, and what it had
  * asked for would take all connections in the end: where none is left, the oldest request for news gives way.
  */
 export function takeConnection(origin: string): Waiting {
-  const others = waiting.get(origin) ?? new Map<AbortController, number>();
-  waiting.set(origin, others);
-  const now = performance.now();
-  const [[oldest, since] = []] = others;
-  if (oldest && since !== undefined && others.size >= MAX_WAITING && now - since > NEWS_AFTER_MS) {
-    others.delete(oldest);
-    oldest.abort(new Error('gave way to a newer request'));
-  }
+  const waits = waiting.get(origin) ?? new Map();
+  waiting.set(origin, waits);
+  makeRoom(waits, MAX_CONNECTIONS - 1);
   const own = new AbortController();
-  others.set(own, now);
+  waits.set(own, performance.now());
+  // All others may be young yet, and nobody else may ever ask.
+  const lookAgain = () => makeRoom(waits, MAX_CONNECTIONS + 1);
+  const timer =
+    waits.size > MAX_CONNECTIONS ? setInterval(lookAgain, LOOK_AGAIN_MS).unref() : undefined;
   return {
     signal: own.signal,
     [Symbol.dispose]() {
-      others.delete(own);
-      if (others.size === 0 && waiting.get(origin) === others) waiting.delete(origin);
+      clearInterval(timer);
+      waits.delete(own);
+      if (waits.size === 0 && waiting.get(origin) === waits) waiting.delete(origin);
     },
   };
+}
+
+/** Ends the oldest request for news, if so many wait. */
+function makeRoom(waits: Waits, tooMany: number): void {
+  const [[oldest, since = 0] = []] = waits;
+  if (!oldest || waits.size < tooMany || performance.now() - since <= NEWS_AFTER_MS) return;
+  waits.delete(oldest);
+  oldest.abort(new Error('gave way to a newer request'));
 }

@@ -1,0 +1,19 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { takeConnection } from './takeConnection.ts';
+
+test('who finds all connections taken gets one, also if nobody asks any more', (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
+  const waits = Array.from({ length: 7 }, () => takeConnection('http://127.0.0.1:1'));
+  const ended = () => waits.map(({ signal }) => signal.aborted).lastIndexOf(true) + 1;
+  const pass = (ms: number) => {
+    for (const end = now + ms; now < end; t.mock.timers.tick(1000)) now += 1000;
+  };
+  pass(10_000);
+  assert.equal(ended(), 0);
+  pass(60_000);
+  assert.equal(ended(), 1, 'the others leave room enough');
+  for (const wait of waits) wait[Symbol.dispose]();
+});
