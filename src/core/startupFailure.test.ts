@@ -1,25 +1,35 @@
 import assert from 'node:assert/strict';
-import fs, { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import fs, { mkdtempSync, rmSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { requireWritableFolder } from './startupFailure.ts';
 
-test('a scanner that holds the first file ends no start', (t) => {
+test('a scanner that holds the first file ends neither this start nor the next', (t) => {
   const dir = mkdtempSync(join(tmpdir(), 'start-'));
-  t.after(() => rmSync(dir, { recursive: true }));
   const exit = t.mock.method(process, 'exit', () => {});
   t.mock.method(console, 'error', () => {});
-  const held = t.mock.method(fs, 'rmSync', () => {
-    throw Object.assign(new Error('held'), { code: 'EBUSY' });
+  const held = new Set<unknown>();
+  const busy = () => Object.assign(new Error('held'), { code: 'EBUSY' });
+  const write = fs.writeFileSync;
+  t.mock.method(fs, 'writeFileSync', (...args: Parameters<typeof write>) => {
+    if (held.has(args[0])) throw busy();
+    write(...args);
+    held.add(args[0]);
+  });
+  t.mock.method(fs, 'rmSync', () => {
+    throw busy();
   });
   syncBuiltinESMExports();
-  requireWritableFolder(join(dir, 'data'));
-  held.mock.restore();
-  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+    rmSync(dir, { recursive: true });
+  });
+  requireWritableFolder(dir);
+  t.mock.property(process, 'pid', process.pid + 1);
+  requireWritableFolder(dir);
+  assert.equal(held.size, 2);
   assert.equal(exit.mock.callCount(), 0);
-  assert.ok(existsSync(join(dir, 'data', '.probe')));
-  requireWritableFolder(join(dir, 'data'));
-  assert.ok(!existsSync(join(dir, 'data', '.probe')));
 });

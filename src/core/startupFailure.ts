@@ -38,7 +38,8 @@ function report({ title, message, logLine }: StartupFailure): void {
 
 /** Ends the process at once, and says why, where nothing could be kept: no lock, no setting, no page. */
 export function requireWritableFolder(folder: string): void {
-  const probe = join(folder, '.probe');
+  // Of another start's a virus scanner may still hold the file.
+  const probe = join(folder, `.probe-${process.pid}`);
   let refusal: unknown;
   try {
     mkdirSync(folder, { recursive: true });
@@ -50,7 +51,7 @@ export function requireWritableFolder(folder: string): void {
     // A full disk takes the name of a file, if not its text.
     rmSync(probe, { force: true });
   } catch {
-    // A virus scanner may hold it. The next start removes it.
+    // The scanner has this one, too. It is small enough to stay.
   }
   if (!refusal) return;
   const text = `The folder for user data can't be written:\n${folder}\n\n${(refusal as Error).message}`;
