@@ -81,6 +81,17 @@ test('a refused window is null to its page, and asks for nothing', async () => {
   assert.deepEqual(requests, ['/opener ']);
 });
 
+test('an address may be longer than any text that the engine shows', async () => {
+  const asked: string[] = [];
+  opener.setWindowOpenHandler(({ url }) => {
+    asked.push(url);
+    return { action: 'deny' };
+  });
+  const path = `/${'long'.repeat(5000)}`;
+  assert.equal(await run(`open('${path}')`), null);
+  assert.deepEqual(asked, [at(path)]);
+});
+
 test('without a handler every window opens, and closes with its opener', async () => {
   const { webContents: contents } = new BrowserWindow();
   await contents.loadURL(at('/opener'));
