@@ -13,7 +13,7 @@ import { isSameOrigin } from './externalLinks.ts';
 import { getHubWebContents, type HubWindow, hubWindowRecord } from './registry.ts';
 
 /** A change of network breaks every load off, loopback or not, and seldom comes alone. */
-const RETRY_PAUSES_MS = [250, 500, 1000, 2000, 4000, 8000];
+export const RETRY_PAUSES_MS: readonly number[] = [250, 500, 1000, 2000, 4000, 8000];
 
 export interface LoadOptions {
   /** The page signs in by other means than a token of the local server. */

@@ -1,10 +1,11 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { type BrowserWindow, session as sessions, type WebContents } from 'electron';
 import type { StorageManager } from '../../../store/storageManager.ts';
 import { registerRemoteWindow, windowsForHost } from '../../../windows/backends.ts';
 import { BACKEND_SWITCH } from '../../../windows/bridge/pageArguments.ts';
 import { bringToFront } from '../../../windows/bringToFront.ts';
 import { createWindow } from '../../../windows/hubWindow.ts';
-import { navigate } from '../../../windows/pageLoading.ts';
+import { navigate, RETRY_PAUSES_MS } from '../../../windows/pageLoading.ts';
 import { isLightTheme } from '../../../windows/theme.ts';
 import type { WindowState } from '../../../windows/windowGeometry.ts';
 import { logBlockedRequest } from '../../blockedRequests.ts';
@@ -86,7 +87,12 @@ export class SshWindows {
   }
 
   /** Loads a session's page with a new token, or says why there is none. */
-  async loadSession(host: HostEntry, link: UpLink, window: BrowserWindow): Promise<void> {
+  async loadSession(
+    host: HostEntry,
+    link: UpLink,
+    window: BrowserWindow,
+    [retryPause, ...furtherPauses] = RETRY_PAUSES_MS,
+  ): Promise<void> {
     const { label } = host;
     let url: string;
     try {
@@ -95,11 +101,17 @@ export class SshWindows {
       return this.#failLoad(host, link, window, error);
     }
     if (host.link !== link || window.isDestroyed()) return;
-    await navigate(window.webContents, url).catch(({ code }) => {
+    await navigate(window.webContents, url).catch(async ({ code }) => {
       // The message names a whole address, with its token or as long as a page.
       console.warn(`[SSH] Could not load ${label} in its window: ${code}`);
       // A newer load has taken its place.
       if (code === 'ERR_ABORTED' || window.isDestroyed()) return;
+      if (code === 'ERR_NETWORK_CHANGED' && retryPause !== undefined) {
+        await pause(retryPause, undefined, { ref: false });
+        const isStillThere = !window.isDestroyed() && window.webContents.getURL() === url;
+        if (!isStillThere || host.link !== link) return;
+        return this.loadSession(host, link, window, furtherPauses);
+      }
       const message = `The Quorvane server on ${label} didn't show its page (${code}).`;
       const failure = new RemoteError('UNKNOWN', message, { explainsItself: true });
       this.#failLoad(host, link, window, failure);
