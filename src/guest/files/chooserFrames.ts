@@ -8,6 +8,8 @@ import { extractComparableOrigin, getGuestMainOrigin } from '../urls/comparableO
 import { isGuestOnProtectedIdp, isProtectedIdentityProviderOriginUrl } from './protectedSignIns.ts';
 
 export interface AllowedChooserFrame {
+  /** Of the page's document. */
+  loaderId: string;
   /** Of the page and of all frames down to this one. */
   origin: string;
   frameUrl: string;
@@ -32,7 +34,7 @@ async function verify(
 ): Promise<AllowedChooserFrame | undefined> {
   if (isOpaque(guest.mainFrame.origin) || isGuestOnProtectedIdp(guest)) return undefined;
   const { frameTree } = await frameSessionsOf(guest).send('', 'Page.getFrameTree');
-  const { securityOrigin, url } = frameTree.frame;
+  const { loaderId, securityOrigin, url } = frameTree.frame;
   if (isOpaqueOrigin(securityOrigin)) return undefined;
   const origin = extractComparableOrigin(securityOrigin, url) || getGuestMainOrigin(guest);
   const path = findFramePath(frameTree, frameId);
@@ -48,7 +50,7 @@ async function verify(
           extractComparableOrigin(frame.securityOrigin, frame.url) === origin)),
   );
   const frameUrl = path.findLast((frame) => frame.url.trim() !== '')?.url ?? '';
-  return isAllowed ? { origin, frameUrl } : undefined;
+  return isAllowed ? { loaderId, origin, frameUrl } : undefined;
 }
 
 /** From the main frame down to the one of that id. */

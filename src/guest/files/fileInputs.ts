@@ -14,6 +14,8 @@ export const NO_TARGET_INPUT = 'Intercepted file chooser did not expose a target
 
 /** The input that has opened a chooser. Pages can also open one without any. */
 export interface ChooserInput {
+  /** Of the page's document. */
+  loaderId: string;
   frameId: string;
   backendNodeId?: number | undefined;
 }
@@ -37,6 +39,18 @@ export async function attachVirtualFilesToBackendNode(
   return answer ? resultOf(answer, 'Failed to set virtual files') : actionErr(NO_TARGET_INPUT);
 }
 
+/** Gives the input files from the disk. Rejects if it can't be reached. */
+export async function attachFilesToBackendNode(
+  guest: WebContents,
+  input: ChooserInput,
+  files: string[],
+): Promise<UploadResult> {
+  await withInput(guest, input, (sessions, objectId) =>
+    sessions.send('', 'DOM.setFileInputFiles', { objectId, files }),
+  );
+  return { ok: true };
+}
+
 /** Gives the input at the end of the path files from the disk, or none. Rejects if the page fails. */
 export async function setFilesAtDomPath(
   guest: WebContents,
@@ -44,11 +58,11 @@ export async function setFilesAtDomPath(
   files: string[],
 ): Promise<UploadResult> {
   const sessions = frameSessionsOf(guest);
-  const { frameTree } = await sessions.send('', 'Page.getFrameTree');
-  if (!frameTree?.frame.id) {
+  const page = await mainFrameOf(sessions);
+  if (!page?.id) {
     return actionErr('Unable to resolve guest main frame for setInputFiles');
   }
-  const contextId = await createWorld(sessions, frameTree.frame.id);
+  const contextId = await createWorld(sessions, page.id);
   if (!contextId) return actionErr('Unable to create isolated world for setInputFiles');
   const { result, exceptionDetails } = await sessions.send('', 'Runtime.evaluate', {
     expression: pageCall('fileInputAt', path, files.length),
@@ -61,6 +75,7 @@ export async function setFilesAtDomPath(
   if (typeof value === 'string') return actionErr(value);
   if (!objectId) return actionErr('Target <input type="file"> could not be resolved');
   try {
+    await requireDocument(sessions, page.loaderId);
     if (files.length === 0) return await emptyInput(sessions, objectId);
     await sessions.send('', 'DOM.setFileInputFiles', { objectId, files });
     return { ok: true };
@@ -79,26 +94,49 @@ async function emptyInput(sessions: FrameSessions, objectId: string): Promise<Up
 /** What the page script gives for the input; nothing if either can't be reached. */
 async function callOnInput(
   guest: WebContents,
-  { frameId, backendNodeId }: ChooserInput,
+  input: ChooserInput,
   script: string,
   ...args: unknown[]
 ): Promise<unknown> {
-  if (!backendNodeId) return undefined;
-  const sessions = frameSessionsOf(guest);
-  let objectId: string | undefined;
   try {
-    const executionContextId = await createWorld(sessions, frameId);
-    const node = { backendNodeId, ...(executionContextId && { executionContextId }) };
-    const { object } = await sessions.send('', 'DOM.resolveNode', node);
-    objectId = object.objectId;
-    if (!objectId) return undefined;
-    const { result, exceptionDetails } = await callOn(sessions, objectId, script, args);
+    const { result, exceptionDetails } = await withInput(guest, input, (sessions, objectId) =>
+      callOn(sessions, objectId, script, args),
+    );
     return exceptionDetails ? undefined : result.value;
   } catch {
     return undefined;
-  } finally {
-    if (objectId) release(sessions, objectId);
   }
+}
+
+async function withInput<Result>(
+  guest: WebContents,
+  { loaderId, frameId, backendNodeId }: ChooserInput,
+  use: (sessions: FrameSessions, objectId: string) => Promise<Result>,
+): Promise<Result> {
+  const sessions = frameSessionsOf(guest);
+  const executionContextId = await createWorld(sessions, frameId);
+  const node = { backendNodeId, ...(executionContextId && { executionContextId }) };
+  const { object } = await sessions.send('', 'DOM.resolveNode', node);
+  const { objectId } = object;
+  if (!objectId) throw new Error(NO_TARGET_INPUT);
+  try {
+    await requireDocument(sessions, loaderId);
+    return await use(sessions, objectId);
+  } finally {
+    release(sessions, objectId);
+  }
+}
+
+const mainFrameOf = async (sessions: FrameSessions) =>
+  (await sessions.send('', 'Page.getFrameTree')).frameTree?.frame;
+
+/**
+ * To be asked once an input is found: an object is bound to its process, but each process counts the worlds
+ * and nodes anew by which it is found. If the page has moved, it may be any input of the next one.
+ */
+async function requireDocument(sessions: FrameSessions, loaderId: string): Promise<void> {
+  const page = await mainFrameOf(sessions);
+  if (page.loaderId !== loaderId) throw new Error('The page has changed meanwhile');
 }
 
 const callOn = (sessions: FrameSessions, objectId: string, script: string, args: unknown[]) =>

@@ -22,11 +22,15 @@ const INPUT = `<p></p><script>
 /** Of the page's own site, of another one, and of nobody. */
 const FRAMES = `<iframe src="/input"></iframe><iframe src="http://b.test/input"></iframe>
   <iframe sandbox="allow-scripts" src="/input?sandboxed"></iframe>`;
+/** Whatever is counted or pointed at is one. */
+const INPUTS = `<!doctype html><body>${'<input type="file">'.repeat(200)}`;
 
 const site = createServer(({ url }, response) => {
   response.setHeader('content-type', 'text/html');
   if (url?.startsWith('/input')) response.end(INPUT);
   else if (url === '/frames') response.end(FRAMES);
+  else if (url === '/many') response.end(INPUTS + '<iframe src="/few"></iframe>'.repeat(20));
+  else if (url === '/few') response.end(INPUTS);
   else if (url === '/sign-in') response.end(`<iframe src="http://${SIGN_IN_HOST}/"></iframe>`);
   else response.end();
 });
@@ -121,6 +125,40 @@ test('the agent chooses for documents of the page alone, and no picker ever open
     ...{ ok: false, errorCode: 'ACTION_FAILED' },
     error: 'Page or frame origin changed since file chooser opened',
   });
+  guest.close();
+});
+
+test('files go to no page that comes at the last moment', async (t) => {
+  const { debugger: connection } = guest;
+  const send = connection.sendCommand.bind(connection);
+  const domPath = [1, 1, 0].map((index) => ({ kind: 'child', index }));
+  const give = {
+    'Runtime.evaluate': () =>
+      controller.setInputFiles(guest, { domPath, files: ['a.txt'], allowedUploadsDir: uploads }),
+    'DOM.resolveNode': async () => {
+      await guest.executeJavaScript(`document.querySelector('input').click()`, true);
+      return decide((await nextEvent()).chooserId);
+    },
+  };
+  for (const [last, giveFile] of Object.entries(give)) {
+    await guest.loadURL('http://a.test/many');
+    await enable();
+    let seen = 0;
+    const move = async (method: string, ...rest: [object, string]) => {
+      // The first one only looks for the input of the chooser.
+      const isLast = method === last && ++seen === (last === 'DOM.resolveNode' ? 2 : 1);
+      if (isLast) await guest.loadURL('http://b.test/many');
+      return send(method, ...rest);
+    };
+    const { mock } = t.mock.method(connection, 'sendCommand', move);
+    assert.equal((await giveFile()).ok, false);
+    mock.restore();
+    assert.equal(guest.getURL(), 'http://b.test/many');
+    const given = `[...document.querySelectorAll('input')].some((input) => input.files.length)`;
+    for (const frame of guest.mainFrame.framesInSubtree) {
+      assert.equal(await frame.executeJavaScript(given), false, last);
+    }
+  }
   guest.close();
 });
 

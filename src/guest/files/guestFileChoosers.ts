@@ -42,7 +42,7 @@ export interface GuestFileChoosersOptions {
   nextChooserId(): string;
 }
 
-interface PendingFileChooser extends OpenChooser {
+interface PendingFileChooser extends Omit<OpenChooser, 'loaderId'> {
   chooserId: string;
   /** Where it has opened; nothing if the agent has no business there. */
   opened: Promise<AllowedChooserFrame | undefined>;
@@ -149,7 +149,8 @@ export class GuestFileChoosers {
       this.#cancelPending();
       return actionErr('Page or frame origin changed since file chooser opened');
     }
-    return applyInterceptedChooserDecision(guest, pending, decision, () => this.#forgetPending());
+    const chooser = { ...pending, loaderId: opened.loaderId };
+    return applyInterceptedChooserDecision(guest, chooser, decision, () => this.#forgetPending());
   }
 
   /** The guest is gone. */
@@ -246,14 +247,15 @@ export class GuestFileChoosers {
     const opened = await chooser.opened;
     if (this.#pending !== chooser) return;
     if (!opened || !this.#policy.enabled || this.#isOnProtectedIdp) return this.#cancelPending();
-    const domPath = await resolveConnectedDomPathForBackendNode(this.guest, chooser);
+    const { loaderId, origin: frameOrigin, frameUrl } = opened;
+    const input = { ...chooser, loaderId };
+    const domPath = await resolveConnectedDomPathForBackendNode(this.guest, input);
     if (this.#pending !== chooser || this.guest.isDestroyed()) return;
     const tab = this.context?.();
     const host = tab?.hostSender ?? this.owner;
     if (!host || host.isDestroyed()) return this.#cancelPending();
     const { chooserId, multiple } = chooser;
     const tabKey = this.#policy.tabKey || tab?.tabKey;
-    const { origin: frameOrigin, frameUrl } = opened;
     const event: GuestFileChooserOpenedEvent = {
       ...{ chooserId, webContentsId: this.guest.id, ...(tabKey && { tabKey }), multiple, url },
       ...{ frameOrigin, ...(frameUrl && { frameUrl }), ...(domPath && { domPath }) },

@@ -18,7 +18,9 @@ export async function bench(): Promise<void> {
     ...{ nodeId: root.nodeId, selector: 'input' },
   });
   const { node } = await guest.debugger.sendCommand('DOM.describeNode', { nodeId });
-  const input = { frameId: guest.mainFrame.frameToken, backendNodeId: node.backendNodeId };
+  const { frameTree } = await guest.debugger.sendCommand('Page.getFrameTree');
+  const { id: frameId, loaderId } = frameTree.frame;
+  const input = { loaderId, frameId, backendNodeId: node.backendNodeId };
   const entries = SIZES.map((size, index) => ({
     name: `file ${index}`,
     base64: Buffer.alloc(size * MIB, index).toString('base64'),

@@ -3,6 +3,7 @@ import type { WebContents } from 'electron';
 import { frameSessionsOf } from '../frameSessions.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
 import {
+  attachFilesToBackendNode,
   attachVirtualFilesToBackendNode,
   type ChooserInput,
   NO_TARGET_INPUT,
@@ -99,15 +100,13 @@ async function answerWithStagedFiles(
   const files = stagedPathsOf(decision);
   if (!Array.isArray(files)) return files;
   consume();
-  const { backendNodeId } = chooser;
-  if (!backendNodeId) return actionErr(NO_TARGET_INPUT);
+  if (!chooser.backendNodeId) return actionErr(NO_TARGET_INPUT);
   if (files.length === 0) {
     await answerWithNothing(guest, chooser);
     return attachVirtualFilesToBackendNode(guest, chooser, []);
   }
   try {
-    await frameSessionsOf(guest).send('', 'DOM.setFileInputFiles', { files, backendNodeId });
-    return { ok: true };
+    return await attachFilesToBackendNode(guest, chooser, files);
   } catch (error) {
     return actionErr((error as Error).message);
   }
