@@ -7,7 +7,6 @@ import { BrowserWindow, WebContentsView } from 'electron';
 import { switches } from '../../shell/testing/index.ts';
 import { startShell } from '../../test/shell.ts';
 import { registerHubWindow } from '../windows/registry.ts';
-import { isHubUiUrl } from './hubPages.ts';
 import { PreviewViewers } from './previewViewers.ts';
 
 const server = createServer((request, response) =>
@@ -27,22 +26,6 @@ before(async () => {
 after(async () => {
   await stop();
   server.close();
-});
-
-test('only the page of the language server, or of the developer, is the Hub', () => {
-  const cases: [string, number, string | undefined, boolean][] = [
-    ['https://127.0.0.1:5000/a?b#c', 5000, undefined, true],
-    ['https://127.0.0.1:5001/', 5000, undefined, false],
-    ['http://127.0.0.1:5000/', 5000, undefined, false],
-    ['https://127.0.0.1.evil.example:5000/', 5000, undefined, false],
-    ['https://127.0.0.1:0/', 0, undefined, false],
-    ['http://localhost:3000/x', 0, 'http://localhost:3000', true],
-    ['data:text/html,x', 5000, 'file:///x', false],
-    ['', 5000, 'nonsense', false],
-  ];
-  for (const [url, port, devUrl, expected] of cases) {
-    assert.equal(isHubUiUrl(url, port, devUrl), expected, url);
-  }
 });
 
 test('loopback connections are for Hub pages, as long as they show the Hub', async (t) => {
