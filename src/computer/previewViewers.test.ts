@@ -3,10 +3,12 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
-import { BrowserWindow, WebContentsView } from 'electron';
+import { BaseWindow, BrowserWindow, WebContentsView } from 'electron';
 import { switches } from '../../shell/testing/index.ts';
 import { startShell } from '../../test/shell.ts';
+import { CaptureWindow } from '../browserStream/capture/captureWindow.ts';
 import { registerHubWindow } from '../windows/registry.ts';
+import { registerCustomSchemes } from '../windows/schemes/customSchemes.ts';
 import { PreviewViewers } from './previewViewers.ts';
 
 const server = createServer((request, response) =>
@@ -21,6 +23,7 @@ let stop: () => Promise<void>;
 before(async () => {
   server.listen(0);
   await once(server, 'listening');
+  registerCustomSchemes();
   ({ stop } = await startShell());
 });
 after(async () => {
@@ -67,4 +70,13 @@ test('loopback connections are for Hub pages, as long as they show the Hub', asy
   assert.equal((sent[2]![1] as string[]).length, 32);
   tab.close();
   window.destroy();
+});
+
+test('the page that captures tabs may use all ways to its viewers', async () => {
+  new PreviewViewers();
+  const capture = new CaptureWindow({ onPageEvent() {}, onEnd() {} });
+  await capture.ready;
+  const { webContents } = BaseWindow.getAllWindows().at(-1) as BrowserWindow;
+  assert.equal(webContents.getWebRTCIPHandlingPolicy(), 'default');
+  capture.end('');
 });
