@@ -125,6 +125,13 @@ test("the link at the end of a host's sign-in brings its window up", AS_ROOT, as
   // One link for each sign-in: the next one is a local window's.
   await hub.ask('openUrl', link);
   assert.equal(await focused(), localWindow?.id);
+
+  await hub.ask('press', 'CmdOrCtrl+Shift+N');
+  const newest = await hub.until('a third window', async () => (await hub.ask('windows'))[2]);
+  await hub.ask('act', localWindow?.id ?? 0, 'close');
+  await hub.ask('act', window, 'focus');
+  await hub.ask('openUrl', link);
+  assert.equal(await focused(), newest.id, "the host's window is the oldest now");
   await hub.quit();
 });
 

@@ -1,7 +1,6 @@
-import { app } from 'electron';
 import { isOAuthSuccessLink } from '../util/deepLinkScheme.ts';
 import { lifecycle } from '../util/lifecycle.ts';
-import { bringToFront } from '../windows/bringToFront.ts';
+import { activateApplication, bringToFront } from '../windows/bringToFront.ts';
 import {
   getHubWebContents,
   getLocalHubPageWindows,
@@ -61,12 +60,12 @@ export class DeepLinks {
     if (!window) {
       this.keep(link);
       if (headless || !lifecycle.hasStartedMainApplication) return;
+      activateApplication();
       openWindow();
-      app.focus({ steal: true });
       return;
     }
+    activateApplication();
     bringToFront(window);
-    app.focus({ steal: true });
     if (isReadyForPush(window)) getHubWebContents(window)?.send('deep-link', link);
     else this.keep(link);
   }

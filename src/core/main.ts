@@ -52,6 +52,7 @@ import {
 } from '../util/product.ts';
 import { DEV_URL, HEADLESS } from '../util/runMode.ts';
 import { setupApplicationMenu } from '../windows/applicationMenu.ts';
+import { activateApplication } from '../windows/bringToFront.ts';
 import { openExternalSafely } from '../windows/externalLinks.ts';
 import { createWindow, type HubWindowOptions, showOrCreateWindow } from '../windows/hubWindow.ts';
 import { registerIpcHandlers } from '../windows/ipc/registerIpcHandlers.ts';
@@ -176,8 +177,8 @@ app.on('second-instance', (_event, argv) => {
   if (link) return deepLinks.handle(link);
   if (!lifecycle.hasStartedMainApplication) return;
   if (!HEADLESS) {
+    activateApplication();
     showOrCreateWindow();
-    app.focus({ steal: true });
   }
   remote?.openFromArguments(argv);
 });
@@ -452,8 +453,8 @@ function moveToPort(port: number): void {
   if (HEADLESS) return;
   const windows = getLocalHubPageWindows();
   if (windows.length === 0 && deepLinks.isPending && lifecycle.hasStartedMainApplication) {
+    activateApplication();
     openLocalWindow();
-    app.focus({ steal: true });
   }
   for (const window of windows) {
     const url = buildLsRestartWindowUrl(getHubWebContents(window)?.getURL() ?? '', base);

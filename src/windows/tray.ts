@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { app, Menu, type MenuItem, Tray } from 'electron';
 import { PRODUCT_DISPLAY_NAME } from '../util/product.ts';
+import { activateApplication } from './bringToFront.ts';
 import { showOrCreateWindow } from './hubWindow.ts';
 
 let current: { tray: Tray; menu: Menu } | undefined;
@@ -12,18 +13,18 @@ export function createTray(): void {
   const menu = Menu.buildFromTemplate([
     { id: 'running-agents', label: countLabel(0), enabled: false },
     { type: 'separator' },
-    { label: `Open ${PRODUCT_DISPLAY_NAME}`, click: showOrCreateWindow },
+    { label: `Open ${PRODUCT_DISPLAY_NAME}`, click: open },
     { label: 'Quit', click: () => app.quit() },
   ]);
   tray.setToolTip(PRODUCT_DISPLAY_NAME);
   tray.setContextMenu(menu);
-  if (!isMac) {
-    tray.on('click', () => {
-      showOrCreateWindow();
-      app.focus({ steal: true });
-    });
-  }
+  if (!isMac) tray.on('click', open);
   current = { tray, menu };
+}
+
+function open(): void {
+  activateApplication();
+  showOrCreateWindow();
 }
 
 export function insertTrayMenuItem(position: number, item: MenuItem): void {

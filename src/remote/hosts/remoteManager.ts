@@ -2,7 +2,7 @@ import { app, BaseWindow, type BrowserWindow, session, type WebContents } from '
 import type { StorageManager } from '../../store/storageManager.ts';
 import { isOAuthSuccessLink, protocolSchemeFor } from '../../util/deepLinkScheme.ts';
 import { isRemoteContents, remoteBackendOf, windowsForHost } from '../../windows/backends.ts';
-import { bringToFront } from '../../windows/bringToFront.ts';
+import { activateApplication, bringToFront } from '../../windows/bringToFront.ts';
 import { openExternalSafely } from '../../windows/externalLinks.ts';
 import {
   getLastFocusedLocalHubWindow,
@@ -229,8 +229,7 @@ export class RemoteManager {
     if (!taken) return false;
     const [window] = taken.hostId ? windowsForHost(taken.hostId) : [];
     if (window) {
-      // First, since it may raise another window.
-      app.focus({ steal: true });
+      activateApplication();
       bringToFront(window);
     }
     return true;
