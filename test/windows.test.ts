@@ -99,7 +99,8 @@ describe('around a window', () => {
     }
     const [window] = await hub.ask('windows');
     await hub.ask('act', window?.id ?? 0, 'minimize');
-    await hub.ask('clickTray');
+    // On a Mac a click opens the menu.
+    await (isMac ? hub.ask('chooseTrayItem', 'Open Quorvane') : hub.ask('clickTray'));
     const [shown] = await hub.ask('windows');
     assert.ok(shown?.focused && !shown.minimized);
   });
