@@ -56,10 +56,13 @@ test('pinches that come during another become one, unless that one hangs', async
 test('a pinch under way is no affair of the next document', async (t) => {
   const { controller, acquire } = openTabWindow(t, { pinchTimeoutMs: 60_000 });
   const tab = controller.tabOf(await acquire('a'));
-  const sent = t.mock.method(tab.session, 'send', () => new Promise(() => {}));
+  const answer = Promise.withResolvers<void>();
+  const sent = t.mock.method(tab.session, 'send', () => answer.promise);
   const pinch = () => void tab.document.pinches.pinch(at(10, 2));
   pinch();
   await tab.entry.guest.loadURL('data:text/html,next');
   pinch();
   while (sent.mock.callCount() < 2) await setImmediate();
+  // Else the test's process would live as long as a pinch may.
+  answer.resolve();
 });
