@@ -240,7 +240,8 @@ test("code of a preload comes before each frame's own, and reloads amid it end n
   const webPreferences = { nodeIntegrationInSubFrames: true };
   const open = () => new WebContentsView({ webPreferences }).webContents;
   const pages = Array.from({ length: 5 }, open);
-  await Promise.all(pages.map((page) => page.loadURL(`http://top.test:${port}/scripted`)));
+  // One by one: Chromium can forget a frame that comes while another of its process stands still.
+  for (const page of pages) await page.loadURL(`http://top.test:${port}/scripted`);
   for (let round = 0; round < 24; round += 1) {
     for (const page of pages) page.reload();
     // Whatever their frames are at by then.
