@@ -63,7 +63,9 @@ test('a device watches the agents of one conversation, once the user has agreed'
   for (const t of ['takeOver', 'stopAgent']) await viewer.say({ t, actorId: 'other' });
   await viewer.say({ t: 'takeOver', actorId: 'agent' });
   await viewer.say({ t: 'stopAll' });
-  await hub.until('the end of the view', () => viewer.evaluate('channel.readyState === "closed"'));
+  // The last word can get lost on its way: then the page notices the silence.
+  const hasEnded = 'channel.readyState === "closed" || peer.connectionState !== "connected"';
+  await hub.until('the end of the view', () => viewer.evaluate(hasEnded));
   assert.equal((await look('third', 'other', OTHER_APP)).ok, true);
   assert.equal((await look('fourth', 'agent', APP)).errorCode, 'AGENT_STOPPED');
   assert.equal((await ask('late', 'c', { offer: offer() })).errorCode, 'NO_STREAMS');
