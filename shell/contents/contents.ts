@@ -99,6 +99,7 @@ type Preferences = Pick<
   | 'nodeIntegrationInSubFrames'
   | 'backgroundThrottling'
   | 'safeDialogs'
+  | 'disableDialogs'
 >;
 
 const all = new Map<number, WebContents>();

@@ -12,7 +12,10 @@ const NO_MORE = 'Prevent this app from creating additional dialogs';
 export function followScriptDialogs(
   contents: Offered,
   page: Page,
-  { safeDialogs = false }: Pick<Electron.WebPreferences, 'safeDialogs'>,
+  {
+    safeDialogs = false,
+    disableDialogs = false,
+  }: Pick<Electron.WebPreferences, 'safeDialogs' | 'disableDialogs'>,
 ): void {
   /** How many dialogs each origin has had, or that the user wants no more of them. */
   const counts = new Map<string, number | 'no more'>();
@@ -30,7 +33,7 @@ export function followScriptDialogs(
       const origin = URL.parse(url)?.origin ?? '';
       const count = counts.get(origin) ?? 0;
       // Electron knows no box with a text field.
-      if (type === 'prompt' || count === 'no more') {
+      if (disableDialogs || type === 'prompt' || count === 'no more') {
         return session.post('Page.handleJavaScriptDialog', { accept: false });
       }
       counts.set(origin, count + 1);

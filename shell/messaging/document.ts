@@ -9,6 +9,8 @@ import { RECEIVER, RUN } from './preloadSource.ts';
 
 interface Code {
   code: string;
+  /** The same without the texts that are new for each document. */
+  lasting: string;
   world: number;
   userGesture: boolean;
 }

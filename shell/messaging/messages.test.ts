@@ -203,3 +203,38 @@ test('a page may be sent on while its preload waits for an answer', async () => 
   assert.equal(page.getURL(), `${url}?second`);
   page.close();
 });
+
+test('frames whose preloads run code cost their page no messages of other processes', async (t) => {
+  const pages: Record<string, string> = {
+    '/talker': `<script>
+      for (let i = 1; i <= 100; i++) setTimeout(() => parent.postMessage(i, '*'), 3 * i);
+    </script>`,
+    '/top': `<body><script>
+      const add = (src) => document.body.append(Object.assign(document.createElement('iframe'), { src }));
+      let count = 0;
+      const heard = new Promise((resolve) => {
+        onmessage = ({ data }) => {
+          count += 1;
+          if (data % 10 === 0) add('/inner');
+          if (data === 100) setTimeout(() => resolve(count), 100);
+        };
+      });
+      add(location.href.replace('a.test', 'b.test').replace('top', 'talker'));
+    </script>`,
+  };
+  const site = createServer(({ url = '' }, response) => {
+    response.writeHead(200, { 'Content-Type': 'text/html' }).end(pages[url]);
+  });
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const preload = join(shell.userData, 'frames.js');
+  writeFileSync(preload, `require('electron').webFrame.executeJavaScript('window.known = true')`);
+  const framed = new BrowserWindow({
+    webPreferences: { preload, nodeIntegrationInSubFrames: true },
+  });
+  t.after(() => {
+    framed.destroy();
+    site.close().closeAllConnections();
+  });
+  await framed.loadURL(`http://a.test:${(site.address() as AddressInfo).port}/top`);
+  assert.equal(await framed.webContents.executeJavaScript('heard'), 100);
+});

@@ -11,6 +11,7 @@ import { IpcReceiver } from './ipc.ts';
 import type { MessagePortMain } from './ports.ts';
 import type { PreloadScripts } from './preloadScripts.ts';
 import { BINDING, type Preloads, pageHalf, preloadHalf, STOP } from './preloadSource.ts';
+import { readyCode } from './readyCode.ts';
 
 type Paused = Protocol.Debugger.PausedEvent;
 
@@ -43,8 +44,8 @@ export class PageMessages {
   #scripts: () => string[];
   #documents = new Map<World, DocumentMessages>();
   #processes = new WeakMap<Session, Process>();
-  /** The script that each session runs in new documents. */
-  #registered = new Map<Session, Promise<string | undefined>>();
+  /** The scripts that each session runs in new documents. */
+  #registered = new Map<Session, Promise<(string | undefined)[]>>();
 
   constructor(
     contents: object,
@@ -63,8 +64,13 @@ export class PageMessages {
     // Only a preload script can hear or say anything.
     if (this.#preloads.scripts.length > 0) this.#begin();
     const refresh = () => void this.runScripts(true);
+    const bringCode = () => void this.runScripts(this.#preloads.scripts.length > 0);
     sessionScripts.on('changed', refresh);
-    page.once('closed', () => sessionScripts.off('changed', refresh));
+    readyCode.on('changed', bringCode);
+    page.once('closed', () => {
+      sessionScripts.off('changed', refresh);
+      readyCode.off('changed', bringCode);
+    });
   }
 
   /** Lost if the frame's document has no preload script. */
@@ -132,21 +138,26 @@ export class PageMessages {
     if (isPage && this.#page.holdsOpener) this.#page.once('resumed', allowStops);
     else allowStops();
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD });
-    // In this order: the page's own world must listen before the preload calls.
-    void session.addScript(pageHalf(this.#preloads));
     void this.#register(session);
     session.onEnd(() => this.#registered.delete(session));
   }
 
   #register(session: Session): Promise<unknown> {
-    const source = this.#preloads.scripts.length > 0 ? preloadHalf(this.#preloads) : '';
     const before = this.#registered.get(session);
-    const added = session.addScript(source, PRELOAD_WORLD);
+    // In this order: the page's own world must listen before the preload calls.
+    const added = Promise.all(
+      this.#preloads.scripts.length > 0
+        ? [
+            session.addScript(pageHalf(this.#preloads)),
+            session.addScript(preloadHalf(this.#preloads), PRELOAD_WORLD),
+          ]
+        : [],
+    );
     this.#registered.set(session, added);
-    return Promise.all([before, added]).then(([identifier]) => {
-      if (!identifier) return;
-      const old = { identifier };
-      return session.send('Page.removeScriptToEvaluateOnNewDocument', old).catch(() => {});
+    return Promise.all([before, added]).then(([identifiers = []]) => {
+      for (const identifier of identifiers) {
+        if (identifier) session.post('Page.removeScriptToEvaluateOnNewDocument', { identifier });
+      }
     });
   }
 
@@ -158,6 +169,9 @@ export class PageMessages {
       // Nobody hears the answer any more, but the question still counts.
       call?.answer().catch(() => {});
       return;
+    }
+    if (message.kind === 'run' && message.world === 0 && message.call !== undefined) {
+      readyCode.learn(message.lasting);
     }
     if ('call' in message && message.call !== undefined) {
       return this.#stop(session, document, message as Question);

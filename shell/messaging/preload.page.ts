@@ -11,6 +11,8 @@ export interface PreloadSettings {
   binding: string;
   /** Name of the function that the shell calls with a text. */
   receiver: string;
+  /** Names the code for the page that its document has brought along. */
+  ready: string;
   argv: string[];
   platform: string;
 }
@@ -19,7 +21,7 @@ type Listener = (event: object, ...args: unknown[]) => void;
 
 /** Makes what `require("electron")` and `process` give a preload script. */
 export function preparePreload(settings: PreloadSettings, askAgain: (question: object) => unknown) {
-  const { stop: stopName, run: runName, binding, receiver, argv, platform } = settings;
+  const { stop: stopName, run: runName, binding, receiver, ready, argv, platform } = settings;
   const globals = globalThis as unknown as Record<string, unknown>;
   const sendText = globals[binding] as (text: string) => void;
   delete globals[binding];
@@ -153,8 +155,23 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
   }).observe(document, { childList: true });
 
   const run = (code: string, world: number, userGesture: boolean) => {
+    // Its last texts are new for each document; all before them is known.
+    const end = code.lastIndexOf('}') + 1;
+    const given: unknown[] = [];
+    const take = (text: string) => {
+      try {
+        return `given[${given.push(JSON.parse(text)) - 1}]`;
+      } catch {
+        return text;
+      }
+    };
+    const lasting = code.slice(0, end) + code.slice(end).replace(/"(?:[^"\\\n]|\\.)*"/g, take);
+    const runReady = (globals[ready] as Record<string, (given: unknown[]) => unknown>)?.[lasting];
+    if (early && world === 0 && runReady) {
+      return new Promise((resolve) => resolve(runReady(given)));
+    }
     const { id, promise } = expectReply();
-    const request = { kind: 'run', id, code, world, userGesture };
+    const request = { kind: 'run', id, code, lasting, world, userGesture };
     if (early) early.push(request);
     else send(request);
     return promise;
@@ -164,8 +181,8 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
   let lastSheet = 0;
 
   const node = document.createElement('a');
-  document.dispatchEvent(new MouseEvent(stopName, { relatedTarget: node }));
   const expose = joinWorlds(node, 'to-page', 'to-preload');
+  document.dispatchEvent(new MouseEvent(stopName, { relatedTarget: node }));
 
   const electron = {
     ipcRenderer,

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { createCodec } from '../page/codec.ts';
 import { SECRET } from '../page/pageScripts.ts';
 import { plainSource } from '../page/plainSource.ts';
+import { readyCode } from './readyCode.ts';
 
 /** Names the function that stops for the shell, and marks the handshake between the worlds. */
 export const STOP = `stop${randomUUID().replaceAll('-', '')}`;
@@ -10,6 +11,7 @@ export const STOP = `stop${randomUUID().replaceAll('-', '')}`;
 export const RUN = `run${STOP}`;
 export const BINDING = `send${STOP}`;
 export const RECEIVER = `receive${STOP}`;
+const READY = `ready${STOP}`;
 
 export interface Preloads {
   /** Paths of the scripts, in the order in which they run. */
@@ -30,9 +32,10 @@ const within = ({ inSubFrames }: Preloads) => (inSubFrames ? 'if (true)' : 'if (
 
 /** The half that runs in the page's own world, before the preload scripts. */
 export function pageHalf(preloads: Preloads): string {
+  const ready = readyCode.all.map((code) => `${JSON.stringify(code)}: (given) => (${code}\n)`);
   return `${within(preloads)} {
 ${pageSource('worlds.page.ts')}
-awaitPreload(${JSON.stringify(STOP)});
+awaitPreload(${JSON.stringify(STOP)}, ${JSON.stringify(READY)}, { ${ready} });
 }
 //# sourceURL=shell-internal:page`;
 }
@@ -43,6 +46,7 @@ export function preloadHalf(preloads: Preloads): string {
     run: RUN,
     binding: BINDING,
     receiver: RECEIVER,
+    ready: READY,
     argv: [process.execPath, ...preloads.argv],
     platform: process.platform,
   };

@@ -194,14 +194,14 @@ export function joinWorlds(node: EventTarget, outgoing: string, incoming: string
   };
 }
 
-/** The page's end, which runs first and waits for the node. */
-export function awaitPreload(secret: string): void {
+/** The page's end, which runs first and waits for the node. It brings code that preloads run here. */
+export function awaitPreload(secret: string, name: string, ready: object): void {
   document.addEventListener(
     secret,
     (event) => {
       event.stopImmediatePropagation();
       const node = (event as MouseEvent).relatedTarget as EventTarget;
-      joinWorlds(node, 'to-preload', 'to-page');
+      joinWorlds(node, 'to-preload', 'to-page')(name, ready);
     },
     { once: true, capture: true },
   );

@@ -97,3 +97,12 @@ test('the application’s own requests trust whom the engine trusts', async () =
   server.setSecureContext(makeCertificate({ names: ['stranger.test'] }));
   await assert.rejects(ask('stranger.test'), { message: 'net::ERR_CERT_AUTHORITY_INVALID' });
 });
+
+test('what a session was once told of a certificate counts from then on', async () => {
+  const own = session.fromPartition('verdicts');
+  for (const verdict of [0, -2]) {
+    own.setCertificateVerifyProc((_request, answer) => answer(verdict));
+    assert.equal((await own.fetch(`https://127.0.0.1:${port}/`)).status, 200);
+    await own.closeAllConnections();
+  }
+});

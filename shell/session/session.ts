@@ -57,6 +57,7 @@ export class Session extends Offered implements Offers {
   #downloads: Downloads | undefined;
   #permissions = new Permissions();
   #verify: VerifyProc = null;
+  #verdicts = new Map<string, number>();
   #context: Promise<BrowserContext> | undefined;
   #preloadScripts = new PreloadScripts();
   #userAgent: string | undefined;
@@ -78,8 +79,19 @@ export class Session extends Offered implements Offers {
     return this.partition === '' || this.partition.startsWith('persist:');
   }
 
+  /** Like Chromium's network service, remembers what was said of a certificate. */
   setCertificateVerifyProc(proc: VerifyProc): void {
-    this.#verify = proc;
+    this.#verify =
+      proc &&
+      ((request, answer) => {
+        const key = `${request.hostname} ${request.certificate.fingerprint}`;
+        const known = this.#verdicts.get(key);
+        if (known !== undefined) return answer(known);
+        proc(request, (verdict) => {
+          this.#verdicts.set(key, verdict);
+          answer(verdict);
+        });
+      });
   }
 
   /** Counts for the connections made from now on. */

@@ -81,6 +81,7 @@ const pageCsrfToken = randomUUID();
 const sidecars = startSidecars();
 let enabledFlags = script.flags ?? [];
 let unavailable = script.unavailable ?? 0;
+let refusedMints = script.refusedMints ?? 0;
 
 async function startSidecars() {
   if (!script.sidecars) return [];
@@ -108,6 +109,7 @@ const fromApplication =
 const ROUTES: Record<string, Route> = {
   '/auth/mint': fromApplication(() => {
     if (unavailable-- > 0) return { status: 503 };
+    if (refusedMints-- > 0) return { status: 404 };
     const bootstrapToken = randomUUID();
     bootstrapTokens.set(bootstrapToken, Date.now());
     return { status: 200, body: { bootstrapToken } };

@@ -22,6 +22,8 @@ export interface ServerScript {
   deafForMs?: number;
   /** Answers that many mints with 503. */
   unavailable?: number;
+  /** After those, refuses that many for good. */
+  refusedMints?: number;
   ignoreSigterm?: boolean;
   /** Experiment flags that are on. */
   flags?: string[];
