@@ -32,6 +32,20 @@ test('an agent sees the Mac and types, through a helper that is started for it',
   await mac.hub.quit();
 });
 
+test('the user can stop the agents while their language server is away', async (t) => {
+  const mac = await MacHub.start(t);
+  const { hub, programs } = mac;
+  const page = await hub.page();
+  await hub.until('a subscription', () => mac.calls('subscribe')[0]);
+  await mac.ask('first', [{ type: 'COMPUTER_ACTION_TYPE_TYPE', text: 'a' }]);
+  const { pid = 0 } = hub.serverEvents().find((event) => event.event === 'start') ?? {};
+  process.kill(pid, 'SIGKILL');
+  await hub.until('its end', () => hub.output.includes('Language server crashed'));
+  await hub.evaluate(page, 'vmrComputerPreview.stopAll()');
+  assert.deepEqual(programs.requests('abort'), [{ op: 'abort' }]);
+  await hub.quit();
+});
+
 test('a packaged Hub takes no word from the environment for its right to the Mac', async (t) => {
   const mac = await MacHub.start(t, { flag: 'false' });
   assert.deepEqual(mac.programs.starts(mac.programs.helper, 'probe'), []);

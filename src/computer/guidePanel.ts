@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
+import { SplitLines } from '../computerActuator/splitLines.ts';
 import { endWithApplication } from '../util/childProcesses.ts';
 import { isRecord } from '../util/isRecord.ts';
 import { parseJson } from '../util/parseJson.ts';
@@ -9,6 +9,7 @@ import type { PermissionPane } from './permissionPanes.ts';
 
 const KILL_AFTER_MS = 3000;
 const MAX_LOGGED_CHARS = 500;
+const MAX_LINE_BYTES = 64 * 1024;
 const TOKEN = /^[a-z0-9_]{1,24}$/;
 
 export interface GuidePanelOptions {
@@ -98,10 +99,15 @@ export class GuidePanel {
 const tokenOf = (word: unknown) => (typeof word === 'string' && TOKEN.test(word) ? word : 'other');
 
 function readLines(stream: Readable | null, read: (line: string) => void): void {
-  // Where file handles have run out there is none.
-  if (!stream) return;
-  // It repeats the errors of the stream.
-  createInterface({ input: stream })
-    .on('line', read)
-    .on('error', () => {});
+  const lines = new SplitLines(MAX_LINE_BYTES);
+  // Where file handles have run out there is no stream.
+  stream
+    ?.on('error', () => {})
+    .on('data', (chunk: Buffer) => {
+      try {
+        for (const line of lines.push(chunk)) read(line.toString());
+      } catch {
+        stream.destroy();
+      }
+    });
 }

@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { hasLiveFrames } from '../guest/liveFrames.ts';
 import { getActiveLsPort } from '../languageServer/endpoint.ts';
 import { WINDOW_ORIGIN } from '../util/product.ts';
 import { DEV_URL } from '../util/runMode.ts';
@@ -13,7 +14,9 @@ export const isHubPage = (contents: WebContents): boolean =>
 
 /** Whether this is such a page, and shows the Hub now. */
 export const showsHub = (contents: WebContents, devUrl = DEV_URL): boolean =>
-  isHubPage(contents) && isHubUiUrl(contents.mainFrame.url, getActiveLsPort(), devUrl);
+  isHubPage(contents) &&
+  hasLiveFrames(contents) &&
+  isHubUiUrl(contents.mainFrame.url, getActiveLsPort(), devUrl);
 
 /** Whether the Hub itself sends a message, and neither a frame in it nor what has taken its place. */
 export const isFromHub = (event: SenderEvent): boolean =>

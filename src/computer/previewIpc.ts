@@ -2,7 +2,8 @@ import { ipcMain, type WebContents } from 'electron';
 import { isActorId } from '../desktopHost/viewers/viewerProtocol.ts';
 import { onDocumentGone } from '../guest/documentEnd.ts';
 import { type Guard, type Handlers, registerHandlers } from '../windows/ipc/registerHandlers.ts';
-import { isFromHub } from './hubPages.ts';
+import { isMainFrame } from '../windows/ipc/senders.ts';
+import { isFromHub, isHubPage } from './hubPages.ts';
 import type { PreviewViewers } from './previewViewers.ts';
 
 const MAX_MESSAGE_LENGTH = 200;
@@ -31,7 +32,7 @@ export function registerComputerPreviewIpc(options: ComputerIpcOptions): void {
 
 /** The Stop buttons. Where no agent can use this computer they do nothing, and never fail. */
 export function registerComputerStopIpc(isOn: boolean, options: ComputerIpcOptions): void {
-  const { viewers, computerUse } = options;
+  const { computerUse } = options;
   const handlers: Handlers = {
     'computer-preview:stop-all': () => computerUse()?.stopAllComputerAgents('Agents pane Stop'),
     'computer-preview:stop-agent'(_event, actorId) {
@@ -39,7 +40,7 @@ export function registerComputerStopIpc(isOn: boolean, options: ComputerIpcOptio
       computerUse()?.stopComputerAgent(actorId);
     },
   };
-  if (isOn) return registerHandlers(ipcMain, handlers, { hub: viewersOnly(viewers) });
+  if (isOn) return registerHandlers(ipcMain, handlers, { hub: hubPagesOnly });
   const idle = Object.fromEntries(Object.keys(handlers).map((channel) => [channel, () => {}]));
   registerHandlers(ipcMain, idle, { hub: () => {} });
 }
@@ -50,6 +51,12 @@ const viewersOnly =
     if (viewers && isFromHub(event)) return;
     throw new Error('computer preview: not allowed from this frame');
   };
+
+/** Agents go on while the language server is away, and the user can stop them then too. */
+const hubPagesOnly: Guard = (_channel, event) => {
+  if (isMainFrame(event) && isHubPage(event.sender)) return;
+  throw new Error('computer preview: not allowed from this frame');
+};
 
 /** The sessions of each page, which end with its document. */
 class PreviewSessions {

@@ -43,6 +43,8 @@ export interface ComputerRun {
   readonly context: RequestContext<typeof ComputerResultSchema>;
   readonly actor: ComputerActor;
   readonly rootConversationId: string;
+  /** The server's stream that it came on. */
+  readonly stream: SubscribeAck | undefined;
   /** 0: none. */
   readonly deadlineMs: number;
   /** Accepted while the surface could serve one agent at a time only. */
@@ -86,6 +88,8 @@ export class ComputerActuator {
   readonly runs = new Set<ComputerRun>();
   /** By agent: the run being served. */
   readonly currents = new Map<string, ComputerRun>();
+  /** On their way to the language server, which may take its time. */
+  readonly answers = new Set<Promise<void>>();
   readonly sleep: (ms: number) => Promise<void>;
   readonly now: () => number;
   registration: Registration<typeof ComputerHelloSchema> | undefined;

@@ -152,14 +152,16 @@ export class Advertisement {
       }
     }
     actuator.syncArm();
-    void this.#reportRecovery().then(() => this.refreshHello());
+    void this.#reportRecovery();
   }
 
   async #reportRecovery(): Promise<void> {
     const exits = this.#exits;
     try {
       const health = this.#currentHealth(await this.#actuator.driver.describe());
-      if (exits === this.#exits) await this.reportHealth(health);
+      if (exits !== this.#exits) return;
+      await this.reportHealth(health);
+      await this.refreshHello();
     } catch (error) {
       this.#actuator.log(`recovery probe failed: ${error}`);
     }

@@ -63,6 +63,8 @@ test('a newer request of an agent replaces the older ones, also those that still
     surface.onCall = ({ name }) => (name === 'click' ? never : undefined);
     request('a 1', click);
     await until(() => surface.names.includes('click'));
+    const latest = prepare ? 'b 1' : 'a 3';
+    surface.onClearAbort = () => until(() => log.some((line) => line.endsWith(`by ${latest}`)));
     request('a 2', typing);
     request('a 3', bind);
     if (prepare) request('b 1', look);
@@ -122,6 +124,19 @@ test('a lost stream leaves the runs alone', async () => {
   assert.equal((await answer('a 1')).result.ok, true);
   assert.deepEqual(surface.names, ['click']);
   assert.deepEqual(lost, ['stream closed by server']);
+  // The server may be another one, which would never tell of this agent's end.
+  assert.deepEqual(registration.state().agents, []);
+});
+
+test('the user still takes the desktop from an agent whose stream was lost', async () => {
+  const { surface, request, answer, reconnect } = await desktop();
+  surface.onCall = () => never;
+  request('a 1', click);
+  await until(() => surface.names.length === 1);
+  await reconnect();
+  assert.equal(surface.armed, true);
+  surface.userInput('mouse');
+  assert.equal((await answer('a 1')).result.errorCode, 'USER_TAKEOVER');
 });
 
 test('the kill switch says goodbye, and can be thrown back and forth', async () => {

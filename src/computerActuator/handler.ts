@@ -18,6 +18,7 @@ import {
   ComputerRequestSchema,
   ComputerResultSchema,
 } from '../actuator/proto/gen/computer_payload_pb.js';
+import { within } from '../util/within.ts';
 import { ComputerActuator, type ComputerActuatorOptions, type ComputerRun } from './actuator.ts';
 import { Advertisement, type AdvertisementOptions } from './advertisement.ts';
 import { AgentControl } from './agentControl.ts';
@@ -28,6 +29,9 @@ import { ERR_TEXT, failure } from './errors.ts';
 import { COMPUTER_ACTUATOR_TYPE, COMPUTER_ACTUATOR_TYPE_VERSION } from './limits.ts';
 import { ScriptExecution, type ScriptModeOptions } from './scripts/execution.ts';
 import { holdsFence, StopCycle } from './stopCycle.ts';
+
+/** How long the end waits for the server to take the last answers. */
+const LAST_ANSWERS_MS = 2000;
 
 export interface ComputerActuatorHandlerOptions
   extends ComputerActuatorOptions,
@@ -119,7 +123,11 @@ export class ComputerActuatorHandler
     for (const run of actuator.runs) {
       if (run.context.abandoned) actuator.abandon(run, 'stream lost');
     }
+    const { foreground } = actuator.agents;
+    const working = [...actuator.currents.keys()].filter((id) => foreground.has(id));
     actuator.agents.endLeases();
+    // They still use the user's pointer and keyboard, which the user can take back.
+    for (const id of working) foreground.add(id);
     actuator.syncArm();
     actuator.pushState();
     this.#options.onStreamLost?.(reason);
@@ -167,6 +175,7 @@ export class ComputerActuatorHandler
       context,
       actor,
       rootConversationId: request.rootConversationId,
+      stream: actuator.stream,
       deadlineMs: request.deadlineUnixMs,
       singleAgent: !multi,
       abandoned: false,
@@ -218,6 +227,7 @@ export class ComputerActuatorHandler
     actuator.registration = undefined;
     await registration?.unsubscribe();
     await Promise.all([...this.#queues.values(), this.stopCycle.drive(), this.control.settled()]);
+    await within(LAST_ANSWERS_MS, Promise.all(actuator.answers));
   }
 
   /** The client only says goodbye, for which it may still have to connect. */
@@ -233,7 +243,12 @@ export class ComputerActuatorHandler
       .then(() => this.#serve(request, run))
       .finally(() => {
         actuator.runs.delete(run);
-        if (this.#queues.get(id) === run.settled) this.#queues.delete(id);
+        if (this.#queues.get(id) === run.settled) {
+          this.#queues.delete(id);
+          // Its lease ended with that stream, and no server may know of it any more.
+          const { agents, stream } = actuator;
+          if (run.stream !== stream && !agents.owners.has(id)) agents.endLeases(id);
+        }
         actuator.syncArm();
         actuator.pushState();
       })
@@ -260,12 +275,16 @@ export class ComputerActuatorHandler
     }
     const isAbandoned = actuator.fenceOf(run) === ERR_TEXT.ABANDONED;
     if (isAbandoned) actuator.log(`${requestId} abandoned (${result.error})`);
-    const delivery = await (isAbandoned
+    const delivery = isAbandoned
       ? run.context.fail(ActuatorErrorCode.ABANDONED, ERR_TEXT.ABANDONED)
-      : run.context.fulfill(result, blob ? [blob, ...extraBlobs] : extraBlobs));
-    if (delivery.status !== 'delivered') {
+      : run.context.fulfill(result, blob ? [blob, ...extraBlobs] : extraBlobs);
+    // The agent's next request doesn't wait for a server that is slow to take this one's answer.
+    const answer = delivery.then((delivery) => {
+      actuator.answers.delete(answer);
+      if (delivery.status === 'delivered') return;
       actuator.log(`Fulfill ${requestId}: ${JSON.stringify(delivery)}`);
-    }
+    });
+    actuator.answers.add(answer);
   }
 
   async #execute(request: ComputerRequest, run: ComputerRun): Promise<BatchOutput> {

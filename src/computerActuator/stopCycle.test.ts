@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { Code } from '@connectrpc/connect';
 import { refusal } from '../../standins/languageServer/actuatorService.ts';
 import { until } from '../../test/actuator.ts';
@@ -41,6 +42,25 @@ test('a Stop is reported, answered and lifted, in this order', async () => {
   assert.ok(states.includes('true user_stop false'));
   assert.equal(registration.state().paused, false);
   assert.equal((await run('a 2', typing)).ok, true);
+});
+
+test('the resume waits for answers to requests that still came while it waited', async () => {
+  const { ls, surface, registration, request, journal } = await clicking();
+  const taken: string[] = [];
+  ls.onCall = async ({ call, message }) => {
+    if (call === 'reportStatus') taken.push(`${ActuatorStatus[message.status?.status ?? 0]}`);
+    if (call !== 'fulfill') return;
+    await pause(20);
+    if (message.requestId === 'b 1') request('c 1', typing);
+    await pause(20);
+    taken.push(message.requestId);
+  };
+  surface.onClearAbort = () => {
+    request('b 1', typing);
+    return until(() => journal().includes('b 1: USER_STOP'));
+  };
+  await registration.stop();
+  assert.deepEqual(taken, ['USER_STOP', 'a 1', 'b 1', 'c 1', 'USER_RESUME']);
 });
 
 test('while the user holds the desktop, requests are refused in the words of the latest pause', async () => {

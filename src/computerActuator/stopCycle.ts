@@ -141,6 +141,8 @@ export class StopCycle {
       await driver.clearAbort({ actorId });
       lifted.push({ actorId });
     }
+    // Where the surface had to be ended for that, the last runs are cut off only now.
+    await this.#fencedSettled();
     if (actuator.pause !== pause || this.#queue.length > 0 || !actuator.stream) {
       // The lifts may have overtaken a newer fence.
       driver.abort();
@@ -159,9 +161,17 @@ export class StopCycle {
    * pause that it tells of is reported, which a further pause isn't yet.
    */
   async #fencedSettled(): Promise<void> {
-    const fenced = [...this.#actuator.runs].filter((run) => run.pause);
-    const settled = Promise.all(fenced.map((run) => run.settled));
-    await within(FENCED_SETTLE_MS, Promise.race([settled, this.#nextPause.promise]));
+    await within(FENCED_SETTLE_MS, Promise.race([this.#allAnswered(), this.#nextPause.promise]));
+  }
+
+  /** Also requests that come meanwhile, which the pause cuts off as well. */
+  async #allAnswered(): Promise<void> {
+    const { runs, answers } = this.#actuator;
+    for (;;) {
+      const cutOff = [...runs].filter((run) => run.pause).map((run) => run.settled);
+      if (cutOff.length + answers.size === 0) return;
+      await Promise.all([...cutOff, ...answers]);
+    }
   }
 
   #queueResume(detail: string): void {

@@ -31,7 +31,8 @@ export class ActivityThrottle {
       this.#flush(pace);
       return this.#send(pace, activity);
     }
-    const waitMs = pace.sentAtMs + MIN_INTERVAL_MS - Date.now();
+    // At most that long, should the clock have gone back.
+    const waitMs = Math.min(pace.sentAtMs + MIN_INTERVAL_MS - Date.now(), MIN_INTERVAL_MS);
     if (waitMs <= 0 && !pace.pending) return this.#send(pace, activity);
     pace.pending = activity;
     pace.timer ??= setTimeout(() => this.#flush(pace), waitMs).unref();

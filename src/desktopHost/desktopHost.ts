@@ -208,8 +208,8 @@ class DesktopHost {
     clearInterval(this.#killSwitchTimer);
     this.#takeovers.clear();
     this.#throttle.clear();
-    await this.preview?.stop();
-    await this.registration?.dispose();
+    // The helper ends a preview only after the action that it is at, which the registration cuts off.
+    await Promise.all([this.preview?.stop(), this.registration?.dispose()]);
     await this.#remoteViewers?.dispose();
     this.helper.stop();
   }

@@ -7,11 +7,13 @@ import { homedir, hostname } from 'node:os';
 import { join } from 'node:path';
 import { createNodeActuatorClient } from '../actuator/nodeClient.ts';
 import { atMostPerSecond } from '../util/perSecond.ts';
+import { within } from '../util/within.ts';
 import { startDesktopHost } from './desktopHost.ts';
 import { clearSavedPause, persistedActuatorId } from './hostConfig.ts';
 import { clampVideoSlots } from './viewers/viewerProtocol.ts';
 
 const CLIENT_NAME = 'desktop-host';
+const STOP_LIMIT_MS = 10_000;
 const KEEP_ALIVE_MS = 60_000;
 /** Devices elsewhere can make the host log, as often as they like. */
 const MAX_LOG_LINES_PER_SECOND = 200;
@@ -101,6 +103,8 @@ function main(): void {
     process.exitCode = 2;
     return;
   }
+  // Whoever reads our log may go before we do.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   const stop = runHeadless(config);
   // Switched off or without a server, nothing else would.
   setInterval(() => {}, KEEP_ALIVE_MS);
@@ -108,7 +112,8 @@ function main(): void {
   const quit = () => {
     if (isStopping) return;
     isStopping = true;
-    void stop().finally(() => process.exit(0));
+    // A helper can hold on to an action for minutes.
+    void within(STOP_LIMIT_MS, stop()).finally(() => process.exit(0));
   };
   process.on('SIGINT', quit).on('SIGTERM', quit);
 }

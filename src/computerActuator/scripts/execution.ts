@@ -32,6 +32,8 @@ const SCRIPT_DESCRIBE_TTL_MS = 5000;
 /** With less time left there is no tree at the end, and no frame either. */
 const SCRIPT_SNAPSHOT_MIN_MS = 6000;
 const SCRIPT_FRAME_MIN_MS = 3000;
+/** What a slow look at the desktop must leave for the answer. */
+const SCRIPT_ANSWER_MS = 1000;
 
 /** After these the desktop isn't shown. */
 const SCRIPT_NO_FRAME = new Set([
@@ -331,8 +333,9 @@ export class ScriptExecution {
     action: MessageInitShape<typeof ComputerActionSchema>,
   ): Promise<BatchOutput | undefined> {
     try {
-      const output = await this.#call(create(ComputerActionSchema, action));
-      return output.result.ok ? output : undefined;
+      const timeMs = Math.min(this.#timeLeftMs - SCRIPT_ANSWER_MS, MAX_SCRIPT_TIMEOUT_MS);
+      const output = await within(timeMs, this.#call(create(ComputerActionSchema, action)));
+      return output?.result.ok ? output : undefined;
     } catch {
       return undefined;
     }

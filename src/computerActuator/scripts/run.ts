@@ -1,5 +1,6 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { endWithApplication, signalGroup } from '../../util/childProcesses.ts';
 import { isRecord } from '../../util/isRecord.ts';
@@ -317,14 +318,28 @@ function abortFault(reason: unknown): ScriptFault {
   return { code, message: typeof message === 'string' ? message : fallback };
 }
 
-/** Asks `ps`. Never fails. */
+/** Scripts whose memory `ps` is to tell next, and its answer about all of them. */
+const askedPids = new Set<number>();
+let sizes: Promise<ReadonlyMap<number, number>> | undefined;
+
+/** Asks one `ps` for all scripts: each start of it holds up the main loop. Never fails. */
 async function defaultRssBytes(pid: number): Promise<number | undefined> {
+  askedPids.add(pid);
+  sizes ??= rssOfAsked();
+  return (await sizes).get(pid);
+}
+
+async function rssOfAsked(): Promise<ReadonlyMap<number, number>> {
+  await delay(RSS_POLL_INTERVAL_MS / 2);
+  // Two columns in one `-o` would be a single one on macOS, with the rest as its header.
+  const args = ['-o', 'pid=', '-o', 'rss=', '-p', [...askedPids].join()];
+  askedPids.clear();
+  sizes = undefined;
   try {
-    const args = ['-o', 'rss=', '-p', String(pid)];
     const { stdout } = await promisify(execFile)('ps', args, { timeout: 1000 });
-    const kib = Number.parseInt(stdout, 10);
-    return kib >= 0 ? kib * 1024 : undefined;
+    const rows = stdout.matchAll(/(\d+)\s+(\d+)/g);
+    return new Map([...rows].map(([, pid, kib]) => [Number(pid), Number(kib) * 1024]));
   } catch {
-    return undefined;
+    return new Map();
   }
 }

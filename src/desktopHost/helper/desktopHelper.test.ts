@@ -58,13 +58,21 @@ test('each call gets its own reply, whatever else the helper says', async () => 
 
 test('a helper that hangs is replaced, and all who wait for it hear so', async () => {
   const { helper, exits, run } = start();
-  const other = run(HANG);
-  const late = await run(HANG, 300);
-  assert.equal(late.error, "ACTION_FAILED: helper op 'run' timed out after 300ms");
+  const late = run(HANG, 300);
+  // It waits for its turn, and says nothing of the helper.
+  const other = run(HANG, 100);
+  assert.equal((await late).error, "ACTION_FAILED: helper op 'run' timed out after 300ms");
   assert.equal(helper.running, false);
   assert.deepEqual(await run('return { text: "new" }'), { id: 3, ok: true, text: 'new' });
   assert.equal((await other).error, 'ACTION_FAILED: helper exited (code=null, signal=SIGKILL)');
   assert.deepEqual(exits, ['code=null, signal=SIGKILL']);
+});
+
+test('a helper that is deaf to an abort ends, however long its work may take', async () => {
+  const { helper, run } = start();
+  const work = run('for (;;);');
+  assert.match(String((await helper.call('abort', {}, 300)).error), /timed out after 300ms$/);
+  assert.match(String((await work).error), /helper exited \(code=null, signal=SIGKILL\)/);
 });
 
 test('a line without an end costs the helper its life', async () => {

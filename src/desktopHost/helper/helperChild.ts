@@ -8,6 +8,8 @@ import { parseJson } from '../../util/parseJson.ts';
 /** More than any picture of a display takes. */
 const MAX_LINE_BYTES = 64 * 2 ** 20;
 const MAX_MEDIA_BACKLOG_BYTES = 2 * 2 ** 20;
+/** A timer that is later than this has slept with the computer. */
+const MAX_TIMER_LAG_MS = 1000;
 const EXCERPT_CHARS = 200;
 
 /** Where one of the native helper programs lies, and how it is run. */
@@ -21,6 +23,8 @@ export interface HelperProgram {
   framePipe?: boolean;
   /** It takes media on descriptor 3. */
   mediaOut?: boolean;
+  /** It serves requests side by side. Others serve them in order, but for an `abort`, which comes first. */
+  isParallel?: boolean;
 }
 
 /** What a failed one says reaches the model as it stands. */
@@ -62,13 +66,16 @@ export class HelperChild {
   readonly #lines = new SplitLines(MAX_LINE_BYTES);
   #process: ChildProcess | undefined;
   #media: Writable | undefined;
+  readonly #isParallel: boolean;
+  #heardAtMs = 0;
   #isLeft = false;
 
   constructor(
-    { binaryPath, args = [], env, framePipe, mediaOut }: HelperProgram,
+    { binaryPath, args = [], env, framePipe, mediaOut, isParallel = false }: HelperProgram,
     listener: HelperChildListener,
   ) {
     this.#listener = listener;
+    this.#isParallel = isParallel;
     try {
       this.#process = spawn(binaryPath, ['serve', ...args], {
         env,
@@ -111,15 +118,29 @@ export class HelperChild {
     return !this.#isLeft && !this.#process?.killed;
   }
 
-  /** Never rejects. A helper serves its requests in order, so one that it hangs on is the end of it. */
+  /**
+   * Never rejects. A program that doesn't answer in time is ended, with all that waits for it. The time
+   * begins anew after a sleep of the computer, and when earlier requests have kept this one from its turn.
+   */
   call(id: number, op: string, fields: object, timeoutMs: number): Promise<HelperReply> {
     return new Promise((resolve) => {
-      const timer = setTimeout(() => {
-        this.#waiting.delete(id);
-        resolve(helperFailure(`helper op '${op}' timed out after ${timeoutMs}ms`));
-        this.#process?.kill('SIGKILL');
-      }, timeoutMs);
-      this.#waiting.set(id, { resolve, timer });
+      const sentAtMs = performance.now();
+      const startTimer = () => {
+        const dueAtMs = Date.now() + timeoutMs;
+        return setTimeout(() => {
+          const hasSlept = Date.now() > dueAtMs + MAX_TIMER_LAG_MS;
+          if (hasSlept || this.#hadNoTurn(id, op)) {
+            waiting.timer = startTimer();
+            return;
+          }
+          this.#waiting.delete(id);
+          resolve(helperFailure(`helper op '${op}' timed out after ${timeoutMs}ms`));
+          const goesOn = this.#isParallel && this.#heardAtMs > sentAtMs;
+          if (!goesOn) this.#process?.kill('SIGKILL');
+        }, timeoutMs);
+      };
+      const waiting = { resolve, timer: startTimer() };
+      this.#waiting.set(id, waiting);
       this.send({ ...fields, id, op });
     });
   }
@@ -151,6 +172,11 @@ export class HelperChild {
     this.#process?.kill();
   }
 
+  #hadNoTurn(id: number, op: string): boolean {
+    if (this.#isParallel || op === 'abort') return false;
+    return [...this.#waiting.keys()].some((earlier) => earlier < id);
+  }
+
   #startFailed({ message }: Error): void {
     this.#listener.log(`spawn error: ${message}`);
     if (this.#isLeft) return;
@@ -159,6 +185,7 @@ export class HelperChild {
   }
 
   #read(chunk: Buffer): void {
+    this.#heardAtMs = performance.now();
     try {
       for (const line of this.#lines.push(chunk)) {
         if (this.#isLeft) return;

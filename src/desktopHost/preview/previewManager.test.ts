@@ -143,7 +143,8 @@ test('the whole display is shown only to local viewers, while an agent works the
   assert.deepEqual(await calls(), ['stop s1']);
 });
 
-test('all streams shrink before a fifth begins, and grow when it has gone', async () => {
+test('all streams shrink before a fifth begins, and grow when it has gone', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   const { manager, state, show, calls, listeners } = preview();
   const apps = ['a', 'b', 'c', 'd', 'e'];
   const targets = apps.map((app) => target('a', app));
@@ -161,10 +162,14 @@ test('all streams shrink before a fifth begins, and grow when it has gone', asyn
   ]);
 
   state.canConfigure = false;
+  t.mock.timers.tick(PREVIEW_RETRY_MS);
   listeners.exit('');
   await calls();
   show(targets, [agent('a')]);
   assert.deepEqual(await calls(), ['start a 960', 'keyframe s10']);
+  // The streams may be what ended it: they are too young to be sure.
+  listeners.exit('');
+  assert.deepEqual(await calls(), []);
 });
 
 test('a stream that fails is tried again after a while', async (t) => {

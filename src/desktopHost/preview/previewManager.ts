@@ -68,6 +68,8 @@ export class PreviewManager {
   #isPaused = false;
   #isUserStopped = false;
   #isStopped = false;
+  /** Streams whose end the helper told right behind the reply to their start, before that was taken in. */
+  readonly #endedAtStart = new Set<unknown>();
   /** Streams that are dropped here, but not yet by the helper. */
   #leftovers: string[] = [];
   /** By key: until when a stream isn't tried again. */
@@ -231,6 +233,7 @@ export class PreviewManager {
       ...(mode === 'window' && { app: appId }),
     };
     const { windowId = 0 } = target;
+    this.#endedAtStart.clear();
     let reply = await this.#call(
       'preview_start',
       { ...fields, ...(windowId && { window_id: windowId }) },
@@ -249,6 +252,7 @@ export class PreviewManager {
       this.#retryLater(key);
       return this.#log(`preview_start ${key} refused: ${reply.error_code} ${reply.error}`);
     }
+    if (this.#endedAtStart.has(streamId)) return this.#retryLater(key);
     if (!this.#wanted().some((wanted) => isSameSource(source, wanted))) {
       return void (await this.#call('preview_stop', { stream_id: streamId }));
     }
@@ -259,6 +263,7 @@ export class PreviewManager {
       slot: this.#freeSlot(),
       budget,
       targetWindowId: windowId,
+      startedAtMs: Date.now(),
       userControl: false,
       remoteGated: false,
       ...firstPicture(reply),
@@ -370,7 +375,10 @@ export class PreviewManager {
 
   #onState({ stream_id, state, reason }: HelperEvent): void {
     const stream = this.#find(stream_id);
-    if (!stream) return;
+    if (!stream) {
+      if (state === 'ended') this.#endedAtStart.add(stream_id);
+      return;
+    }
     if (state !== 'ended') {
       if (noteState(stream, state, reason)) this.#tell();
       return;
@@ -388,6 +396,10 @@ export class PreviewManager {
     this.#configureProbe = undefined;
     this.#refusesUserControl = false;
     const { size } = this.#streams;
+    for (const { key, startedAtMs } of this.#streams.values()) {
+      // The stream may be what ended it.
+      if (Date.now() - startedAtMs < PREVIEW_RETRY_MS) this.#retryLater(key);
+    }
     this.#streams.clear();
     if (size > 0) this.#tell();
     this.#schedule();

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { AgentActivity } from '../../computerActuator/agents.ts';
+import { atMostInAnySecond } from '../../util/perSecond.ts';
 import { utf8Length } from '../../util/utf8.ts';
 import type { FrameRecord } from '../preview/frameRecords.ts';
 import type { PreviewStream } from '../preview/previewStream.ts';
@@ -81,6 +82,8 @@ export class RtcSender {
   #isScreenLocked = false;
   readonly #latestMeta = new LatestFrameMeta();
   readonly #stats = new PreviewStats();
+  /** Pictures that stand alone are large: one for each that is lost would keep a slow sidecar slow. */
+  readonly #mayReplaceLost = atMostInAnySecond(1);
   #timer: NodeJS.Timeout | undefined;
 
   constructor({ transport, hooks, slots }: RtcSenderOptions) {
@@ -286,7 +289,7 @@ export class RtcSender {
       }
     }
     if (taken.includes(true)) this.#stats.count(stream.streamId, payload.length);
-    if (taken.includes(false)) this.#hooks.onNeedKeyframe();
+    if (taken.includes(false) && this.#mayReplaceLost()) this.#hooks.onNeedKeyframe();
   }
 
   #log(text: string): void {

@@ -48,7 +48,13 @@ export class SidecarRtcTransport {
   readonly #sidecar: DesktopHelper;
 
   constructor({ log, ...program }: HelperProgram & { log: (line: string) => void }) {
-    this.#sidecar = new DesktopHelper({ ...program, mediaOut: true, name: 'DesktopRtc', log });
+    this.#sidecar = new DesktopHelper({
+      ...program,
+      mediaOut: true,
+      isParallel: true,
+      name: 'DesktopRtc',
+      log,
+    });
   }
 
   setEvents(events: RtcTransportEvents): void {
