@@ -83,11 +83,8 @@ test("a host's page can't flood its user", ON_LINUX, async () => {
   await comes(10, 'download', () => hub.ask('chooseFiles', []));
   assert.equal(readFileSync(log, 'utf8').length, 10);
 
-  await flood('setTimeout(alert)');
-  await hub.until('a message', press('OK'));
-  const next = await hub.until('the next one', async () => (await hub.ask('boxes'))[0]);
-  assert.match(next.checkbox ?? '', /^Prevent/);
-  await comes(14, 'message', press('OK'));
+  // Its own boxes could lie over a question of the application and take the click for it.
+  assert.equal(await hub.evaluate(page, "confirm('Allow?')"), false);
 
   // The host can end the connection while its page still shows.
   const link = 'electronNative.openExternal("https://docs.example/")';

@@ -10,7 +10,12 @@ test('ssh asks its user over the window that connects', ON_LINUX, async () => {
   await using host = await SshHost.start({ passphrase: 'open sesame' });
   writeFileSync(host.path('known_hosts'), '');
   const hub = await SshHub.start();
-  const question = () => hub.until('the question', async () => (await hub.ask('boxes'))[0]);
+  const question = async () => {
+    const box = await hub.until('the question', async () => (await hub.ask('boxes'))[0]);
+    // An answer that comes at once can't be meant for it.
+    await sleep(600);
+    return box;
+  };
 
   const refused = hub.connect(host);
   assert.equal((await question()).message, 'Trust box?');

@@ -141,8 +141,9 @@ test("a forward of the user's own that fails doesn't stand in the way", ON_LINUX
   await using client = new SshClient(host, { config });
   try {
     await client.connection.connect();
+    // A second run would ask for the passphrase once more.
     const retries = client.lines.filter((line) => line.includes('without ExitOnForwardFailure'));
-    assert.equal(retries.length, 1);
+    assert.equal(retries.length, 0);
   } finally {
     taken.close();
   }

@@ -203,6 +203,7 @@ test('a server that stays unwell is given up', ON_LINUX, async (t) => {
   await assert.rejects(client.connection.connect(), {
     code: 'LS_START_FAILED',
     message: 'The Quorvane server on box did not respond through the SSH tunnel (HTTP 503).',
+    deafServer: { version: '1', pid: 7 },
   });
 });
 

@@ -2,12 +2,14 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
+import { standinEnvironment } from '../../../standins/languageServer/environment.ts';
 import { remoteServerProgram } from '../../../standins/remoteServer/program.ts';
 import { restoreEnvironment } from '../../../test/environment.ts';
 import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { AS_ROOT, SshHost } from '../../../test/sshHost.ts';
 import { tunnelTransport } from '../../../test/tunnelTransport.ts';
+import { certFingerprint256 } from '../../util/lsTrust.ts';
 
 restoreEnvironment();
 
@@ -15,9 +17,11 @@ test('the server outlives its connection, and ends when it is told to', AS_ROOT,
   await using host = await SshHost.start({ ownNetwork: true, script: { conversations: 3 } });
   await using first = new SshClient(host);
   const { socksPort, discovery, ...session } = await first.connection.connect();
+  const { VMR_LS_PINNED_CERT_PATH: certificate = '' } = standinEnvironment();
   assert.deepEqual(session, {
     url: `https://127.0.0.1:${discovery.httpsPort}/`,
     expectedVersion: '2.0',
+    certificate: certFingerprint256(readFileSync(certificate, 'utf8')),
   });
   assert.deepEqual(await first.connection.remoteActivity(), { trajectories: 3, terminals: 0 });
   assert.equal(await first.connection.isResponsive(5000), true);

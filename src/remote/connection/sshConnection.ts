@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DiscoveryRecord, ServerFeature } from '../bootstrap/protocol.ts';
 import { parseSshDestination } from '../destination.ts';
+import { type ServerProcess, serverOf } from '../displace.ts';
 import { cancelled, errorMessage, RemoteError, toRemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import { REMOTE_CONNECT_TIMEOUT_SEC, REMOTE_UPLOAD_TIMEOUT_SEC } from '../remoteServer.ts';
@@ -9,6 +10,7 @@ import { RemoteSidecarRoutes } from '../sidecars/sidecarRoutes.ts';
 import { SignInRelay, type SignInRelayOptions } from '../signIn/signInRelay.ts';
 import { countTerminals, countTrajectories } from './answers.ts';
 import { ConnectionLog } from './connectionLog.ts';
+import { serverCertificate } from './serverCertificate.ts';
 import { type ReachedServer, SshAttempt, type SshRunOptions } from './sshAttempt.ts';
 import type { Transport } from './transport.ts';
 import { type CallOptions, type RemoteLsAnswer, TunnelledServer } from './tunnelledServer.ts';
@@ -53,6 +55,8 @@ export interface SshSession {
   discovery: DiscoveryRecord;
   /** The server version that this application installs. */
   expectedVersion: string;
+  /** Fingerprint of the certificate that the server signs for itself, if it could be read. */
+  certificate?: string;
 }
 
 interface SshConnectionEvents {
@@ -336,9 +340,13 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     this.#throwIfClosed();
     this.#transport = transport;
     const reached = new TunnelledServer(transport, discovery);
-    if (reached.hasHttpPort) await this.#waitHealthy(reached);
+    const [certificate] = await Promise.all([
+      serverCertificate(socksPort, discovery.httpsPort),
+      reached.hasHttpPort && this.#waitHealthy(reached, serverOf(discovery)),
+    ]);
     const url = `https://127.0.0.1:${discovery.httpsPort}/`;
-    return { url, socksPort, discovery, expectedVersion: server.artifacts.version };
+    const expectedVersion = server.artifacts.version;
+    return { url, socksPort, discovery, expectedVersion, certificate };
   }
 
   /** The end of a ready connection. ssh itself may still run, until the owner disposes of this. */
@@ -378,7 +386,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     }
   }
 
-  async #waitHealthy(server: TunnelledServer): Promise<void> {
+  async #waitHealthy(server: TunnelledServer, deafServer: ServerProcess): Promise<void> {
     const end = performance.now() + HEALTH_TIMEOUT_MS;
     let miss = '';
     while (performance.now() < end && !this.closedSignal.aborted) {
@@ -403,6 +411,8 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     throw new RemoteError(
       'LS_START_FAILED',
       `The Quorvane server on ${this.label} did not respond through the SSH tunnel (${why}).`,
+      // On a reconnect the host has worked before: the network is more likely at fault.
+      { retryable: this.#options.attachOnly, explainsItself: true, deafServer },
     );
   }
 

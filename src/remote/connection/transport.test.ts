@@ -25,6 +25,7 @@ const server = createServer((request, response) => {
     return;
   }
   if (request.url === '/odd') response.writeHead(999);
+  if (request.url === '/never') return;
   if (request.url === '/endless') response.write('and so on');
   else response.end('from here');
 });
@@ -87,6 +88,21 @@ test('a host may answer what it likes', { timeout: 20_000 }, async () => {
     (await sidecars.fetch(`${url}/cookies`, new Request(`plugin://${sidecar}/`))).text();
   const shown = [await cookiesOf('a'), await cookiesOf('a'), await cookiesOf('b')];
   assert.deepEqual(shown, ['', 'session=1', '']);
+  await close();
+});
+
+test("a call that ends with ssh isn't repeated to whoever has its port then", async () => {
+  const ssh = new Forwarder();
+  if (!server.listening) await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { fetch, close } = await openTransport('112233445566', await ssh.listen());
+  // Leaves a connection that could be used again: only then the engine repeats anything.
+  await (await fetch(`${url}/`)).text();
+  const called = once(server, 'request');
+  const call = fetch(`${url}/never`, { method: 'POST', body: 'a token' });
+  await called;
+  ssh.closeAllConnections();
+  await assert.rejects(Promise.race([call, once(server, 'request')]), /ERR_CONNECTION_RESET/);
   await close();
 });
 

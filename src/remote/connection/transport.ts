@@ -10,6 +10,13 @@ export interface Transport {
   close: () => Promise<void>;
 }
 
+/**
+ * The engine repeats a request by itself if the connection ends that it was sent on, and served another one
+ * before. Once ssh has ended that would tell its secrets to the next owner of the port. So each call of the
+ * application's own has a connection to itself.
+ */
+const ON_ITS_OWN_CONNECTION = { connection: 'close' };
+
 const transportPartitionFor = (hostId: string) => `ssh-transport-${hostId}`;
 /** Cookies know no ports: in one session each sidecar would get, and replace, those of all others. */
 const sidecarPartitionFor = (hostId: string, sidecar: string) =>
@@ -67,7 +74,7 @@ export async function openTransport(hostId: string, socksPort: number): Promise<
   return {
     fetch: async (url, init) => {
       checkTransportUrl(url);
-      return fetchWithoutFollowing(url, new Request(url, init), calls);
+      return fetchWithoutFollowing(url, new Request(url, init), calls, ON_ITS_OWN_CONNECTION);
     },
     sidecars: {
       fetch: async (url, request) => {
@@ -92,7 +99,10 @@ async function openRoutedSession(partition: string, socksPort: number): Promise<
   return session;
 }
 
-/** By its text: no parser may read another host into it. The error leaves out what may be secret. */
+/**
+ * By its text: no parser may read another host into it. Not `localhost` either, which may be ::1 first: there
+ * other users of the host can listen on the same port. The error leaves out what may be secret.
+ */
 function checkTransportUrl(url: string): void {
   const port = /^http:\/\/127\.0\.0\.1:([1-9]\d{0,4})\//.exec(url)?.[1];
   if (isPort(Number(port))) return;

@@ -1,3 +1,5 @@
+import type { ServerProcess } from '../displace.ts';
+
 export type RemoteErrorCode =
   | 'INVALID_DESTINATION'
   | 'AUTH_FAILED'
@@ -36,6 +38,8 @@ export interface RemoteErrorOptions {
   /** The message is all that the user needs to read. */
   explainsItself?: boolean;
   otherHost?: OtherHost;
+  /** A server that runs on the host, but doesn't answer. */
+  deafServer?: ServerProcess;
 }
 
 /** What everybody gets whose host or connection was taken from under them. */
@@ -51,6 +55,7 @@ export class RemoteError extends Error implements RemoteErrorOptions {
   readonly couldPrompt: boolean;
   readonly explainsItself: boolean;
   readonly otherHost?: OtherHost;
+  readonly deafServer?: ServerProcess;
 
   constructor(code: RemoteErrorCode, message: string, options: RemoteErrorOptions = {}) {
     super(message);
@@ -61,6 +66,7 @@ export class RemoteError extends Error implements RemoteErrorOptions {
     this.couldPrompt = options.couldPrompt ?? false;
     this.explainsItself = options.explainsItself ?? false;
     this.otherHost = options.otherHost;
+    this.deafServer = options.deafServer;
   }
 }
 

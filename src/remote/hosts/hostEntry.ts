@@ -47,6 +47,8 @@ export class HostEntry {
   reconnectTimer: NodeJS.Timeout | undefined;
   /** The server that the windows have shown last. */
   lastServerPid: number | undefined;
+  /** Fingerprint of that server's certificate. */
+  lastCertificate: string | undefined;
   olderServer: OlderServer | undefined;
   /** How far a stop of the host's server has come. */
   stopPhase: 'asking' | 'stopping' | undefined;

@@ -217,7 +217,7 @@ export class RemoteManager {
     else {
       const { reopening } = this.questions.prompts;
       reopening.add(window);
-      void this.#reconnect(host, window).then(() => reopening.delete(window));
+      void this.#reconnect(host, window, { isAtStart: true }).then(() => reopening.delete(window));
     }
     return window;
   }
@@ -266,6 +266,7 @@ export class RemoteManager {
     { configFile, ...options }: UserConnect,
   ): Promise<BrowserWindow> {
     const host = this.#hostFor(typedHost, configFile);
+    const { link } = host;
     try {
       await this.#displacing.connectOrTakeOver(host, options);
     } catch (error) {
@@ -275,6 +276,11 @@ export class RemoteManager {
     this.#recentHosts.remember(host.label, host.configFile);
     if (host.disposed) throw cancelled();
     const window = this.#windows.hostWindow(host);
+    // It was connected all the time, but may tell that its page didn't load.
+    const tellsOfFailure = window.webContents.getURL().startsWith('data:');
+    if (link.state === 'up' && host.link === link && tellsOfFailure) {
+      void this.#windows.loadSession(host, link, window);
+    }
     void this.#displacing.afterConnect(host);
     return window;
   }
@@ -294,8 +300,9 @@ export class RemoteManager {
 
   #onConnected(host: HostEntry, link: UpLink): void {
     const { label } = host;
-    const { url, discovery, expectedVersion } = link.session;
+    const { url, discovery, expectedVersion, certificate } = link.session;
     host.lastServerPid = discovery.pid;
+    host.lastCertificate = certificate;
     this.questions.closeDisplaceQuestion(host);
     this.#reconnects.connected(host);
     console.log(`[SSH] Connected to ${label} at ${url}`);
@@ -323,9 +330,13 @@ export class RemoteManager {
     } else void this.#reconnect(host, window);
   }
 
-  async #reconnect(host: HostOfWindow, window: BrowserWindow): Promise<void> {
+  async #reconnect(
+    host: HostOfWindow,
+    window: BrowserWindow,
+    options?: { isAtStart: boolean },
+  ): Promise<void> {
     try {
-      await this.#reconnects.reconnect(host, window);
+      await this.#reconnects.reconnect(host, window, options);
     } catch (error) {
       console.warn(`[SSH] Could not reconnect to ${host.label}:`, error);
     }

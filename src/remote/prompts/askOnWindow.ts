@@ -2,6 +2,7 @@ import type { BaseWindow } from 'electron';
 import { bringToFront } from '../../windows/bringToFront.ts';
 import { showBox } from '../../windows/showBox.ts';
 import type { PromptKind, SshPrompt, SshPromptAnswer } from '../askpass/prompts.ts';
+import type { HostQuestions } from '../questions/hostQuestions.ts';
 import { promptTitle } from './promptTitle.ts';
 import { askSecret } from './promptWindow.ts';
 
@@ -26,6 +27,7 @@ export async function askOnWindow(
   parent: BaseWindow,
   label: string,
   { kind, message, retry, signal, hostPromptsMarked }: MarkedSshPrompt,
+  questions: HostQuestions,
 ): Promise<SshPromptAnswer> {
   // Neither the text nor the answer belongs in the log.
   console.log(`[SSH] ${label} asked ${ASKED_FOR[kind]}.`);
@@ -39,16 +41,25 @@ export async function askOnWindow(
   }
   const isQuestion = kind === 'confirm';
   const no = isQuestion ? 1 : 0;
-  const response = await showBox(parent, {
-    signal,
-    type: isQuestion ? 'question' : 'info',
-    title: `SSH: ${label}`,
-    message: title,
-    detail: text.split('\n').slice(0, MAX_BOX_LINES).join('\n'),
-    buttons: isQuestion ? ['Yes', 'No'] : ['Cancel'],
-    defaultId: no,
-    cancelId: no,
-  });
-  if (!isQuestion || parent.isDestroyed()) return CANCEL;
-  return { kind, yes: response === 0 };
+  const show = () =>
+    showBox(parent, {
+      signal,
+      type: isQuestion ? 'question' : 'info',
+      title: `SSH: ${label}`,
+      message: title,
+      detail: text.split('\n').slice(0, MAX_BOX_LINES).join('\n'),
+      buttons: isQuestion ? ['Yes', 'No'] : ['Cancel'],
+      defaultId: no,
+      cancelId: no,
+    });
+  if (!isQuestion) {
+    await show();
+    return CANCEL;
+  }
+  for (;;) {
+    const response = await questions.deafAtFirst(parent, show);
+    if (parent.isDestroyed() || signal.aborted) return CANCEL;
+    // After a click that was meant for something else ssh still waits.
+    if (response !== undefined) return { kind, yes: response === 0 };
+  }
 }

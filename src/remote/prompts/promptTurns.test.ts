@@ -9,15 +9,19 @@ import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { startShell } from '../../../test/shell.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { SshHost } from '../../../test/sshHost.ts';
+import { HostQuestions } from '../questions/hostQuestions.ts';
 import type { MarkedSshPrompt } from './askOnWindow.ts';
 import { ARMING_MS } from './promptMessages.ts';
 import { PromptTurns } from './promptTurns.ts';
 
 restoreEnvironment();
 
+const now = performance.now.bind(performance);
+let skippedMs = 0;
 let stop: () => Promise<void>;
 before(async () => {
   mock.method(console, 'log', () => {});
+  mock.method(performance, 'now', () => now() + skippedMs);
   ({ stop } = await startShell());
 });
 after(() => stop());
@@ -35,13 +39,15 @@ const prompt = (message: string): MarkedSshPrompt => ({
 });
 const shown = () => openBoxes.map(({ options, window }) => [options.detail, window?.id]);
 
-async function sayYes(): Promise<void> {
+/** By default after the user has read the question. */
+async function sayYes(afterMs = 500): Promise<void> {
+  skippedMs += afterMs;
   openBoxes[0]?.answer(0);
   await turn();
 }
 
 test('windows reopened at start-up ask one after another, others when they like', async () => {
-  const turns = new PromptTurns();
+  const turns = new PromptTurns(new HostQuestions());
   const windows = ['a', 'b', 'c'].map(() => new BaseWindow());
   for (const window of windows) turns.reopening.add(window);
   const picker = new BaseWindow();
@@ -63,7 +69,7 @@ test('windows reopened at start-up ask one after another, others when they like'
 });
 
 test('a prompt shows where the user waits by the time that its turn comes', async () => {
-  const turns = new PromptTurns();
+  const turns = new PromptTurns(new HostQuestions());
   const [first, second, third] = [new BaseWindow(), new BaseWindow(), new BaseWindow()];
   const parents = [first];
   for (const window of [first, second, third]) turns.watch(window);
@@ -85,10 +91,25 @@ test('a prompt shows where the user waits by the time that its turn comes', asyn
   assert.deepEqual(await turns.askOn([first, third], 'devbox', prompt('x')), { kind: 'cancel' });
 });
 
+test('ssh and the application ask one after another, deaf to a click that came too early', async () => {
+  const questions = new HostQuestions();
+  const window = new BaseWindow();
+  const own = questions.ask(window, { message: '', detail: 'own' });
+  const answer = new PromptTurns(questions).askOn([window], 'devbox', prompt('ssh'));
+  await turn();
+  assert.deepEqual(shown(), [['own', window.id]]);
+  await sayYes();
+  assert.equal((await own)?.response, 0);
+  await sayYes(100);
+  assert.deepEqual(shown(), [['ssh', window.id]]);
+  await sayYes();
+  assert.deepEqual(await answer, { kind: 'confirm', yes: true });
+});
+
 test('a real ssh gets in with what the user answers', ON_LINUX, async () => {
   await using host = await SshHost.start({ passphrase: 'open sesame' });
   writeFileSync(host.path('known_hosts'), '');
-  const turns = new PromptTurns();
+  const turns = new PromptTurns(new HostQuestions());
   const parent = new BaseWindow();
   const ask = (asked: Omit<MarkedSshPrompt, 'hostPromptsMarked'>) =>
     turns.askOn([parent], 'box', { ...asked, hostPromptsMarked: true });

@@ -1,8 +1,9 @@
 import type { BaseWindow } from 'electron';
 import type { SshPromptAnswer } from '../askpass/prompts.ts';
+import type { HostQuestions } from '../questions/hostQuestions.ts';
 import { askOnWindow, type MarkedSshPrompt } from './askOnWindow.ts';
 
-/** Decides on which window one of ssh's prompts shows, and when: one at a time on each. */
+/** Decides on which window one of ssh's prompts shows. There it takes turns with all other questions. */
 export class PromptTurns {
   /**
    * Windows reopened at start-up, until their first connect is over. They take turns with each other: a
@@ -11,8 +12,11 @@ export class PromptTurns {
   readonly reopening = new WeakSet<BaseWindow>();
   readonly #closing = new WeakSet<BaseWindow>();
   readonly #watched = new WeakSet<BaseWindow>();
-  /** The end of the last prompt that waits for a window, or for all those in `reopening`. */
-  readonly #chains = new WeakMap<object, Promise<unknown>>();
+  readonly #questions: HostQuestions;
+
+  constructor(questions: HostQuestions) {
+    this.#questions = questions;
+  }
 
   /** To be called for each window that prompts may show on, before there is one. */
   watch(window: BaseWindow): void {
@@ -31,22 +35,19 @@ export class PromptTurns {
     label: string,
     prompt: MarkedSshPrompt,
   ): Promise<SshPromptAnswer> {
+    const questions = this.#questions;
     for (;;) {
       const window = this.#newestOpen(parents);
       if (!window) return { kind: 'cancel' };
-      const turns = [window, ...(parents.some((each) => this.reopening.has(each)) ? [this] : [])];
-      const earlier = Promise.all(turns.map((turn) => this.#chains.get(turn)));
-      const answered = earlier.then(() =>
+      const show = async () =>
         // A newer window may wait by now, or this one have gone.
-        this.#newestOpen(parents) === window ? askOnWindow(window, label, prompt) : undefined,
+        this.#newestOpen(parents) === window
+          ? askOnWindow(window, label, prompt, questions)
+          : undefined;
+      const isReopened = parents.some((each) => this.reopening.has(each));
+      const answer = await questions.queue(window, () =>
+        isReopened ? questions.queue(this.reopening, show) : show(),
       );
-      // Keeps no answer, which may be a password.
-      const end = answered.then(
-        () => {},
-        () => {},
-      );
-      for (const turn of turns) this.#chains.set(turn, end);
-      const answer = await answered;
       if (answer) return answer;
     }
   }

@@ -13,6 +13,7 @@ import {
 } from '../../../shell/testing/index.ts';
 import { checkNoPageIsLeft, startShell } from '../../../test/shell.ts';
 import { getHubWindows } from '../../windows/registry.ts';
+import { HostQuestions } from '../questions/hostQuestions.ts';
 import { askOnWindow, type MarkedSshPrompt } from './askOnWindow.ts';
 import { ARMING_MS } from './promptMessages.ts';
 import { destroyPromptWindows } from './promptWindow.ts';
@@ -37,14 +38,19 @@ afterEach(async () => {
 });
 
 const ask = (prompt: Partial<MarkedSshPrompt> = {}) =>
-  askOnWindow(parent, 'devbox', {
-    kind: 'secret',
-    message: "Enter passphrase for key '/home/me/.ssh/id_ed25519': ",
-    retry: false,
-    signal: waiting.signal,
-    hostPromptsMarked: true,
-    ...prompt,
-  });
+  askOnWindow(
+    parent,
+    'devbox',
+    {
+      kind: 'secret',
+      message: "Enter passphrase for key '/home/me/.ssh/id_ed25519': ",
+      retry: false,
+      signal: waiting.signal,
+      hostPromptsMarked: true,
+      ...prompt,
+    },
+    new HostQuestions(),
+  );
 
 /** The window of the prompt, once the user sees it. */
 async function shownWindow(): Promise<BrowserWindow> {
@@ -145,6 +151,7 @@ test('a question needs a yes, and a touch of a key no answer', async () => {
     const answer = confirm();
     const { message, detail, defaultId } = openBoxes[0]?.options ?? {};
     assert.deepEqual([message, detail, defaultId], ['Trust devbox?', question.trim(), 1]);
+    await sleep(ARMING_MS + 50);
     openBoxes[0]?.answer(button);
     assert.deepEqual(await answer, { kind: 'confirm', yes });
   }

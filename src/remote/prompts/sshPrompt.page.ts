@@ -41,9 +41,9 @@ function fill({ label, title, message, retry }: SshPromptPayload): void {
   const cancel = () => void ipcRenderer.invoke(CANCEL_PROMPT);
   element('submit')?.addEventListener('click', submit);
   element('cancel')?.addEventListener('click', cancel);
-  document.addEventListener('keydown', ({ key, target }) => {
+  document.addEventListener('keydown', ({ key, target, repeat }) => {
     if (key === 'Escape') cancel();
-    else if (key === 'Enter' && target === field) submit();
+    else if (key === 'Enter' && target === field && !repeat) submit();
   });
   field.focus();
 }

@@ -14,8 +14,8 @@ const HOST_QUESTION_ARMING_MS = 500;
  */
 export class HostQuestions {
   readonly #isClosing: (window: BaseWindow) => boolean;
-  /** Settles with the last box that is queued on the window. */
-  readonly #chains = new WeakMap<BaseWindow, Promise<unknown>>();
+  /** The end of the last box that is queued, by its window or by what else boxes take turns for. */
+  readonly #chains = new WeakMap<object, Promise<void>>();
   /** When the window's latest sheet began. Only macOS tells. */
   readonly #sheetStarts = new WeakMap<BaseWindow, number>();
   /** How many questions wait or show. */
@@ -37,13 +37,15 @@ export class HostQuestions {
     return () => this.#beforeAsk.delete(listener);
   }
 
-  /** Shows a box of the application's own once the window's earlier ones have closed. */
-  queue<T>(window: BaseWindow, show: () => Promise<T>): Promise<T> {
-    const shown = showAfter(this.#chains.get(window), show);
-    const chain = shown.catch(() => {});
-    this.#chains.set(window, chain);
+  /** Shows a box once the earlier ones have closed that were queued for the same, mostly a window. */
+  queue<T>(turn: object, show: () => Promise<T>): Promise<T> {
+    const shown = showAfter(this.#chains.get(turn), show);
+    // Keeps no answer, which may be a password.
+    const end = () => {};
+    const chain = shown.then(end, end);
+    this.#chains.set(turn, chain);
     void chain.then(() => {
-      if (this.#chains.get(window) === chain) this.#chains.delete(window);
+      if (this.#chains.get(turn) === chain) this.#chains.delete(turn);
     });
     return shown;
   }
@@ -72,7 +74,8 @@ export class HostQuestions {
     signal?.addEventListener('abort', end);
     const show = async () => {
       if (isOver()) return undefined;
-      const answer = await this.#show(window, { ...options, signal: over.signal });
+      const box = { ...options, signal: over.signal };
+      const answer = await this.deafAtFirst(window, () => dialog.showMessageBox(window, box));
       return isOver() ? undefined : answer;
     };
     try {
@@ -85,10 +88,8 @@ export class HostQuestions {
     }
   }
 
-  async #show(
-    window: BaseWindow,
-    options: MessageBoxOptions,
-  ): Promise<MessageBoxReturnValue | undefined> {
+  /** Shows a question for whoever has the window's turn. An answer that comes too early is none. */
+  async deafAtFirst<T>(window: BaseWindow, show: () => Promise<T>): Promise<T | undefined> {
     this.#followSheets(window);
     for (const listener of this.#beforeAsk) {
       try {
@@ -98,7 +99,7 @@ export class HostQuestions {
       }
     }
     const asked = performance.now();
-    const answer = await dialog.showMessageBox(window, options);
+    const answer = await show();
     // The page may have had a sheet of its own up, which held this one back.
     const shown = Math.max(asked, this.#sheetStarts.get(window) ?? 0);
     return performance.now() - shown < HOST_QUESTION_ARMING_MS ? undefined : answer;
@@ -107,7 +108,11 @@ export class HostQuestions {
   #followSheets(window: BaseWindow): void {
     if (this.#sheetStarts.has(window)) return;
     this.#sheetStarts.set(window, 0);
-    window.on('sheet-begin', () => this.#sheetStarts.set(window, performance.now()));
+    const begin = () => this.#sheetStarts.set(window, performance.now());
+    window.on('sheet-begin', begin);
+    // A box goes and comes with its window, which the host's page can minimise.
+    window.on('restore', begin);
+    window.on('show', begin);
   }
 
   #count(window: BaseWindow, change: 1 | -1): void {

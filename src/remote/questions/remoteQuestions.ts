@@ -38,9 +38,9 @@ interface DisplaceQuestion {
  * them come, so none may catch a click that was meant for something else, and no host can pile them up.
  */
 export class RemoteQuestions {
-  /** ssh's own prompts. */
-  readonly prompts = new PromptTurns();
   readonly hostQuestions = new HostQuestions((window) => this.prompts.isClosing(window));
+  /** ssh's own prompts. */
+  readonly prompts: PromptTurns = new PromptTurns(this.hostQuestions);
   readonly #options: RemoteQuestionsOptions;
   readonly #displaceQuestions = new WeakMap<QuestionedHost, DisplaceQuestion>();
   /** Windows on which `showSheet` shows one or waits to. */

@@ -71,6 +71,15 @@ export function restartSheet(
   };
 }
 
+export const deafServerSheet = (label: string): MessageBoxOptions => ({
+  type: 'warning',
+  title: 'Restart SSH server',
+  message: `The Quorvane server on ${label} doesn't answer. Restart it now?`,
+  detail: 'Any agent, task or terminal still running on it stops.',
+  buttons: ['Restart', 'Cancel'],
+  ...REFUSED_BY_DEFAULT,
+});
+
 export const replaceFailedSheet = (
   label: string,
   { server, error }: { server: ServerProcess; error: RemoteError },

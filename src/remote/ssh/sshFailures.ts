@@ -100,7 +100,7 @@ export function socksListenFailed(stderr: string, socksPort: number): boolean {
 
 /** Whether a port forward of the user's own configuration failed. */
 export function otherForwardFailed(stderr: string, socksPort: number): boolean {
-  if (/remote port forwarding failed/i.test(stderr)) return true;
+  if (/remote port forwarding failed|tunnel forwarding failed/i.test(stderr)) return true;
   const failedPorts = stderr.matchAll(/cannot listen to port: (\d+)/g);
   if (failedPorts.some(([, port]) => port !== String(socksPort))) return true;
   // One of a unix socket or a tunnel names no port, but neither may ours.
@@ -112,12 +112,21 @@ export function otherForwardFailed(stderr: string, socksPort: number): boolean {
 export const usesProxy = (dump: string) =>
   splitLines(dump).some((line) => /^proxy(?:jump|command) (?!none$)/.test(line));
 
+/** Whether the output of `ssh -G` names forwards of the user's own beside our SOCKS port. */
+export function hasForwards(dump: string): boolean {
+  const isForward = (line: string) =>
+    /^(?:dynamic|local|remote)forward |^tunnel (?!false$)/.test(line);
+  return splitLines(dump).filter(isForward).length > 1;
+}
+
 /** Settings for tunnels without a shell, with which the script can't run. */
 const UNFIT_SETTINGS = new Map([
   ['forkafterauthentication yes', 'ForkAfterAuthentication=no'],
   ['sessiontype none', 'SessionType=default'],
   ['sessiontype subsystem', 'SessionType=default'],
   ['stdinnull yes', 'StdinNull=no'],
+  // ssh would look for our own port, which is an IPv4 one, in the other family only.
+  ['addressfamily inet6', 'AddressFamily=any'],
 ]);
 
 /** What must be said against the output of `ssh -G`. An older ssh doesn't know all of these. */

@@ -131,10 +131,13 @@ export class Connects {
     try {
       return await previous.session;
     } catch (error) {
-      const { code } = toRemoteError(error);
+      const failure = toRemoteError(error);
+      const { code } = failure;
       const mayStartNow = previous.attachOnly && !rights.attachOnly;
       const mayAskNow = !previous.promptParents && rights.promptParents;
       const helps =
+        // Another connect has taken the place of that one, which says nothing about the host.
+        (isTeardown(failure) && !host.disposed) ||
         (mayStartNow && code === 'LS_STOPPED') ||
         (mayAskNow && (code === 'AUTH_FAILED' || code === 'HOSTKEY_REJECTED'));
       if (!helps) throw error;

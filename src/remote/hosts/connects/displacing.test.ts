@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { BaseWindow } from 'electron';
 import type { SshSession } from '../../connection/sshConnection.ts';
-import type { OtherHost } from '../../errors/remoteError.ts';
+import type { Displace } from '../../displace.ts';
+import type { OtherHost, RemoteErrorOptions } from '../../errors/remoteError.ts';
 import { RemoteError } from '../../errors/remoteError.ts';
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import { Hosts, type UpLink } from '../hostEntry.ts';
@@ -12,9 +13,10 @@ import { Displacing } from './displacing.ts';
 import { KeptServers } from './keptServers.ts';
 
 const otherHost: OtherHost = { state: 'live', pid: 7, host: 'far', here: 'near' };
+const deafServer = { version: '1', pid: 7 };
 const picker = {} as BaseWindow;
 
-test("another machine's server is moved only if the user agrees, and still has to", async () => {
+test('a server in the way is stopped only if the user agrees, and it is still there', async () => {
   const moved = { url: 'moved' } as SshSession;
   const reached = { url: 'reached' } as SshSession;
   type Answer = (host: ReturnType<Hosts['entryFor']>, hosts: Hosts) => boolean | undefined;
@@ -25,8 +27,8 @@ test("another machine's server is moved only if the user agrees, and still has t
     end: unknown,
   ][] = [
     ['agreed', picker, () => true, moved],
-    ['refused', picker, () => false, 'SHARED_HOME_UNSUPPORTED'],
-    ['nobody to ask', undefined, () => assert.fail('asked'), 'SHARED_HOME_UNSUPPORTED'],
+    ['refused', picker, () => false, 'the failure'],
+    ['nobody to ask', undefined, () => assert.fail('asked'), 'the failure'],
     [
       'another connect has reached the server',
       picker,
@@ -43,25 +45,31 @@ test("another machine's server is moved only if the user agrees, and still has t
         hosts.dispose(host);
         return true;
       },
-      'CANCELLED',
+      'Connection cancelled.',
     ],
   ];
-  for (const [what, promptParent, answer, end] of cases) {
-    const hosts = new Hosts();
-    const host = hosts.entryFor('devbox');
-    const connectEntry = async (_host: unknown, { displace }: ConnectOptions) => {
-      if (!displace) throw new RemoteError('SHARED_HOME_UNSUPPORTED', '', { otherHost });
-      assert.deepEqual(displace, { kind: 'takeOver', server: otherHost });
-      return moved;
-    };
-    const displacing = new Displacing({
-      hosts,
-      connects: { connectEntry } as unknown as Connects,
-      keptServers: new KeptServers(),
-      windows: {} as SshWindows,
-      questions: { askOnce: async () => answer(host, hosts) } as unknown as RemoteQuestions,
-    });
-    const connected = displacing.connectOrTakeOver(host, { promptParent });
-    assert.equal(await connected.catch(({ code }) => code), end, what);
+  const obstacles: [Displace, RemoteErrorOptions][] = [
+    [{ kind: 'takeOver', server: otherHost }, { otherHost }],
+    [{ kind: 'replace', server: deafServer }, { deafServer }],
+  ];
+  for (const [wanted, obstacle] of obstacles) {
+    for (const [what, promptParent, answer, end] of cases) {
+      const hosts = new Hosts();
+      const host = hosts.entryFor('devbox');
+      const connectEntry = async (_host: unknown, { displace }: ConnectOptions) => {
+        if (!displace) throw new RemoteError('UNKNOWN', 'the failure', obstacle);
+        assert.deepEqual(displace, wanted);
+        return moved;
+      };
+      const displacing = new Displacing({
+        hosts,
+        connects: { connectEntry } as unknown as Connects,
+        keptServers: new KeptServers(),
+        windows: {} as SshWindows,
+        questions: { askOnce: async () => answer(host, hosts) } as unknown as RemoteQuestions,
+      });
+      const connected = displacing.connectOrTakeOver(host, { promptParent });
+      assert.equal(await connected.catch(({ message }) => message), end, what);
+    }
   }
 });

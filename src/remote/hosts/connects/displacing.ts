@@ -1,10 +1,11 @@
-import type { BaseWindow } from 'electron';
+import type { BaseWindow, MessageBoxOptions } from 'electron';
 import { windowsForHost } from '../../../windows/backends.ts';
 import type { SshSession } from '../../connection/sshConnection.ts';
 import { type Displace, type ServerProcess, serverKey, serverOf } from '../../displace.ts';
-import { cancelled, toRemoteError } from '../../errors/remoteError.ts';
+import { cancelled, type RemoteError, toRemoteError } from '../../errors/remoteError.ts';
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import {
+  deafServerSheet,
   type ReplaceOffer,
   replaceFailedSheet,
   restartSheet,
@@ -31,7 +32,10 @@ export class Displacing {
     this.#options = options;
   }
 
-  /** Connects, and offers to take the server over if another machine with the same home runs it. */
+  /**
+   * Connects, and offers to stop a server that is in the way: one that doesn't answer, or that another machine
+   * with the same home runs.
+   */
   async connectOrTakeOver(
     host: HostEntry,
     options: Pick<ConnectOptions, 'onStatus' | 'promptParent'>,
@@ -41,12 +45,9 @@ export class Displacing {
     try {
       return await connects.connectEntry(host, options);
     } catch (error) {
-      const { code, otherHost } = toRemoteError(error);
-      const canAsk = code === 'SHARED_HOME_UNSUPPORTED' && !host.disposed;
-      if (!canAsk || !otherHost || !promptParent) throw error;
-      const displace: Displace = { kind: 'takeOver', server: otherHost };
-      const isOnHostWindow = windowsForHost(host.hostId).some((own) => own === promptParent);
-      const sheet = takeOverSheet(host, otherHost, isOnHostWindow);
+      const obstacle = promptParent && obstacleOf(host, toRemoteError(error), promptParent);
+      if (!obstacle || host.disposed) throw error;
+      const { displace, sheet } = obstacle;
       const { signal } = host.ended;
       const agreed = await questions.askOnce(host, displace, promptParent, sheet, signal);
       if (host.disposed) throw cancelled();
@@ -100,4 +101,22 @@ export class Displacing {
       windows.showFailure(host, 'Restart failed', failure);
     }
   }
+}
+
+/** The server that a connect has failed on, and the question whether to stop it. */
+function obstacleOf(
+  host: HostEntry,
+  { otherHost, deafServer }: RemoteError,
+  window: BaseWindow,
+): { displace: Displace; sheet: MessageBoxOptions } | undefined {
+  if (deafServer) {
+    return {
+      displace: { kind: 'replace', server: deafServer },
+      sheet: deafServerSheet(host.label),
+    };
+  }
+  if (!otherHost) return undefined;
+  const isOnHostWindow = windowsForHost(host.hostId).some((own) => own === window);
+  const sheet = takeOverSheet(host, otherHost, isOnHostWindow);
+  return { displace: { kind: 'takeOver', server: otherHost }, sheet };
 }

@@ -58,3 +58,10 @@ test('other machines of a pool are met only so often in a row', () => {
   assert.equal(miss(), true);
   assert.equal(budget.afterFailure(failure('SHARED_HOME_UNSUPPORTED', false)), false);
 });
+
+test("a server that doesn't answer is tried once more, and then left to the user", () => {
+  const budget = new ReconnectBudget();
+  const deafServer = { version: '1', pid: 1 };
+  const deaf = new RemoteError('LS_START_FAILED', '', { retryable: true, deafServer });
+  assert.deepEqual([budget.afterFailure(deaf), budget.afterFailure(deaf)], [true, false]);
+});

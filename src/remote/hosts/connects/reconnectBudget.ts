@@ -7,6 +7,8 @@ const MAX_RECONNECT_DELAY_MS = 30_000;
 const STABLE_SESSION_MS = 60_000;
 /** How often a reconnect may end on another machine of a pool than the one that runs the server. */
 const POOL_RECONNECT_ATTEMPTS = 5;
+/** How often a reconnect may find a server that doesn't answer. Only the user may restart it. */
+const DEAF_SERVER_ATTEMPTS = 2;
 
 /**
  * How often a host is still tried again by itself, and when. Coming up alone earns no new tries: a host
@@ -14,7 +16,8 @@ const POOL_RECONNECT_ATTEMPTS = 5;
  */
 export class ReconnectBudget {
   #attempts = 0;
-  #poolMisses = 0;
+  /** Reconnects that have reached a host, but not the server of its windows. */
+  #misses = 0;
 
   /** A session has ended that was up for so long. Tells whether to try again. */
   afterDrop({ retryable }: RemoteError, sessionMs: number): boolean {
@@ -23,15 +26,18 @@ export class ReconnectBudget {
   }
 
   /** A reconnect has failed. Tells whether to try again. */
-  afterFailure({ code, retryable }: RemoteError): boolean {
+  afterFailure({ code, retryable, deafServer }: RemoteError): boolean {
     const isPoolMiss = code === 'SHARED_HOME_UNSUPPORTED';
-    if (isPoolMiss) this.#poolMisses += 1;
-    if (isPoolMiss && this.#poolMisses >= POOL_RECONNECT_ATTEMPTS) return false;
+    if (isPoolMiss || deafServer) {
+      this.#misses += 1;
+      const allowed = isPoolMiss ? POOL_RECONNECT_ATTEMPTS : DEAF_SERVER_ATTEMPTS;
+      if (this.#misses >= allowed) return false;
+    }
     return retryable && this.#attempts < MAX_RECONNECT_ATTEMPTS;
   }
 
   connected(): void {
-    this.#poolMisses = 0;
+    this.#misses = 0;
   }
 
   renew(): void {

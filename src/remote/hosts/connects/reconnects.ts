@@ -65,7 +65,11 @@ export class Reconnects {
   }
 
   /** Connects a window's host, as its user has asked: with questions, and with a new server if need be. */
-  async reconnect({ hostId, label, configFile }: HostOfWindow, window: BrowserWindow) {
+  async reconnect(
+    { hostId, label, configFile }: HostOfWindow,
+    window: BrowserWindow,
+    { isAtStart = false } = {},
+  ) {
     const { hosts, displacing, windows } = this.#options;
     if (windowsForHost(hostId).length === 0) return;
     const host = hosts.get(hostId) ?? hosts.entryFor(label, configFile);
@@ -82,6 +86,12 @@ export class Reconnects {
       await displacing.connectOrTakeOver(host, { promptParent: window, onStatus });
       void displacing.afterConnect(host);
     } catch (failure) {
+      // The computer may have started before its network, and nobody has asked for this connect.
+      if (isAtStart && !host.disposed && toRemoteError(failure).retryable) {
+        logError(host, 'Reconnect failed', failure);
+        this.#reconnectLater(host);
+        return;
+      }
       windows.showFailure(host, 'Reconnect failed', failure);
     }
   }

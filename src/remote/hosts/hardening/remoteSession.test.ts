@@ -6,11 +6,13 @@ import { after, before, test } from 'node:test';
 import { app, BrowserWindow, session as sessions, type WebContents } from 'electron';
 import { makeCertificate } from '../../../../test/certificates.ts';
 import { startShell } from '../../../../test/shell.ts';
+import { certFingerprint256 } from '../../../util/lsTrust.ts';
 import { registerRemoteWindow } from '../../../windows/backends.ts';
 import { hardenRemoteSession } from './remoteSession.ts';
 import { hardenRemoteWindow } from './remoteWindow.ts';
 
-const server = createServer(makeCertificate(), (_request, response) =>
+const certificate = makeCertificate();
+const server = createServer(certificate, (_request, response) =>
   response.writeHead(200, { 'content-type': 'text/html' }).end('<body>A page'),
 );
 const partition = 'persist:ssh-0123456789ab';
@@ -30,6 +32,7 @@ before(async () => {
   session.registerPreloadScript({ type: 'frame', filePath: '/nowhere' });
   hardenRemoteSession(session, {
     allowedOrigin: () => origin,
+    certificate: () => certFingerprint256(certificate.cert),
     onBlocked: () => assert.fail('what fails here changes no verdict'),
     askMicrophone: (page) => {
       asked.push(page);
@@ -90,6 +93,16 @@ test('a host gets the microphone only from its user, and nothing else at all', a
   assert.equal(await record('{ audio: true }'), DENIED);
   origin = own;
   assert.equal(asked.length, 1);
+});
+
+test("whoever takes the port of a host's server doesn't pass for it", async () => {
+  const own = origin;
+  const stranger = createServer(makeCertificate(), (_request, response) => response.end('Hello'));
+  await once(stranger.listen(0, '127.0.0.1'), 'listening');
+  origin = `https://127.0.0.1:${(stranger.address() as AddressInfo).port}`;
+  await assert.rejects(sessions.fromPartition(partition).fetch(`${origin}/`), /ERR_CERT/);
+  origin = own;
+  stranger.close();
 });
 
 test("a host gets none of this computer's certificates", async () => {

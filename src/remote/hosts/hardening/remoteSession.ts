@@ -1,7 +1,7 @@
 import { app, type Session, type WebContents } from 'electron';
+import { certFingerprint256 } from '../../../util/lsTrust.ts';
 import { isRemoteContents, markRemoteSession, remoteBackendOf } from '../../../windows/backends.ts';
 import { removeSessionPreloads } from '../../../windows/sessionPreloads.ts';
-import { trustLoopbackCertificate } from '../../connection/transport.ts';
 import { isOwnMicrophoneCheck, isOwnMicrophoneRequest } from './microphone.ts';
 import { shouldBlockRemoteRequest } from './requestFilter.ts';
 
@@ -9,6 +9,8 @@ import { shouldBlockRemoteRequest } from './requestFilter.ts';
 interface RemoteSessionPolicy {
   /** The origin of the host's page; none while the host isn't connected. */
   allowedOrigin(): string | undefined;
+  /** Fingerprint of the certificate that the host's server has, if that is known. */
+  certificate(): string | undefined;
   onBlocked(url: string): void;
   /** Asks the user whether the page's host may use the microphone. */
   askMicrophone(contents: WebContents): Promise<boolean>;
@@ -33,9 +35,24 @@ export function hardenRemoteSession(session: Session, policy: RemoteSessionPolic
   markRemoteSession(session);
   const current = () => policies.get(session) as RemoteSessionPolicy;
   filterRequests(session, current);
-  trustLoopbackCertificate(session);
+  trustServerCertificate(session, current);
   decidePermissions(session, current);
   refuseDevices(session);
+}
+
+/**
+ * The host's server signs for itself. Once ssh has ended, anybody on this computer may take its port, and the
+ * engine repeats there what was under way: so only the certificate counts that was seen at the connect. As the
+ * engine remembers each verdict for a while, it must hold without a connection, too.
+ */
+function trustServerCertificate(session: Session, policy: () => RemoteSessionPolicy): void {
+  const [ACCEPT, REFUSE, AS_THE_ENGINE] = [0, -2, -3];
+  session.setCertificateVerifyProc(({ hostname, certificate }, callback) => {
+    if (hostname !== '127.0.0.1') return callback(AS_THE_ENGINE);
+    const expected = policy().certificate();
+    const isExpected = !expected || certFingerprint256(certificate.data) === expected;
+    callback(isExpected ? ACCEPT : REFUSE);
+  });
 }
 
 function filterRequests(session: Session, policy: () => RemoteSessionPolicy): void {
