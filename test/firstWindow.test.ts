@@ -186,3 +186,10 @@ test('a server that is slow to serve still gets its page loaded with a token', a
   await hub.until('the page to sign in', () => hub.evaluate(page, signedIn));
   assert.equal(await hub.quit(), 0);
 });
+
+test('a page that came without a token, as none was to be had in time, signs in later', async () => {
+  const hub = await Hub.start({ server: { refusedMints: 1 } });
+  const page = await hub.page();
+  await hub.until('the page to sign in', () => hub.evaluate(page, signedIn).catch(() => false));
+  assert.equal(await hub.quit(), 0);
+});

@@ -203,10 +203,12 @@ app.on('before-quit', (event) => {
   if (showQuitConfirmation()) void confirmQuit();
   else {
     const servers = { languageServer, hostBridge, flagSync };
-    void runQuitSequence({ ...servers, computerUse, actuators, remote, updater });
+    void runQuitSequence({ ...servers, computerUse, actuators, remote, updater, store });
   }
 });
 app.on('activate', () => {
+  // Before, the start-up opens the first window itself, though the server may have its port.
+  if (!lifecycle.hasStartedMainApplication) return;
   if (!HEADLESS && getHubWindows().length === 0) openLocalWindow();
 });
 

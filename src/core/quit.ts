@@ -4,6 +4,7 @@ import type { KestrowFlagSync } from '../languageServer/flagSync.ts';
 import type { LanguageServerHost } from '../languageServer/host.ts';
 import type { HostBridgeServerHandle } from '../languageServer/hostBridge.ts';
 import type { RemoteWork } from '../remote/hosts/remoteWork.ts';
+import type { StorageManager } from '../store/storageManager.ts';
 import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
 import { lifecycle } from '../util/lifecycle.ts';
 import { within } from '../util/within.ts';
@@ -60,7 +61,11 @@ export function quitOnSignals(): void {
 /** How long the language server may take to hear that the actuators go away. */
 const GOODBYE_LIMIT_MS = 2000;
 
+/** How long the disk may take. */
+const SAVE_LIMIT_MS = 5000;
+
 export interface RunningServices {
+  store: StorageManager;
   languageServer: LanguageServerHost;
   flagSync: KestrowFlagSync | undefined;
   hostBridge: HostBridgeServerHandle | undefined;
@@ -72,6 +77,7 @@ export interface RunningServices {
 
 /** Brings everything down in order, then lets the shell quit. */
 export async function runQuitSequence({
+  store,
   languageServer,
   flagSync,
   hostBridge,
@@ -96,6 +102,8 @@ export async function runQuitSequence({
       .closeAllConnections()
       .catch(logged('Failed to close session connections:')),
     languageServer.killLanguageServer(),
+    // What a page has changed last may still wait for the disk.
+    within(SAVE_LIMIT_MS, store.saved()),
     closeAllBrowserSessions().catch(logged('Failed to close browser sessions:')),
     sshEnded?.catch(logged('Failed to close SSH connections:')),
   ]);

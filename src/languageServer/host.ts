@@ -2,7 +2,7 @@ import { type ChildProcessWithoutNullStreams, execFile, spawn } from 'node:child
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { endWithApplication, whyNotStarted } from '../util/childProcesses.ts';
-import { atMostPerSecond } from '../util/perSecond.ts';
+import { atMostIn } from '../util/perSecond.ts';
 import { afterAwake } from './afterAwake.ts';
 import type { ApplicationFacts } from './applicationFacts.ts';
 import { getActiveLsPort, setActiveLanguageServerAuth } from './endpoint.ts';
@@ -16,7 +16,7 @@ import { redactSensitiveArgsForLog } from './redaction.ts';
 const LS_RESTART_EXIT_CODE = 42;
 const MAX_RESTARTS = 3;
 /** The server prints what others have sent it, too. */
-const MAX_WISHES_PER_SECOND = 5;
+const MAX_WISHES_A_MINUTE = 10;
 const RULE = '='.repeat(60);
 
 const LS_TIMES = {
@@ -70,7 +70,7 @@ export class LanguageServerHost {
   /** From a start to the next stop, which aborts it: nothing is started again then. */
   #run = new AbortController();
   #restartCount = 0;
-  readonly #mayObey = atMostPerSecond(MAX_WISHES_PER_SECOND);
+  readonly #mayObey = atMostIn(60_000, MAX_WISHES_A_MINUTE);
   #lastRestartTime = 0;
   #killLsPromise?: Promise<void>;
 

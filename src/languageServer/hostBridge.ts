@@ -7,6 +7,8 @@ import type { HostBridgeOptions } from './hostBridgeService.ts';
 
 /** Any program on this machine may knock, as often as it likes. */
 const MAX_CONNECTIONS = 50;
+/** A connection on which nothing happens for so long is closed. Every answer comes sooner. */
+const MAX_SILENCE_MS = 5000;
 const MAX_LOGGED_REFUSALS = 50;
 const MAX_LOGGED_DETAIL = 200;
 const BIND_HOST = '127.0.0.1';
@@ -39,6 +41,7 @@ export async function startHostBridgeServer(
   const answer: RequestListener = async (request, response) => {
     const refusal = refuse(request, expectedHost, token);
     if (!refusal) {
+      if (/^100-continue$/i.test(request.headers.expect ?? '')) response.writeContinue();
       service ??= loadService(options);
       return (await service)(request, response);
     }
@@ -59,6 +62,9 @@ export async function startHostBridgeServer(
   // Node's own refusals of odd requests would tell them from all others.
   const server = createServer({ requireHostHeader: false }, answer);
   server.on('checkExpectation', answer);
+  server.on('checkContinue', answer);
+  // Whoever only holds a connection would keep the language server out.
+  server.timeout = MAX_SILENCE_MS;
   server.maxConnections = MAX_CONNECTIONS;
   server.listen(0, BIND_HOST);
   await once(server, 'listening');

@@ -1,5 +1,5 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
-import { createWriteStream, renameSync, type WriteStream, writeFileSync } from 'node:fs';
+import { createWriteStream, renameSync, writeFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { SIGN_IN_HOST } from '../util/services.ts';
 import { extractCrashStackTrace, TextTail } from './crashTrace.ts';
@@ -10,6 +10,9 @@ const OUTPUT_END_WAIT_MS = 500;
 const MAX_LINE_LENGTH = 1_048_576;
 /** A server runs for weeks. Its log then begins anew, and the part before stays beside it. */
 const MAX_LOG_LENGTH = 50 * 1_048_576;
+
+/** How long after a failed write the log is opened again. */
+const LOG_RETRY_MS = 10_000;
 
 const PORT_PATTERN = /listening on \w+ port at (\d+) for HTTPS?\b/i;
 const AUTH_URL_PATTERN = new RegExp(`https://${RegExp.escape(SIGN_IN_HOST)}/o/oauth2/auth\\S+`);
@@ -53,17 +56,12 @@ export class LineSplitter {
   }
 }
 
-/**
- * Late lines of the server before may still come. Appended, they leave no gap in the file that was
- * emptied under them.
- */
-function openLog(path: string): WriteStream {
+function empty(path: string): void {
   try {
     writeFileSync(path, '');
   } catch {
-    // The stream will tell.
+    // The stream that writes to it reports the error.
   }
-  return createWriteStream(path, { flags: 'a' });
 }
 
 function setAside(path: string): void {
@@ -71,6 +69,7 @@ function setAside(path: string): void {
     renameSync(path, `${path}.old`);
   } catch {
     // Then what it holds is lost.
+    empty(path);
   }
 }
 
@@ -88,13 +87,19 @@ export function followOutput(
   const resume = () => {
     for (const output of outputs) output.resume();
   };
-  // A server that prints faster than the disk takes it has to wait, or the lines pile up here.
-  const beginLog = () =>
-    openLog(logPath)
-      .on('error', (error) => console.error('Cannot write the language server log:', error))
+  let failedAt = 0;
+  // Late lines of the server before may still come. Appended, they leave no gap in the emptied file.
+  const openLog = () =>
+    createWriteStream(logPath, { flags: 'a' })
+      .on('error', (error) => {
+        failedAt = performance.now();
+        console.error('Cannot write the language server log:', error);
+      })
+      // A server that prints faster than the disk takes it has to wait, or the lines pile up here.
       .on('drain', resume)
       .on('close', resume);
-  let log = beginLog();
+  empty(logPath);
+  let log = openLog();
   let logLength = 0;
 
   const take = (lines: string[]) => {
@@ -104,9 +109,11 @@ export function followOutput(
     if (logLength > MAX_LOG_LENGTH && log.writable) {
       log.end();
       setAside(logPath);
-      log = beginLog();
+      log = openLog();
       logLength = text.length;
     }
+    // A disk is seldom full for as long as a server runs.
+    if (!log.writable && performance.now() - failedAt > LOG_RETRY_MS) log = openLog();
     const isBehind = log.writable && !log.write(text);
     if (isBehind) for (const output of outputs) output.pause();
     for (const line of lines) onLine(line);

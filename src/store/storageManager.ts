@@ -92,6 +92,11 @@ export class StorageManager {
     return this.#writeChain;
   }
 
+  /** Done once all updates so far have been saved, or have failed. */
+  saved(): Promise<void> {
+    return this.#writeChain;
+  }
+
   onDidChange(listener: ChangeListener): { dispose(): void } {
     const entry = { notify: listener };
     this.#listeners.add(entry);

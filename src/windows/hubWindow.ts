@@ -139,11 +139,18 @@ export function createWindow(
   // Other servers sign their pages in by other means than a token of the local one.
   const skipBootstrapMint = partition !== undefined || navigationPolicy !== undefined;
   const load = (address: string) => loadHubWindowUrl(window, address, { skipBootstrapMint });
-  // The server may have moved since the page came.
-  const currentUrl = skipBootstrapMint ? (address: string) => address : resolveCurrentHubUrl;
+  const currentUrl = (address: string) => {
+    // Between two documents of one address there is a blank one.
+    const wanted = address === 'about:blank' ? (record.address ?? url) : address;
+    // The server may have moved since the page came.
+    return skipBootstrapMint ? wanted : resolveCurrentHubUrl(wanted);
+  };
   const reload = options.reload ?? ((address) => void load(currentUrl(address)));
   reloadAfterCrash(contents, (current) => reload(current || url));
-  const reloadPage = makeReloadable(contents, reload, currentUrl);
+  // A page that is signed in by other means may have lost that, and gets it anew at each reload.
+  const isOutdated = (address: string) =>
+    options.reload !== undefined || currentUrl(address) !== address;
+  const reloadPage = makeReloadable(contents, reload, isOutdated);
   record.reload = reloadPage;
   registerKeybindings(window, {
     createNewWindow: options.onNewWindow ?? (() => openSibling(url, store)),
@@ -221,6 +228,8 @@ function pageSettings(options: HubWindowOptions, hasCustomControls: boolean): We
     webviewTag: builtInBrowser,
     // Lets the user put an end to a page's message boxes.
     safeDialogs: true,
+    // A host's page would lay its own over the questions about it, and get its user to answer those.
+    disableDialogs: isRemotePage(additionalArguments),
     ...(partition !== undefined && { partition }),
     ...(pageArguments.length > 0 && { additionalArguments: pageArguments }),
   };

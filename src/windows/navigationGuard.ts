@@ -3,7 +3,7 @@ import { getActiveLsBaseUrl } from '../languageServer/endpoint.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { isSameOrigin, openExternalSafely } from './externalLinks.ts';
 import { type HubWindow, hubWindowRecord } from './registry.ts';
-import { unaskedLimit } from './unasked.ts';
+import { unaskedLimitOfPages } from './unasked.ts';
 
 /** Which addresses stay in a window, and where the others go. */
 export interface NavigationPolicy {
@@ -11,7 +11,7 @@ export interface NavigationPolicy {
   /** Called as often as the page likes. */
   openOutside(url: string, contents: WebContents): void;
   /** Opens links to pages of its own that are to get a window; without it they open outside too. */
-  openWindow?(url: string): void;
+  openWindow?(url: string, contents: WebContents): void;
 }
 
 /** Keeps a page of the local server there. Only Hub windows sign its further pages in. */
@@ -20,14 +20,18 @@ export function localNavigation(
   openWindow: (url: string) => void,
 ): NavigationPolicy {
   // Frames in the page may open windows, each a tab of the user's browser.
-  const mayOpen = unaskedLimit();
+  const mayOpen = unaskedLimitOfPages();
   return {
     allowsNavigation: (url, contents) =>
       isSameOrigin(url, contents.getURL()) || belongsToServer(window, contents, url),
-    openOutside: (url) => void (mayOpen() && openExternalSafely(url, 'unconfirmed')),
-    openWindow: (url) => void (mayOpen() && openWindow(url)),
+    openOutside: (url, contents) =>
+      void (mayOpen(contents) && openExternalSafely(url, 'unconfirmed')),
+    openWindow: (url, contents) => void (mayOpen(contents) && openWindow(url)),
   };
 }
+
+/** Electron hands all other addresses to programs of this machine, also when a mere frame goes there. */
+const SHOWN_IN_FRAMES = /^(https?|about|blob|data|plugin|chrome-extension):/i;
 
 /** Keeps a Hub page where its policy lets it. */
 export function guardNavigation(contents: WebContents, policy: NavigationPolicy): void {
@@ -48,12 +52,14 @@ export function guardNavigation(contents: WebContents, policy: NavigationPolicy)
     }
   };
   const guard = (event: { url: string; isMainFrame: boolean; preventDefault(): void }) => {
-    // Redirects of frames inside the page are reported as well.
-    if (!event.isMainFrame || allows(event.url)) return;
+    if (event.isMainFrame ? allows(event.url) : SHOWN_IN_FRAMES.test(event.url)) return;
     event.preventDefault();
     openOutside(event.url);
   };
   contents.on('will-navigate', guard);
+  contents.on('will-frame-navigate', (event) => {
+    if (!event.isMainFrame) guard(event);
+  });
   contents.on('will-redirect', guard);
   contents.setWindowOpenHandler(({ url, referrer }) => {
     // Frames of others have no say in what a Hub window shows.
@@ -67,6 +73,6 @@ export function guardNavigation(contents: WebContents, policy: NavigationPolicy)
 function belongsToServer(window: HubWindow, contents: WebContents, url: string): boolean {
   const base = getActiveLsBaseUrl();
   if (!DEV_URL && base && isSameOrigin(url, base)) return true;
-  const expected = hubWindowRecord(window)?.expectedOrigin;
+  const expected = hubWindowRecord(window)?.address;
   return contents.getURL() === '' && expected !== undefined && isSameOrigin(url, expected);
 }

@@ -71,11 +71,11 @@ test('a window that has closed loads nothing again', async (t) => {
 test('a reload before the sign-in, or after the server has moved, begins anew', async () => {
   const page = new WebContentsView().webContents;
   const loaded: string[] = [];
-  let current = (url: string) => url;
+  let isOutdated = false;
   const reload = makeReloadable(
     page,
     (url) => loaded.push(url),
-    (url) => current(url),
+    () => isOutdated,
   );
   const reloadItself = async () => {
     const navigates = once(page, 'will-navigate');
@@ -96,12 +96,40 @@ test('a reload before the sign-in, or after the server has moved, begins anew', 
   assert.deepEqual(loaded, []);
   await once(page, 'did-finish-load');
 
-  current = () => 'https://127.0.0.1:1/';
+  isOutdated = true;
   reload(false);
   await reloadItself();
   assert.deepEqual(loaded, [`${address}signed/in`, `${address}signed/in`]);
   page.close();
   await checkNoPageIsLeft();
+});
+
+test('no frame of a Hub page hands its addresses to programs of this machine', async () => {
+  const window = createWindow(address);
+  const page = getHubWebContents(window) as WebContents;
+  await once(page, 'did-finish-load');
+  const frame = `<iframe src="${address}"></iframe>`;
+  await page.executeJavaScript(
+    `new Promise((loaded) => {
+      document.body.innerHTML = '${frame}';
+      document.querySelector('iframe').onload = () => loaded();
+    })`,
+  );
+  for (const [url, mayGo] of [
+    ['ms-msdt:/id', false],
+    ['mailto:a@b.example', false],
+    [`${address}frame`, true],
+  ] as const) {
+    const asked = once(page, 'will-frame-navigate');
+    await page.executeJavaScript(`void frames[0].setTimeout("location = '${url}'")`);
+    const [{ defaultPrevented }] = await asked;
+    assert.equal(defaultPrevented, !mayGo, url);
+  }
+  assert.deepEqual(
+    opened.splice(0).map(({ target }) => target),
+    ['mailto:a@b.example'],
+  );
+  await closeAll();
 });
 
 test('a link to a page of its own opens a signed-in window, others the browser, few at a time', async () => {

@@ -32,6 +32,7 @@ export async function loadHubWindowUrl(
   const record = hubWindowRecord(window);
   if (!record) return;
   const navigation = ++record.navigations;
+  record.address = url;
   const base = getActiveLsBaseUrl();
   if (skipBootstrapMint || DEV_URL || !base || !isSameOrigin(url, base)) {
     record.isBootstrapping = false;
@@ -46,6 +47,7 @@ export async function loadHubWindowUrl(
       const signedIn = withBootstrapTokenFragment(url, token);
       console.log(`[AuthBootstrap] Loading Hub window URL: ${redactUrlTokens(signedIn)}`);
       const hasFailed = await load(window, signedIn);
+      if (!hasFailed && !token) await signInLate(window, url, navigation);
       const retryPause = RETRY_PAUSES_MS[tries];
       if (!hasFailed || retryPause === undefined) return;
       await pause(retryPause, undefined, { ref: false });
@@ -58,13 +60,17 @@ export async function loadHubWindowUrl(
   }
 }
 
+/** A server may answer nobody for longer than a token is waited for. Its page then came without one. */
+async function signInLate(window: HubWindow, url: string, navigation: number): Promise<void> {
+  const token = await mintActiveLsBootstrapToken();
+  const isNewest = navigation === hubWindowRecord(window)?.navigations && !window.isDestroyed();
+  if (token && isNewest) await load(window, withBootstrapTokenFragment(url, token));
+}
+
 /** Resolves to whether the load has failed. One that was given up for another hasn't. */
 async function load(window: HubWindow, url: string): Promise<boolean> {
   const contents = getHubWebContents(window);
-  const record = hubWindowRecord(window);
-  if (!contents || contents.isDestroyed() || !record) return false;
-  const origin = URL.parse(url)?.origin;
-  if (origin && origin !== 'null') record.expectedOrigin = origin;
+  if (!contents || contents.isDestroyed()) return false;
   try {
     await navigate(contents, url);
   } catch (error) {

@@ -32,18 +32,18 @@ export function reloadAfterCrash(contents: WebContents, load: (url: string) => v
 export function makeReloadable(
   contents: WebContents,
   load: (url: string) => void,
-  currentUrl: (url: string) => string,
+  isOutdated: (url: string) => boolean,
 ): (ignoringCache: boolean) => void {
-  const isOutdated = (url: string) => hasBootstrapToken(url) || currentUrl(url) !== url;
+  const mustBeginAnew = (url: string) => hasBootstrapToken(url) || isOutdated(url);
   contents.on('will-navigate', (event) => {
     const { url, isMainFrame } = event;
-    if (!isMainFrame || url !== contents.getURL() || !isOutdated(url)) return;
+    if (!isMainFrame || url !== contents.getURL() || !mustBeginAnew(url)) return;
     event.preventDefault();
     load(url);
   });
   return (ignoringCache) => {
     const url = contents.getURL();
-    if (isOutdated(url)) load(url);
+    if (mustBeginAnew(url)) load(url);
     else reloadAsItIs(contents, ignoringCache);
   };
 }

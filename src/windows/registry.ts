@@ -37,8 +37,8 @@ export interface HubWindowRecord {
   /** Value of the focus counter when the window was last focused, 0 if it never was. */
   lastFocus: number;
   isBootstrapping: boolean;
-  /** Origin that was last loaded into the window. */
-  expectedOrigin?: string;
+  /** What was last loaded into the window. Its page may not have come yet. */
+  address?: string;
   /** Number of loads begun: the newest wins. */
   navigations: number;
   reload?(ignoringCache: boolean): void;

@@ -289,6 +289,7 @@ const scriptChannels: [string, MessageKind, Caller][] = [
   ['storage:get-items-sync', 'sync', 'any'],
   ['wcv:hub-cursor-hole-state', 'one-way', 'hub'],
   ['wcv:hub-probe-point-response', 'one-way', 'hub'],
+  ['wcv:hub-hole-click', 'one-way', 'hub'],
   ['wcv:catcher-pointer-down', 'one-way', 'catcher'],
   ['wcv:catcher-pointer-move', 'one-way', 'catcher'],
   ['wcv:catcher-pointer-up', 'one-way', 'catcher'],

@@ -54,9 +54,19 @@ export function installWcvThreeLayerHoleReporter(
     if (event.isTrusted) follow(event, 'dragover');
   }
 
+  /** While the page was busy, nothing handed the tab its click. */
+  function onClick(event: MouseEvent) {
+    const { isTrusted, target, clientX, clientY, detail } = event;
+    if (!isTrusted || !(target instanceof Element && target.matches(ACTIVE_HOLES))) return;
+    const zoom = getZoomFactor();
+    const point = { dipX: clientX * zoom, dipY: clientY * zoom };
+    messages.send('wcv:hub-hole-click', { ...point, clickCount: Math.min(detail || 1, 3) });
+  }
+
   const onLayoutChange = () => report('stationary-overlay');
   const early = { capture: true, passive: true };
   window.addEventListener('pointermove', (event) => follow(event, 'pointermove'), early);
+  window.addEventListener('click', onClick, early);
   window.addEventListener('dragenter', onDrag, early);
   window.addEventListener('dragover', onDrag, early);
   window.addEventListener('scroll', onLayoutChange, early);

@@ -44,7 +44,8 @@ export class ContextMenus {
   #show(sender: WebContents, items: unknown): Promise<unknown> | null {
     const owner = getTargetHubWindow(sender);
     if (!owner || !Array.isArray(items) || items.length === 0) return null;
-    if (isRemoteContents(sender) && this.#isBusy(owner)) return null;
+    // The menu would come up at the pointer, wherever the user works, and take clicks and keys.
+    if (isRemoteContents(sender) && (!owner.isFocused() || this.#isBusy(owner))) return null;
     this.#close();
 
     return new Promise((resolve) => {

@@ -5,7 +5,7 @@ import { atMostPerSecond } from '../../util/perSecond.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { bringToFront } from '../bringToFront.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../registry.ts';
-import { unaskedLimitOfPages } from '../unasked.ts';
+import { forEachPage, unaskedLimitOfPages } from '../unasked.ts';
 import type { Handlers } from './registerHandlers.ts';
 import { windowForSender } from './senders.ts';
 
@@ -13,8 +13,8 @@ const MAX_NOTIFICATION_TITLE = 200;
 const MAX_NOTIFICATION_BODY = 1000;
 /** Of what a host's page wants back at a click. It is kept until then. */
 const MAX_PAYLOAD_BYTES = 2 ** 16;
-/** Of all hosts together. */
-const mayHostNotify = atMostPerSecond(3);
+/** Each page by itself: no host can keep another's away. */
+const mayHostNotify = forEachPage(() => atMostPerSecond(3));
 const mayOpenSettings = unaskedLimitOfPages();
 
 /** Programs for the notification settings of Linux desktops, in the order in which to try them. */
@@ -48,7 +48,7 @@ export const notificationHandlers: Handlers = {
 function notify(sender: WebContents, options: PageNotification): void {
   const { silent = false, payload } = options;
   const isRemote = isRemoteContents(sender);
-  if (isRemote && !mayHostNotify()) return;
+  if (isRemote && !mayHostNotify(sender)) return;
   if (isRemote && serialize(payload).length > MAX_PAYLOAD_BYTES) return;
   const { title, body } = isRemote
     ? remoteNotification(remoteBackendOf(sender)?.label ?? 'SSH', options)

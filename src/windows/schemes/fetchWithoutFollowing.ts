@@ -4,30 +4,50 @@ import { net, type Session } from 'electron';
 
 const NULL_BODY_STATUSES: readonly number[] = [101, 204, 205, 304];
 
+/** Of the bodies of all requests under way, which lie in this process's memory. A page could go on for ever. */
+const MAX_BODY_BYTES = 512 * 2 ** 20;
+let bodyBytes = 0;
+
 /** Connection matters of the original request. The engine fails a request that sets one of them. */
 const UNCOPYABLE_HEADERS =
   /^(connection|content-length|cookie2|host|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade)$/;
 
-/** Sends a request on to another address. A redirect comes back as itself. */
+/** Sends a request on to another address, with further headers. A redirect comes back as itself. */
 export function fetchWithoutFollowing(
   url: string,
   request: Request,
   session?: Session,
+  headers: Record<string, string> = {},
 ): Promise<Response> {
   const { method, signal } = request;
-  return new Promise((resolve, reject) => {
+  let ownBytes = 0;
+  const readBody = async (body: ReadableStream<Uint8Array>) => {
+    const chunks: Uint8Array[] = [];
+    for await (const chunk of body) {
+      signal.throwIfAborted();
+      ownBytes += chunk.length;
+      bodyBytes += chunk.length;
+      if (bodyBytes > MAX_BODY_BYTES) throw new Error('Too much to send at once');
+      chunks.push(chunk);
+    }
+    return Buffer.concat(chunks);
+  };
+  const body = request.body && readBody(request.body);
+  const answered = new Promise<Response>((resolve, reject) => {
     signal.throwIfAborted();
-    const origin = request.headers.get('origin');
+    const origin = originFor(url, request);
     const outgoing = net.request({
       url,
       method,
       session,
+      headers,
       redirect: 'manual',
       ...(origin ? { origin, credentials: 'same-origin' } : { credentials: 'include' }),
     });
     for (const [name, value] of request.headers) {
       if (!UNCOPYABLE_HEADERS.test(name)) outgoing.setHeader(name, value);
     }
+    if (origin) outgoing.setHeader('origin', origin);
 
     const fail = (error: unknown) => {
       outgoing.abort();
@@ -74,9 +94,20 @@ export function fetchWithoutFollowing(
       });
     });
 
-    if (!request.body) outgoing.end();
-    else request.arrayBuffer().then((body) => outgoing.end(Buffer.from(body)), fail);
+    if (!body) outgoing.end();
+    else body.then((whole) => outgoing.end(whole), fail);
   });
+  void Promise.allSettled([answered, body]).then(() => {
+    bodyBytes -= ownBytes;
+  });
+  return answered;
+}
+
+/** To its own server a sidecar's page is no stranger, though it knows itself by another address. */
+function originFor(url: string, request: Request): string | null {
+  const origin = request.headers.get('origin');
+  const { protocol, host } = new URL(request.url);
+  return origin === `${protocol}//${host}` ? new URL(url).origin : origin;
 }
 
 function toHeaders(values: Record<string, string | string[]>): Headers {

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { type Session, session } from 'electron';
+import { atMostIn } from '../../util/perSecond.ts';
 import { fetchWithoutFollowing } from './fetchWithoutFollowing.ts';
 import { takeConnection } from './takeConnection.ts';
 
@@ -7,6 +8,8 @@ import { takeConnection } from './takeConnection.ts';
 const REDIRECT_STATUSES: readonly number[] = [301, 302, 303, 307, 308];
 
 const MAX_LOGGED_ADDRESS = 500;
+/** Pages choose the addresses, and how often they ask. */
+const mayTellOfRedirect = atMostIn(60_000, 10);
 
 interface Sidecar {
   url: string;
@@ -36,7 +39,7 @@ export async function handlePluginRequest(request: Request): Promise<Response> {
     // Put together as text: a path that begins with two slashes would resolve to another host.
     const { origin } = new URL(sidecar.url);
     address = origin + pathname;
-    using connection = takeConnection(origin);
+    using connection = takeConnection(origin, request.method);
     const signal = AbortSignal.any([request.signal, connection.signal]);
     const asked = new Request(request, { signal });
     const answer = await fetchWithoutFollowing(address + search, asked, sessionOf(authority));
@@ -67,10 +70,12 @@ export function pluginResponse(answer: Response, target: string, frameUrl: strin
   const asked = new URL(target);
   const redirect = URL.parse(location, target);
   if (redirect?.origin !== asked.origin) {
-    const { origin, pathname } = asked;
-    console.warn(
-      `plugin:// follows redirects only within the sidecar's origin: ${origin}${pathname} sent another`,
-    );
+    if (mayTellOfRedirect()) {
+      const address = (asked.origin + asked.pathname).slice(0, MAX_LOGGED_ADDRESS);
+      console.warn(
+        `plugin:// follows redirects only within the sidecar's origin: ${address} sent another`,
+      );
+    }
     return new Response(null, { status: 502 });
   }
   const { protocol, host } = new URL(frameUrl);

@@ -134,6 +134,24 @@ test('a redirect that no answer can carry fails its request alone', async (t) =>
   await assert.rejects(answer, TypeError);
 });
 
+test('pages cannot fill the memory with what they send', async (t) => {
+  const outgoing = Object.assign(new EventEmitter(), { setHeader() {}, abort() {}, end() {} });
+  t.mock.method(net, 'request', () => outgoing);
+  let sent = 0;
+  const body = () =>
+    new ReadableStream({
+      pull(controller) {
+        if (++sent > 800) controller.error(new Error('all was taken'));
+        else controller.enqueue(MEGABYTE);
+      },
+    });
+  const ask = () => {
+    const init = { method: 'POST', body: body(), duplex: 'half' } as const;
+    return fetchWithoutFollowing('http://127.0.0.1/', new Request('plugin://my-sidecar/', init));
+  };
+  await assert.rejects(Promise.race([ask(), ask()]), { message: 'Too much to send at once' });
+});
+
 test('a large download streams', async () => {
   const before = process.memoryUsage().rss;
   let peak = before;

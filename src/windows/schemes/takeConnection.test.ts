@@ -17,3 +17,14 @@ test('who finds all connections taken gets one, also if nobody asks any more', (
   assert.equal(ended(), 1, 'the others leave room enough');
   for (const wait of waits) wait[Symbol.dispose]();
 });
+
+test('what a page has the server do is never cut short', (t) => {
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
+  const take = (method: string) => takeConnection('http://127.0.0.1:1', method);
+  const [work, news, ...others] = ['POST', 'GET', 'GET', 'GET', 'GET'].map(take);
+  now = 60_000;
+  const late = take('GET');
+  assert.deepEqual([work?.signal.aborted, news?.signal.aborted], [false, true]);
+  for (const wait of [work, news, ...others, late]) wait?.[Symbol.dispose]();
+});

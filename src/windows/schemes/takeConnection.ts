@@ -9,8 +9,8 @@ interface Waiting extends Disposable {
   signal: AbortSignal;
 }
 
-/** Since when each has waited, the longest first. */
-type Waits = Map<AbortController, number>;
+/** Since when each has waited, the longest first. What works for its page never gives way. */
+type Waits = Map<AbortController, { since: number; isWork: boolean }>;
 
 const waiting = new Map<string, Waits>();
 
@@ -18,12 +18,12 @@ const waiting = new Map<string, Waits>();
  * To be held until a server begins to answer. The engine doesn't tell when a frame has gone, and what it had
  * asked for would take all connections in the end: where none is left, the oldest request for news gives way.
  */
-export function takeConnection(origin: string): Waiting {
+export function takeConnection(origin: string, method = 'GET'): Waiting {
   const waits = waiting.get(origin) ?? new Map();
   waiting.set(origin, waits);
   makeRoom(waits, MAX_CONNECTIONS - 1);
   const own = new AbortController();
-  waits.set(own, performance.now());
+  waits.set(own, { since: performance.now(), isWork: method !== 'GET' });
   // All others may be young yet, and nobody else may ever ask.
   const lookAgain = () => makeRoom(waits, MAX_CONNECTIONS + 1);
   const timer =
@@ -40,8 +40,10 @@ export function takeConnection(origin: string): Waiting {
 
 /** Ends the oldest request for news, if so many wait. */
 function makeRoom(waits: Waits, tooMany: number): void {
-  const [[oldest, since = 0] = []] = waits;
-  if (!oldest || waits.size < tooMany || performance.now() - since <= NEWS_AFTER_MS) return;
+  const found = waits.size >= tooMany && [...waits].find(([, { isWork }]) => !isWork);
+  if (!found) return;
+  const [oldest, { since }] = found;
+  if (performance.now() - since <= NEWS_AFTER_MS) return;
   waits.delete(oldest);
   oldest.abort(new Error('gave way to a newer request'));
 }

@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { test } from 'node:test';
+import type { WebContents } from 'electron';
+import { unaskedLimitOfPages } from './unasked.ts';
+
+test('a page brings up ten things by itself, and one more for each click of its user', () => {
+  const page = new EventEmitter();
+  const mayOpen = unaskedLimitOfPages();
+  const opened = (count: number) =>
+    Array.from({ length: count }, () => mayOpen(page as WebContents)).filter(Boolean).length;
+  assert.equal(opened(30), 10);
+  for (let click = 1; click <= 30; click++) {
+    page.emit('before-mouse-event', {}, { type: 'mouseDown' });
+    // Whoever types asks for nothing.
+    page.emit('before-input-event', {}, { type: 'keyDown', key: 'a' });
+    assert.equal(opened(2), 1, `click ${click}`);
+  }
+  page.emit('before-input-event', {}, { type: 'keyDown', key: 'a' });
+  assert.equal(opened(1), 0);
+});
