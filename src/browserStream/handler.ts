@@ -69,7 +69,7 @@ export class BrowserViewerHandler
     this.actuatorId = `browser-viewer-${host.digest('hex').slice(0, 8)}`;
     const snapshot = new BrowserViewerTabSnapshotController(services);
     const driver = new BrowserViewerTabDriver(services, snapshot);
-    const sessions = new ViewerSessions(services, snapshot, driver, now);
+    const sessions = new ViewerSessions(services, snapshot, now);
     const capture = new CaptureWindowManager();
     const requireHost = () => {
       if (!this.#hasHost()) throw noHost();

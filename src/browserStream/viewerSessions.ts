@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto';
 import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
 import type { CaptureWindowManager } from './capture/captureWindowManager.ts';
 import { Refusal } from './refusal.ts';
-import type { BrowserViewerTabDriver } from './tabs/tabDriver.ts';
 import type { BrowserViewerTabSnapshotController, TabServices } from './tabs/tabSnapshot.ts';
 import {
   type ControlGrant,
@@ -30,7 +29,6 @@ const closedWhileOpening = () => new Refusal('UNKNOWN_SESSION', 'Closed while op
 export class ViewerSessions {
   readonly #services: TabServices;
   readonly #snapshot: BrowserViewerTabSnapshotController;
-  readonly #driver: BrowserViewerTabDriver;
   readonly #now: () => number;
   readonly #sessions = new Map<string, ViewerSession>();
   #reconciler: NodeJS.Timeout | undefined;
@@ -38,12 +36,10 @@ export class ViewerSessions {
   constructor(
     services: TabServices,
     snapshot: BrowserViewerTabSnapshotController,
-    driver: BrowserViewerTabDriver,
     now: () => number,
   ) {
     this.#services = services;
     this.#snapshot = snapshot;
-    this.#driver = driver;
     this.#now = now;
   }
 
@@ -167,7 +163,7 @@ export class ViewerSessions {
   #dropControl(session: ViewerSession): void {
     const { tab, controlGrant } = session;
     session.controlGrant = undefined;
-    if (tab && controlGrant) void this.#driver.letGo(tab.tabKey);
+    if (tab && controlGrant) this.#services.controller.letGoOfInput(tab.tabKey);
   }
 
   /** Whether the session controls its tab right now, by that token. */

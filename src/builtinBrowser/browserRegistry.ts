@@ -348,6 +348,7 @@ export class WcvBrowserRegistry {
   #endStep(tab: WcvTabEntry): void {
     const { isAgentStepActive, visible, pane } = tab;
     tab.isAgentStepActive = false;
+    tab.hadStepEnd = true;
     // The page kept its size during the step.
     if (isAgentStepActive && visible) pane.layOut();
     this.evictHiddenIfNeeded();

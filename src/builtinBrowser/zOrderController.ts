@@ -136,7 +136,7 @@ export class WcvZOrderController {
     if (tab.entry.isAgentStepActive || tab.stack.window.isDestroyed()) return;
     this.registry.exitHtmlFullscreen(tabKey);
     tab.revokeFocus();
-    tab.stack.hub?.focus();
+    tab.stack.focusHub();
   }
 
   revokeFocusGrant(tabKey: string): void {
@@ -165,6 +165,7 @@ export class WcvZOrderController {
 
   /** An agent's step on the tab begins or ends. */
   setAgentControlling(tabKey: string, active: boolean): WcvZOrderState | undefined {
+    const hadStep = this.registry.getEntry(tabKey)?.isAgentStepActive;
     this.registry.setAgentStepActive(tabKey, active);
     const tab = this.#find(tabKey);
     if (!tab) return undefined;
@@ -174,6 +175,8 @@ export class WcvZOrderController {
     if (active) {
       void tab.session.attach();
     } else {
+      // An agent that keeps the tab may go on with its drag in the next step.
+      if (hadStep && !tab.entry.pinned) tab.input.letGoOfAll();
       tab.viewport.reset();
       tab.dismissAgentsPopups();
     }
@@ -208,6 +211,11 @@ export class WcvZOrderController {
 
   async insertText(tabKey: string, text: string): Promise<void> {
     await this.#find(tabKey)?.input.text(text);
+  }
+
+  /** Releases what somebody who has left the tab still holds down in it. */
+  letGoOfInput(tabKey: string): void {
+    this.#find(tabKey)?.input.letGoOfAll();
   }
 
   /** Whether the size was applied or cleared. */

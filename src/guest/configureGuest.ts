@@ -127,6 +127,7 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
     guest,
     webContentsId,
     session: guest.session,
+    getTab,
     getHost,
     sendToHost,
     forwardNewTabToHost: (url) => sendToHost(WEBVIEW_OPEN_NEW_TAB_CHANNEL, url, webContentsId),

@@ -2,6 +2,7 @@
 import type { BaseWindow, Session, WebContents } from 'electron';
 import type { GuestFavicons } from './favicons/guestFavicons.ts';
 import { GuestParts } from './guestParts.ts';
+import type { GuestHostContext } from './hostContext.ts';
 import type { ExternalLaunchDispatcher } from './navigation/externalLaunch.ts';
 import type { GuestNavigationChecks } from './navigation/guestNavigationChecks.ts';
 import type { ExternalAuthNavigationGate } from './navigation/signInGate.ts';
@@ -14,6 +15,8 @@ export interface GuestContext {
   /** Stays readable when the guest is gone. */
   readonly webContentsId: number;
   readonly session: Session;
+  /** Absent for a guest that is no tab. */
+  getTab?(): GuestHostContext;
   /** The Hub page that the guest belongs to now: a living tab may pass to another one. */
   getHost(): WebContents | undefined;
   /** Tells the Hub page, unless it is gone. */

@@ -6,6 +6,8 @@ export interface GuestHostContext {
   tabKey: string;
   visible: boolean;
   isAgentStepActive: boolean;
+  /** Somebody far away steers the tab. */
+  remoteControlActive?: boolean;
 }
 
 export interface GuestFallbackContext extends GuestHostContext {

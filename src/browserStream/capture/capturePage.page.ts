@@ -25,6 +25,11 @@ import {
 const MAX_ERROR_LENGTH = 256;
 /** Mice report a thousand moves a second at most. */
 const MAX_MESSAGES_PER_SECOND = 2000;
+/** Pasted texts and addresses, which take long to read: a page that falls behind keeps all that comes. */
+const LONG_LENGTH = 1024;
+const MAX_LONG_MESSAGES_PER_SECOND = 10;
+/** Chromium now and then loses what is sent in the moment in which a channel opens. */
+const REPEAT_MS = 500;
 /** Lines that tell where somebody is, or would let others into the connection. */
 const SDP_LINE = /(^|\s)(v=0|m=video|a=candidate:|a=fingerprint:|a=ice-(ufrag|pwd):)/i;
 
@@ -122,6 +127,10 @@ class PageCaptureSession {
     this.#capSize();
     this.#peer.addTrack(track, stream);
     await this.#peer.setRemoteDescription({ type: 'offer', sdp: offerSdp });
+    // What a viewer sends would be decoded, though nobody looks at it.
+    for (const transceiver of this.#peer.getTransceivers()) {
+      transceiver.direction = transceiver.sender.track === track ? 'sendonly' : 'inactive';
+    }
     await this.#peer.setLocalDescription();
     await this.#gatherCandidates();
     this.#hasAnswered = true;
@@ -188,12 +197,17 @@ class PageCaptureSession {
     this.#channel = channel;
     const sessionId = this.#sessionId;
     const mayComeIn = atMostPerSecond(MAX_MESSAGES_PER_SECOND);
+    const mayBeLong = atMostPerSecond(MAX_LONG_MESSAGES_PER_SECOND);
     const receive = ({ data }: MessageEvent) => {
-      const message = mayComeIn() && parseCaptureViewerMessage(data);
+      if (!mayComeIn() || (data.length > LONG_LENGTH && !mayBeLong())) return;
+      const message = parseCaptureViewerMessage(data);
       if (message) vmrBrowserCapture.sendEvent({ type: 'viewer_message', sessionId, message });
     };
     const closed = () => this.end('datachannel_closed');
-    const introduce = () => this.#tell(this.#state);
+    const introduce = () => {
+      this.#tell(this.#state);
+      setTimeout(() => this.#tell(this.#state), REPEAT_MS);
+    };
     channel.addEventListener('message', receive, this.#untilEnd);
     channel.addEventListener('close', closed, this.#untilEnd);
     channel.addEventListener('open', introduce, this.#untilEnd);

@@ -103,6 +103,22 @@ test('a capture is tried without bounds only if they were its trouble', async ()
   assert.deepEqual(await open(undefined, [bounds]), [undefined, [bounded, [false, source]]]);
 });
 
+test('of long messages a viewer gets only so many read, as each takes its time', async () => {
+  const [long, short] = await page.executeJavaScript(`(async () => {
+    const later = () => new Promise((next) => setTimeout(next, 5));
+    while (channel.readyState !== 'open') await later();
+    const messages = [{ type: 'navigate', url: 'https://a.test/' + 'a'.repeat(2000) }, { type: 'back' }];
+    for (let i = 0; i < 100; i++) for (const each of messages) channel.send(JSON.stringify(each));
+    const heard = (wanted) => events.filter(({ message }) => message?.type === wanted).length;
+    while (heard('back') < 100) await later();
+    const counts = [heard('navigate'), heard('back')];
+    events.splice(1);
+    return counts;
+  })()`);
+  assert.ok(long > 0 && long <= 20, `${long} long ones`);
+  assert.equal(short, 100);
+});
+
 test('the first channel of the right name is the only one, and its end that of the session', async () => {
   const seen = await page.executeJavaScript(`(async () => {
     const further = ['vmr-browser', 'other'].map((name) => peer.createDataChannel(name));

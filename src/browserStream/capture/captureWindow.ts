@@ -104,6 +104,11 @@ export class CaptureWindow {
     if (!this.#window.isDestroyed()) this.#window.destroy();
   }
 
+  /** For a page that doesn't answer: what it streams would go on. */
+  giveUp(): void {
+    this.#fail('unresponsive', 'Capture window unresponsive');
+  }
+
   #guardPage(): void {
     const page = this.#page;
     // Its viewers may be in the same network, whose addresses other pages may have to hide.

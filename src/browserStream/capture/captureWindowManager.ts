@@ -19,6 +19,8 @@ interface CaptureListener {
 /** The live streams of tabs. One page serves all of them, and lives as long as there are any. */
 export class CaptureWindowManager {
   readonly #sessions = new Map<string, CaptureListener>();
+  /** Whose session the page has answered for. What it told before was of an older one by the same name. */
+  readonly #answered = new WeakSet<CaptureListener>();
   #window: CaptureWindow | undefined;
   /** Sessions that the page is still closing. */
   #closingCount = 0;
@@ -48,6 +50,7 @@ export class CaptureWindowManager {
       );
       if (!ok || !answerSdp) throw new Error(error || 'Failed to open capture session');
       requireCurrent('opening');
+      this.#answered.add(listener);
       return answerSdp;
     } catch (error) {
       if (this.#sessions.get(sessionId) === listener) void this.closeSession(sessionId);
@@ -66,7 +69,8 @@ export class CaptureWindowManager {
     const window = this.#window;
     this.#closingCount++;
     if (window?.state === 'ready') {
-      await window.command({ type: 'close_session', sessionId }, ACK_TIMEOUT_MS).catch(() => {});
+      const command = { type: 'close_session', sessionId } as const;
+      await window.command(command, ACK_TIMEOUT_MS).catch(() => window.giveUp());
     }
     this.#closingCount--;
     this.#endWindowIfIdle();
@@ -100,7 +104,7 @@ export class CaptureWindowManager {
   #onPageEvent({ type, sessionId, reason, message }: Record<string, unknown>): void {
     const listener = this.#sessions.get(String(sessionId));
     // Of a session that was closed meanwhile nobody wants to hear.
-    if (!listener) return;
+    if (!listener || !this.#answered.has(listener)) return;
     if (type === 'session_ended') {
       this.#sessions.delete(String(sessionId));
       this.#endWindowIfIdle();

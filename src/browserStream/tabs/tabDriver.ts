@@ -1,5 +1,3 @@
-import type { Protocol } from 'devtools-protocol';
-import type { WebContents } from 'electron';
 import type { BrowserTabInfo } from '../../actuator/proto/gen/browser_viewer_pb.js';
 import { dispatchWcvRemoteControlCommand } from '../../builtinBrowser/remoteControl.ts';
 import { nextDocumentOf } from '../../builtinBrowser/tabs/eviction.ts';
@@ -36,8 +34,6 @@ export class BrowserViewerTabDriver {
   readonly #services: TabServices;
   readonly #snapshot: BrowserViewerTabSnapshotController;
   readonly #queues = new Map<string, TabTaskQueue>();
-  /** The mouse buttons that viewers hold down, by the page that feels them. */
-  readonly #pressed = new WeakMap<WebContents, Set<Protocol.Input.MouseButton>>();
 
   constructor(services: TabServices, snapshot: BrowserViewerTabSnapshotController) {
     this.#services = services;
@@ -51,6 +47,7 @@ export class BrowserViewerTabDriver {
     mayControl: () => boolean,
   ): Promise<BrowserTabInfo> {
     const closed = 'Browser tab closed during control action';
+    const isLate = lateness(action);
     return this.#enqueue(tabKey, async (entry) => {
       if (!entry) throw new Refusal('TAB_NOT_FOUND', 'Browser tab not found');
       if (action.type !== 'stop') {
@@ -60,6 +57,7 @@ export class BrowserViewerTabDriver {
           throw new Refusal('FAILED_PRECONDITION', why);
         }
       }
+      if (isLate()) throw new Error('The page does not answer');
       await this.#perform(entry, action);
       return this.#snapshot.buildBrowserTabInfo(this.#requireLive(tabKey, closed));
     }).catch((error) => this.#explain(tabKey, error, closed, 'Browser control action failed'));
@@ -106,26 +104,14 @@ export class BrowserViewerTabDriver {
     }
     if (queue.waiting[kind] >= MAX_WAITING[kind]) return;
     queue.waiting[kind]++;
+    const isLate = lateness(action);
     const done = this.#enqueue(tabKey, async (entry) => {
       queue.waiting[kind]--;
       if (queue.last === wish) queue.last = undefined;
-      if (mayRun(entry)) await this.#perform(entry, wish.action);
+      if (mayRun(entry) && !isLate()) await this.#perform(entry, wish.action);
     });
     queue.last = wish;
     await done.catch(() => {});
-  }
-
-  /** Releases what a viewer has pressed and may no longer release itself. */
-  async letGo(tabKey: string): Promise<void> {
-    await this.#enqueue(tabKey, async (entry) => {
-      const pressed = entry && this.#pressed.get(entry.guest);
-      if (!pressed) return;
-      this.#pressed.delete(entry.guest);
-      const { input } = this.#services.controller.tabOf(entry);
-      for (const button of pressed) {
-        await within(PATIENCE_MS, input.letGo(button));
-      }
-    }).catch(() => {});
   }
 
   #queueOf(tabKey: string): TabTaskQueue {
@@ -176,20 +162,12 @@ export class BrowserViewerTabDriver {
       case 'reload':
         return guest.reload();
       case 'mouse':
-        this.#notePressed(guest, action.params);
         return patiently(controller.dispatchMouseEvent(tabKey, action.params));
       case 'key':
         return patiently(controller.dispatchKeyEvent(tabKey, action.params));
       case 'paste':
         return patiently(controller.insertText(tabKey, action.text));
     }
-  }
-
-  #notePressed(guest: WebContents, event: Protocol.Input.DispatchMouseEventRequest): void {
-    const { type, button = 'none' } = event;
-    const pressed = this.#pressed.get(guest) ?? new Set();
-    if (type === 'mousePressed') this.#pressed.set(guest, pressed.add(button));
-    if (type === 'mouseReleased') pressed.delete(button);
   }
 
   /** Asks the Hub page that runs the agent. */
@@ -213,4 +191,11 @@ export class BrowserViewerTabDriver {
     this.#requireLive(tabKey, closed);
     throw new Refusal('FAILED_PRECONDITION', error.message || otherwise);
   }
+}
+
+/** Input is for what its viewer sees now: a page that stands still must not hold up the way out of it. */
+function lateness({ type }: TabAction): () => boolean {
+  const asked = Date.now();
+  const isInput = type === 'mouse' || type === 'key' || type === 'paste';
+  return () => isInput && Date.now() - asked >= PATIENCE_MS;
 }

@@ -13,6 +13,7 @@ import {
 import type { WindowCatcher } from '../stack/catcher.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import {
+  isHoleClick,
   isHoleState,
   isPinch,
   isPointerDown,
@@ -63,6 +64,9 @@ export function catcherHandlers(controller: WcvZOrderController): Handlers {
   return {
     'wcv:hub-cursor-hole-state': fromHubPage(isHoleState, (catcher, report) =>
       catcher.handleHubCursor(report),
+    ),
+    'wcv:hub-hole-click': fromHubPage(isHoleClick, ({ presses }, { dipX, dipY, clickCount }) =>
+      presses.clickLate({ x: dipX, y: dipY }, clickCount),
     ),
     'wcv:hub-probe-point-response': fromHubPage(isProbeResponse, (catcher, response) =>
       catcher.handleProbeResponse(response),

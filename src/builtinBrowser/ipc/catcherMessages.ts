@@ -95,6 +95,11 @@ export const isHoleState = has<Required<HubCursorHoleState>>({
   isHole: isBoolean,
   reason: isOneOf(undefined, 'pointermove', 'stationary-overlay', 'dragover'),
 });
+export const isHoleClick = has<{ dipX: number; dipY: number; clickCount: number }>({
+  dipX: isNumber,
+  dipY: isNumber,
+  clickCount: isClickCount,
+});
 export const isProbeResponse = has<{ requestId: number; isHole: boolean }>({
   requestId: isId,
   isHole: isBoolean,

@@ -27,6 +27,8 @@ export interface TabCall {
   tabKey: string;
   page: WebContents;
   window: HubWindow;
+  /** The tab had been closed to save memory, and had to come back first. */
+  hasWaited?: boolean;
 }
 
 /** What the page sent beside the key is judged by whom it goes to. */
@@ -64,7 +66,7 @@ export class TabCalls {
         const guest = this.#registry.getEntry(call.tabKey)?.guest;
         // Points and pictures are meant for the whole page.
         if (back) await within(WHOLE_PAGE_TIMEOUT_MS, waitForWebContentsCanExecuteJs(guest));
-        return handler(call, ...args);
+        return handler({ ...call, hasWaited: back !== null }, ...args);
       }),
     );
   }
@@ -72,6 +74,8 @@ export class TabCalls {
   /** The same for what the user does with a tab, or the agent during its step. */
   forInput(handler: TabHandler): Handler {
     return this.onLiveTab((call, ...args) => {
+      // The agent's step has ended meanwhile: its user may have stopped it for this very input.
+      if (call.hasWaited && this.#registry.getEntry(call.tabKey)?.hadStepEnd) return undefined;
       this.takeFromRemoteViewer(call.tabKey);
       return handler(call, ...args);
     });

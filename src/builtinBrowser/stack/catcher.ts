@@ -419,14 +419,14 @@ export class WindowCatcher {
 
   /** What the end of the tab's focus grant left for the time when nothing covers the tab. */
   #handKeyboardBack(tab: StackedTab): void {
-    const { hub, focusedTab } = this.stack;
+    const { hub, focusedTab, window } = this.stack;
     if (!tab.pendingLeaveBlur) return;
     tab.pendingLeaveBlur = false;
     if (!tab.isLive) return;
     if (hub && !hub.isFocused() && !focusedTab) {
       // Only a page that has the focus can lose it.
-      tab.entry.guest.focus();
-      hub.focus();
+      if (window.isFocused()) tab.entry.guest.focus();
+      this.stack.focusHub();
     }
     tab.syncFocusEmulation();
   }

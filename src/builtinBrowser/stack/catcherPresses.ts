@@ -169,6 +169,19 @@ export class CatcherPresses {
     });
   }
 
+  /** A click on the bare tab that the Hub page got, as it was too busy to tell of the pointer. */
+  async clickLate(at: Point, clickCount: number): Promise<void> {
+    const tab = this.#catcher.eligibleTab();
+    const slot = tab?.entry.boundsDip;
+    if (!tab || !slot || this.areHeld) return;
+    const point = { x: at.x - slot.x, y: at.y - slot.y, modifiers: 0 };
+    if (point.x < 0 || point.y < 0 || point.x >= slot.width || point.y >= slot.height) return;
+    tab.focus();
+    const click = { ...point, button: 'left', clickCount } as const;
+    await this.#mouse(tab, { type: 'mousePressed', ...click });
+    await this.#mouse(tab, { type: 'mouseReleased', ...click });
+  }
+
   leave(): void {
     const catcher = this.#catcher;
     if (!catcher.canPreempt) {

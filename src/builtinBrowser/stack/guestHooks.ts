@@ -171,13 +171,15 @@ function takeFocus(tab: StackedTab): void {
   const mayKeepFocus = () => tab.hasFocusGrant || tab.isUsersFullscreen;
   if (mayKeepFocus()) return;
   setImmediate(() => {
-    if (!mayKeepFocus() && !stack.focusedTab) stack.hub?.focus();
+    if (!mayKeepFocus() && !stack.focusedTab) stack.focusHub();
   });
 }
 
-function handFocusBack({ window, focusedTab, hub }: WindowStack): void {
-  if (window.isDestroyed()) return;
-  if (!focusedTab) return hub?.focus();
+function handFocusBack(stack: WindowStack): void {
+  const { window, focusedTab } = stack;
+  if (!focusedTab) return stack.focusHub();
+  // Its user may be typing in another window.
+  if (window.isDestroyed() || !window.isFocused()) return;
   focusedTab.focusHandBackUntil = Date.now() + FOCUS_HAND_BACK_GRACE_MS;
   focusedTab.entry.guest.focus();
 }

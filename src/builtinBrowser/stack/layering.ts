@@ -45,11 +45,12 @@ class Layering {
       if (tab.entry.visible) this.#settleShown(tab);
       else this.#settleHidden(tab);
     }
-    if (this.#revokesFocus && !stack.focusedTab) stack.hub?.focus();
+    // A hidden view takes no keyboard.
+    stack.hideHub(this.#hasElevatedFullscreen);
+    if (this.#revokesFocus && !stack.focusedTab) stack.focusHub();
     const clipView = getHubClipView(window);
     if (clipView) this.#placeBesideHubView(clipView, this.#clipOrder);
     setHubSurfaceTransparent(window, this.#showsThrough);
-    stack.hideHub(this.#hasElevatedFullscreen);
     stack.syncCatcher(this.#dismissed);
     stack.catcher?.syncCursor();
   }
@@ -71,7 +72,10 @@ class Layering {
     if (zOrder === 1 && this.#hasCatcher && entry.htmlFullscreen) {
       this.#hasElevatedFullscreen = true;
     }
+    const hadKeyboard = entry.guest.isFocused();
     if (!this.#hasClip) this.#placeBesideHubView(entry.view, zOrder);
+    // A view that is taken out for a moment loses it.
+    if (hadKeyboard && !entry.guest.isFocused()) entry.guest.focus();
     const wasLowered = this.#changeZOrder(tab, zOrder) && zOrder === 0;
     this.#syncPage(tab);
     // Reconciles this window once more before it returns.

@@ -23,6 +23,10 @@ export class ProtocolInput {
   readonly #tab: StackedTab;
   /** Mouse and drag events sent and not yet answered. */
   readonly #underWay = new Set<object>();
+  /** What releases each button and key that is down. */
+  readonly #held = new Map<string, () => Promise<void>>();
+  /** Done when all input before it may no longer be overtaken. */
+  #turn: Promise<void> = Promise.resolve();
 
   constructor(tab: StackedTab) {
     this.#tab = tab;
@@ -36,11 +40,14 @@ export class ProtocolInput {
   /** A renderer that has gone answers nothing any more. */
   forget(): void {
     this.#underWay.clear();
+    this.#held.clear();
   }
 
   async mouse(params: WcvCdpMouseParams, options: { allowOutOfBounds?: boolean } = {}) {
-    const { type, x, y, deltaX, deltaY } = params;
-    if (type === 'mousePressed') await this.#tab.popups.beforeInput();
+    const { type, x, y, deltaX, deltaY, button = 'none' } = params;
+    if (type === 'mousePressed') this.#held.set(button, () => this.letGo(button));
+    if (type === 'mouseReleased') this.#held.delete(button);
+    await this.#takeTurn(type === 'mousePressed');
     // A press that is held may be dragged out of the page and end there.
     const mayLeave =
       options.allowOutOfBounds && (type === 'mouseMoved' || type === 'mouseReleased');
@@ -56,6 +63,11 @@ export class ProtocolInput {
   /** Ends a press that its user can't end: outside of the page, where it is no click on anything. */
   letGo(button: Protocol.Input.MouseButton): Promise<void> {
     return this.mouse({ type: 'mouseReleased', ...OUTSIDE, button }, { allowOutOfBounds: true });
+  }
+
+  /** For whoever has left the tab, and can no longer let go of anything. */
+  letGoOfAll(): void {
+    for (const release of [...this.#held.values()]) release().catch(() => {});
   }
 
   async drag(params: Protocol.Input.DispatchDragEventRequest): Promise<void> {
@@ -77,7 +89,13 @@ export class ProtocolInput {
 
   async key(params: KeyEvent): Promise<void> {
     const isPress = params.type === 'keyDown' || params.type === 'rawKeyDown';
-    if (isPress) await this.#tab.popups.beforeInput();
+    const { key, code, windowsVirtualKeyCode } = params;
+    const name = `key ${code || key}`;
+    if (isPress) {
+      const release = { type: 'keyUp', key, code, windowsVirtualKeyCode } as const;
+      this.#held.set(name, () => this.key(release));
+    } else if (params.type === 'keyUp') this.#held.delete(name);
+    await this.#takeTurn(isPress);
     this.#tab.syncMenuShortcuts();
     // With a native code, a key that the page leaves alone would reach the application's menu.
     const { nativeVirtualKeyCode, ...event } = params;
@@ -87,7 +105,19 @@ export class ProtocolInput {
   }
 
   async text(text: string): Promise<void> {
+    await this.#takeTurn(false);
     await this.#tab.session.send('Input.insertText', { text });
+  }
+
+  /** A press waits for its page; what was sent after it may not overtake it. */
+  async #takeTurn(isPress: boolean): Promise<void> {
+    const before = this.#turn;
+    const turn = (async () => {
+      await before;
+      if (isPress) await this.#tab.popups.beforeInput();
+    })();
+    this.#turn = turn.catch(() => {});
+    await turn;
   }
 
   /** The nearest point of the page; without a known size only what lies before its start is moved. */

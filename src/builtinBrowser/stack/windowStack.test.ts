@@ -66,3 +66,21 @@ test('a Hub page that begins anew has no shown tab and no running step', async (
   );
   assert.deepEqual([...registry.evicted.keys()], ['a', 'b']);
 });
+
+test('a tab that goes costs its user no keyboard in another window', async (t) => {
+  const { registry, controller, window, page, acquire, show } = openTabWindow(t, {
+    hasThreeLayers: true,
+  });
+  const entry = await acquire('a', { initialUrl: address });
+  entry.reveal.settle();
+  show('a');
+  controller.tabOf(entry).focus();
+  assert.ok(entry.guest.isFocused());
+  const other = openTabWindow(t);
+  other.page.focus();
+  registry.hide('a');
+  controller.reconcileWindow(window, 'tab-hidden');
+  assert.ok(other.page.isFocused());
+  window.focus();
+  assert.ok(page.isFocused(), 'back there they type into the Hub page');
+});

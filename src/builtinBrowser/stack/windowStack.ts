@@ -20,10 +20,16 @@ export class WindowStack {
   isPortalOpen = false;
   #catcher: WindowCatcher | undefined;
   #isHubHidden = false;
+  /** The Hub page gets the keyboard when the user comes back to the window. */
+  #isHubNext = false;
 
   constructor(controller: WcvZOrderController, window: HubWindow) {
     this.controller = controller;
     this.window = window;
+    window.on('focus', () => {
+      if (this.#isHubNext && !this.focusedTab) this.focusHub();
+      this.#isHubNext = false;
+    });
     const page = getHubWebContents(window);
     page?.on('focus', () => this.revokeFocusGrants());
     page?.on('render-process-gone', () => this.forgetHubPage('hub-render-process-gone'));
@@ -40,6 +46,13 @@ export class WindowStack {
   get hub(): WebContents | undefined {
     const page = getHubWebContents(this.window);
     return page?.isDestroyed() ? undefined : page;
+  }
+
+  /** Gives the Hub page the keyboard of its window. While its user works elsewhere, that waits for them. */
+  focusHub(): void {
+    const { window, hub } = this;
+    this.#isHubNext = !window.isDestroyed() && !window.isFocused();
+    if (!this.#isHubNext) hub?.focus();
   }
 
   /** The catcher of a three-layer window, which is followed from the first question on. */
@@ -124,7 +137,9 @@ export class WindowStack {
       registry.setAgentCursor(tabKey, null);
       notifyGuestAgentLeft(webContentsId);
       Object.assign(tab, { overlayActive: false, humanPromptOpen: false, hasFocusGrant: false });
-      if (!isAgentStepActive || !tab.isLive) continue;
+      if (!tab.isLive) continue;
+      tab.input.letGoOfAll();
+      if (!isAgentStepActive) continue;
       tab.viewport.reset();
       if (!shown.includes(tab)) tab.dismissAgentsPopups();
     }

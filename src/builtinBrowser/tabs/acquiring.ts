@@ -12,6 +12,7 @@ import { type HubWindow, registerWindowWebContents } from '../../windows/registr
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { removeFromWindow } from '../viewTree.ts';
 import { isNowhere } from './addresses.ts';
+import { nextDocumentOf } from './eviction.ts';
 import { reportGuest } from './guestEvents.ts';
 import { filterRestorableHistory, restoreHistory } from './history.ts';
 import { leaveFullscreen } from './htmlFullscreen.ts';
@@ -37,6 +38,7 @@ const TAB_PREFERENCES: WebPreferences = {
   webviewTag: false,
   navigateOnDragDrop: false,
   focusOnNavigation: false,
+  safeDialogs: true,
   // Hidden tabs go on working for the agent.
   backgroundThrottling: false,
 };
@@ -70,7 +72,8 @@ export async function acquireTab(
     everAgentOwned,
   });
   known?.end('disposed');
-  await openFirstPage(tab, signInUrl, evicted?.history);
+  const opened = openFirstPage(tab, signInUrl, evicted?.history);
+  await (evicted ? Promise.race([opened, nextDocumentOf(tab)]) : opened);
   registry.evictHiddenIfNeeded();
   if (tab.isLive && tab.pane.clip) await registry.notifyTabAcquired(tab);
   return tab.snapshot;
@@ -112,6 +115,7 @@ function moveToWindow(tab: WcvTabEntry, window: HubWindow): void {
   tab.reveal.stopWaiting();
   old.forget(tabKey);
   tab.visible = false;
+  guest.setAudioMuted(true);
   if (tab.htmlFullscreen) leaveFullscreen(tab, false);
   removeFromWindow(tab);
 

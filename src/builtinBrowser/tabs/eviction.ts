@@ -6,6 +6,9 @@ import { captureHistory } from './history.ts';
 import type { WcvTabSnapshot } from './messages.ts';
 import type { WcvBoundsOptions, WcvEvictedTab, WcvTabEntry } from './tab.ts';
 
+/** A site may take a request and never answer it. */
+const DOCUMENT_LIMIT_MS = 5000;
+
 /** Closes idle hidden tabs, those shown longest ago first, until count and memory are in bounds. */
 export function evictIdleTabs(registry: WcvBrowserRegistry): void {
   const { maxHiddenTabs, minHiddenTabs, memoryBudgetBytes } = registry.options;
@@ -92,12 +95,14 @@ export function nextDocumentOf(tab: WcvTabEntry): Promise<WcvTabSnapshot> {
   const { guest } = tab;
   return new Promise((resolve) => {
     const settle = () => {
+      clearTimeout(timer);
       guest.off('did-navigate', settle);
       guest.off('did-fail-load', settle);
       resolve(tab.snapshot);
     };
     guest.on('did-navigate', settle);
     guest.on('did-fail-load', settle);
+    const timer = setTimeout(settle, DOCUMENT_LIMIT_MS).unref();
   });
 }
 

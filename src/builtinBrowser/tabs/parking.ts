@@ -6,7 +6,7 @@ import type { Rectangle, View } from 'electron';
 import { deviceChooserController } from '../../guest/devices/deviceChooser.ts';
 import { guestPromptController } from '../../guest/prompts/guestPromptController.ts';
 import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
-import { getHubCurtainView, getHubView } from '../../windows/registry.ts';
+import { getHubCurtainView, getHubView, getHubWebContents } from '../../windows/registry.ts';
 import { placeAt, removeFromWindow } from '../viewTree.ts';
 import { sizeInClip } from './clipGeometry.ts';
 import { DEFAULT_HIDDEN_WCV_BOUNDS } from './contentSize.ts';
@@ -15,7 +15,8 @@ import type { WcvTabEntry } from './tab.ts';
 
 /** Takes the tab from the user's eyes and ears. */
 export function hideTab(tab: WcvTabEntry): void {
-  const { guest, webContentsId, pane } = tab;
+  const { guest, webContentsId, pane, parentWindow } = tab;
+  const hadKeyboard = !pane.clip && !guest.isDestroyed() && guest.isFocused();
   // Otherwise it counts as shown until it is parked, so that fullscreen gives its place back first.
   if (pane.clip) tab.visible = false;
   guestPromptController.cancelForGuest(webContentsId);
@@ -25,6 +26,8 @@ export function hideTab(tab: WcvTabEntry): void {
     guest.setAudioMuted(true);
   }
   parkTab(tab);
+  // Else nobody would have it, or a tab that nobody sees.
+  if (hadKeyboard) getHubWebContents(parentWindow)?.focus();
 }
 
 /** Puts a hidden tab where it goes on painting unseen. */

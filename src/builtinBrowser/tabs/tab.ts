@@ -78,6 +78,8 @@ export class WcvTabEntry implements WcvTabMemory {
   /** An agent keeps the tab: it is never evicted. */
   pinned = false;
   isAgentStepActive = false;
+  /** An agent's step on it has ended since the tab was made, or made anew. */
+  hadStepEnd = false;
   everAgentOwned: boolean;
   /** As the Hub page draws it over the tab. */
   agentCursor: WcvAgentCursorState | null = null;
@@ -164,8 +166,8 @@ export class WcvTabEntry implements WcvTabMemory {
 
   /** What all rules for the tab's page ask. */
   get host(): GuestHostContext {
-    const { hubSender: hostSender, tabKey, visible, isAgentStepActive } = this;
-    return { hostSender, tabKey, visible, isAgentStepActive };
+    const { hubSender: hostSender, tabKey, visible, isAgentStepActive, remoteControlActive } = this;
+    return { hostSender, tabKey, visible, isAgentStepActive, remoteControlActive };
   }
 
   /** Where the tab is, or was when it last had a page. */

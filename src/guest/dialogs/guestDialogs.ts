@@ -247,10 +247,12 @@ export class GuestDialogs {
   async #handle(answer: DialogAnswer): Promise<boolean> {
     try {
       await frameSessionsOf(this.guest).send('', 'Page.handleJavaScriptDialog', answer);
-      closeEngineBoxes(this.guest);
       return true;
     } catch {
       return false;
+    } finally {
+      // Also when another frame's dialog has taken the place of this one.
+      if (!this.guest.isDestroyed()) closeEngineBoxes(this.guest);
     }
   }
 

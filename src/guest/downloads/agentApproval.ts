@@ -1,5 +1,6 @@
 /** An agent's download reaches the disk only after the user has agreed to it in the Hub page. */
 import type { WebContents } from 'electron';
+import { onDocumentGone } from '../documentEnd.ts';
 import { GuestParts } from '../guestParts.ts';
 import { type ArrivedDownload, type KnownFile, Refetch } from './refetches.ts';
 import type { TrackedWebviewDownload } from './trackedDownloads.ts';
@@ -26,7 +27,9 @@ export function askForApproval(
   const referrer = referrerFor(guest.getURL(), url);
   const file = { guest, url, knownUrls: urls, filename: item.getFilename(), referrer };
   const timer = setTimeout(giveUp, AGENT_DOWNLOAD_APPROVAL_TIMEOUT_MS).unref();
-  for (const page of [host, guest]) page.once('destroyed', giveUp);
+  // Another document of the Hub page knows nothing of the question.
+  const unwatchHost = onDocumentGone(host, giveUp);
+  guest.once('destroyed', giveUp);
   pending.count++;
   download.enter({
     is: 'awaiting_approval',
@@ -40,7 +43,8 @@ export function askForApproval(
     leave() {
       pending.count--;
       clearTimeout(timer);
-      for (const page of [host, guest]) page.off('destroyed', giveUp);
+      unwatchHost();
+      guest.off('destroyed', giveUp);
     },
   });
 }

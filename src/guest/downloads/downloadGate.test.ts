@@ -197,13 +197,17 @@ test('nobody’s answer, or a refusal, ends an agent’s download', (t) => {
   assert.equal(last().state, 'cancelled');
 });
 
-test('a page fills no disk without a click', (t) => {
+test('a page fills no disk without a click, but one click brings a whole album', (t) => {
   const { activation, download, states } = openGuest(t);
-  for (let count = 0; count < 60; count++) download();
-  assert.equal(states().filter((state) => state === 'cancelled').length, 10);
-  activation.lastInputMs = Date.now();
-  download();
-  assert.equal(states().at(-1), 'started');
+  const refusedOf = (count: number) => {
+    for (let done = 0; done < count; done++) download();
+    return states()
+      .splice(-count)
+      .filter((state) => state === 'cancelled').length;
+  };
+  assert.equal(refusedOf(60), 10);
+  activation.lastInputMs = Date.now() - 60_000;
+  assert.equal(refusedOf(150), 0);
 });
 
 test('eight downloads of a guest may wait at once', (t) => {

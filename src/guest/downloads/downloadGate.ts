@@ -4,7 +4,6 @@ import { atMostIn } from '../../util/perSecond.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
 import { configuredWebviewOf, getConfiguredWebview } from '../configuredGuests.ts';
 import { GuestParts } from '../guestParts.ts';
-import { POPUP_USER_ACTIVATION_WINDOW_MS } from '../navigation/userActivation.ts';
 import {
   prepareChildPopupDownloadCleanup,
   resolveOpenerWebContents,
@@ -36,12 +35,16 @@ import {
 const HUMAN_DOWNLOAD_AFTER_RELEASE_ACTIVATION_WINDOW_MS = 10_000;
 const MAX_INLINE_PDF_DOWNLOAD_BYTES = 200 * 1024 * 1024;
 
-/** A page needs no click to download, and could fill the disk. Whoever wants all of an album still gets it. */
+/** A page needs no click to download, and could fill the disk. */
 const MAX_UNCLICKED_DOWNLOADS = 50;
 const UNCLICKED_PERIOD_MS = 10 * 60_000;
-const mayComeUnclicked = new GuestParts(() =>
-  atMostIn(UNCLICKED_PERIOD_MS, MAX_UNCLICKED_DOWNLOADS),
-);
+/** Whoever wants all of an album gets it. */
+const DOWNLOADS_OF_A_CLICK = 1_000;
+const allowances = new GuestParts(() => ({
+  mayComeUnclicked: atMostIn(UNCLICKED_PERIOD_MS, MAX_UNCLICKED_DOWNLOADS),
+  clickedMs: 0,
+  leftOfClick: 0,
+}));
 
 const configuredDownloadSessions = new WeakSet<Session>();
 
@@ -79,10 +82,12 @@ export function isAgentAssociatedGuest(guestId: number): boolean {
 function isFlood(guestId: number): boolean {
   const state = getConfiguredWebview(guestId);
   if (!state) return false;
-  const { guest, guestUserActivation } = state;
-  const isClicked =
-    Date.now() - guestUserActivation.lastInputMs() < POPUP_USER_ACTIVATION_WINDOW_MS;
-  return !isClicked && !mayComeUnclicked.of(guest)();
+  const clickedMs = state.guestUserActivation.lastInputMs();
+  const allowance = allowances.of(state.guest);
+  if (allowance.clickedMs !== clickedMs) {
+    Object.assign(allowance, { clickedMs, leftOfClick: DOWNLOADS_OF_A_CLICK });
+  }
+  return allowance.leftOfClick-- <= 0 && !allowance.mayComeUnclicked();
 }
 
 /** What becomes of a download, decided when it begins. */

@@ -1,5 +1,6 @@
 /** The addresses that a download came through. */
 import type { DownloadItem } from 'electron';
+import { cutText } from '../toldText.ts';
 
 /** One more than the Hub page looks at, so that it can tell a longer chain. */
 const MAX_DOWNLOAD_URL_CHAIN_ENTRIES = 33;
@@ -10,7 +11,7 @@ export const getDownloadUrlChain = (item: DownloadItem): string[] =>
   item
     .getURLChain()
     .slice(0, MAX_DOWNLOAD_URL_CHAIN_ENTRIES)
-    .map((url) => url.slice(0, MAX_DOWNLOAD_URL_CHAIN_ENTRY_LENGTH));
+    .map((url) => cutText(url, MAX_DOWNLOAD_URL_CHAIN_ENTRY_LENGTH));
 
 /** All addresses by which the download can be known. */
 export const collectItemCandidateUrls = (item: DownloadItem): Set<string> =>

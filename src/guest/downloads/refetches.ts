@@ -15,6 +15,7 @@ import {
   executeScriptInFrameIsolatedWorld,
   POPUP_GUARD_ISOLATED_WORLD_ID,
 } from '../scripts/isolatedWorlds.ts';
+import { findGuestSecurity } from '../security/securityState.ts';
 import { addGuestResponseHeaderStep } from '../session/responseHeaders.ts';
 import { downloadUrlSiteKey } from './downloadUrls.ts';
 import type { TrackedWebviewDownload } from './trackedDownloads.ts';
@@ -81,7 +82,8 @@ export class Refetch {
   /** Fails when the page can't give the file any more. */
   async begin(): Promise<void> {
     const { guest, url, filename, referrer } = this.#file;
-    if (/^https?:/i.test(url)) {
+    // A certificate that the user let pass is good for the page alone.
+    if (/^https?:/i.test(url) && !findGuestSecurity(guest)?.hasExceptionFor(url)) {
       return guest.downloadURL(url, { headers: referrer ? { Referer: referrer } : {} });
     }
     // The engine gives a blob to nobody but its page, nor to frames of other sites.

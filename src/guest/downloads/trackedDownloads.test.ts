@@ -15,11 +15,16 @@ import {
 } from './trackedDownloads.ts';
 
 const HOST = 7;
-const host = { id: HOST, isDestroyed: () => false, send() {} } as unknown as WebContents;
+const heard: string[] = [];
+const host = {
+  ...{ id: HOST, isDestroyed: () => false },
+  send: (...message: unknown[]) => heard.push(JSON.stringify(message)),
+} as unknown as WebContents;
+let url = 'https://a.test/';
 
 function track(savePath: string, state: 'progressing' | 'completed', cancel = () => {}) {
   const item = Object.assign(new EventEmitter(), {
-    ...{ getURL: () => 'https://a.test/', getURLChain: () => [], getFilename: () => 'a' },
+    ...{ getURL: () => url, getURLChain: () => [url], getFilename: () => 'a' },
     ...{ getMimeType: () => '', getTotalBytes: () => 0, getReceivedBytes: () => 0 },
     ...{ setSavePath() {}, cancel },
   }) as unknown as DownloadItem;
@@ -43,6 +48,15 @@ test('of too many downloads the oldest finished one is forgotten, else the oldes
   const canCancel = (index: number) => cancelTrackedWebviewDownload(HOST, ids[index] ?? '');
   assert.deepEqual([0, 9, 1, 1].map(canCancel), [false, false, true, false]);
   assert.deepEqual(stopped, [0, 1]);
+});
+
+test('data that its own address holds never reaches the Hub page by way of the address', (t) => {
+  url = `data:application/pdf,${'a'.repeat(1_000_000)}`;
+  t.after(() => (url = 'https://a.test/'));
+  heard.length = 0;
+  track('/a', 'completed');
+  const length = heard.join('').length;
+  assert.ok(heard.length > 0 && length < 200_000, `${length} characters`);
 });
 
 test('only a finished file that is still there is opened, and only by its owner', async (t) => {

@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { type DownloadItem, shell, type WebContents } from 'electron';
+import { toldText } from '../toldText.ts';
 import { getDownloadUrlChain } from './downloadUrls.ts';
 import { isExecutableDownloadPath } from './formats.ts';
 
@@ -74,7 +75,8 @@ export class TrackedWebviewDownload {
     this.#onEnd = onEnd;
     this.#facts = {
       ...owner,
-      url: firstAttempt.getURL(),
+      // A page may download data of any length by an address that holds it.
+      url: toldText(firstAttempt.getURL()),
       urlChain: getDownloadUrlChain(firstAttempt),
       filename: firstAttempt.getFilename(),
       mimeType: firstAttempt.getMimeType(),
@@ -103,6 +105,7 @@ export class TrackedWebviewDownload {
     if (this.isOver) return false;
     this.enter({ is: state }, blockedReason);
     if (state !== 'completed') this.#item?.cancel();
+    this.#item = undefined;
     this.#onEnd();
     return true;
   }

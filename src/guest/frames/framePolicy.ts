@@ -4,6 +4,7 @@ import { pageCall } from '../../util/pageCall.ts';
 import { ACCESS_PROXY_REDIRECT_HOST } from '../../util/services.ts';
 import { IDENTITY_TENANT_SUFFIXES, IDP_EXACT, PROTECTED_IDP_PUBLIC_HOSTS } from '../siteLists.ts';
 import { normalizeHostname } from '../urls/hostClasses.ts';
+import { queryOf } from '../urls/queryOf.ts';
 import { type IdentityProviderHosts, isIdentityProviderHost } from './identityProviders.ts';
 
 const MAX_PARSE_PASSES = 8;
@@ -47,17 +48,13 @@ function httpUrlOf(url: URL): URL | undefined {
 }
 
 /** A redirect of the access proxy counts as the place that it leads to. */
-function followAccessProxy({
-  protocol,
-  hostname,
-  pathname,
-  searchParams,
-}: URL): string | undefined {
+function followAccessProxy(url: URL): string | undefined {
+  const { protocol, hostname, pathname } = url;
   const isRedirect =
     protocol === 'https:' &&
     normalizeHostname(hostname) === ACCESS_PROXY_REDIRECT_HOST &&
     pathname === '/corvell/pen';
-  const target = isRedirect && searchParams.get('url');
+  const target = isRedirect && queryOf(url).get('url');
   return target && /^https?:\/\//i.test(target) ? target : undefined;
 }
 

@@ -91,7 +91,8 @@ function sizeOf(message: unknown, limit: number): number {
     else if (part instanceof ArrayBuffer) size += part.byteLength;
     // However little of its buffer it shows, all of that is sent.
     else if (ArrayBuffer.isView(part)) rest.push(part.buffer);
-    else if (part instanceof Error || part instanceof RegExp) rest.push(String(part));
+    else if (part instanceof Error) rest.push(String(part), part.stack, part.cause);
+    else if (part instanceof RegExp) rest.push(String(part));
     else if (part instanceof Map || part instanceof Set) for (const inner of part) rest.push(inner);
     else if (typeof part === 'object') for (const key in part) rest.push(key, Object(part)[key]);
   }

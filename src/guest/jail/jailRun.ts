@@ -9,6 +9,8 @@ import { SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS, type ScriptJailPool } from './jailPool.
 import { resolveScriptJailTimeoutMs, type ScriptJailRequest } from './jailRequest.ts';
 
 const MAX_SCRIPT_JAIL_RSS_KB = 512 * 1024;
+/** Others make that process grow too, so only a script that fills it is to blame. */
+const MAX_GROWTH_ELSEWHERE_KB = 1024 * 1024;
 const SCRIPT_JAIL_RSS_POLL_INTERVAL_MS = 200;
 
 /** Runs the scripts in a page of their own, which is gone again when the outcome is there. */
@@ -88,7 +90,7 @@ function limitMemory(page: WebContents, latch: OutcomeLatch): () => void {
     const own = metrics.find((metric) => metric.pid === pid)?.memory.workingSetSize ?? 0;
     // The browser's own process holds a page's blobs.
     const elsewhere = Math.max(0, browserKb(metrics) - before);
-    if (own + elsewhere <= MAX_SCRIPT_JAIL_RSS_KB) return;
+    if (own <= MAX_SCRIPT_JAIL_RSS_KB && elsewhere <= MAX_GROWTH_ELSEWHERE_KB) return;
     latch.offer(failResult('RESOURCE_LIMIT', 'Script jail exceeded memory limit (512 MB)'));
   }, SCRIPT_JAIL_RSS_POLL_INTERVAL_MS);
   return () => clearInterval(timer);

@@ -7,10 +7,13 @@ import {
   PROTECTED_OAUTH_TOKEN_ENDPOINTS,
 } from '../siteLists.ts';
 import { isAtOrBelow, isLinkLocalHost, normalizeHostname } from '../urls/hostClasses.ts';
+import { queryOf } from '../urls/queryOf.ts';
 import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
 
 export const MAX_URL_CHARS = 1_024;
 const MAX_NESTED_URLS = 8;
+/** Servers take no longer ones, and a page that sent many of them would keep the application busy. */
+const MAX_QUERY_CHARS = 65_536;
 /** The first of them that an address has tells where it leads on to. */
 const REDIRECT_PARAMS = ['url', 'continue', 'redirect_uri'];
 
@@ -32,10 +35,10 @@ export function isProtectedNetworkUrl(rawUrl: string): boolean {
   for (let count = 0; count < MAX_NESTED_URLS; count++) {
     const url = URL.parse(address);
     if (!url) return count === 0;
-    if (isProtectedPlace(url)) return true;
-    const { searchParams } = url;
-    const param = REDIRECT_PARAMS.find((name) => searchParams.has(name));
-    const target = (param && searchParams.get(param)) ?? '';
+    if (isProtectedPlace(url) || url.search.length > MAX_QUERY_CHARS) return true;
+    const query = queryOf(url);
+    const param = REDIRECT_PARAMS.find((name) => query.has(name));
+    const target = (param && query.get(param)) ?? '';
     if (!/^https?:\/\//i.test(target) || target === address) return false;
     address = target;
   }
@@ -74,8 +77,9 @@ export function sanitizeNetworkUrl(rawUrl: string): string {
   if (!url) return '';
   url.username = '';
   url.password = '';
+  if (url.search.length > MAX_QUERY_CHARS) url.search = '';
   const redacted = new Set<string>();
-  const params = [...url.searchParams].flatMap(([name, value]): [string, string][] => {
+  const params = [...queryOf(url)].flatMap(([name, value]): [string, string][] => {
     if (!isSensitiveParamName(name)) return [[name, value]];
     if (redacted.has(name)) return [];
     redacted.add(name);

@@ -22,6 +22,9 @@ import { attachPopupConnectionInfoMenu, formatPopupSecurityLabel } from './conne
 import { trackChildPopupDownloadLifecycle } from './popupDownloads.ts';
 import { formatPopupWindowTitle } from './windowRequests.ts';
 
+/** How long a popup's page may take for its last words. */
+const CLOSING_LIMIT_MS = 1_000;
+
 /** How a popup began. */
 export interface PopupOrigin {
   /** The guest that opened it, whose rights and limits it shares. */
@@ -71,6 +74,7 @@ export class ChildPopup {
   #followSecurity(): void {
     const window = this.#window;
     trackGuestSecurityState(window.webContents, {
+      opener: this.#origin.opener.guest,
       onChange: (state) => this.#onSecurityChange(state),
     });
     attachPopupConnectionInfoMenu(window, () => this.#securityState);
@@ -110,6 +114,12 @@ export class ChildPopup {
     });
     // A page can't keep its window open against the user or the rules.
     popup.on('will-prevent-unload', (event) => event.preventDefault());
+    // Nor by standing still: the engine waits without end for a page whose debugger is attached.
+    this.#window.on('close', () => {
+      setTimeout(() => {
+        if (!this.#window.isDestroyed()) this.#window.destroy();
+      }, CLOSING_LIMIT_MS).unref();
+    });
     popup.setWindowOpenHandler((request) => this.#onWindowOpen(request));
   }
 

@@ -40,6 +40,7 @@ const ORDINARY_WINDOW: BrowserWindowConstructorOptions = {
     webviewTag: false,
     navigateOnDragDrop: false,
     enableBlinkFeatures: '',
+    safeDialogs: true,
   },
 };
 

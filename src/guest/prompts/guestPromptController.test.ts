@@ -43,6 +43,16 @@ test('a Hub page that shows another document has no cards until it says so again
   assert.equal(ask().returnValue, undefined);
 });
 
+test('frames that ask by turns without end leave the Hub page alone', (t) => {
+  const { page, document, ask } = setUp();
+  const { mock } = t.mock.method(page, 'send');
+  document.url = `https://a.test/${'a'.repeat(2_000_000)}`;
+  for (let count = 0; count < 100; count++) ask();
+  const messages = mock.calls.map((call) => JSON.stringify(call.arguments));
+  assert.ok(messages.length > 0 && messages.length <= 10, `${messages.length} messages`);
+  assert.ok(messages.join('').length < 1_000_000);
+});
+
 test('a card names the origin that asks, or at least its kind', () => {
   const cases: [frameOrigin: string, url: string, shown: string][] = [
     ['https://a.test:8443', 'https://b.test/', 'https://a.test:8443'],

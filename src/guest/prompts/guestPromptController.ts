@@ -8,13 +8,18 @@ import {
   type WebFrameMain,
 } from 'electron';
 import { getPageScriptPath } from '../../util/paths.ts';
+import { atMostPerSecond } from '../../util/perSecond.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
 import { onDocumentGone } from '../documentEnd.ts';
 import { type GuestHost, GuestHosts } from '../guestHosts.ts';
+import { GuestParts } from '../guestParts.ts';
 import type { GuestHostContext } from '../hostContext.ts';
+import { toldText } from '../toldText.ts';
 import { clampText, type HumanPrompt, readPrompt } from './humanPrompts.ts';
 
 export const WEBVIEW_PROMPT_REQUEST_CHANNEL = 'webview:prompt-request';
+/** A new card takes the place of the guest's last one, and two frames can go on like that without end. */
+const MAX_CARDS_PER_SECOND = 5;
 const DEFAULT_HUMAN_PROMPT_TIMEOUT_MS = 5 * 60_000;
 
 /** What the Hub page shows on a card. */
@@ -46,6 +51,7 @@ export class GuestPromptController {
   /** Hub pages that can show cards. */
   readonly #hosts = new GuestHosts((page) => this.#dropHost(page));
   readonly #pending = new Map<string, PendingHumanPrompt>();
+  readonly #mayAsk = new GuestParts(() => atMostPerSecond(MAX_CARDS_PER_SECOND));
   #onVisibilityChange: (tabKey: string, open: boolean) => void = () => {};
   #lastPrompt = 0;
 
@@ -74,8 +80,9 @@ export class GuestPromptController {
     const canAsk = host?.visible && this.#hosts.canAsk(host);
     // A document that was left would ask in the name of the one that took its place.
     const isInPage = frame && !frame.isDestroyed() && !frame.detached;
-    if (canAsk && isInPage) this.#ask(event, { guest, frame }, host, readPrompt(request));
-    else event.returnValue = null;
+    if (canAsk && isInPage && this.#mayAsk.of(guest)()) {
+      this.#ask(event, { guest, frame }, host, readPrompt(request));
+    } else event.returnValue = null;
   }
 
   /** The Hub page's answer. False if the prompt is over by now. */
@@ -114,13 +121,14 @@ export class GuestPromptController {
     const url = frame.url || guest.getURL();
     const origin = deriveVerifiedOrigin(frame.origin, url);
     const request: GuestPromptRequest = {
-      ...{ promptId, webContentsId, ...(tabKey && { tabKey }), origin, url },
+      ...{ promptId, webContentsId, ...(tabKey && { tabKey }), origin, url: toldText(url) },
       ...prompt,
     };
 
     const settle = (value: string | null, withdraw: boolean) => {
       if (!this.#pending.delete(promptId)) return;
       clearTimeout(timer);
+      clearInterval(frameCheck);
       guest.off('did-start-navigation', onNavigationStart);
       unwatch();
       if (tabKey) this.#onVisibilityChange(tabKey, false);
@@ -135,6 +143,10 @@ export class GuestPromptController {
       if (isOurs && !start.isSameDocument) withdrawCard();
     };
     const timer = setTimeout(withdrawCard, this.#timeoutMs).unref();
+    // Nobody tells of a frame that is taken out of its page.
+    const frameCheck = setInterval(() => {
+      if (frame.isDestroyed() || frame.detached) withdrawCard();
+    }, 500).unref();
     guest.on('did-start-navigation', onNavigationStart);
     const unwatch = onDocumentGone(guest, withdrawCard);
 

@@ -42,11 +42,16 @@ export class CertificateExceptions {
   readonly #connection: Debugger;
   readonly #session: SessionCertificates;
   readonly #rejected = new NewestEntries<RefusedCertificate>(MAX_REMEMBERED_REJECTED_CERTS);
-  readonly #allowed = new Map<string, RefusedCertificate>();
+  readonly #allowed: Map<string, RefusedCertificate>;
   /** Hosts of others whose requests are held for judgement now. */
   #heldHosts = '';
 
-  constructor({ session, debugger: connection }: Pick<WebContents, 'session' | 'debugger'>) {
+  /** A popup has those of its opener. */
+  constructor(
+    { session, debugger: connection }: Pick<WebContents, 'session' | 'debugger'>,
+    opener?: CertificateExceptions,
+  ) {
+    this.#allowed = opener ? opener.#allowed : new Map();
     this.#connection = connection;
     this.#session = sessions.get(session) ?? { guests: new Set(), hstsHosts: new HstsHosts() };
     sessions.set(session, this.#session);

@@ -37,6 +37,8 @@ export interface WebviewSecurityState extends WebviewSecurityDetails {
 }
 
 export interface SecurityTrackingOptions {
+  /** Whose popup the guest is. */
+  opener?: WebContents;
   onChange(state: WebviewSecurityState): void;
 }
 
@@ -74,7 +76,8 @@ export class GuestSecurity {
   constructor(guest: WebContents, options: SecurityTrackingOptions) {
     this.#guest = guest;
     this.#options = options;
-    this.#exceptions = new CertificateExceptions(guest);
+    const opener = options.opener && trackedGuests.find(options.opener);
+    this.#exceptions = new CertificateExceptions(guest, opener ? opener.#exceptions : undefined);
     this.state = { webContentsId: guest.id, seq: ++lastSeq, url: '', level: 'neutral' };
     this.#enableNetworkTracking();
     this.#listen();
@@ -90,6 +93,10 @@ export class GuestSecurity {
     const ownHost = directHttpsHost(this.state.url) ?? directHttpsHost(this.#guest.getURL());
     if (!host || (ownHost && ownHost !== host)) return false;
     return this.#exceptions.allow(host);
+  }
+
+  hasExceptionFor(url: string): boolean {
+    return this.#exceptions.detailsFor(url) !== undefined;
   }
 
   /** Empties all that the guest's own origin has stored, for the whole session. */

@@ -55,10 +55,11 @@ const at = (host: string, path: string, ...frames: string[]) => {
   return url.href;
 };
 
-function openGuest(partition = 'guests'): WebContents {
+function openGuest(partition = 'guests', tab = {}): WebContents {
   const webPreferences = { partition, nodeIntegrationInSubFrames: true };
   const guest = new WebContentsView({ webPreferences }).webContents;
-  configureWebviewBrowserContents(guest, { getTab: () => ({}) as GuestHostContext });
+  const getTab = () => ({ visible: true, ...tab }) as GuestHostContext;
+  configureWebviewBrowserContents(guest, { getTab });
   return guest;
 }
 
@@ -119,10 +120,12 @@ test('no request names the shell, whoever makes it', async (t) => {
   assert.match([...told].join(), /^Mozilla[^,]+, like Gecko\) Chrome\/\S+ Safari\/\S+ Hub\/\S+$/);
 });
 
-test('of two pages in one session only the user’s may cover the screen', async (t) => {
+test('of the pages in one session only that before its user may cover the screen', async (t) => {
   const [user, agent] = [openGuest(), openGuest()];
+  const steered = openGuest(undefined, { remoteControlActive: true });
+  const hidden = openGuest(undefined, { visible: false });
   t.after(() => {
-    for (const guest of [user, agent]) guest.close();
+    for (const guest of [user, agent, steered, hidden]) guest.close();
   });
   const mayCoverScreen = async (guest: WebContents) => {
     await guest.loadURL(at('top.test', 'page'));
@@ -130,7 +133,8 @@ test('of two pages in one session only the user’s may cover the screen', async
     return guest.executeJavaScript(code, true);
   };
   setGuestAgentControlled(agent, true);
-  assert.deepEqual([await mayCoverScreen(user), await mayCoverScreen(agent)], [true, false]);
+  assert.equal(await mayCoverScreen(user), true);
+  for (const guest of [agent, steered, hidden]) assert.equal(await mayCoverScreen(guest), false);
   setGuestAgentControlled(agent, false);
   assert.equal(await mayCoverScreen(agent), true);
 });

@@ -1,5 +1,6 @@
 import type { Session, WebContents } from 'electron';
 import { isGuestAgentControlled } from '../agentControl.ts';
+import { configuredWebviewOf } from '../configuredGuests.ts';
 
 /** What hides the Hub's own surfaces or the user's pointer, or swallows the keys that lead out. */
 const AGENT_DENIED_PERMISSIONS: ReadonlySet<string> = new Set([
@@ -14,16 +15,28 @@ const configuredSessions = new WeakSet<Session>();
 /** No user would choose what is shown: a page that guesses the screen's id would record it all. */
 const RECORDING_PERMISSION = 'display-capture';
 
-export const shouldDenyGuestPermission = (
+export function shouldDenyGuestPermission(
   page: WebContents | null | undefined,
   permission: string,
-): boolean =>
-  permission === RECORDING_PERMISSION ||
-  (AGENT_DENIED_PERMISSIONS.has(permission) && isGuestAgentControlled(page?.id ?? 0));
+): boolean {
+  if (permission === RECORDING_PERMISSION) return true;
+  if (!page) return false;
+  const isAgents = isGuestAgentControlled(page.id);
+  // The engine asks for the focus too, but while an agent or a viewer uses a page, that is a made-up one.
+  if (permission === 'clipboard-read') return isAgents || !page.isFocused();
+  return AGENT_DENIED_PERMISSIONS.has(permission) && (isAgents || !isBeforeItsUser(page));
+}
+
+/** A viewer far away has no say over the screen here, nor has a page that nobody sees. */
+function isBeforeItsUser(page: WebContents): boolean {
+  const tab = configuredWebviewOf(page)?.getTab?.();
+  return !tab || (tab.visible && !tab.remoteControlActive);
+}
 
 /**
- * Keeps guests from recording the screen, and those that the agent drives from covering it or taking the
- * pointer or keyboard. All else is granted, as in a session without a say in it.
+ * Keeps guests from recording the screen, and those that their user isn't in from covering it, from taking
+ * the pointer or keyboard, and from what the user has copied. All else is granted, as in a session without
+ * a say in it.
  */
 export function configureSessionAgentPermissionPolicy(session: Session): void {
   if (configuredSessions.has(session)) return;

@@ -1,13 +1,14 @@
 import { ACCESS_PROXY_REDIRECT_HOST } from '../../util/services.ts';
 import { normalizeHostname } from './hostClasses.ts';
+import { queryOf } from './queryOf.ts';
 
 const ACCESS_PROXY_REDIRECT_PATH = '/corvell/pen';
 
 /** The address that the access proxy leads on to, unless the URL is another one. */
 export function accessProxyTarget(url: URL): string | undefined {
-  const { protocol, hostname, pathname, searchParams } = url;
+  const { protocol, hostname, pathname } = url;
   if (protocol !== 'https:' || pathname !== ACCESS_PROXY_REDIRECT_PATH) return undefined;
   if (normalizeHostname(hostname) !== ACCESS_PROXY_REDIRECT_HOST) return undefined;
-  const target = searchParams.get('url')?.trim() ?? '';
+  const target = queryOf(url).get('url')?.trim() ?? '';
   return /^https?:\/\//i.test(target) ? target : undefined;
 }

@@ -9,6 +9,7 @@ import {
   isPrivateNetworkHost,
   normalizeHostname,
 } from './hostClasses.ts';
+import { innerUrlOf } from './webOrigins.ts';
 
 export type WebviewNavigationValidation = { allowed: true } | { allowed: false; reason: string };
 
@@ -20,7 +21,8 @@ export function validateWebviewNavigationUrl(
   url: string,
   openerOrigin?: string,
 ): WebviewNavigationValidation {
-  const target = URL.parse(url);
+  // What a page has made itself stands for the page.
+  const target = innerUrlOf(url);
   if (!target) return refuse('Invalid URL');
   if (!/^https?:$/.test(target.protocol)) {
     return refuse(`Disallowed URL protocol: ${target.protocol}`);

@@ -11,6 +11,7 @@ import {
   VOICE_CHAT_HOSTS,
 } from '../siteLists.ts';
 import { isLoopbackHost, normalizeHostname } from './hostClasses.ts';
+import { queryOf } from './queryOf.ts';
 import { webUrl } from './webOrigins.ts';
 
 const BRACKWELL_OAUTH_PATH_RE = /^(\/u\/\d+)?\/(o\/oauth2|signin\/oauth)(\/|$)/;
@@ -45,13 +46,14 @@ const isAccountSignIn = ({ hostname, pathname }: URL) =>
   normalizeHostname(hostname) === ACCOUNT_SIGN_IN_HOST && BRACKWELL_OAUTH_PATH_RE.test(pathname);
 
 /** Consent pages carry the address of the sign-in that they continue. */
-function extractBrackwellOAuthRedirectUri({ searchParams, href }: URL): string | undefined {
-  const redirectUri = searchParams.get('redirect_uri');
+function extractBrackwellOAuthRedirectUri(signIn: URL): string | undefined {
+  const query = queryOf(signIn);
+  const redirectUri = query.get('redirect_uri');
   if (redirectUri) return redirectUri;
-  const next = searchParams.get('continue');
-  const continued = next ? webUrl(next, href) : undefined;
+  const next = query.get('continue');
+  const continued = next ? webUrl(next, signIn.href) : undefined;
   if (!continued || !isAccountSignIn(continued)) return undefined;
-  return continued.searchParams.get('redirect_uri') ?? undefined;
+  return queryOf(continued).get('redirect_uri') ?? undefined;
 }
 
 /** Whether only something outside the browser can receive the sign-in's result. */
@@ -106,8 +108,7 @@ export function isOAuthPopupUrl(url: string): boolean {
   const isTenant = OAUTH_HOST_SUFFIXES.some((suffix) => host.endsWith(suffix));
   if (isTenant && OAUTH_IDP_LOGIN_PATH_RE.test(path)) return true;
   if (OAUTH_PATH_SEGMENT_RE.test(path)) return true;
-  const { searchParams: query } = parsed;
-  const asksForAccess =
-    query.has('client_id') && (query.has('redirect_uri') || query.has('response_type'));
-  return asksForAccess && AUTHORIZE_SEGMENT_RE.test(path);
+  if (!AUTHORIZE_SEGMENT_RE.test(path)) return false;
+  const query = queryOf(parsed);
+  return query.has('client_id') && (query.has('redirect_uri') || query.has('response_type'));
 }
