@@ -171,6 +171,23 @@ test('a click or a key counts as interest for five seconds', async (t) => {
   }
 });
 
+test('a sheet that its user has closed comes again only after their next click', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });
+  const { guest, asked, signIn, cancel } = setUp();
+  attachWebviewWebAuthnUserActivationTracking(guest as unknown as WebContents);
+  const answer = signIn();
+  await nextTurn();
+  asked[0]?.place.onUserClosed?.();
+  await cancel();
+  await assert.rejects(answer, cancelled);
+  await assert.rejects(signIn(), /recent user interaction/);
+  t.mock.timers.tick(1);
+  guest.emit('input-event', {}, { type: 'mouseDown' });
+  const next = signIn();
+  await cancel();
+  await assert.rejects(next, cancelled);
+});
+
 test('a sign-in ends with its document, whatever it waits for', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const start = (details: object) => ['did-start-navigation', details] as const;

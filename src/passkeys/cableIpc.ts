@@ -31,7 +31,7 @@ import {
   resolveCableBleScannerBinaryPath,
 } from './phone/bleScanner.ts';
 import { relyingPartyOf } from './rpId.ts';
-import { hasRecentInput } from './userActivation.ts';
+import { hasRecentInput, isWelcome, noteRefusal } from './userActivation.ts';
 
 const PROBE_TIMEOUT_MS = 2000;
 const NOT_VISIBLE = '[NotAllowedError] WebAuthn caBLEv2 requires a visible <webview>';
@@ -40,6 +40,8 @@ const NOT_VISIBLE = '[NotAllowedError] WebAuthn caBLEv2 requires a visible <webv
 export interface SheetPlace {
   parentWindow: BaseWindow | undefined;
   webviewOffsetInParent?: Rectangle;
+  /** Called when the user closes it, and not when the sign-in ends. */
+  onUserClosed?(): void;
 }
 
 export interface CableIpcOptions {
@@ -92,11 +94,12 @@ export function registerCableWebAuthnIpcHandlers(options: CableIpcOptions): void
     refuseUnless(visibilityState !== 'hidden', NOT_VISIBLE);
     // Parked tabs, too, count as visible to the engine.
     refuseUnless(
-      guest === 'webview' || (guest.visible && !guest.isAgentStepActive),
+      guest === 'webview' ||
+        (guest.visible && !guest.isAgentStepActive && !guest.remoteControlActive),
       '[NotAllowedError] WebAuthn caBLEv2 requires the visible, user-controlled browser tab',
     );
     refuseUnless(
-      sender.isFocused() || hasRecentInput(sender),
+      isWelcome(sender) && (sender.isFocused() || hasRecentInput(sender)),
       '[NotAllowedError] WebAuthn caBLEv2 requires a focused <webview> or recent user interaction',
     );
     refuseUnless(
@@ -113,7 +116,7 @@ export function registerCableWebAuthnIpcHandlers(options: CableIpcOptions): void
     const { sender } = event;
     const { requestId, origin } = requireMayAsk(event, isRecord(request) ? request : {});
     return runSignIn(sender, requestId, async (interruption) => {
-      const place = await placeOf(sender);
+      const place = { ...(await placeOf(sender)), onUserClosed: () => noteRefusal(sender) };
       interruption.signal.throwIfAborted();
       return performAssertion(request as CableAssertionRequest, origin, interruption, place);
     });
@@ -154,7 +157,7 @@ const askPhone: Required<CableIpcOptions>['performAssertion'] = async (
   request,
   origin,
   interruption,
-  { parentWindow, webviewOffsetInParent },
+  { parentWindow, webviewOffsetInParent, onUserClosed },
 ) => {
   // All that speaks with phones is only loaded for the first.
   const [{ performCableGetAssertion }, { createDefaultModalWindow }] = await Promise.all([
@@ -165,8 +168,13 @@ const askPhone: Required<CableIpcOptions>['performAssertion'] = async (
     interruption,
     scannerBinaryPath: scannerPath(),
     ...(!HEADLESS && {
-      createModalWindow: (rpId, qrSvg, onUserClosed) =>
-        createDefaultModalWindow(rpId, qrSvg, parentWindow, onUserClosed, webviewOffsetInParent),
+      createModalWindow: (rpId, qrSvg, end) => {
+        const close = () => {
+          onUserClosed?.();
+          end();
+        };
+        return createDefaultModalWindow(rpId, qrSvg, parentWindow, close, webviewOffsetInParent);
+      },
     }),
   });
 };

@@ -29,8 +29,10 @@ function isPublicSuffixRpId(rpId: string): boolean {
 export function isValidRpIdForOrigin(rpId: string, origin: string): boolean {
   const url = URL.parse(origin);
   if (!url) return false;
-  const id = rpId.toLowerCase();
   const host = url.hostname;
+  // Whatever is longer can't be a part of it, and would take long to look through.
+  if (rpId.length > host.length) return false;
+  const id = rpId.toLowerCase();
   const loopback = LOOPBACK_HOSTS.includes(host);
   if (url.protocol !== 'https:' && !(url.protocol === 'http:' && loopback)) return false;
   if (loopback) return id === host;

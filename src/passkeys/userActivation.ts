@@ -1,4 +1,6 @@
 import type { InputEvent, WebContents } from 'electron';
+import { isGuestAgentControlled } from '../guest/agentControl.ts';
+import { configuredWebviewOf } from '../guest/configuredGuests.ts';
 
 const USER_ACTIVATION_WINDOW_MS = 5000;
 
@@ -13,10 +15,16 @@ const ACTIVATION_INPUT_TYPES: readonly (string | undefined)[] = [
 ];
 
 const lastInputTimestampBySender = new WeakMap<WebContents, number>();
+/** When the user last closed a guest's sheet. */
+const lastRefusalTimestampBySender = new WeakMap<WebContents, number>();
 
-/** Notes when somebody last clicked or typed in the guest. */
+/** Notes when the guest's user last clicked or typed in it. */
 export function attachWebviewWebAuthnUserActivationTracking(guest: WebContents): void {
-  const note = () => lastInputTimestampBySender.set(guest, Date.now());
+  const note = () => {
+    const isViewers = configuredWebviewOf(guest)?.getTab?.().remoteControlActive;
+    if (isViewers || isGuestAgentControlled(guest.id)) return;
+    lastInputTimestampBySender.set(guest, Date.now());
+  };
   guest.on('before-input-event', note);
   guest.on('input-event', (_event, { type }: Partial<InputEvent>) => {
     if (ACTIVATION_INPUT_TYPES.includes(type)) note();
@@ -24,6 +32,16 @@ export function attachWebviewWebAuthnUserActivationTracking(guest: WebContents):
 }
 
 export function hasRecentInput(guest: WebContents): boolean {
-  const last = lastInputTimestampBySender.get(guest) ?? -Infinity;
-  return Date.now() - last <= USER_ACTIVATION_WINDOW_MS;
+  const age = Date.now() - (lastInputTimestampBySender.get(guest) ?? -Infinity);
+  // The clock may have been set back.
+  return age >= 0 && age <= USER_ACTIVATION_WINDOW_MS;
+}
+
+export const noteRefusal = (guest: WebContents) =>
+  void lastRefusalTimestampBySender.set(guest, Date.now());
+
+/** Whoever has closed a guest's sheet sees it again only after a click or a key of theirs in the guest. */
+export function isWelcome(guest: WebContents): boolean {
+  const refusal = lastRefusalTimestampBySender.get(guest);
+  return refusal === undefined || refusal < (lastInputTimestampBySender.get(guest) ?? -Infinity);
 }

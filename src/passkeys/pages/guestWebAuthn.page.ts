@@ -17,12 +17,20 @@ import {
 import { randomText } from './randomText.ts';
 
 /** A page that another one has opened is no tab, and may have been tampered with before this runs. */
-const isCableSupported = process.platform === 'darwin' && !opener;
+const isCableSupported = process.platform === 'darwin' && !opener && isAllowed();
 
 /** Asked once for each document. */
 let availability: Promise<boolean> | undefined;
 
 installWebviewWebAuthnBridge();
+
+/** A site can forbid passkeys on its pages, so that no script slipped into them asks for one. */
+function isAllowed(): boolean {
+  const { featurePolicy } = document as {
+    featurePolicy?: { allowsFeature(name: string): boolean };
+  };
+  return featurePolicy?.allowsFeature('publickey-credentials-get') ?? true;
+}
 
 function installWebviewWebAuthnBridge(): void {
   const flags = globalThis as { hasWebAuthnBridge?: true };

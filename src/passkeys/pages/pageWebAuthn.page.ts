@@ -104,8 +104,13 @@ function replaceWebAuthn(given: typeof parts, handshakeToken: string): void {
       }
       ask?.({ type: 'get-cable-assertion', request }, (reply) => {
         stopListening();
-        if (reply.ok) resolve(given.toCredential(taken, reply.result as CableAssertionResult));
-        else if (signal?.aborted) reject(aborted());
+        if (reply.ok) {
+          try {
+            resolve(given.toCredential(taken, reply.result as CableAssertionResult));
+          } catch (error) {
+            reject(error);
+          }
+        } else if (signal?.aborted) reject(aborted());
         else reject(errorOf(reply.errorName, reply.errorMessage));
       });
     });
@@ -130,7 +135,9 @@ function replaceWebAuthn(given: typeof parts, handshakeToken: string): void {
   replace(CredentialsContainer?.prototype, 'get', async (native, self, args) => {
     const options = args[0] as CredentialRequestOptions | undefined;
     const publicKey = options?.publicKey;
-    if (!publicKey) return apply(native, self, args);
+    // "immediate" asks for what is on this computer alone.
+    const isImmediate = (options as { uiMode?: string } | undefined)?.uiMode === 'immediate';
+    if (!publicKey || isImmediate) return apply(native, self, args);
     const { signal, mediation } = options;
     if (signal?.aborted) throw aborted();
     const asked = { mediation, publicKey: read(publicKey) };
@@ -244,6 +251,8 @@ function toCredential(taken: Taken, result: CableAssertionResult) {
   const shown = (value: unknown) => ({ __proto__: null, value, enumerable: true });
   const does = (name: 'toJSON' | 'getClientExtensionResults', call: () => object) => ({
     __proto__: null,
+    // Common libraries put their own in its place, as they can with the engine's.
+    writable: true,
     value: poseAs(PublicKeyCredential.prototype[name] ?? call, call),
   });
   const response = create(AuthenticatorAssertionResponse?.prototype ?? {}, {
