@@ -147,6 +147,22 @@ test('a page fills the window for its user only, and gives its place back', asyn
   await page.call('hide', 'own');
 });
 
+test('a page reads what the user has copied only while they are in it', async () => {
+  const local = url.replace('site.test', 'localhost');
+  const { webContentsId: guest } = await page.acquire('reader', local);
+  const read = () =>
+    hub.evaluate(guest, `navigator.clipboard.readText().then(() => 'granted', () => 'refused')`);
+  // Agents' pages believe to have the keyboard.
+  await page.call('setAgentControlling', 'reader', true);
+  assert.equal(await read(), 'refused');
+  await page.call('setAgentControlling', 'reader', false);
+  await page.show('reader', SLOT);
+  await page.pointAtTab(window, SLOT.x + 300, SLOT.y + 200);
+  await hub.ask('click', window, SLOT.x + 300, SLOT.y + 200);
+  assert.equal(await read(), 'granted');
+  await page.call('hide', 'reader');
+});
+
 test('no picker of the system opens for a tab below the Hub page, in no frame', async () => {
   const { webContentsId: guest } = await page.acquire('picker', url);
   const frame = url.replace('site', 'other');

@@ -114,6 +114,18 @@ test('a click on the hole lands in the tab, which has the keyboard until it is h
   });
 });
 
+test('a click that comes before a busy Hub page has told of the pointer lands all the same', async () => {
+  const guest = await showTab('late');
+  await hub.ask('pointerMove', window, 10, 300);
+  await hub.evaluate(
+    page.id,
+    'void setTimeout(() => { for (const start = Date.now(); Date.now() < start + 200; ); })',
+  );
+  await hub.ask('click', window, 500, 200);
+  await heard(guest, 'mouseup');
+  assert.deepEqual(await logOf(guest, CLICKS), ['mousedown 100 100 1', 'mouseup 100 100 1']);
+});
+
 /** Puts a button of the Hub page over a part of the hole. */
 const cover = () =>
   hub.evaluate(
