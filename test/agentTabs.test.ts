@@ -48,7 +48,12 @@ after(async () => {
 beforeEach(() => page.forgetEvents());
 
 const mouse = (type: string, x: number, y: number, more = {}) => ({
-  ...{ type, x, y, button: 'left', clickCount: 1, modifiers: 0 },
+  type,
+  x,
+  y,
+  button: 'left',
+  clickCount: 1,
+  modifiers: 0,
   ...more,
 });
 

@@ -42,11 +42,20 @@ test('a page follows its tab through navigations, back and forward', async () =>
   assert.deepEqual(
     { ...snapshot, webContentsId: 0, isLoading: false },
     {
-      ...{ tabKey: 'walk', webContentsId: 0, url: `${origin}/one`, title: 'Page /one' },
-      ...{ canGoBack: false, canGoForward: false, isLoading: false },
-      ...{ visible: false, pinned: false, crashed: false },
-      ...{ remoteStreamActive: false, remoteControlActive: false },
-      ...{ lastHttpResponseCode: 200, lastLoadError: null },
+      tabKey: 'walk',
+      webContentsId: 0,
+      url: `${origin}/one`,
+      title: 'Page /one',
+      canGoBack: false,
+      canGoForward: false,
+      isLoading: false,
+      visible: false,
+      pinned: false,
+      crashed: false,
+      remoteStreamActive: false,
+      remoteControlActive: false,
+      lastHttpResponseCode: 200,
+      lastLoadError: null,
     },
   );
   const events = await page.eventsUntil('did-stop-loading');

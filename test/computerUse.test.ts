@@ -19,7 +19,9 @@ test('an agent sees the Mac and types, through a helper that is started for it',
   assert.deepEqual([ok, blobs.length, blobs[0].mimeType], [true, 1, 'image/png']);
   assert.deepEqual(programs.requests('type'), [
     {
-      ...{ op: 'type', text: 'a\u2028b', allowed_bundle_ids: [...APPS] },
+      op: 'type',
+      text: 'a\u2028b',
+      allowed_bundle_ids: [...APPS],
       actor: { id: 'agent', color_index: 6 },
     },
   ]);

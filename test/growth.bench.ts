@@ -20,7 +20,9 @@ export async function bench(): Promise<void> {
     );
   };
   const script = JSON.stringify({
-    ...{ jailId: 'a', pageFacadeBundle: '() => ({})', modelScript: 'return 1' },
+    jailId: 'a',
+    pageFacadeBundle: '() => ({})',
+    modelScript: 'return 1',
   });
   const rounds: Record<string, () => Promise<unknown>> = {
     window: async () => {

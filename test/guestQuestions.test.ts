@@ -53,8 +53,13 @@ test('a person answers the prompt of a page on a card, and only that page waits'
   const answer = hub.evaluate(tab, `prompt('q', 'd'.repeat(3_000))`);
   const [card] = await heard<GuestPromptRequest>(1);
   assert.deepEqual(card, {
-    ...{ promptId: card?.promptId, webContentsId: tab, tabKey: 'tab' },
-    ...{ origin, url: `${origin}/`, message: 'q', defaultValue: 'd'.repeat(2_000) },
+    promptId: card?.promptId,
+    webContentsId: tab,
+    tabKey: 'tab',
+    origin,
+    url: `${origin}/`,
+    message: 'q',
+    defaultValue: 'd'.repeat(2_000),
   });
   assert.equal(await hub.evaluate(hidden, '1 + 1'), 2);
   assert.equal(await page.native('respondWebviewPrompt', 'hprompt_0', 'abc'), false);
@@ -165,8 +170,13 @@ test('a person chooses the device that a page asks for, in the pane or in a box'
   const requestId = opened?.requestId;
   const devices = [{ id: 'one', label: 'Pad (002a:beef)' }];
   assert.deepEqual(opened, {
-    ...{ type: 'open', requestId, webContentsId, tabKey: 'devices', kind: 'hid' },
-    ...{ origin: local, devices },
+    type: 'open',
+    requestId,
+    webContentsId,
+    tabKey: 'devices',
+    kind: 'hid',
+    origin: local,
+    devices,
   });
   const respond = (choice: object) => page.native('respondWebviewDeviceChooser', requestId, choice);
   assert.equal(await hub.evaluate(page.id, 'claim'), true);

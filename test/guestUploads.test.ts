@@ -83,8 +83,12 @@ test('a click on a file input asks the agent, which answers with files of its ow
   assert.equal(await page.native('setWebviewFileChooserPolicy', tab, policy), true);
   const { chooserId, domPath, ...chooser } = await openChooser();
   assert.deepEqual(chooser, {
-    ...{ webContentsId: tab, tabKey: 'tab', multiple: true, url: `${origin}/` },
-    ...{ frameOrigin: origin, frameUrl: `${origin}/` },
+    webContentsId: tab,
+    tabKey: 'tab',
+    multiple: true,
+    url: `${origin}/`,
+    frameOrigin: origin,
+    frameUrl: `${origin}/`,
   });
   // A refused decision may be mended.
   const refused = await decide(chooserId, { files: ['/etc/passwd'] });
@@ -115,7 +119,9 @@ test('a click on a file input asks the agent, which answers with files of its ow
   });
   assert.equal((await changes(4)).length, 4);
   assert.deepEqual(await page.native('resolveWebviewUploadFiles', request), {
-    ...{ ok: true, realUploadsRoot: uploads, totalBytes: 6 },
+    ok: true,
+    realUploadsRoot: uploads,
+    totalBytes: 6,
     files: [{ realPath: join(uploads, 'a.txt'), sizeBytes: 6 }],
   });
 });

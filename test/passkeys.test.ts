@@ -69,8 +69,10 @@ function checkSignature({ response }: SignedIn, challenge: Buffer): void {
     response.signature,
   ].map((text) => Buffer.from(text, 'base64url')) as [Buffer, Buffer, Buffer];
   assert.deepEqual(JSON.parse(clientData.toString()), {
-    ...{ type: 'webauthn.get', challenge: challenge.toString('base64url') },
-    ...{ origin, crossOrigin: false },
+    type: 'webauthn.get',
+    challenge: challenge.toString('base64url'),
+    origin,
+    crossOrigin: false,
   });
   assert.deepEqual(authenticatorData.subarray(0, 32), hash('sha256', RP_ID, 'buffer'));
   const userIsPresentAndVerified = 0b101;

@@ -11,7 +11,10 @@ async function newMac(t: TestContext) {
   const page = await hub.page();
   await hub.until('a subscription', () => mac.calls('subscribe')[0]);
   return {
-    ...{ mac, hub, programs, page },
+    mac,
+    hub,
+    programs,
+    page,
     call: (code: string) => hub.evaluate<{ guide?: string }>(page, `vmrComputerPreview.${code}`),
     panels: () => programs.starts(programs.helper, 'perm-guide'),
   };
@@ -22,8 +25,10 @@ test('a page leads the user to the right that is missing, until it is there', as
   const grants = { screenRecording: true, screenRecordingNeedsRelaunch: false };
   assert.deepEqual(await call('getPermissions()'), { accessibility: false, ...grants });
   const shown = {
-    ...{ registered: 'skipped', promptedThisSession: false },
-    ...{ guide: 'shown', appName: 'Quorvane' },
+    registered: 'skipped',
+    promptedThisSession: false,
+    guide: 'shown',
+    appName: 'Quorvane',
   };
   const open = `openPermissionSettings('accessibility')`;
   assert.deepEqual(await call(open), shown);

@@ -29,7 +29,9 @@ test('a device watches the agents of one conversation, once the user has agreed'
   };
   const sdp = await viewer.offer();
   const offer = () => ({
-    ...{ sdp, rootConversationId: ROOT, expiresUnixMs: String(Date.now() + 60_000) },
+    sdp,
+    rootConversationId: ROOT,
+    expiresUnixMs: String(Date.now() + 60_000),
     device: device.proof(sdp, ROOT),
   });
   const answer = ask('offer', 'a', { offer: offer() });

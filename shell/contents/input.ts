@@ -81,7 +81,9 @@ export class PageInput {
       type: PROTOCOL_MOUSE_TYPES[type] ?? 'mouseMoved',
       x: event.x / zoom,
       y: event.y / zoom,
-      ...{ button, clickCount, modifiers },
+      button,
+      clickCount,
+      modifiers,
       // Up is positive here, down in the page.
       ...(type === 'mouseWheel' && { deltaX: -(wheel.deltaX ?? 0), deltaY: -(wheel.deltaY ?? 0) }),
     }).catch(() => {});
@@ -112,7 +114,10 @@ export class PageInput {
       const event = preventable();
       this.#contents.emit('before-input-event', event, {
         type: type === 'keyUp' ? 'keyUp' : 'keyDown',
-        ...{ key, code, isAutoRepeat: autoRepeat, isComposing: false },
+        key,
+        code,
+        isAutoRepeat: autoRepeat,
+        isComposing: false,
         ...Object.fromEntries(allModifiers.map((name) => [name, held.includes(name)])),
         location: pressed.location ?? 0,
         modifiers: held,

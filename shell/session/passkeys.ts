@@ -16,8 +16,11 @@ export async function addAuthenticator(page: Page, transport: 'usb' | 'internal'
   await page.send('WebAuthn.enable', {});
   const { authenticatorId } = await page.send('WebAuthn.addVirtualAuthenticator', {
     options: {
-      ...{ protocol: 'ctap2', transport, hasResidentKey: true },
-      ...{ hasUserVerification: true, isUserVerified: true },
+      protocol: 'ctap2',
+      transport,
+      hasResidentKey: true,
+      hasUserVerification: true,
+      isUserVerified: true,
     },
   });
   authenticators.set(page, [...(authenticators.get(page) ?? []), authenticatorId]);

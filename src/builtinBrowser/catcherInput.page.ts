@@ -85,8 +85,13 @@ export function installCatcherInputBridge(
     const { pressId, button, clickCount } = press;
     const modifiers = toCatcherMouseModifiers(event);
     send('pointer-up', {
-      ...{ pressId, x: event.clientX, y: event.clientY },
-      ...{ button, clickCount, modifiers, outOfBounds },
+      pressId,
+      x: event.clientX,
+      y: event.clientY,
+      button,
+      clickCount,
+      modifiers,
+      outOfBounds,
     });
   }
 
@@ -124,8 +129,11 @@ export function installCatcherInputBridge(
       if (isFarFromLastPress(clicks, x, y)) clicks.count = 0;
     }
     send('pointer-move', {
-      ...{ pressId: activePress?.pressId ?? null, isDragging: activePress !== undefined },
-      ...{ x, y, button: activePress?.button ?? 'none' },
+      pressId: activePress?.pressId ?? null,
+      isDragging: activePress !== undefined,
+      x,
+      y,
+      button: activePress?.button ?? 'none',
       modifiers: toCatcherMouseModifiers(event),
     });
   }

@@ -53,7 +53,11 @@ const protocol = () => ShellContents.pageOf(page as unknown as ShellContents);
 type Mouse = Partial<Protocol.Input.DispatchMouseEventRequest>;
 const mouse = (type: 'Pressed' | 'Moved' | 'Released', x: number, more: Mouse = {}) =>
   protocol().send('Input.dispatchMouseEvent', {
-    ...{ type: `mouse${type}`, x, y: 10, button: 'left', clickCount: 1 },
+    type: `mouse${type}`,
+    x,
+    y: 10,
+    button: 'left',
+    clickCount: 1,
     ...more,
   });
 const hover = (x: number) => mouse('Moved', x, { button: 'none' });
@@ -121,8 +125,11 @@ test('a drag is told when something changes, and whole when it is dropped', asyn
   assert.deepEqual(
     { phase, types, hasFiles, files, items: dropped.items },
     {
-      ...{ phase: 'drop', types: ['text/plain', 'Files'] },
-      ...{ hasFiles: true, files: ['/there/name'], items },
+      phase: 'drop',
+      types: ['text/plain', 'Files'],
+      hasFiles: true,
+      files: ['/there/name'],
+      items,
     },
   );
 });

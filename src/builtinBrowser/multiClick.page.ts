@@ -5,8 +5,11 @@ export type MultiClickTracker = ReturnType<typeof createMultiClickTrackerState>;
 
 /** The last press, and how many came in a row. */
 export const createMultiClickTrackerState = () => ({
-  ...{ lastTimeMs: Number.NEGATIVE_INFINITY, lastX: 0, lastY: 0 },
-  ...{ lastButton: -1, count: 0 },
+  lastTimeMs: Number.NEGATIVE_INFINITY,
+  lastX: 0,
+  lastY: 0,
+  lastButton: -1,
+  count: 0,
 });
 
 export const isFarFromLastPress = (tracker: MultiClickTracker, x: number, y: number): boolean =>

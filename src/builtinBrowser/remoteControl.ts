@@ -54,7 +54,11 @@ function readCursorState(value: unknown): WcvAgentCursorState | undefined {
     isLabel(label);
   if (!isSound) return undefined;
   return {
-    ...{ active, x, y, phase, clickSeq },
+    active,
+    x,
+    y,
+    phase,
+    clickSeq,
     ...(intent !== undefined && { intent }),
     ...(label !== undefined && { label }),
   };

@@ -84,7 +84,9 @@ export function configureWebviewBrowserContents(
   const favicons = new GuestFavicons(context);
   const state: ConfiguredWebviewState = {
     ...context,
-    ...{ popups, navigation, favicons },
+    popups,
+    navigation,
+    favicons,
     end: () => endGuest(state),
   };
   // The first part of all, as its end asks the others.

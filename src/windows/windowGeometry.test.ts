@@ -11,7 +11,10 @@ import {
 const restored = { isMaximized: false, isFullScreen: false };
 const defaults: WindowState = { width: 1400, height: 900, ...restored };
 const state = (x: number, y: number, width = 800, height = 600): WindowState => ({
-  ...{ x, y, width, height },
+  x,
+  y,
+  width,
+  height,
   ...restored,
 });
 const display = (x: number, y: number, width: number, height: number) => {

@@ -19,8 +19,12 @@ const areas: Rectangle[] = [
 ];
 const displays = areas.map((area, id) => ({ id, bounds: area, workArea: area }) as Display);
 const initial: WindowState = {
-  ...{ x: 100, y: 100, width: 800, height: 600 },
-  ...{ isMaximized: false, isFullScreen: false },
+  x: 100,
+  y: 100,
+  width: 800,
+  height: 600,
+  isMaximized: false,
+  isFullScreen: false,
 };
 
 class FakeWindow extends EventEmitter {

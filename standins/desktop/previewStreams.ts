@@ -40,8 +40,14 @@ function sendNext(id: string): void {
   if (!stream) return;
   const index = stream.nextUnit++ % colourUnits.length;
   const header = {
-    ...{ stream_id: id, ts_ms: Date.now(), width_px: 64, height_px: 64, codec: 'h264' },
-    ...{ redacted: false, key: index % UNITS_PER_COLOUR === 0, window: WINDOW },
+    stream_id: id,
+    ts_ms: Date.now(),
+    width_px: 64,
+    height_px: 64,
+    codec: 'h264',
+    redacted: false,
+    key: index % UNITS_PER_COLOUR === 0,
+    window: WINDOW,
   };
   pipe ??= new Socket({ fd: 3 });
   pipe.write(encodeFrameRecord(header, colourUnits[index]));

@@ -115,7 +115,11 @@ export class CatcherPresses {
       button === 'back' || button === 'forward'
         ? undefined
         : {
-            ...{ document, button, originPt: { x, y }, lastPt: { x, y }, lastModifiers: modifiers },
+            document,
+            button,
+            originPt: { x, y },
+            lastPt: { x, y },
+            lastModifiers: modifiers,
             accepted: false,
           };
     if (press) this.#held.set(pressId, press);
@@ -284,7 +288,10 @@ export class CatcherPresses {
     press.hubReplay = { originDip: { x: origin.x, y: origin.y }, lastDip: point, skip };
     hub.focus();
     hub.sendInputEvent({
-      ...{ type: 'mouseDown', ...point, button: press.button, clickCount },
+      type: 'mouseDown',
+      ...point,
+      button: press.button,
+      clickCount,
       ...withModifiers(modifiers),
     });
   }
@@ -294,8 +301,11 @@ export class CatcherPresses {
     const point = toWindowDip(originDip, { x, y });
     replay.lastDip = point;
     this.#catcher.stack.hub?.sendInputEvent({
-      ...{ type: 'mouseMove', ...point, button },
-      ...{ movementX: point.x - lastDip.x, movementY: point.y - lastDip.y },
+      type: 'mouseMove',
+      ...point,
+      button,
+      movementX: point.x - lastDip.x,
+      movementY: point.y - lastDip.y,
       modifiers: [...modifierNames(modifiers), `${button}buttondown`],
     });
   }
@@ -329,7 +339,10 @@ export class CatcherPresses {
   ): void {
     const point = toWindowDip(originDip, { x, y });
     this.#catcher.stack.hub?.sendInputEvent({
-      ...{ type: 'mouseUp', ...point, button, clickCount },
+      type: 'mouseUp',
+      ...point,
+      button,
+      clickCount,
       ...withModifiers(modifiers),
     });
   }

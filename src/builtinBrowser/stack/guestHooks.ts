@@ -220,8 +220,13 @@ function isForHub(tab: StackedTab, input: Input): boolean {
   const key = chord.isTabCycling ? 'Tab' : chord.key;
   const code = input.code || (chord.isTabCycling ? 'Tab' : '');
   send(hubSender, SHORTCUT_FORWARDED_CHANNEL, {
-    ...{ tabKey, key, code },
-    ...{ meta, control, shift, alt },
+    tabKey,
+    key,
+    code,
+    meta,
+    control,
+    shift,
+    alt,
   });
   // The page has the means for all the others.
   if (key.toLowerCase() === 'q') askToQuit();

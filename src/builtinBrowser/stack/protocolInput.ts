@@ -53,7 +53,8 @@ export class ProtocolInput {
       options.allowOutOfBounds && (type === 'mouseMoved' || type === 'mouseReleased');
     const point = mayLeave ? { x: whole(x), y: whole(y) } : this.clamp(x, y);
     await this.#send('Input.dispatchMouseEvent', {
-      ...{ button: 'none', clickCount: 0 },
+      button: 'none',
+      clickCount: 0,
       ...params,
       ...point,
       ...(type === 'mouseWheel' && { deltaX: bounded(deltaX), deltaY: bounded(deltaY) }),

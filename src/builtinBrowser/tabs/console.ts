@@ -12,8 +12,10 @@ const FOREIGN_SOURCE = /^(node:electron\/|devtools:\/\/|chrome-extension:)/;
 
 const LEVELS = ['debug', 'info', 'warning', 'error'] as const;
 const LEVEL_OF_NAME: Record<string, WcvConsoleMessage['level']> = {
-  ...{ debug: 0, verbose: 0 },
-  ...{ warning: 2, warn: 2 },
+  debug: 0,
+  verbose: 0,
+  warning: 2,
+  warn: 2,
   error: 3,
 };
 

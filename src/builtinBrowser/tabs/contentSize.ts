@@ -2,8 +2,10 @@ import type { Rectangle, Size } from 'electron';
 
 /** Size of a tab that never had a place in its window. */
 export const DEFAULT_HIDDEN_WCV_BOUNDS: Readonly<Rectangle> = {
-  ...{ x: 0, y: 0 },
-  ...{ width: 1280, height: 800 },
+  x: 0,
+  y: 0,
+  width: 1280,
+  height: 800,
 };
 
 /** Clip and content are rounded apart when the page is zoomed by a fraction. */

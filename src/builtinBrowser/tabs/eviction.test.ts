@@ -26,7 +26,12 @@ function evictionsOf(
     const tabKey = `${index}`;
     const end = () => evicted.push(tabKey) && registry.entries.delete(tabKey);
     const entry = {
-      ...{ tabKey, webContentsId: index + 1, lastShownAt: 0, guest, snapshot: {}, end },
+      tabKey,
+      webContentsId: index + 1,
+      lastShownAt: 0,
+      guest,
+      snapshot: {},
+      end,
       ...tab,
     };
     registry.entries.set(`${index}`, entry as unknown as WcvTabEntry);

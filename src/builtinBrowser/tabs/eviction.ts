@@ -58,8 +58,12 @@ function evict({ evicted, rehydrating }: WcvBrowserRegistry, tab: WcvTabEntry): 
   const { tabKey, partition, hubSenderId, parentWindow, everAgentOwned, address, snapshot } = tab;
   const history = captureHistory(tab.guest);
   evicted.set(tabKey, {
-    ...{ lastUrl: address, lastTitle: snapshot.title, everAgentOwned },
-    ...{ partition, hubSenderId, parentWindow },
+    lastUrl: address,
+    lastTitle: snapshot.title,
+    everAgentOwned,
+    partition,
+    hubSenderId,
+    parentWindow,
     ...(history && { history }),
   });
   rehydrating.delete(tabKey);

@@ -18,7 +18,8 @@ test('a history comes back without what a tab may not load, unless that is the c
 
 test('what pages have put into their history is kept within bounds, of the current one first', () => {
   const stateful = (name: string, length: number) => ({
-    ...{ url: `https://site.test/${name}`, title: '' },
+    url: `https://site.test/${name}`,
+    title: '',
     pageState: 'a'.repeat(length),
   });
   const long = { url: `https://site.test/?${'a'.repeat(1e6)}`, title: '' };

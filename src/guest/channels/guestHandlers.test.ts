@@ -212,7 +212,11 @@ test('scripts run in the worlds meant for them', async () => {
 test('only what a controller knows reaches it', async () => {
   const call = prepare();
   const sent = {
-    ...{ enabled: 1, action: 'explode', promptText: 5, tabKey: 'tab', fallbackAction: 'manual' },
+    enabled: 1,
+    action: 'explode',
+    promptText: 5,
+    tabKey: 'tab',
+    fallbackAction: 'manual',
     other: true,
   };
   const [, , , policy] = (await call('webview:set-dialog-policy', embedded.id, sent)) as object[];

@@ -86,7 +86,11 @@ export class DeviceChooserController {
     if (host && (!host.visible || host.isAgentStepActive)) return answer();
 
     const request = new DeviceRequest({
-      ...{ requestId: `device-chooser-${++this.#lastRequest}`, kind, owner, origin, devices },
+      requestId: `device-chooser-${++this.#lastRequest}`,
+      kind,
+      owner,
+      origin,
+      devices,
       ...this.#timeouts,
       pane: host && this.#hosts.canAsk(host) ? host : undefined,
       onSettled: (deviceId) => {

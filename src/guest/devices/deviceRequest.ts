@@ -81,8 +81,13 @@ export class DeviceRequest {
     }
     const { tabKey } = this.#pane;
     this.#tell({
-      ...{ type: 'open', requestId, webContentsId: owner.id, ...(tabKey && { tabKey }) },
-      ...{ kind, origin, devices: this.#devices },
+      type: 'open',
+      requestId,
+      webContentsId: owner.id,
+      ...(tabKey && { tabKey }),
+      kind,
+      origin,
+      devices: this.#devices,
     });
     this.#claimTimer = setTimeout(() => this.#moveToBox(), claimTimeoutMs).unref();
     this.#safetyTimer = setTimeout(() => this.settle(), safetyTimeoutMs).unref();

@@ -35,8 +35,12 @@ after(async () => {
 });
 
 const policyOf = (policy: Partial<DialogPolicy>): DialogPolicy => ({
-  ...{ enabled: true, action: undefined, promptText: undefined, tabKey: undefined },
-  ...{ fallbackAction: undefined, fallbackPromptText: undefined },
+  enabled: true,
+  action: undefined,
+  promptText: undefined,
+  tabKey: undefined,
+  fallbackAction: undefined,
+  fallbackPromptText: undefined,
   ...policy,
 });
 
@@ -49,7 +53,9 @@ function openGuest(controller: GuestDialogController) {
     send: (_channel: string, event: GuestDialogEvent) => events.push(event),
   } as unknown as WebContents;
   return {
-    ...{ guest, owner, events },
+    guest,
+    owner,
+    events,
     setPolicy: (policy: Partial<DialogPolicy>) =>
       controller.setPolicy(guest, owner, policyOf(policy)),
     load: (host: string) => guest.loadURL(`http://${host}.test:${port}/`),
@@ -85,12 +91,16 @@ test('dialogs get the answers of the policy, in every frame and on every site', 
     assert.equal(await ask('prompt("own frame", "d")', 0), 'd');
     assert.deepEqual(await heard('own frame'), {
       ...common,
-      ...{ type: 'prompt', message: 'own frame', defaultPrompt: 'd', userInput: 'd' },
+      type: 'prompt',
+      message: 'own frame',
+      defaultPrompt: 'd',
+      userInput: 'd',
     });
     assert.equal(await ask('confirm("other site")', 1), true);
     assert.deepEqual(await heard('other site'), {
       ...common,
-      ...{ type: 'confirm', message: 'other site' },
+      type: 'confirm',
+      message: 'other site',
     });
   }
   await setPolicy({ action: 'accept', promptText: '' });
@@ -226,7 +236,10 @@ test('a dialog waits for the Hub page, a page that wants to be left does not', a
 
   const confirmed = ask('confirm("sure?")', 1);
   assert.deepEqual(await heard('sure?'), {
-    ...{ type: 'confirm', message: 'sure?', defaultPrompt: '', handled: false },
+    type: 'confirm',
+    message: 'sure?',
+    defaultPrompt: '',
+    handled: false,
   });
   assert.equal(await decide(true, 'dlg_0'), false);
   assert.equal(await decide(true), true);

@@ -109,8 +109,12 @@ function openGuest(t: TestContext, { isArmed = false, isControlled = false } = {
   const shows = (details: object) =>
     onResponse(
       {
-        ...{ resourceType: 'mainFrame', method: 'GET', statusCode: 200, referrer: '' },
-        ...{ url: `${SITE}/report.pdf`, webContents: guest },
+        resourceType: 'mainFrame',
+        method: 'GET',
+        statusCode: 200,
+        referrer: '',
+        url: `${SITE}/report.pdf`,
+        webContents: guest,
         responseHeaders: { 'Content-Type': ['application/pdf; a=b'] },
         ...details,
       },
@@ -134,9 +138,15 @@ test('what the user downloads goes to their folder, unasked', (t) => {
   assert.match(id, /^dl-[0-9a-f-]{36}$/);
   assert.deepEqual([urlChain.length, urlChain[0]?.length], [33, 2048]);
   assert.deepEqual(rest, {
-    ...{ webContentsId: guest.id, isAgentDownload: false, state: 'completed' },
-    ...{ savePath: join(home, 'Downloads', 'report.pdf'), url: `${SITE}/report.pdf` },
-    ...{ filename: 'report.pdf', mimeType: 'application/pdf', receivedBytes: 3, totalBytes: 7 },
+    webContentsId: guest.id,
+    isAgentDownload: false,
+    state: 'completed',
+    savePath: join(home, 'Downloads', 'report.pdf'),
+    url: `${SITE}/report.pdf`,
+    filename: 'report.pdf',
+    mimeType: 'application/pdf',
+    receivedBytes: 3,
+    totalBytes: 7,
   });
 });
 

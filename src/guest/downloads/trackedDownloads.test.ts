@@ -17,16 +17,22 @@ import {
 const HOST = 7;
 const heard: string[] = [];
 const host = {
-  ...{ id: HOST, isDestroyed: () => false },
+  id: HOST,
+  isDestroyed: () => false,
   send: (...message: unknown[]) => heard.push(JSON.stringify(message)),
 } as unknown as WebContents;
 let url = 'https://a.test/';
 
 function track(savePath: string, state: 'progressing' | 'completed', cancel = () => {}) {
   const item = Object.assign(new EventEmitter(), {
-    ...{ getURL: () => url, getURLChain: () => [url], getFilename: () => 'a' },
-    ...{ getMimeType: () => '', getTotalBytes: () => 0, getReceivedBytes: () => 0 },
-    ...{ setSavePath() {}, cancel },
+    getURL: () => url,
+    getURLChain: () => [url],
+    getFilename: () => 'a',
+    getMimeType: () => '',
+    getTotalBytes: () => 0,
+    getReceivedBytes: () => 0,
+    setSavePath() {},
+    cancel,
   }) as unknown as DownloadItem;
   const owner = { host, webContentsId: 1, isAgentDownload: false };
   const download = new TrackedWebviewDownload(owner, item, savePath, () => {});

@@ -136,7 +136,10 @@ export class TrackedWebviewDownload {
     if (!isLiving(this.host)) return;
     const { id, savePath } = this;
     const progress: WebviewDownloadProgress = {
-      ...{ id, savePath, state, ...this.#facts },
+      id,
+      savePath,
+      state,
+      ...this.#facts,
       receivedBytes: this.#item?.getReceivedBytes() ?? 0,
       totalBytes: this.#item?.getTotalBytes() || this.#facts.totalBytes,
       ...(blockedReason && { blockedReason }),

@@ -122,7 +122,8 @@ test('the agent chooses for documents of the page alone, and no picker ever open
   await ownSite.executeJavaScript('void (location = "http://b.test/input")');
   await moved;
   assert.deepEqual(await decide(next.chooserId), {
-    ...{ ok: false, errorCode: 'ACTION_FAILED' },
+    ok: false,
+    errorCode: 'ACTION_FAILED',
     error: 'Page or frame origin changed since file chooser opened',
   });
   guest.close();
@@ -182,7 +183,8 @@ test('a later chooser, another page and silence end a chooser without files', as
   ]);
   await guest.executeJavaScript('location.hash = "#same"');
   assert.deepEqual(await decide(second.chooserId, ['a.txt', 'a.txt']), {
-    ...{ ok: false, errorCode: 'ACTION_FAILED' },
+    ok: false,
+    errorCode: 'ACTION_FAILED',
     error: 'non-multiple file chooser accepts at most one file',
   });
   assert.deepEqual(await refusals(second.chooserId), ['']);
@@ -250,7 +252,9 @@ test('a page that stands still holds up nobody who gives it files, or a policy',
   const domPath = [{ kind: 'child', index: 0 }];
   const given = await controller.setInputFiles(guest, { domPath, files: [] });
   assert.deepEqual(given, {
-    ...{ ok: false, errorCode: 'ACTION_FAILED', error: 'The page does not respond' },
+    ok: false,
+    errorCode: 'ACTION_FAILED',
+    error: 'The page does not respond',
   });
   const owner = { isDestroyed: () => true } as WebContents;
   await controller.setPolicy(guest, owner, { enabled: false, tabKey: undefined });

@@ -236,7 +236,10 @@ export class GuestFileChoosers {
     this.#cancelPending();
     const timer = setTimeout(() => this.#cancelPending(), this.#options.chooserTimeoutMs).unref();
     this.#pending = {
-      ...{ frameId, backendNodeId, multiple: mode === 'selectMultiple', timer },
+      frameId,
+      backendNodeId,
+      multiple: mode === 'selectMultiple',
+      timer,
       chooserId: this.#options.nextChooserId(),
       opened: verifySameOriginChooserFrame(this.guest, frameId),
     };
@@ -257,8 +260,14 @@ export class GuestFileChoosers {
     const { chooserId, multiple } = chooser;
     const tabKey = this.#policy.tabKey || tab?.tabKey;
     const event: GuestFileChooserOpenedEvent = {
-      ...{ chooserId, webContentsId: this.guest.id, ...(tabKey && { tabKey }), multiple, url },
-      ...{ frameOrigin, ...(frameUrl && { frameUrl }), ...(domPath && { domPath }) },
+      chooserId,
+      webContentsId: this.guest.id,
+      ...(tabKey && { tabKey }),
+      multiple,
+      url,
+      frameOrigin,
+      ...(frameUrl && { frameUrl }),
+      ...(domPath && { domPath }),
     };
     host.send(WEBVIEW_FILE_CHOOSER_OPENED_CHANNEL, event);
   }

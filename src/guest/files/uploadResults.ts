@@ -8,11 +8,15 @@ export type UploadResult = { ok: true } | UploadRefusal;
 
 /** The request itself is wrong. */
 export const scriptErr = (error: string): UploadRefusal => ({
-  ...{ ok: false, errorCode: 'SCRIPT_ERROR', error },
+  ok: false,
+  errorCode: 'SCRIPT_ERROR',
+  error,
 });
 /** The page couldn't do it. */
 export const actionErr = (error: string): UploadRefusal => ({
-  ...{ ok: false, errorCode: 'ACTION_FAILED', error },
+  ok: false,
+  errorCode: 'ACTION_FAILED',
+  error,
 });
 export const idpBlockedErr: UploadRefusal = {
   ok: false,

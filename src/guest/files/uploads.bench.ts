@@ -15,7 +15,8 @@ export async function bench(): Promise<void> {
   await guest.debugger.sendCommand('DOM.enable');
   const { root } = await guest.debugger.sendCommand('DOM.getDocument', { depth: -1 });
   const { nodeId } = await guest.debugger.sendCommand('DOM.querySelector', {
-    ...{ nodeId: root.nodeId, selector: 'input' },
+    nodeId: root.nodeId,
+    selector: 'input',
   });
   const { node } = await guest.debugger.sendCommand('DOM.describeNode', { nodeId });
   const { frameTree } = await guest.debugger.sendCommand('Page.getFrameTree');

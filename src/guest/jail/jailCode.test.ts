@@ -152,7 +152,8 @@ test('a script that poses as the worker stays within the same limits', async () 
     [
       '{ ok: true, value: 1n }',
       {
-        ...{ ok: false, errorCode: 'SERIALIZATION_ERROR' },
+        ok: false,
+        errorCode: 'SERIALIZATION_ERROR',
         errorMessage: 'Script return value is not JSON-serializable',
       },
     ],

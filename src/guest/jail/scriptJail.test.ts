@@ -59,7 +59,9 @@ const abort = (jailId: string, sender = page) =>
   jail.abortScriptInJail(sender, jailId, sender.mainFrame);
 
 const aborted = (errorMessage: string): ScriptJailOutcome => ({
-  ...{ ok: false, errorCode: 'SCRIPT_ABORTED', errorMessage },
+  ok: false,
+  errorCode: 'SCRIPT_ABORTED',
+  errorMessage,
 });
 
 /** Waits until a script has said something, and gives the page that it runs in. */
@@ -107,7 +109,8 @@ test('without the sandbox of the system there is no jail', async () => {
   switches.set('no-sandbox', '');
   try {
     assert.deepEqual(await jail.runScriptInJail(page, undefined, page.mainFrame), {
-      ...{ ok: false, errorCode: 'SANDBOX_UNAVAILABLE' },
+      ok: false,
+      errorCode: 'SANDBOX_UNAVAILABLE',
       errorMessage: 'Script jail requires Chromium OS sandboxing (--no-sandbox is active)',
     });
     assert.equal(await jail.warmScriptJail(page, page.mainFrame), false);
@@ -122,11 +125,14 @@ test('without the sandbox of the system there is no jail', async () => {
 test('a run ends when its time or memory is up, or its page is gone', async () => {
   const timedOut = 'Script execution timed out after 50ms';
   assert.deepEqual(await run(HANGS, { timeoutMs: 1 }), {
-    ...{ ok: false, errorCode: 'TIMEOUT', errorMessage: timedOut },
+    ok: false,
+    errorCode: 'TIMEOUT',
+    errorMessage: timedOut,
   });
   const grow = 'const all = []; for (;;) all.push(new Array(1e5).fill(Math.random()))';
   assert.deepEqual(await run(grow), {
-    ...{ ok: false, errorCode: 'RESOURCE_LIMIT' },
+    ok: false,
+    errorCode: 'RESOURCE_LIMIT',
     errorMessage: 'Script jail exceeded memory limit (512 MB)',
   });
 
@@ -137,13 +143,15 @@ test('a run ends when its time or memory is up, or its page is gone', async () =
   const crashed = run(`page.say('crash me'); ${HANGS}`);
   process.kill((await pageThatSays('crash me')).getOSProcessId(), 'SIGKILL');
   assert.deepEqual(await crashed, {
-    ...{ ok: false, errorCode: 'JAIL_CRASHED' },
+    ok: false,
+    errorCode: 'JAIL_CRASHED',
     errorMessage: 'Script jail renderer process exited (killed)',
   });
   const closed = run(`page.say('close me'); ${HANGS}`);
   (await pageThatSays('close me')).close();
   assert.deepEqual(await closed, {
-    ...{ ok: false, errorCode: 'JAIL_CRASHED' },
+    ok: false,
+    errorCode: 'JAIL_CRASHED',
     errorMessage: 'Script jail WebContents was destroyed',
   });
   assert.deepEqual(await run('return 1'), { ok: true, value: 1 });
@@ -194,14 +202,16 @@ test('each page has its share of runs and of places in the queue', async () => {
   const idOf = (index: number) => `run-${first + index}`;
   const runs = Array.from({ length: 12 }, () => run(HANGS));
   assert.deepEqual(await run(HANGS), {
-    ...{ ok: false, errorCode: 'RESOURCE_LIMIT' },
+    ok: false,
+    errorCode: 'RESOURCE_LIMIT',
     errorMessage: 'Too many queued script jails for sender (max 8)',
   });
   const { runningIds, queuedJails } = jail.getScriptJailPoolSnapshot();
   assert.deepEqual([runningIds, queuedJails], [[0, 1, 2, 3].map(idOf), 8]);
   const taken = { jailId: idOf(5) };
   assert.deepEqual(await run('', taken, otherPage), {
-    ...{ ok: false, errorCode: 'INVALID_REQUEST' },
+    ok: false,
+    errorCode: 'INVALID_REQUEST',
     errorMessage: `Duplicate active jailId: ${idOf(5)}`,
   });
   assert.deepEqual(await run('return 1', {}, otherPage), { ok: true, value: 1 });

@@ -21,7 +21,9 @@ test('connection info names the certificate and what is wrong with it', () => {
   const certificate = { subjectName: 'a.test', issuer: 'CA', validFromMs: 0, validToMs: 1e12 };
   const date = new Date(1e12).toLocaleString();
   const broken = formatConnectionInfo({
-    ...{ url: PAGE, level: 'dangerous', certificateError: 'net::ERR_CERT_DATE_INVALID' },
+    url: PAGE,
+    level: 'dangerous',
+    certificateError: 'net::ERR_CERT_DATE_INVALID',
     certificate: { ...certificate, protocol: 'TLS 1.3' },
   });
   assert.equal(broken.message, 'https://a.test');

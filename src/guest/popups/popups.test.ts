@@ -93,7 +93,10 @@ function openGuest({ url = PAGE, isAgent = false } = {}) {
   const guest = new Page(url);
   const activation = { isRecent: false };
   const context = {
-    ...{ guest, webContentsId: guest.id, getHost: () => host, now: () => clock.time },
+    guest,
+    webContentsId: guest.id,
+    getHost: () => host,
+    now: () => clock.time,
     forwardNewTabToHost: (url: string) => heard.push(`tab ${url}`),
     maybeOpenExternal: (url: string) => heard.push(`browser ${url}`) > 0,
     getParentWindow: () => ({
@@ -177,8 +180,14 @@ test('a popup lies over its parent and takes none of its looks from the page', (
   assert.deepEqual(
     { x, y, width, height, title, frame, alwaysOnTop, show },
     {
-      ...{ x: 351, y: 50, width: 500, height: 600 },
-      ...{ title: '[https://b.test]', frame: true, alwaysOnTop: false, show: true },
+      x: 351,
+      y: 50,
+      width: 500,
+      height: 600,
+      title: '[https://b.test]',
+      frame: true,
+      alwaysOnTop: false,
+      show: true,
     },
   );
 });

@@ -121,7 +121,11 @@ export class GuestPromptController {
     const url = frame.url || guest.getURL();
     const origin = deriveVerifiedOrigin(frame.origin, url);
     const request: GuestPromptRequest = {
-      ...{ promptId, webContentsId, ...(tabKey && { tabKey }), origin, url: toldText(url) },
+      promptId,
+      webContentsId,
+      ...(tabKey && { tabKey }),
+      origin,
+      url: toldText(url),
       ...prompt,
     };
 

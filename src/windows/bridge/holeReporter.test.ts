@@ -56,7 +56,10 @@ const move = (x: number, y: number) =>
 
 const report = (dipX: number, dipY: number, isHole: boolean, reason = 'pointermove') => ({
   channel: 'wcv:hub-cursor-hole-state',
-  ...{ dipX, dipY, isHole, reason },
+  dipX,
+  dipY,
+  isHole,
+  reason,
 });
 
 test('the pointer is reported over bare holes, and once when it leaves them', async () => {
@@ -94,7 +97,8 @@ test('probes are answered at once, in window pixels', async () => {
     page.executeJavaScript(`${JSON.stringify(probes)}.forEach(probe); sent.splice(0)`);
   const response = (requestId: number, isHole: boolean) => ({
     channel: 'wcv:hub-probe-point-response',
-    ...{ requestId, isHole },
+    requestId,
+    isHole,
   });
   const point = { dipX: 200, dipY: 200 };
   const malformed = [0, -1, 1.5, '1'].map((requestId) => ({ requestId, ...point }));
