@@ -17,6 +17,7 @@ import {
   type ServerEvent,
   type ServerScript,
 } from '../standins/languageServer/script.ts';
+import { until } from './until.ts';
 
 // `npm test` has built them for all test files together.
 if (!process.env.HUB_PAGES_BUILT) await buildPages();
@@ -129,15 +130,11 @@ export class Hub {
     }) as ReturnType<Call<C>>;
   }
 
-  /** Waits until the question has an answer that is neither false nor nothing. */
+  /** Waits for a true answer, like the function of that name, and tells what the Hub printed if none comes. */
   async until<T>(what: string, question: () => Promise<T> | T): Promise<NonNullable<T>> {
-    const deadline = Date.now() + WAIT_MS;
-    while (Date.now() < deadline) {
-      const answer = await question();
-      if (answer) return answer as NonNullable<T>;
-      await new Promise((resolve) => setTimeout(resolve, 20));
-    }
-    throw new Error(`Waited in vain for ${what}. The Hub printed:\n${this.output}`);
+    return until(what, question, { pauseMs: 20, limitMs: WAIT_MS }).catch((error) => {
+      throw new Error(`${error.message}. The Hub printed:\n${this.output}`, { cause: error });
+    });
   }
 
   /** The number of the Hub page in the window that was opened as the nth, once it is signed in. */

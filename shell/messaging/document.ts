@@ -92,6 +92,12 @@ export class DocumentMessages {
       }
       case 'invoke':
         void this.#invoke(message.channel, message.args, message.id);
+        return;
+      case 'sync':
+      case 'path':
+      case 'over':
+        // Questions, which the page waits for: `answer` has them.
+        return;
     }
   }
 

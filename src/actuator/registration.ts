@@ -279,6 +279,10 @@ export class ActuatorRegistration implements Registration {
       case 'request':
         if (this.#isAcked) return this.#requests.dispatch(message.value);
         host.logger.warn(`${label} request before SubscribeAck ignored`);
+        return;
+      case 'heartbeat':
+      case undefined:
+        return;
     }
   }
 

@@ -76,6 +76,9 @@ export class ActionCalls {
         this.#actuator.setAppName(appId || call.app);
         return { appId };
       }
+      default:
+        // What remains acts on an app in the background.
+        break;
     }
     if (!supportsBackground(driver)) {
       const text = 'ACTION_FAILED: this surface has no background capability';

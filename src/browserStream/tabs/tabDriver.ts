@@ -167,6 +167,8 @@ export class BrowserViewerTabDriver {
         return patiently(controller.dispatchKeyEvent(tabKey, action.params));
       case 'paste':
         return patiently(controller.insertText(tabKey, action.text));
+      case 'noop':
+        return;
     }
   }
 

@@ -29,6 +29,9 @@ export function encodeCbor(value: CborValue): Buffer {
       const text = Buffer.from(value);
       return Buffer.concat([encodeCborHeader(3, text.length), text]);
     }
+    default:
+      // Bytes, lists and maps.
+      break;
   }
   if (value instanceof Uint8Array) return Buffer.concat([encodeCborHeader(2, value.length), value]);
   if (value instanceof Map) return encodeMap(value);

@@ -45,7 +45,9 @@ function createApi(ipcRenderer: PageMessages, members: Members, own: Api = {}): 
   return api;
 }
 
-function createMember(ipcRenderer: PageMessages, member: Member, own: Api) {
+type CalledMember = Exclude<Member, { kind: 'own' }>;
+
+function createMember(ipcRenderer: PageMessages, member: CalledMember, own: Api) {
   switch (member.kind) {
     case 'invoke': {
       const { channel, args, convert } = member;
