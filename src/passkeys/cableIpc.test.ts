@@ -148,7 +148,8 @@ test('a page may ask only when all is in order, and hears the first reason again
 });
 
 test('a click or a key counts as interest for five seconds', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
   const { page, guest, signIn, cancel } = setUp();
   page.isFocused = false;
   attachWebviewWebAuthnUserActivationTracking(guest as unknown as WebContents);
@@ -161,18 +162,17 @@ test('a click or a key counts as interest for five seconds', async (t) => {
   ];
   for (const [event, type, counts] of inputs) {
     guest.emit(event, {}, { type });
-    t.mock.timers.tick(5000);
+    now += 5000;
     const answer = signIn();
     await cancel();
     const reason = counts ? cancelled : /recent user interaction/;
     await assert.rejects(answer, reason, `${event} ${type}`);
-    t.mock.timers.tick(1);
+    now += 1;
     await assert.rejects(signIn(), /recent user interaction/);
   }
 });
 
-test('a sheet that its user has closed comes again only after their next click', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });
+test('a sheet that its user has closed comes again only after their next click', async () => {
   const { guest, asked, signIn, cancel } = setUp();
   attachWebviewWebAuthnUserActivationTracking(guest as unknown as WebContents);
   const answer = signIn();
@@ -181,7 +181,6 @@ test('a sheet that its user has closed comes again only after their next click',
   await cancel();
   await assert.rejects(answer, cancelled);
   await assert.rejects(signIn(), /recent user interaction/);
-  t.mock.timers.tick(1);
   guest.emit('input-event', {}, { type: 'mouseDown' });
   const next = signIn();
   await cancel();

@@ -31,7 +31,7 @@ import {
   resolveCableBleScannerBinaryPath,
 } from './phone/bleScanner.ts';
 import { relyingPartyOf } from './rpId.ts';
-import { hasRecentInput, isWelcome, noteRefusal } from './userActivation.ts';
+import { isUserActiveIn, noteSheetClosedByUser } from './userActivation.ts';
 
 const PROBE_TIMEOUT_MS = 2000;
 const NOT_VISIBLE = '[NotAllowedError] WebAuthn caBLEv2 requires a visible <webview>';
@@ -99,7 +99,7 @@ export function registerCableWebAuthnIpcHandlers(options: CableIpcOptions): void
       '[NotAllowedError] WebAuthn caBLEv2 requires the visible, user-controlled browser tab',
     );
     refuseUnless(
-      isWelcome(sender) && (sender.isFocused() || hasRecentInput(sender)),
+      isUserActiveIn(sender),
       '[NotAllowedError] WebAuthn caBLEv2 requires a focused <webview> or recent user interaction',
     );
     refuseUnless(
@@ -116,7 +116,10 @@ export function registerCableWebAuthnIpcHandlers(options: CableIpcOptions): void
     const { sender } = event;
     const { requestId, origin } = requireMayAsk(event, isRecord(request) ? request : {});
     return runSignIn(sender, requestId, async (interruption) => {
-      const place = { ...(await placeOf(sender)), onUserClosed: () => noteRefusal(sender) };
+      const place = {
+        ...(await placeOf(sender)),
+        onUserClosed: () => noteSheetClosedByUser(sender),
+      };
       interruption.signal.throwIfAborted();
       return performAssertion(request as CableAssertionRequest, origin, interruption, place);
     });

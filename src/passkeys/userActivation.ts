@@ -14,16 +14,18 @@ const ACTIVATION_INPUT_TYPES: readonly (string | undefined)[] = [
   undefined,
 ];
 
-const lastInputTimestampBySender = new WeakMap<WebContents, number>();
-/** When the user last closed a guest's sheet. */
-const lastRefusalTimestampBySender = new WeakMap<WebContents, number>();
+/** Times by `performance.now()`, as the computer's clock may be set back. */
+const lastInputMsByGuest = new WeakMap<WebContents, number>();
+/** Guests whose sheet the user has closed without a click or a key in the guest since. */
+const guestsWithClosedSheet = new WeakSet<WebContents>();
 
-/** Notes when the guest's user last clicked or typed in it. */
+/** Notes when the guest's user last clicked or typed in it; what agents and viewers do doesn't count. */
 export function attachWebviewWebAuthnUserActivationTracking(guest: WebContents): void {
   const note = () => {
     const isViewers = configuredWebviewOf(guest)?.getTab?.().remoteControlActive;
     if (isViewers || isGuestAgentControlled(guest.id)) return;
-    lastInputTimestampBySender.set(guest, Date.now());
+    lastInputMsByGuest.set(guest, performance.now());
+    guestsWithClosedSheet.delete(guest);
   };
   guest.on('before-input-event', note);
   guest.on('input-event', (_event, { type }: Partial<InputEvent>) => {
@@ -31,17 +33,12 @@ export function attachWebviewWebAuthnUserActivationTracking(guest: WebContents):
   });
 }
 
-export function hasRecentInput(guest: WebContents): boolean {
-  const age = Date.now() - (lastInputTimestampBySender.get(guest) ?? -Infinity);
-  // The clock may have been set back.
-  return age >= 0 && age <= USER_ACTIVATION_WINDOW_MS;
-}
+/** Keeps the guest from showing its sheet again before its user's next click or key in it. */
+export const noteSheetClosedByUser = (guest: WebContents) => void guestsWithClosedSheet.add(guest);
 
-export const noteRefusal = (guest: WebContents) =>
-  void lastRefusalTimestampBySender.set(guest, Date.now());
-
-/** Whoever has closed a guest's sheet sees it again only after a click or a key of theirs in the guest. */
-export function isWelcome(guest: WebContents): boolean {
-  const refusal = lastRefusalTimestampBySender.get(guest);
-  return refusal === undefined || refusal < (lastInputTimestampBySender.get(guest) ?? -Infinity);
+/** Whether the user is busy with the guest, so that a passkey sheet over it is no surprise. */
+export function isUserActiveIn(guest: WebContents): boolean {
+  if (guestsWithClosedSheet.has(guest)) return false;
+  const inputAgeMs = performance.now() - (lastInputMsByGuest.get(guest) ?? -Infinity);
+  return guest.isFocused() || inputAgeMs <= USER_ACTIVATION_WINDOW_MS;
 }
