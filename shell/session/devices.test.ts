@@ -30,6 +30,12 @@ test('a page gets the device that the application chooses for it, also one plugg
   assert.equal(await ask(requests.usb), 'NotFoundError');
   assert.equal(await ask(requests.hid), '[]');
 
+  // Bluetooth alone isn't refused where the application leaves the choice to Electron.
+  const heart = { deviceId: 'heart', deviceName: 'Heart rate' };
+  devices.plugIn('bluetooth', heart);
+  const bluetooth = 'bluetooth.requestDevice({ acceptAllDevices: true })';
+  assert.deepEqual(JSON.parse(await ask(bluetooth)), heart);
+
   const port = { portId: 'one', portName: 'COM1' };
   devices.plugIn('serial', port);
   page.session.on('select-serial-port', (event, ports, contents, choose) => {

@@ -42,7 +42,10 @@ class Devices {
     this.#tell(kind, device, 'removed');
   }
 
-  /** Lets the application choose one for a page. Without its doing the page gets none. */
+  /**
+   * Lets the application choose one for a page. Where it leaves the choice to Electron, the page gets the
+   * first Bluetooth device, and none of the other kinds.
+   */
   choose(choice: Choice, answer: (device: Device | null) => void): void {
     const { session, page, frame, kind } = choice;
     const event = preventable();
@@ -56,7 +59,9 @@ class Devices {
     else if (kind === 'serial') {
       session.emit('select-serial-port', event, list, page.contents, finish);
     } else session.emit(`select-${kind}-device`, event, { deviceList: list, frame }, finish);
-    if (!event.defaultPrevented) finish();
+    if (event.defaultPrevented) return;
+    const [first] = kind === 'bluetooth' ? list : [];
+    finish(first && idOf(first));
   }
 
   #of(kind: DeviceKind): Device[] {

@@ -15,5 +15,6 @@ export { shownNotifications } from '../system/notification.ts';
 export { opened } from '../system/systemShell.ts';
 export { closePopup, itemsOf, popup } from '../windows/menu.ts';
 export { BaseWindow } from '../windows/windows.ts';
+export { requestClientCertificate } from './clientCertificate.ts';
 export { clickWindow, pressKeys, typeText } from './input.ts';
 export { windowPicture } from './picture.ts';
