@@ -1,3 +1,4 @@
+import { queryOf } from '../util/queryOf.ts';
 import { isTokenSegment, withFragment } from './bootstrapToken.ts';
 
 const REDACTED = 'REDACTED';
@@ -12,9 +13,11 @@ const SENSITIVE_ARG_NAMES = [
 export function redactUrlTokens(urlString: string): string {
   const url = URL.parse(urlString);
   if (!url) return urlString;
-  for (const name of REDACTED_QUERY_PARAMS) {
-    if (url.searchParams.has(name)) url.searchParams.set(name, REDACTED);
-  }
+  const query = queryOf(url);
+  const secrets = REDACTED_QUERY_PARAMS.filter((name) => query.has(name));
+  for (const name of secrets) query.set(name, REDACTED);
+  // Else the query stays as it was written.
+  if (secrets.length > 0) url.search = query.toString();
   const segments = url.hash.slice(1).split('&');
   if (!segments.some(isTokenSegment)) return url.href;
   const redacted = segments.map((each) => (isTokenSegment(each) ? `t=${REDACTED}` : each));

@@ -1,10 +1,10 @@
 /** Which frames an agent may act in, and what the Hub page learns of them. */
 import { isRecord } from '../../util/isRecord.ts';
 import { pageCall } from '../../util/pageCall.ts';
+import { queryOf } from '../../util/queryOf.ts';
 import { ACCESS_PROXY_REDIRECT_HOST } from '../../util/services.ts';
 import { IDENTITY_TENANT_SUFFIXES, IDP_EXACT, PROTECTED_IDP_PUBLIC_HOSTS } from '../siteLists.ts';
 import { normalizeHostname } from '../urls/hostClasses.ts';
-import { queryOf } from '../urls/queryOf.ts';
 import { type IdentityProviderHosts, isIdentityProviderHost } from './identityProviders.ts';
 
 const MAX_PARSE_PASSES = 8;

@@ -1,4 +1,6 @@
 /** Which addresses the network log may know of, and how much of them. */
+
+import { queryOf } from '../../util/queryOf.ts';
 import { CORPORATE_DOMAIN, PRIVATE_PRODUCT_HOSTS } from '../../util/services.ts';
 import {
   IDENTITY_TENANT_SUFFIXES,
@@ -7,7 +9,6 @@ import {
   PROTECTED_OAUTH_TOKEN_ENDPOINTS,
 } from '../siteLists.ts';
 import { isAtOrBelow, isLinkLocalHost, normalizeHostname } from '../urls/hostClasses.ts';
-import { queryOf } from '../urls/queryOf.ts';
 import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
 
 export const MAX_URL_CHARS = 1_024;

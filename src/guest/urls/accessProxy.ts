@@ -1,6 +1,6 @@
+import { queryOf } from '../../util/queryOf.ts';
 import { ACCESS_PROXY_REDIRECT_HOST } from '../../util/services.ts';
 import { normalizeHostname } from './hostClasses.ts';
-import { queryOf } from './queryOf.ts';
 
 const ACCESS_PROXY_REDIRECT_PATH = '/corvell/pen';
 

@@ -1,4 +1,6 @@
 /** Tells addresses of sign-ins that need another place than a tab. */
+
+import { queryOf } from '../../util/queryOf.ts';
 import {
   ACCOUNT_SIGN_IN_HOST,
   CODE_HOSTING_HOSTS,
@@ -11,7 +13,6 @@ import {
   VOICE_CHAT_HOSTS,
 } from '../siteLists.ts';
 import { isLoopbackHost, normalizeHostname } from './hostClasses.ts';
-import { queryOf } from './queryOf.ts';
 import { webUrl } from './webOrigins.ts';
 
 const BRACKWELL_OAUTH_PATH_RE = /^(\/u\/\d+)?\/(o\/oauth2|signin\/oauth)(\/|$)/;

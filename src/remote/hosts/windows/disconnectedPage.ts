@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { BrowserWindow, WebContents } from 'electron';
 import { escapeHtml, pageAddress } from '../../../util/html.ts';
+import { queryOf } from '../../../util/queryOf.ts';
 import { THEME_COLORS } from '../../../windows/theme.ts';
 
 const BUTTON_LABELS = { reconnect: 'Reconnect', stop: 'Stop Server', close: 'Close' };
@@ -57,7 +58,7 @@ export function disconnectedPageAction(
   const link = URL.parse(url);
   const shown = shownPages.get(contents);
   if (link?.origin !== ACTION_ORIGIN || !shown) return undefined;
-  if (link.searchParams.get('page') !== shown.token) return undefined;
+  if (queryOf(link).get('page') !== shown.token) return undefined;
   if (contents.isDestroyed() || !contents.getURL().startsWith('data:')) return undefined;
   return shown.actions.find((action) => link.pathname === `/${action}`);
 }

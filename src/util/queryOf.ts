@@ -1,6 +1,6 @@
 /**
- * The parameters of an address. Pages choose those, and Node takes a time that grows with the square of their
- * number to read names without a value, so each name gets one.
+ * The parameters of an address that a page or host may have written. Node's own `searchParams` takes a time
+ * that grows with the square of the number of names without a value, so each name gets an empty one here.
  */
 export function queryOf({ search }: URL): URLSearchParams {
   const parts = search.slice(1).split('&');

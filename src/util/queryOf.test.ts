@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ACCOUNT_SIGN_IN_HOST } from '../guest/siteLists.ts';
+import { accessProxyTarget } from '../guest/urls/accessProxy.ts';
+import { isExternalOnlyAuthUrl, isOAuthPopupUrl } from '../guest/urls/signInUrls.ts';
+import { redactUrlTokens } from '../languageServer/redaction.ts';
+import { queryOf } from './queryOf.ts';
+import { ACCESS_PROXY_REDIRECT_HOST } from './services.ts';
+
+test('no reader of a page’s address is kept busy by a query of countless names', () => {
+  const readers: [string, (url: string) => unknown][] = [
+    [`https://${ACCOUNT_SIGN_IN_HOST}/o/oauth2/a`, isExternalOnlyAuthUrl],
+    ['https://site.test/authorize', isOAuthPopupUrl],
+    [`https://${ACCESS_PROXY_REDIRECT_HOST}/corvell/pen`, (url) => accessProxyTarget(new URL(url))],
+    ['https://site.test/', redactUrlTokens],
+  ];
+  const query = 'ab&'.repeat(500_000);
+  for (const [address, read] of readers) {
+    const begun = performance.now();
+    read(`${address}?${query}`);
+    const took = performance.now() - begun;
+    assert.ok(took < 1000, `${address}: ${took} ms`);
+  }
+});
+
+test('a query is read as it always is', () => {
+  for (const query of ['', '?a&b=1&&c=&=d&&', '??a&%61+b&a=b=c', '?&?a', '?=']) {
+    const url = new URL(`https://site.test/${query}`);
+    assert.deepEqual([...queryOf(url)], [...url.searchParams], query);
+  }
+});
