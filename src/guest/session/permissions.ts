@@ -1,6 +1,6 @@
 import type { Session, WebContents } from 'electron';
 import { isGuestAgentControlled } from '../agentControl.ts';
-import { configuredWebviewOf } from '../configuredGuests.ts';
+import { isBeforeItsUser } from '../beforeUser.ts';
 
 /** What hides the Hub's own surfaces or the user's pointer, or swallows the keys that lead out. */
 const AGENT_DENIED_PERMISSIONS: ReadonlySet<string> = new Set([
@@ -21,16 +21,9 @@ export function shouldDenyGuestPermission(
 ): boolean {
   if (permission === RECORDING_PERMISSION) return true;
   if (!page) return false;
-  const isAgents = isGuestAgentControlled(page.id);
   // The engine asks for the focus too, but while an agent or a viewer uses a page, that is a made-up one.
-  if (permission === 'clipboard-read') return isAgents || !page.isFocused();
-  return AGENT_DENIED_PERMISSIONS.has(permission) && (isAgents || !isBeforeItsUser(page));
-}
-
-/** A viewer far away has no say over the screen here, nor has a page that nobody sees. */
-function isBeforeItsUser(page: WebContents): boolean {
-  const tab = configuredWebviewOf(page)?.getTab?.();
-  return !tab || (tab.visible && !tab.remoteControlActive);
+  if (permission === 'clipboard-read') return isGuestAgentControlled(page.id) || !page.isFocused();
+  return AGENT_DENIED_PERMISSIONS.has(permission) && !isBeforeItsUser(page);
 }
 
 /**
