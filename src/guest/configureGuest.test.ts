@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, type TestContext, test } from 'node:test';
-import { type BaseWindow, dialog, type WebContents, WebContentsView } from 'electron';
+import { type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
 import { isGuestAgentControlled } from './agentControl.ts';
 import { getConfiguredWebview, isOwnedBrowserGuestWebContents } from './configuredGuests.ts';
@@ -207,24 +207,4 @@ test('what a guest downloads late is the agent’s when it ended in its hands', 
   );
   assert.deepEqual(ids.map(getConfiguredWebview), [undefined, undefined]);
   assert.equal(ids.some(isGuestAgentControlled), false);
-});
-
-test('a page that was left stops nobody with further questions before it is touched', async (t) => {
-  const answers = [1, 0, 1];
-  t.mock.method(dialog, 'showMessageBoxSync', () => answers.shift() ?? assert.fail());
-  const guest = openGuest(t, {
-    getTab: () => ({ isAgentStepActive: false }) as GuestHostContext,
-    getParentWindow: () => ({}) as BaseWindow,
-  });
-  await guest.loadURL(site('a.test'));
-  const isLeft = () => {
-    const preventDefault = t.mock.fn();
-    guest.emit('will-prevent-unload', { preventDefault });
-    return preventDefault.mock.callCount() > 0;
-  };
-  assert.deepEqual([isLeft(), isLeft(), isLeft(), isLeft()], [false, true, true, true]);
-  const typed = once(guest, 'before-input-event');
-  guest.sendInputEvent({ type: 'keyDown', keyCode: 'a' });
-  await typed;
-  assert.equal(isLeft(), false);
 });

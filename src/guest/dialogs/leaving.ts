@@ -1,38 +1,51 @@
-import { dialog } from 'electron';
-import { atMostIn } from '../../util/perSecond.ts';
+import { type BaseWindow, dialog } from 'electron';
+import { isGuestAgentOwned } from '../agentControl.ts';
 import type { GuestContext } from '../configuredGuests.ts';
+import { extractHttpOrigin } from '../urls/webOrigins.ts';
 
-/** For how long a page that was left asks nothing more, unless somebody touches it. */
-const LEFT_FOR_MS = 10_000;
-/** After more answers "Stay" within this time the page stays without a question, for as long again. */
-const MAX_STAYS = 3;
-const STAYS_PERIOD_MS = 10_000;
+/** How long an answer holds, unless the user clicks or types in the page meanwhile. */
+const ANSWER_HOLDS_MS = 10_000;
+/** A "Stay" only holds when said this often in a row: the user may want to leave after all. */
+const STAYS_UNTIL_HELD = 4;
 
 /**
- * Asks the user when a page would rather stay. The engine must know at once and shows no question of its
- * own: a page that nobody asks about would never be left. Agents leave every page.
+ * Asks the user when a page would rather stay. The engine must know at once and shows no question of its own,
+ * so this one stops the whole application, and a page could ask without end.
  */
 export function askBeforeLeaving(context: GuestContext): void {
-  const { guest, now, guestUserActivation, getParentWindow } = context;
-  let leftMs = Number.NEGATIVE_INFINITY;
-  let insistedMs = Number.NEGATIVE_INFINITY;
-  const mayTryAgain = atMostIn(STAYS_PERIOD_MS, MAX_STAYS);
-  const mayLeave = () => {
-    const window = getParentWindow();
-    if (!window || context.isOpenerCurrentlyAgentControlled()) return true;
-    // It may have itself left all the time, and each question stops the whole application.
-    if (now() - leftMs < LEFT_FOR_MS && guestUserActivation.lastInputMs() < leftMs) return true;
-    if (Math.abs(now() - insistedMs) < STAYS_PERIOD_MS) return false;
+  const { guest, guestUserActivation, getParentWindow } = context;
+  const last = { isLeft: false, stays: 0, answeredMs: -Infinity, inputMs: 0 };
+
+  const isAnswered = () =>
+    performance.now() - last.answeredMs < ANSWER_HOLDS_MS &&
+    guestUserActivation.lastInputMs() === last.inputMs;
+
+  const isLeftByUser = (window: BaseWindow) => {
+    if (!isAnswered()) last.stays = 0;
+    else if (last.isLeft || last.stays >= STAYS_UNTIL_HELD) return last.isLeft;
     const answer = dialog.showMessageBoxSync(window, {
       type: 'question',
       title: 'Leave site?',
-      message: 'Changes you made may not be saved.',
+      message: `Leave ${extractHttpOrigin(guest.getURL()) ?? 'this page'}?`,
+      detail: 'Changes you made may not be saved.',
       buttons: ['Leave', 'Stay'],
       cancelId: 1,
     });
-    if (answer === 0) leftMs = now();
-    else if (!mayTryAgain()) insistedMs = now();
-    return answer === 0;
+    last.isLeft = answer === 0;
+    last.stays++;
+    last.answeredMs = performance.now();
+    last.inputMs = guestUserActivation.lastInputMs();
+    return last.isLeft;
+  };
+
+  const mayLeave = () => {
+    const window = getParentWindow();
+    const tab = context.getTab?.();
+    const isUsers = !tab?.remoteControlActive && !context.isOpenerCurrentlyAgentControlled();
+    if (!window || !isUsers) return true;
+    // The user is elsewhere: a hidden tab of theirs keeps what they haven't saved.
+    if (tab && !tab.visible) return isGuestAgentOwned(guest.id);
+    return isLeftByUser(window);
   };
   guest.on('will-prevent-unload', (event) => {
     if (mayLeave()) event.preventDefault();
