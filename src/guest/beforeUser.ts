@@ -5,11 +5,13 @@ import { resolveOpenerWebContents } from './popups/popupDownloads.ts';
 
 /**
  * Whether the page is shown to its user, and neither an agent nor a remote viewer drives it. Only then may it
- * bring up questions, or use what is in the room. A popup counts as the guest that opened it.
+ * bring up questions, or use what is in the room. Who drives a guest drives its popups, but those are windows
+ * of their own, which stay when the guest's tab is hidden.
  */
 export function isBeforeItsUser(page: WebContents): boolean {
-  const guest = resolveOpenerWebContents(page) ?? page;
+  const opener = resolveOpenerWebContents(page);
+  const guest = opener ?? page;
   const tab = configuredWebviewOf(guest)?.getTab?.();
-  const isShown = !tab || (tab.visible && !tab.remoteControlActive);
-  return isShown && !isGuestAgentControlled(guest.id);
+  const isShown = !tab || tab.visible || opener !== undefined;
+  return isShown && !tab?.remoteControlActive && !isGuestAgentControlled(guest.id);
 }

@@ -120,21 +120,28 @@ test('no request names the shell, whoever makes it', async (t) => {
   assert.match([...told].join(), /^Mozilla[^,]+, like Gecko\) Chrome\/\S+ Safari\/\S+ Hub\/\S+$/);
 });
 
-test('of the pages in one session only that before its user may cover the screen', async (t) => {
+test('of the pages in one session only that before its user may cover the screen, and see the room', async (t) => {
   const [user, agent] = [openGuest(), openGuest()];
   const steered = openGuest(undefined, { remoteControlActive: true });
   const hidden = openGuest(undefined, { visible: false });
   t.after(() => {
     for (const guest of [user, agent, steered, hidden]) guest.close();
   });
-  const mayCoverScreen = async (guest: WebContents) => {
+  const rightsOf = async (guest: WebContents) => {
     await guest.loadURL(at('top.test', 'page'));
-    const code = 'document.body.requestFullscreen().then(() => true, () => false)';
+    // Without a camera the engine finds none, once it may look.
+    const code = `Promise.all([
+      document.body.requestFullscreen().then(() => true, () => false),
+      navigator.mediaDevices.getUserMedia({ video: true })
+        .then(() => true, ({ name }) => name === 'NotFoundError'),
+    ])`;
     return guest.executeJavaScript(code, true);
   };
   setGuestAgentControlled(agent, true);
-  assert.equal(await mayCoverScreen(user), true);
-  for (const guest of [agent, steered, hidden]) assert.equal(await mayCoverScreen(guest), false);
+  assert.deepEqual(await rightsOf(user), [true, true]);
+  for (const guest of [agent, steered, hidden]) {
+    assert.deepEqual(await rightsOf(guest), [false, false]);
+  }
   setGuestAgentControlled(agent, false);
-  assert.equal(await mayCoverScreen(agent), true);
+  assert.deepEqual(await rightsOf(agent), [true, true]);
 });

@@ -6,7 +6,7 @@ import { configureSessionAgentPermissionPolicy } from './permissions.ts';
 
 type Handler = (page: WebContents | null, name: string, answer: (ok: boolean) => void) => void;
 
-test('no page records the screen, nor takes it, the pointer or the keyboard while the agent drives it', () => {
+test('no page records the screen, and an agent’s takes neither that nor the pointer, keyboard, camera or microphone', () => {
   const handlers: Handler[] = [];
   const session = { setPermissionRequestHandler: (handler: Handler) => handlers.push(handler) };
   for (let guest = 0; guest < 2; guest++) {
@@ -14,7 +14,8 @@ test('no page records the screen, nor takes it, the pointer or the keyboard whil
   }
   assert.equal(handlers.length, 1);
 
-  const names = ['fullscreen', 'automatic-fullscreen', 'pointerLock', 'keyboardLock', 'media'];
+  const screen = ['fullscreen', 'automatic-fullscreen', 'pointerLock', 'keyboardLock'];
+  const names = [...screen, 'media', 'geolocation'];
   const asked = [...names, 'display-capture'];
   const grantedTo = (page: { id: number } | null) =>
     asked.filter((name) => {
@@ -25,7 +26,7 @@ test('no page records the screen, nor takes it, the pointer or the keyboard whil
       return granted;
     });
   const letGo = registerGuestAgentControlPredicate((id) => id === 1);
-  assert.deepEqual(grantedTo({ id: 1 }), ['media']);
+  assert.deepEqual(grantedTo({ id: 1 }), ['geolocation']);
   assert.deepEqual(grantedTo({ id: 2 }), names);
   assert.deepEqual(grantedTo(null), names);
   letGo();

@@ -1,13 +1,13 @@
 import type { Session, WebContents } from 'electron';
-import { isGuestAgentControlled } from '../agentControl.ts';
 import { isBeforeItsUser } from '../beforeUser.ts';
 
-/** What hides the Hub's own surfaces or the user's pointer, or swallows the keys that lead out. */
-const AGENT_DENIED_PERMISSIONS: ReadonlySet<string> = new Set([
-  'fullscreen',
-  'automatic-fullscreen',
-  'pointerLock',
-  'keyboardLock',
+/** For pages before their user alone. */
+const PERMISSIONS_BEFORE_USER: ReadonlySet<string> = new Set([
+  // These hide the Hub's own surfaces or the user's pointer, or swallow the keys that lead out.
+  ...['fullscreen', 'automatic-fullscreen', 'pointerLock', 'keyboardLock'],
+  // Camera and microphone: an agent or a remote viewer would see and hear the room.
+  'media',
+  'clipboard-read',
 ]);
 
 const configuredSessions = new WeakSet<Session>();
@@ -20,17 +20,13 @@ export function shouldDenyGuestPermission(
   permission: string,
 ): boolean {
   if (permission === RECORDING_PERMISSION) return true;
-  if (!page) return false;
-  // The engine asks for the focus too, but while an agent or a viewer uses a page, that is a made-up one.
-  if (permission === 'clipboard-read') return isGuestAgentControlled(page.id) || !page.isFocused();
-  return AGENT_DENIED_PERMISSIONS.has(permission) && !isBeforeItsUser(page);
+  if (!page || !PERMISSIONS_BEFORE_USER.has(permission)) return false;
+  // The engine wants a page to have the focus to read what was copied, and would take a made-up one.
+  const isAside = permission === 'clipboard-read' && !page.isFocused();
+  return isAside || !isBeforeItsUser(page);
 }
 
-/**
- * Keeps guests from recording the screen, and those that their user isn't in from covering it, from taking
- * the pointer or keyboard, and from what the user has copied. All else is granted, as in a session without
- * a say in it.
- */
+/** Whatever the policy above doesn't deny is granted, as in a session without a say in it. */
 export function configureSessionAgentPermissionPolicy(session: Session): void {
   if (configuredSessions.has(session)) return;
   configuredSessions.add(session);
