@@ -2,7 +2,11 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import type { IpcMainEvent, WebContents } from 'electron';
-import { deriveVerifiedOrigin, GuestPromptController } from './guestPromptController.ts';
+import {
+  deriveVerifiedOrigin,
+  GuestPromptController,
+  type GuestPromptRequest,
+} from './guestPromptController.ts';
 
 function setUp() {
   const controller = new GuestPromptController();
@@ -43,14 +47,31 @@ test('a Hub page that shows another document has no cards until it says so again
   assert.equal(ask().returnValue, undefined);
 });
 
-test('frames that ask by turns without end leave the Hub page alone', (t) => {
-  const { page, document, ask } = setUp();
+test('frames that ask by turns without end leave the Hub page alone, and its user a card to answer', (t) => {
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
+  const { controller, page, document, ask } = setUp();
   const { mock } = t.mock.method(page, 'send');
   document.url = `https://a.test/${'a'.repeat(2_000_000)}`;
-  for (let count = 0; count < 100; count++) ask();
-  const messages = mock.calls.map((call) => JSON.stringify(call.arguments));
-  assert.ok(messages.length > 0 && messages.length <= 10, `${messages.length} messages`);
-  assert.ok(messages.join('').length < 1_000_000);
+  const flood = () => Array.from({ length: 100 }, () => ask());
+  const asked = flood();
+  assert.ok(mock.callCount() < 20, `${mock.callCount()} messages`);
+  assert.ok(JSON.stringify(mock.calls.map((call) => call.arguments)).length < 1_000_000);
+  const lastCard = mock.calls.at(-1)?.arguments[1] as GuestPromptRequest;
+  now += 30_000;
+  flood();
+  assert.equal(controller.respondPrompt(page.id, lastCard.promptId, 'abc'), true);
+  assert.equal(asked.filter(({ returnValue }) => returnValue === 'abc').length, 1);
+  assert.equal(ask().returnValue, undefined, 'the user goes on answering');
+});
+
+test('a card goes with the frame that asked, though nothing tells of its end', (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const { document, ask } = setUp();
+  const asked = ask();
+  document.detached = true;
+  t.mock.timers.tick(500);
+  assert.equal(asked.returnValue, null);
 });
 
 test('a card names the origin that asks, or at least its kind', () => {

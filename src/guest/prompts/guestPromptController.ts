@@ -8,7 +8,7 @@ import {
   type WebFrameMain,
 } from 'electron';
 import { getPageScriptPath } from '../../util/paths.ts';
-import { atMostPerSecond } from '../../util/perSecond.ts';
+import { atMostIn } from '../../util/perSecond.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
 import { onDocumentGone } from '../documentEnd.ts';
 import { type GuestHost, GuestHosts } from '../guestHosts.ts';
@@ -18,9 +18,14 @@ import { toldText } from '../toldText.ts';
 import { clampText, type HumanPrompt, readPrompt } from './humanPrompts.ts';
 
 export const WEBVIEW_PROMPT_REQUEST_CHANNEL = 'webview:prompt-request';
-/** A new card takes the place of the guest's last one, and two frames can go on like that without end. */
-const MAX_CARDS_PER_SECOND = 5;
+/**
+ * Cards that a guest may open in a minute without an answer of its user to any. A new card takes the place of
+ * the last one, so frames that ask by turns would flood the Hub page, and leave no card long enough to be answered.
+ */
+const MAX_UNANSWERED_CARDS_PER_MINUTE = 10;
 const DEFAULT_HUMAN_PROMPT_TIMEOUT_MS = 5 * 60_000;
+
+const newCardLimit = () => atMostIn(60_000, MAX_UNANSWERED_CARDS_PER_MINUTE);
 
 /** What the Hub page shows on a card. */
 export interface GuestPromptRequest extends HumanPrompt {
@@ -51,7 +56,7 @@ export class GuestPromptController {
   /** Hub pages that can show cards. */
   readonly #hosts = new GuestHosts((page) => this.#dropHost(page));
   readonly #pending = new Map<string, PendingHumanPrompt>();
-  readonly #mayAsk = new GuestParts(() => atMostPerSecond(MAX_CARDS_PER_SECOND));
+  readonly #limits = new GuestParts(() => ({ mayOpenCard: newCardLimit() }));
   #onVisibilityChange: (tabKey: string, open: boolean) => void = () => {};
   #lastPrompt = 0;
 
@@ -80,7 +85,7 @@ export class GuestPromptController {
     const canAsk = host?.visible && this.#hosts.canAsk(host);
     // A document that was left would ask in the name of the one that took its place.
     const isInPage = frame && !frame.isDestroyed() && !frame.detached;
-    if (canAsk && isInPage && this.#mayAsk.of(guest)()) {
+    if (canAsk && isInPage && this.#limits.of(guest).mayOpenCard()) {
       this.#ask(event, { guest, frame }, host, readPrompt(request));
     } else event.returnValue = null;
   }
@@ -92,6 +97,8 @@ export class GuestPromptController {
     if (prompt.hostSender.id !== pageId) {
       throw new Error(`Prompt ${promptId} is not owned by the calling renderer`);
     }
+    const limit = this.#limits.find(prompt.guestId);
+    if (limit) limit.mayOpenCard = newCardLimit();
     prompt.settle(value === null ? null : clampText(value), false);
     return true;
   }
@@ -147,7 +154,7 @@ export class GuestPromptController {
       if (isOurs && !start.isSameDocument) withdrawCard();
     };
     const timer = setTimeout(withdrawCard, this.#timeoutMs).unref();
-    // Nobody tells of a frame that is taken out of its page.
+    // Electron has no event for a frame that is taken out of its page.
     const frameCheck = setInterval(() => {
       if (frame.isDestroyed() || frame.detached) withdrawCard();
     }, 500).unref();
