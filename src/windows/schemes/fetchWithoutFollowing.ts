@@ -4,8 +4,10 @@ import { net, type Session } from 'electron';
 
 const NULL_BODY_STATUSES: readonly number[] = [101, 204, 205, 304];
 
-/** Of the bodies of all requests under way, which lie in this process's memory. A page could go on for ever. */
+/** Request bodies are sent whole, so all of them together lie in this process's memory. */
 const MAX_BODY_BYTES = 512 * 2 ** 20;
+/** Smaller bodies are always taken, so that one page's endless upload holds up no other request. */
+const SMALL_BODY_BYTES = 2 ** 16;
 let bodyBytes = 0;
 
 /** Connection matters of the original request. The engine fails a request that sets one of them. */
@@ -22,12 +24,13 @@ export function fetchWithoutFollowing(
   const { method, signal } = request;
   let ownBytes = 0;
   const readBody = async (body: ReadableStream<Uint8Array>) => {
-    const chunks: Uint8Array[] = [];
-    for await (const chunk of body) {
-      signal.throwIfAborted();
+    const chunks: Buffer[] = [];
+    for await (const chunk of Readable.fromWeb(body, { signal })) {
       ownBytes += chunk.length;
       bodyBytes += chunk.length;
-      if (bodyBytes > MAX_BODY_BYTES) throw new Error('Too much to send at once');
+      if (bodyBytes > MAX_BODY_BYTES && ownBytes > SMALL_BODY_BYTES) {
+        throw new Error('Too much to send at once');
+      }
       chunks.push(chunk);
     }
     return Buffer.concat(chunks);

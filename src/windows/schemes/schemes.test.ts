@@ -6,6 +6,7 @@ import { text } from 'node:stream/consumers';
 import { after, before, test } from 'node:test';
 import { net, type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { FaviconStore } from '../favicons/faviconStore.ts';
 import {
   handleFaviconProtocolRequest,
@@ -134,22 +135,33 @@ test('a redirect that no answer can carry fails its request alone', async (t) =>
   await assert.rejects(answer, TypeError);
 });
 
-test('pages cannot fill the memory with what they send', async (t) => {
-  const outgoing = Object.assign(new EventEmitter(), { setHeader() {}, abort() {}, end() {} });
-  t.mock.method(net, 'request', () => outgoing);
-  let sent = 0;
-  const body = () =>
-    new ReadableStream({
-      pull(controller) {
-        if (++sent > 800) controller.error(new Error('all was taken'));
-        else controller.enqueue(MEGABYTE);
-      },
+test('endless uploads neither fill the memory nor hold up small requests', {
+  timeout: 20_000,
+}, async (t) => {
+  const sent: number[] = [];
+  t.mock.method(net, 'request', () => {
+    const end = (body: Buffer) => sent.push(body.length);
+    return Object.assign(new EventEmitter(), { setHeader() {}, abort() {}, end });
+  });
+  const given = new AbortController();
+  /** Sends that many megabytes, then says nothing more. */
+  const upload = (megabytes: number, signal?: AbortSignal) => {
+    const body = new ReadableStream({
+      pull: (controller) =>
+        megabytes-- > 0 ? controller.enqueue(MEGABYTE) : new Promise(() => {}),
     });
-  const ask = () => {
-    const init = { method: 'POST', body: body(), duplex: 'half' } as const;
+    const init = { method: 'POST', body, duplex: 'half', signal } as const;
     return fetchWithoutFollowing('http://127.0.0.1/', new Request('plugin://my-sidecar/', init));
   };
-  await assert.rejects(Promise.race([ask(), ask()]), { message: 'Too much to send at once' });
+  const tooMuch = { message: 'Too much to send at once' };
+  const first = upload(200, given.signal);
+  await assert.rejects(upload(600), tooMuch);
+  const small = new Request('plugin://my-sidecar/', { method: 'POST', body: 'small' });
+  void fetchWithoutFollowing('http://127.0.0.1/', small);
+  await until('the small request', () => sent.length > 0);
+  assert.deepEqual(sent, [5]);
+  given.abort(new Error('given up'));
+  await assert.rejects(first, { message: 'given up' });
 });
 
 test('a large download streams', async () => {
