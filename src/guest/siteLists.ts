@@ -15,8 +15,9 @@ import {
   TOKEN_SERVICE_HOSTS,
 } from '../util/services.ts';
 
-/** Names of a cloud's metadata service, blocked with all below them: it hands out credentials. */
+/** Names of clouds' metadata services, blocked with all below them: they hand out credentials. */
 export const BLOCKED_METADATA_HOSTS: readonly string[] = [
+  'metadata',
   'instance-data',
   'instance-data.ec2.internal',
 ];

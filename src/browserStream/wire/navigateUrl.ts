@@ -6,9 +6,6 @@ import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
 import { MAX_URL_BYTES } from './wireLimits.ts';
 import { isControlFree } from './wireText.ts';
 
-/** Metadata services that the rule for all guests doesn't know, in the parser's notation. */
-const FURTHER_METADATA_HOSTS = ['metadata', '192.0.0.192', '[::c000:c0]', '[::ffff:c000:c0]'];
-
 /** Whether a viewer may lead a tab there. This machine and its network are open, as for the agent. */
 export function validateBrowserViewerNavigateUrl(url: unknown): url is string {
   if (!isControlFree(url, MAX_URL_BYTES) || url !== url.trim()) return false;
@@ -20,8 +17,6 @@ export function validateBrowserViewerNavigateUrl(url: unknown): url is string {
   const { hostname } = target;
   if (hostname.startsWith('.') || hostname.includes('..')) return false;
   return (
-    !FURTHER_METADATA_HOSTS.includes(hostname.replace(/\.$/, '')) &&
-    !isExternalOnlyAuthUrl(url) &&
-    validateWebviewNavigationUrl(url, TRUSTED_OPENER_ORIGIN).allowed
+    !isExternalOnlyAuthUrl(url) && validateWebviewNavigationUrl(url, TRUSTED_OPENER_ORIGIN).allowed
   );
 }

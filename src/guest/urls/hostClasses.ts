@@ -10,13 +10,14 @@ export function isLinkLocalHost(host: string): boolean {
   return 'groups' in address && (firstOf(address.groups) & 0xffc0) === 0xfe80;
 }
 
-/** Metadata services outside the link-local range. */
+/** Metadata services of clouds outside the link-local range. */
 export function isCloudMetadataIp(host: string): boolean {
   const address = addressOf(host);
-  if ('octets' in address) return startsWith(address.octets, 100, 100, 100, 200);
-  return 'groups' in address && startsWith(address.groups, ...AWS_IPV6_IMDS_GROUPS);
+  if ('octets' in address) return METADATA_IPV4.includes(address.octets.join('.'));
+  return 'groups' in address && startsWith(address.groups, ...METADATA_IPV6_GROUPS);
 }
-const AWS_IPV6_IMDS_GROUPS = [0xfd00, 0xec2, 0, 0, 0, 0, 0, 0x254];
+const METADATA_IPV4 = ['100.100.100.200', '192.0.0.192'];
+const METADATA_IPV6_GROUPS = [0xfd00, 0xec2, 0, 0, 0, 0, 0, 0x254];
 
 export function isLoopbackHost(host: string): boolean {
   const address = addressOf(host);

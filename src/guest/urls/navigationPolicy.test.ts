@@ -21,6 +21,8 @@ test('what is no web page is refused from everywhere, with the reason', () => {
     ['http://[::ffff:169.254.169.254]/', metadata('::ffff:a9fe:a9fe')],
     ['http://100.100.100.200/', metadata('100.100.100.200')],
     ['http://[fd00:ec2::254]/', metadata('fd00:ec2::254')],
+    ['http://[::192.0.0.192]/', metadata('::c000:c0')],
+    ['http://Metadata./', metadata('metadata')],
     ['http://[fe80::1]/', metadata('fe80::1')],
     ['http://Instance-Data.ec2.internal./', metadata('instance-data.ec2.internal')],
     ['http://x.instance-data/', metadata('x.instance-data')],
