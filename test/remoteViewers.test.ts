@@ -92,6 +92,18 @@ test('a viewer reads a picture of the tab', async () => {
   await viewer.ask('close', {});
 });
 
+test('a hidden page reads nothing that the user has copied while a viewer watches it', async () => {
+  const { tabId, guest } = await openAgentTab('curious', 'red');
+  await page.call('navigate', tabId, `${url.replace('site.test', 'localhost')}red`);
+  const viewer = new RemoteViewer(hub, 'watcher');
+  await viewer.ask('offer', { tabId });
+  // Watched pages believe to have the keyboard, which is all that the engine itself asks for.
+  await hub.until('the made-up focus', () => hub.evaluate(guest, 'document.hasFocus()'));
+  const read = `navigator.clipboard.readText().then(() => 'granted', () => 'refused')`;
+  assert.equal(await hub.evaluate(guest, read), 'refused');
+  await viewer.ask('close', {});
+});
+
 test('a viewer steers the tab until an agent or another viewer takes it', async () => {
   const { tabId, guest } = await openAgentTab('steered', 'white');
   const viewer = new RemoteViewer(hub, 'first');
