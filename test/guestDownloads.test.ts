@@ -137,6 +137,22 @@ test('an agent’s download waits for the user, and takes one answer', async () 
   assert.deepEqual(filesIn(folder), ['report.pdf']);
 });
 
+test('an agent’s file that answers a form is not taken for what its address holds', async () => {
+  answers['/export'] = (response) => attach(response).end(BODY);
+  const folder = agentFolder('form');
+  const tab = await openTab('form', folder);
+  await hub.evaluate(
+    tab,
+    `document.body.innerHTML = '<form method="post" action="/export#part"></form>';
+     document.forms[0].submit()`,
+  );
+  await downloadIn('interrupted');
+  assert.equal(asked.filter((path) => path === '/export').length, 1);
+  assert.deepEqual(filesIn(folder), []);
+  await visit('form', '/export');
+  await downloadIn('awaiting_approval');
+});
+
 /** Has an agent's tab ask for a file that answers otherwise when it is asked for again. */
 async function approveChanging(name: string, secondAnswer: (response: ServerResponse) => void) {
   const path = `/${name}`;

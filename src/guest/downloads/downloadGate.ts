@@ -11,6 +11,7 @@ import {
 import { askForApproval } from './agentApproval.ts';
 import { getAgentControlReleasedAtMs, getArmedGuestDownloadDirectory } from './agentMarks.ts';
 import { collectItemCandidateUrls } from './downloadUrls.ts';
+import { answersForm, watchFormAnswers } from './formAnswers.ts';
 import { isBlockedAgentDownloadFormat } from './formats.ts';
 import { PDF, refetchInlinePdfs } from './inlinePdf.ts';
 import {
@@ -51,6 +52,7 @@ const configuredDownloadSessions = new WeakSet<Session>();
 export function ensureSessionDownloadListener(session: Session): void {
   if (configuredDownloadSessions.has(session)) return;
   configuredDownloadSessions.add(session);
+  watchFormAnswers(session);
   refetchInlinePdfs(session);
   keepRefetchesOnTheirSites(session);
   session.on('will-download', (event, item, page: WebContents | null | undefined) => {
@@ -129,8 +131,9 @@ function onDownload(arrived: ArrivedDownload): void {
   }
   upsertTrackedDownload(download);
   if (fate.is === 'saved') return download.save(item, pdf && MAX_INLINE_PDF_DOWNLOAD_BYTES);
+  if (answersForm(arrived.session, item.getURL())) download.end('interrupted');
   // Without a guest there would be no place.
-  askForApproval(download, guest as WebContents, arrived);
+  else askForApproval(download, guest as WebContents, arrived);
   // A paused download could still end, so this one is given up and its file fetched again.
   refuse(arrived);
 }

@@ -21,14 +21,15 @@ const host = {
   isDestroyed: () => false,
   send: (...message: unknown[]) => heard.push(JSON.stringify(message)),
 } as unknown as WebContents;
-let url = 'https://a.test/';
+/** What the page chooses of a download. */
+let text = 'https://a.test/';
 
 function track(savePath: string, state: 'progressing' | 'completed', cancel = () => {}) {
   const item = Object.assign(new EventEmitter(), {
-    getURL: () => url,
-    getURLChain: () => [url],
-    getFilename: () => 'a',
-    getMimeType: () => '',
+    getURL: () => text,
+    getURLChain: () => [text],
+    getFilename: () => text,
+    getMimeType: () => text,
     getTotalBytes: () => 0,
     getReceivedBytes: () => 0,
     setSavePath() {},
@@ -56,13 +57,13 @@ test('of too many downloads the oldest finished one is forgotten, else the oldes
   assert.deepEqual(stopped, [0, 1]);
 });
 
-test('data that its own address holds never reaches the Hub page by way of the address', (t) => {
-  url = `data:application/pdf,${'a'.repeat(1_000_000)}`;
-  t.after(() => (url = 'https://a.test/'));
+test('data that a download’s own address, name or type holds never reaches the Hub page by way of them', (t) => {
+  t.after(() => (text = 'https://a.test/'));
+  text = `data:application/pdf,${'a'.repeat(1_000_000)}`;
   heard.length = 0;
   track('/a', 'completed');
-  const length = heard.join('').length;
-  assert.ok(heard.length > 0 && length < 200_000, `${length} characters`);
+  const lengths = heard.map((message) => message.length);
+  assert.ok(lengths.length > 0 && Math.max(...lengths) < 110_000, `${lengths} characters`);
 });
 
 test('only a finished file that is still there is opened, and only by its owner', async (t) => {

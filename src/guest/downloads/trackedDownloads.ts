@@ -75,11 +75,11 @@ export class TrackedWebviewDownload {
     this.#onEnd = onEnd;
     this.#facts = {
       ...owner,
-      // A page may download data of any length by an address that holds it.
+      // A page may download data of any length by an address that holds it, with a name and a type as long.
       url: toldText(firstAttempt.getURL()),
       urlChain: getDownloadUrlChain(firstAttempt),
-      filename: firstAttempt.getFilename(),
-      mimeType: firstAttempt.getMimeType(),
+      filename: toldText(firstAttempt.getFilename()),
+      mimeType: toldText(firstAttempt.getMimeType()),
       totalBytes: firstAttempt.getTotalBytes(),
     };
   }

@@ -1,0 +1,32 @@
+/**
+ * The engine doesn't tell whether a download answers a form. Such a file can't be fetched again: its address
+ * alone brings another one, and the form sent twice could order twice.
+ */
+import type { Session } from 'electron';
+import { dropOldest } from '../../util/dropOldest.ts';
+import { addGuestResponseHeaderStep } from '../session/responseHeaders.ts';
+
+/** Each may be of 2 MB. Most are pages, which no download follows. */
+const MAX_REMEMBERED = 16;
+
+/** Addresses of each session whose last answer was one to a form. */
+const formAnswers = new WeakMap<Session, Set<string>>();
+
+export function watchFormAnswers(session: Session): void {
+  const urls = new Set<string>();
+  formAnswers.set(session, urls);
+  addGuestResponseHeaderStep(session, {
+    notice({ url, method, resourceType }) {
+      urls.delete(withoutFragment(url));
+      if (method === 'GET' || !/^(main|sub)Frame$/.test(resourceType)) return;
+      urls.add(withoutFragment(url));
+      dropOldest(urls, MAX_REMEMBERED);
+    },
+  });
+}
+
+/** To be asked when a download begins, right after the headers of its response. */
+export const answersForm = (session: Session, url: string): boolean =>
+  formAnswers.get(session)?.has(withoutFragment(url)) ?? false;
+
+const withoutFragment = (url: string) => url.split('#', 1)[0] ?? '';
