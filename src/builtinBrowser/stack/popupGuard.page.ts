@@ -1,3 +1,5 @@
+import { SHOW_PICKER_EVENT } from '../../guest/scripts/frameRuns.ts';
+
 /** Flags in a world that other scripts for this page share. The listeners read them at each event. */
 interface GuardFlags {
   __wcvSuppressNativePopups?: boolean;
@@ -41,7 +43,13 @@ export function run(suppress: boolean, allowFileChooser: boolean): void {
     if (isPress && opensPicker(target)) cancel(event);
     else if (opensDates && DATE_LIKE_TYPES.includes(inputType(target))) cancel(event);
   };
+  const onShowPicker = (event: Event) => {
+    const { detail: type } = event as CustomEvent<string>;
+    const isAnswered = type === 'file' && flags.__wcvAllowInterceptedFileChooser;
+    if (flags.__wcvSuppressNativePopups && !isAnswered) cancel(event);
+  };
   const listen = () => {
+    window.addEventListener(SHOW_PICKER_EVENT, onShowPicker, true);
     window.addEventListener('click', onClick, true);
     window.addEventListener('keydown', onKeyDown, true);
   };

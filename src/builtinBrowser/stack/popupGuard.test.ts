@@ -6,11 +6,17 @@ import { after, before, test } from 'node:test';
 import type { WebContents, WebFrameMain } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { until } from '../../../test/until.ts';
 import { POPUP_GUARD_ISOLATED_WORLD_ID } from '../../guest/scripts/isolatedWorlds.ts';
 
 const LIST = '<select><option>1</select>';
 const PICKER = `<label style="position:fixed;inset:0" onmouseup="landed = true">Colour
   <input type=color onclick="opened = true"></label>`;
+
+/** Opens pickers by its own button. */
+const BUTTON = `<button style="position:fixed;inset:0"
+  onclick="for (const input of document.querySelectorAll('input')) input.showPicker(), shown = true">
+  </button><input type=date><input type=color>`;
 
 const site = createServer(({ url }, response) => {
   response.setHeader('content-type', 'text/html');
@@ -39,9 +45,10 @@ test('lists open within a page that lies below, in all its frames', async (t) =>
         frame.executeJavaScript('getComputedStyle(document.querySelector("select")).appearance'),
       ),
     );
-  const become = async (appearance: string) => {
-    while ((await lists(guest.mainFrame.framesInSubtree)).some((one) => one !== appearance));
-  };
+  const become = (appearance: string) =>
+    until(`lists of appearance ${appearance}`, async () =>
+      (await lists(guest.mainFrame.framesInSubtree)).every((one) => one === appearance),
+    );
   controller.getState('a');
   await become('base-select');
   show('a');
@@ -77,13 +84,29 @@ test('a page that writes itself or a frame anew opens no picker from below', asy
   }
 });
 
+test("a page's own button opens a picker only while the user sees the page above the Hub", async (t) => {
+  const { controller, acquire, show } = openTabWindow(t);
+  const { guest } = await acquire('a', { initialUrl });
+  await guest.executeJavaScript(`document.body.innerHTML = ${JSON.stringify(BUTTON)}; 0`);
+  const openAfterClick = async () => {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const event = { type, x: 90, y: 90, button: 'left', clickCount: 1 } as const;
+      await controller.dispatchMouseEvent('a', event);
+    }
+    return guest.executeJavaScript('[shown, document.querySelectorAll("input:open").length > 0]');
+  };
+  assert.deepEqual(await openAfterClick(), [true, false]);
+  show('a');
+  await until('an open picker', async () => (await openAfterClick())[1]);
+});
+
 test('each frame that loads costs the others nothing', async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const { guest } = await acquire('a', { initialUrl });
   controller.getState('a');
   const run = (code: string) =>
     guest.executeJavaScriptInIsolatedWorld(POPUP_GUARD_ISOLATED_WORLD_ID, [{ code }]);
-  while (!(await run('window.__wcvSuppressNativePopups')));
+  await until('the guard', () => run('window.__wcvSuppressNativePopups'));
   await run(`void (times = 0, Object.defineProperty(window, '__wcvSuppressNativePopups', {
     get: () => true, set: () => void times++ }))`);
   await guest.executeJavaScript(`Promise.all(Array.from({ length: 9 }, () => {
@@ -93,6 +116,7 @@ test('each frame that loads costs the others nothing', async (t) => {
   })).then(() => {})`);
   const isGuarded = (frame: Frame) =>
     frame.executeJavaScript('getComputedStyle(document.querySelector("select")).appearance');
-  while ((await isGuarded(guest.mainFrame.frames.at(-1)!)) !== 'base-select');
+  const last = guest.mainFrame.frames.at(-1)!;
+  await until('the last frame', async () => (await isGuarded(last)) === 'base-select');
   assert.equal(await run('times'), 0);
 });

@@ -5,6 +5,7 @@ import {
   type FrameRun,
   type FrameRunResult,
   RUN_IN_FRAME_CHANNEL,
+  SHOW_PICKER_EVENT,
 } from './frameRuns.ts';
 
 let stylesKey = '';
@@ -26,7 +27,21 @@ ipcRenderer.on(RUN_IN_FRAME_CHANNEL, async ({ ports: [port] }, run: FrameRun) =>
   }
 });
 
-const tellReady = () => ipcRenderer.send(FRAME_READY_CHANNEL);
+/** Runs in the page's own world. A proxy passes for the engine's own function. */
+function askBeforePickers(question: string): void {
+  const { prototype } = HTMLInputElement;
+  prototype.showPicker = new Proxy(prototype.showPicker, {
+    apply(showPicker, input: HTMLInputElement, args) {
+      const asked = new CustomEvent(question, { cancelable: true, detail: input?.type });
+      return dispatchEvent(asked) ? Reflect.apply(showPicker, input, args) : undefined;
+    },
+  });
+}
+
+const tellReady = () => {
+  ipcRenderer.send(FRAME_READY_CHANNEL);
+  webFrame.executeJavaScript(`(${askBeforePickers})('${SHOW_PICKER_EVENT}')`).catch(() => {});
+};
 if (document.documentElement) tellReady();
 else {
   // The engine may drop what it gets for a document without one.
