@@ -3,6 +3,7 @@ import { after, before, type TestContext, test } from 'node:test';
 import { create, type MessageInitShape } from '@bufbuild/protobuf';
 import { startShell } from '../../test/shell.ts';
 import { openTabWindow } from '../../test/tabWindow.ts';
+import { until } from '../../test/until.ts';
 import type { ActuatorClient } from '../actuator/client.ts';
 import {
   BrowserViewerControlAction as Action,
@@ -112,8 +113,11 @@ test('who does not renew loses the tab, which then may be closed again', async (
   clock.now += 39 * second;
   assert.equal(await errorOf(renew(at(5 * second))), '');
   clock.now += 15 * second;
-  while (isWatched()) await new Promise((resolve) => setTimeout(resolve, 10));
+  await until('the end of the session', () => !isWatched());
   assert.equal(await errorOf(renew(at(1))), 'UNKNOWN_SESSION: Unknown viewer session');
+  await ask(offer());
+  clock.now -= 3600 * second;
+  await until('its end with the clock set back', () => !isWatched());
 });
 
 test('control ends with its time, with the session, and at the hand of the user', async (t) => {

@@ -31,6 +31,10 @@ export function clientDeadline(requested: bigint, now: number): number {
   return requested > 0n ? Math.min(Number(requested), latest) : latest;
 }
 
+/** One that ends later than any given now could is over, too: the clock has gone back since. */
+export const isOver = ({ expiresAtMs }: Lease, now: number): boolean =>
+  now >= expiresAtMs || expiresAtMs > leaseUntil(clientDeadline(0n, now)).expiresAtMs;
+
 /** A session whose viewer has been let in. */
 export type OpenViewerSession = ViewerSession & Required<Pick<ViewerSession, 'tab' | 'lease'>>;
 

@@ -6,6 +6,7 @@ import type { BrowserViewerTabSnapshotController, TabServices } from './tabs/tab
 import {
   type ControlGrant,
   clientDeadline,
+  isOver,
   type Lease,
   leaseUntil,
   type OpenViewerSession,
@@ -191,13 +192,13 @@ export class ViewerSessions {
   /** Ends every session, and every control, whose time is over. */
   sweep(): void {
     const now = this.#now();
-    const isOver = (lease: Lease | undefined) => lease !== undefined && now >= lease.expiresAtMs;
     for (const session of [...this.#sessions.values()]) {
-      if (isOver(session.lease)) {
+      const { tab, lease, controlGrant } = session;
+      if (lease && isOver(lease, now)) {
         this.end(session, new Refusal('UNKNOWN_SESSION', 'Unknown viewer session'));
-      } else if (session.tab && isOver(session.controlGrant)) {
+      } else if (tab && controlGrant && isOver(controlGrant, now)) {
         this.#dropControl(session);
-        this.#syncControl(session.tab.tabKey);
+        this.#syncControl(tab.tabKey);
       }
     }
   }

@@ -53,7 +53,6 @@ export interface WcvBrowserRegistryOptions {
   };
   openExternal: (url: string) => Promise<void>;
   getAppMetrics: () => ProcessMetric[];
-  now: () => number;
   /** More idle hidden tabs than this are never kept. */
   maxHiddenTabs: number;
   /** So many idle hidden tabs stay whatever memory they take. */
@@ -69,7 +68,6 @@ const DEFAULTS: WcvBrowserRegistryOptions = {
   dialogController: guestDialogController,
   openExternal: (url) => shell.openExternal(url),
   getAppMetrics: () => app.getAppMetrics(),
-  now: Date.now,
   maxHiddenTabs: 20,
   minHiddenTabs: 3,
   memoryBudgetBytes: 2 * GIB,
@@ -120,10 +118,6 @@ export class WcvBrowserRegistry {
 
   constructor(options: Partial<WcvBrowserRegistryOptions> = {}) {
     this.options = { ...DEFAULTS, ...options };
-  }
-
-  now(): number {
-    return this.options.now();
   }
 
   getEntry(tabKey: string): WcvTabEntry | undefined {

@@ -197,7 +197,7 @@ export class BrowserViewerTabDriver {
 
 /** Input is for what its viewer sees now: a page that stands still must not hold up the way out of it. */
 function lateness({ type }: TabAction): () => boolean {
-  const asked = Date.now();
+  const asked = performance.now();
   const isInput = type === 'mouse' || type === 'key' || type === 'paste';
-  return () => isInput && Date.now() - asked >= PATIENCE_MS;
+  return () => isInput && performance.now() - asked >= PATIENCE_MS;
 }

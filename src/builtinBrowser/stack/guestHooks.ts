@@ -162,7 +162,7 @@ function takeFocus(tab: StackedTab): void {
     return;
   }
   tab.focusHandBackUntil = 0;
-  if (Date.now() <= focusHandBackUntil) return;
+  if (performance.now() <= focusHandBackUntil) return;
   // Taps of a finger or pen aren't mouse events.
   if (!tab.hasFocusGrant && tab.zOrder === 1 && !tab.input.isUnderWay) {
     tab.grantFocusByGesture();
@@ -180,7 +180,7 @@ function handFocusBack(stack: WindowStack): void {
   if (!focusedTab) return stack.focusHub();
   // Its user may be typing in another window.
   if (window.isDestroyed() || !window.isFocused()) return;
-  focusedTab.focusHandBackUntil = Date.now() + FOCUS_HAND_BACK_GRACE_MS;
+  focusedTab.focusHandBackUntil = performance.now() + FOCUS_HAND_BACK_GRACE_MS;
   focusedTab.entry.guest.focus();
 }
 

@@ -102,7 +102,7 @@ async function takeOver(
   tab.hubSender = hubSender;
   tab.hubSenderId = hubSender.id;
   if (moves) moveToWindow(tab, window);
-  tab.lastShownAt = tab.registry.now();
+  tab.lastShownAt = performance.now();
   guestNetworkController.trackGuest(tab.guest, { sender: hubSender });
   if (moves) await tab.registry.notifyTabAcquired(tab);
   return tab.snapshot;
@@ -168,7 +168,7 @@ function createTab(
 
 function setUpGuest(tab: WcvTabEntry): void {
   const { guest, registry } = tab;
-  const { passkeys, now, openExternal } = registry.options;
+  const { passkeys, openExternal } = registry.options;
   registerWindowWebContents(tab.parentWindow, guest);
   passkeys?.configureSessionWebAuthn(guest.session);
   configureSessionPromptPreload(guest.session);
@@ -177,7 +177,6 @@ function setUpGuest(tab: WcvTabEntry): void {
     getTab: () => tab.host,
     getParentWindow: () => tab.parentWindow,
     openExternal,
-    now,
   });
   guest.setAudioMuted(true);
   guest.setZoomLevel(0);

@@ -85,7 +85,7 @@ export class BrowserPane {
       return null;
     }
     tab.visible = true;
-    tab.lastShownAt = this.registry.now();
+    tab.lastShownAt = performance.now();
     tab.guest.setAudioMuted(this.registry.isUserMuted(tabKey));
     if (this.clip) {
       putIntoClip(tab);

@@ -60,6 +60,7 @@ export class WcvTabEntry implements WcvTabMemory {
   /** The Hub page that owns the tab, and its id, which can't be read from a page that is gone. */
   hubSender: WebContents;
   hubSenderId: number;
+  /** By the clock of `performance.now`, which never goes back. */
   lastShownAt: number;
   lastUrl: string;
   lastTitle: string;
@@ -117,7 +118,7 @@ export class WcvTabEntry implements WcvTabMemory {
     this.parentWindow = parentWindow;
     this.hubSender = hubSender;
     this.hubSenderId = hubSender.id;
-    this.lastShownAt = registry.now();
+    this.lastShownAt = performance.now();
     this.lastUrl = lastUrl;
     this.lastTitle = lastTitle;
     this.everAgentOwned = everAgentOwned;
