@@ -18,6 +18,7 @@ import {
 } from '../guest/dialogs/guestDialogController.ts';
 import type { GuestHostContext } from '../guest/hostContext.ts';
 import { guestPromptController } from '../guest/prompts/guestPromptController.ts';
+import { unexpected } from '../util/unexpected.ts';
 import type { HubWindow } from '../windows/registry.ts';
 import type { WcvAgentCursorState } from './remoteControl.ts';
 import { acquireTab } from './tabs/acquiring.ts';
@@ -82,7 +83,9 @@ function callAll<Args extends unknown[]>(
   for (const listener of [...listeners]) {
     try {
       listener(...args);
-    } catch {}
+    } catch (error) {
+      unexpected(error);
+    }
   }
 }
 
@@ -158,7 +161,9 @@ export class WcvBrowserRegistry {
     for (const listener of [...this.#acquiredListeners]) {
       try {
         await listener(tab);
-      } catch {}
+      } catch (error) {
+        unexpected(error);
+      }
     }
   }
 
@@ -225,7 +230,9 @@ export class WcvBrowserRegistry {
     let metrics: ProcessMetric[] = [];
     try {
       metrics = this.options.getAppMetrics();
-    } catch {}
+    } catch (error) {
+      unexpected(error);
+    }
     return computeGuestMemoryBytesByWebContentsId(guests, metrics);
   }
 

@@ -93,6 +93,13 @@ test('a place comes in the pixels of the page and goes on in those of the window
   assert.equal(setBounds.mock.callCount(), 0);
   ipcMain.emit('wcv:set-bounds-sync', event, 'a', slot);
   assert.deepEqual(setBounds.mock.calls[0]?.arguments, ['a', inWindow, undefined]);
+
+  const log = t.mock.method(console, 'error', () => {});
+  setBounds.mock.mockImplementation(() => (undefined as unknown as () => void)());
+  ipcMain.emit('wcv:set-bounds-sync', { ...event, sender: other.page }, 'a', slot);
+  assert.equal(log.mock.callCount(), 0);
+  ipcMain.emit('wcv:set-bounds-sync', event, 'a', slot);
+  assert.match(log.mock.calls[0]?.arguments[0], /TypeError/, 'a mistake of our own');
 });
 
 test("an agent's step that was overtaken while its tab came back never begins", async (t) => {

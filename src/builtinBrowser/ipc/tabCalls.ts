@@ -41,13 +41,17 @@ export class TabCalls {
     this.#registry = registry;
   }
 
-  /** Only its owner may speak of a tab. A key that no tab has may become one. */
-  requireOwner({ sender }: SenderEvent, tabKey: unknown): void {
+  /** Only the Hub page that owns a tab may name it. A key that no tab has may become one. */
+  mayName({ sender }: SenderEvent, tabKey: unknown): boolean {
     const key = tabKey as string;
     const owner =
       this.#registry.getEntry(key)?.hubSenderId ?? this.#registry.getEvictedSenderId(key);
-    if (owner === undefined || owner === sender.id) return;
-    throw new Error(`WCV tab ${key} is not owned by calling renderer`);
+    return owner === undefined || owner === sender.id;
+  }
+
+  requireOwner(event: SenderEvent, tabKey: unknown): void {
+    if (this.mayName(event, tabKey)) return;
+    throw new Error(`WCV tab ${tabKey} is not owned by calling renderer`);
   }
 
   forOwner(handler: TabHandler): Handler {

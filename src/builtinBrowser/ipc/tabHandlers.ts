@@ -3,7 +3,8 @@ import type { FindInPageOptions, Rectangle, WebContents } from 'electron';
 import { isGuestAgentControlled } from '../../guest/agentControl.ts';
 import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
 import { isRecord } from '../../util/isRecord.ts';
-import type { Handler, Handlers } from '../../windows/ipc/registerHandlers.ts';
+import { unexpected } from '../../util/unexpected.ts';
+import type { Handlers } from '../../windows/ipc/registerHandlers.ts';
 import { isLocalHubTopFrame } from '../../windows/ipc/senders.ts';
 import { getHubCatcherView, getHubClipView, type HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
@@ -56,15 +57,20 @@ export function tabHandlers(
       }
     }),
 
-    // A bad message may not disturb anybody: there is no promise to reject.
-    'wcv:set-bounds-sync': ignoringFailures(
-      calls.forOwner(({ tabKey, page, window }, slot, slotOptions) => {
+    // The page has no promise that could be rejected.
+    'wcv:set-bounds-sync': (event, tabKey, slot, slotOptions) => {
+      if (!calls.mayName(event, tabKey) || !isRecord(slot)) return;
+      try {
+        const window = windowOf(event);
         const hasCatcher = getHubCatcherView(window) !== null;
         if (hasCatcher && !isFiniteRectangle(slot)) return;
-        registry.setBounds(tabKey, ...placeInWindow(page, window, slot, slotOptions));
-        if (hasCatcher && registry.getEntry(tabKey)) controller.stackOf(window).syncCatcher();
-      }),
-    ),
+        const key = tabKey as string;
+        registry.setBounds(key, ...placeInWindow(event.sender, window, slot, slotOptions));
+        if (hasCatcher && registry.getEntry(key)) controller.stackOf(window).syncCatcher();
+      } catch (error) {
+        unexpected(error);
+      }
+    },
 
     'wcv:hide': calls.forOwner(({ tabKey, window }) => {
       registry.hide(tabKey);
@@ -157,11 +163,3 @@ const isFiniteRectangle = (slot: unknown) =>
 const isFindOptions = (options: unknown): options is Required<FindInPageOptions> =>
   isRecord(options) &&
   ['forward', 'findNext', 'matchCase'].every((name) => typeof options[name] === 'boolean');
-
-const ignoringFailures =
-  (handler: Handler): Handler =>
-  (...args) => {
-    try {
-      handler(...args);
-    } catch {}
-  };
