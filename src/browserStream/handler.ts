@@ -19,7 +19,7 @@ import { lifecycle } from '../util/lifecycle.ts';
 import { onHubWindowFocusChange } from '../windows/registry.ts';
 import { isBrowserStreamSession } from './capture/captureSession.ts';
 import { CaptureWindowManager } from './capture/captureWindowManager.ts';
-import { createBrowserViewerErrorResult, Refusal } from './refusal.ts';
+import { createBrowserViewerErrorResult, failed } from './refusal.ts';
 import { BrowserViewerTabDriver } from './tabs/tabDriver.ts';
 import { BrowserViewerTabSnapshotController, type TabServices } from './tabs/tabSnapshot.ts';
 import { ViewerRequests } from './viewerRequests.ts';
@@ -122,7 +122,7 @@ export class BrowserViewerHandler
 
   /** Nobody could renew a session now. */
   onStreamLost(): void {
-    this.#sessions.endAll(new Refusal('FAILED_PRECONDITION', 'Reset while opening'));
+    this.#sessions.endAll(failed('Reset while opening'));
   }
 
   /** Comes and goes with the last local Hub window. */
@@ -153,4 +153,4 @@ export class BrowserViewerHandler
   }
 }
 
-const noHost = () => new Refusal('FAILED_PRECONDITION', 'No open local browser host');
+const noHost = () => failed('No open local browser host');

@@ -3,6 +3,7 @@ import {
   type BrowserViewerResult,
   BrowserViewerResultSchema,
 } from '../actuator/proto/gen/browser_viewer_pb.js';
+import { unexpected } from '../util/unexpected.ts';
 import { sanitizeNulFreeUtf8 } from './wire/wireText.ts';
 
 const MAX_ERROR_BYTES = 1024;
@@ -30,8 +31,13 @@ export class Refusal extends Error {
 export const invalid = (message: string) =>
   new Refusal('ACTUATOR_ERROR_CODE_INVALID_REQUEST', message);
 
-export function createBrowserViewerErrorResult(error: unknown): BrowserViewerResult {
-  const { code: errorCode = 'FAILED_PRECONDITION', message } = error as Partial<Refusal>;
-  const text = sanitizeNulFreeUtf8(message || 'Request failed', MAX_ERROR_BYTES);
-  return create(BrowserViewerResultSchema, { errorCode, error: text });
+export const failed = (message: string) => new Refusal('FAILED_PRECONDITION', message);
+
+export function createBrowserViewerErrorResult(error: Error): BrowserViewerResult {
+  const isForeseen = error instanceof Refusal;
+  if (!isForeseen) unexpected(error);
+  return create(BrowserViewerResultSchema, {
+    errorCode: isForeseen ? error.code : 'FAILED_PRECONDITION',
+    error: sanitizeNulFreeUtf8(error.message || 'Request failed', MAX_ERROR_BYTES),
+  });
 }

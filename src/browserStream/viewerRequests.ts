@@ -14,7 +14,7 @@ import {
 import type { WcvTabEntry } from '../builtinBrowser/tabs/tab.ts';
 import type { IceServer } from './capture/captureMessages.ts';
 import type { CaptureWindowManager } from './capture/captureWindowManager.ts';
-import { invalid, Refusal } from './refusal.ts';
+import { failed, invalid, Refusal } from './refusal.ts';
 import { parseControlOperation } from './tabs/tabActions.ts';
 import type { BrowserViewerTabDriver } from './tabs/tabDriver.ts';
 import type { BrowserViewerTabSnapshotController } from './tabs/tabSnapshot.ts';
@@ -144,13 +144,11 @@ export class ViewerRequests {
             const mayControl = () => sessions.hasControl(session, message.controlToken ?? '');
             void driver.handleViewerMessage(entry.tabKey, message, mayControl);
           },
-          onEnded: (reason) => sessions.end(session, new Refusal('FAILED_PRECONDITION', reason)),
+          onEnded: (reason) => sessions.end(session, failed(reason)),
         },
       )
-      .catch(({ message }: Error) => {
-        if (!sessions.entryOf(session)) throw tabReplaced();
-        const code = /\bsdp\b/i.test(message) ? 'INVALID_SDP' : 'FAILED_PRECONDITION';
-        throw new Refusal(code, message || 'Open failed');
+      .catch((error) => {
+        throw sessions.entryOf(session) ? error : tabReplaced();
       });
     if (validateBrowserViewerSdp(answerSdp, false)) return answerSdp;
     throw new Refusal('INVALID_SDP', 'Invalid host answer SDP');

@@ -58,6 +58,8 @@ export interface CaptureAck {
   ok: boolean;
   answerSdp?: string;
   error?: string;
+  /** The viewer's offer, or the answer to it, is at fault. */
+  isSdpFault?: boolean;
 }
 
 type CapturePageEvent =

@@ -41,8 +41,11 @@ vmrBrowserCapture.onCommand(async (command) => {
   const { requestId } = command;
   try {
     vmrBrowserCapture.ackCommand({ requestId, ok: true, answerSdp: await obey(command) });
-  } catch (error) {
-    vmrBrowserCapture.ackCommand({ requestId, ok: false, error: formatCaptureError(error) });
+  } catch (reason) {
+    const error = formatCaptureError(reason);
+    // The engine tells by its words alone.
+    const isSdpFault = /\bsdp\b/i.test(error);
+    vmrBrowserCapture.ackCommand({ requestId, ok: false, error, isSdpFault });
   }
 });
 vmrBrowserCapture.sendEvent({ type: 'ready' });

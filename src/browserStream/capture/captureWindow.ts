@@ -7,6 +7,7 @@ import { within } from '../../util/within.ts';
 import { registerAuxWindow } from '../../windows/auxWindows.ts';
 import type { SenderEvent } from '../../windows/ipc/registerHandlers.ts';
 import { isMainFrame } from '../../windows/ipc/senders.ts';
+import { failed } from '../refusal.ts';
 import {
   BROWSER_STREAM_ACK_CHANNEL,
   BROWSER_STREAM_COMMAND_CHANNEL,
@@ -84,7 +85,7 @@ export class CaptureWindow {
       this.#page.send(BROWSER_STREAM_COMMAND_CHANNEL, { ...command, requestId });
       const ack = await within(timeoutMs, promise);
       if (ack) return ack;
-      throw new Error(`Capture command "${command.type}" timed out`);
+      throw failed(`Capture command "${command.type}" timed out`);
     } finally {
       this.#acks.delete(requestId);
     }
@@ -99,8 +100,8 @@ export class CaptureWindow {
     if (this.#state === 'ended') return;
     this.#state = 'ended';
     clearTimeout(this.#limit);
-    this.#ready.reject(new Error(whileWarming));
-    for (const { reject } of this.#acks.values()) reject(new Error(reason));
+    this.#ready.reject(failed(whileWarming));
+    for (const { reject } of this.#acks.values()) reject(failed(reason));
     if (!this.#window.isDestroyed()) this.#window.destroy();
   }
 
@@ -148,9 +149,16 @@ const isFromPage = (event: SenderEvent, message: unknown): message is Record<str
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
-const readAck = ({ requestId, ok, answerSdp, error }: Record<string, unknown>): CaptureAck => ({
+const readAck = ({
+  requestId,
+  ok,
+  answerSdp,
+  error,
+  isSdpFault,
+}: Record<string, unknown>): CaptureAck => ({
   requestId: String(requestId),
   ok: ok === true,
   answerSdp: textOf(answerSdp),
   error: textOf(error),
+  isSdpFault: isSdpFault === true,
 });

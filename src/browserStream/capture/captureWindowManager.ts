@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { failed, Refusal } from '../refusal.ts';
 import { type CaptureViewerMessage, readCaptureViewerMessage } from '../wire/channelMessages.ts';
 import {
   type CaptureOffer,
@@ -35,20 +36,23 @@ export class CaptureWindowManager {
     this.#sessions.set(sessionId, listener);
     const requireCurrent = (step: string) => {
       if (this.#sessions.get(sessionId) === listener) return;
-      throw new Error(`Capture session closed or superseded while ${step}`);
+      throw failed(`Capture session closed or superseded while ${step}`);
     };
     try {
       const window = this.#liveWindow();
       await window.ready;
       requireCurrent('warming');
-      if (tab.isDestroyed()) throw new Error('Target WebContents is destroyed');
+      if (tab.isDestroyed()) throw failed('Target WebContents is destroyed');
       // The id is valid for a short time only.
       const mediaSourceId = window.mediaSourceIdOf(tab);
-      const { ok, answerSdp, error } = await window.command(
+      const { ok, answerSdp, error, isSdpFault } = await window.command(
         { type: 'open_session', mediaSourceId, ...offer },
         GATHER_TIMEOUT_MS + ACK_TIMEOUT_MS,
       );
-      if (!ok || !answerSdp) throw new Error(error || 'Failed to open capture session');
+      if (!ok || !answerSdp) {
+        const code = isSdpFault ? 'INVALID_SDP' : 'FAILED_PRECONDITION';
+        throw new Refusal(code, error || 'Failed to open capture session');
+      }
       requireCurrent('opening');
       this.#answered.add(listener);
       return answerSdp;

@@ -2,8 +2,9 @@ import type { BrowserTabInfo } from '../../actuator/proto/gen/browser_viewer_pb.
 import { dispatchWcvRemoteControlCommand } from '../../builtinBrowser/remoteControl.ts';
 import { nextDocumentOf } from '../../builtinBrowser/tabs/eviction.ts';
 import type { WcvTabEntry } from '../../builtinBrowser/tabs/tab.ts';
+import { unexpected } from '../../util/unexpected.ts';
 import { within } from '../../util/within.ts';
-import { Refusal } from '../refusal.ts';
+import { failed, Refusal } from '../refusal.ts';
 import type { CaptureViewerMessage } from '../wire/channelMessages.ts';
 import { actionOfMessage, mergeActions, type TabAction } from './tabActions.ts';
 import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnapshot.ts';
@@ -53,11 +54,10 @@ export class BrowserViewerTabDriver {
       if (action.type !== 'stop') {
         if (!mayControl()) throw new Refusal('CONTROL_REQUIRED', 'Active control lease required');
         if (entry.isAgentStepActive) {
-          const why = 'Tab is under active agent control; stop the agent first';
-          throw new Refusal('FAILED_PRECONDITION', why);
+          throw failed('Tab is under active agent control; stop the agent first');
         }
       }
-      if (isLate()) throw new Error('The page does not answer');
+      if (isLate()) throw failed('The page does not answer');
       await this.#perform(entry, action);
       return this.#snapshot.buildBrowserTabInfo(this.#requireLive(tabKey, closed));
     }).catch((error) => this.#explain(tabKey, error, closed, 'Browser control action failed'));
@@ -75,7 +75,7 @@ export class BrowserViewerTabDriver {
       if (registry.isGuestAgentOwned(found.webContentsId)) await this.#stopAgent(tabKey);
       const entry = this.#requireLive(tabKey, closed);
       if (entry.isAgentStepActive) {
-        throw new Refusal('FAILED_PRECONDITION', 'Tab remains under active agent control');
+        throw failed('Tab remains under active agent control');
       }
       controller.focusHub(tabKey);
       controller.demote(tabKey, 'remote-control');
@@ -137,7 +137,10 @@ export class BrowserViewerTabDriver {
       .finally(() => {
         if (--queue.total === 0) this.#queues.delete(tabKey);
       });
-    queue.tail = result.catch(() => {});
+    queue.tail = result.catch((error) => {
+      const isForeseen = error instanceof Refusal || !this.#snapshot.getLiveOwnedEntry(tabKey);
+      if (!isForeseen) unexpected(error);
+    });
     return result;
   }
 
@@ -154,7 +157,7 @@ export class BrowserViewerTabDriver {
         // One that still waits for its server may go on.
         if ((await patiently(mayGo)) !== false) return;
         this.#requireLive(tabKey, 'Browser tab closed while navigating');
-        throw new Refusal('FAILED_PRECONDITION', 'Navigation rejected');
+        throw failed('Navigation rejected');
       }
       case 'history':
         // At the end of the history nothing happens, as in any browser.
@@ -178,7 +181,7 @@ export class BrowserViewerTabDriver {
     const result = await dispatchWcvRemoteControlCommand(tabKey, 'STOP', registry);
     if (result.ok) return;
     this.#requireLive(tabKey, 'Browser tab closed while stopping agent');
-    throw new Refusal('FAILED_PRECONDITION', result.error || 'Failed to stop agent browser');
+    throw failed(result.error || 'Failed to stop agent browser');
   }
 
   #requireLive(tabKey: string, otherwise: string): WcvTabEntry {
@@ -191,7 +194,7 @@ export class BrowserViewerTabDriver {
   #explain(tabKey: string, error: Error, closed: string, otherwise: string): never {
     if (error instanceof Refusal) throw error;
     this.#requireLive(tabKey, closed);
-    throw new Refusal('FAILED_PRECONDITION', error.message || otherwise);
+    throw failed(error.message || otherwise);
   }
 }
 

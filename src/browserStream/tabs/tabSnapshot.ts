@@ -9,7 +9,7 @@ import { onGuestAgentControlArmed } from '../../guest/agentControl.ts';
 import { within } from '../../util/within.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../../windows/registry.ts';
 import type { CaptureSessionState } from '../capture/captureMessages.ts';
-import { Refusal } from '../refusal.ts';
+import { failed, Refusal } from '../refusal.ts';
 import { belongsToConversation } from '../wire/ids.ts';
 import { encodeBoundedJpeg } from './frame.ts';
 import { buildBrowserTabInfo, displayScaleOf, readTabMeta } from './tabState.ts';
@@ -126,10 +126,10 @@ export class BrowserViewerTabSnapshotController {
       const entry = this.getLiveOwnedEntry(tabKey);
       if (!entry) throw new Refusal('TAB_NOT_FOUND', 'Tab closed while capturing frame');
       if (!image || image.isEmpty()) {
-        throw new Refusal('FAILED_PRECONDITION', 'Failed to capture browser frame');
+        throw failed('Failed to capture browser frame');
       }
       const frame = encodeBoundedJpeg(image, caps);
-      if (!frame) throw new Refusal('FAILED_PRECONDITION', 'Failed to encode JPEG frame');
+      if (!frame) throw failed('Failed to encode JPEG frame');
       return { tab: this.buildBrowserTabInfo(entry), frame };
     });
   }
