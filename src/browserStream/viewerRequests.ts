@@ -82,7 +82,7 @@ export class ViewerRequests {
         return this.#releaseControl(caller, op.value);
       case 'control':
         return this.#control(caller, op.value);
-      default:
+      case undefined:
         throw invalid('Unknown browser_viewer operation');
     }
   }

@@ -14,7 +14,10 @@ import { validateBrowserViewerNavigateUrl } from '../wire/navigateUrl.ts';
 export type TabAction =
   ViewerInputAction | { type: 'reload' } | { type: 'navigate'; url: string } | { type: 'stop' };
 
-const PLAIN_ACTIONS: Partial<Record<Action, TabAction>> = {
+type PlainAction = Exclude<Action, Action.NAVIGATE | Action.INPUT_EVENT>;
+
+const PLAIN_ACTIONS: Readonly<Record<PlainAction, TabAction | undefined>> = {
+  [Action.UNSPECIFIED]: undefined,
   [Action.STOP]: { type: 'stop' },
   [Action.BACK]: { type: 'history', direction: 'back' },
   [Action.FORWARD]: { type: 'history', direction: 'forward' },

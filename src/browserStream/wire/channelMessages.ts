@@ -81,27 +81,16 @@ export function parseCaptureViewerMessage(text: unknown): CaptureViewerMessage |
 
 /** A copy that holds nothing but what a message has. */
 export function readCaptureViewerMessage(message: unknown): CaptureViewerMessage | undefined {
-  if (!isRecord(message)) return undefined;
-  const { type, url } = message;
+  if (!isRecord(message) || !isNameIn(MESSAGES, message.type)) return undefined;
+  const { type } = message;
   if (Object.hasOwn(message, 'v') && message.v !== BROWSER_STREAM_PROTOCOL_VERSION) {
     return undefined;
   }
   if (type === 'stop') return { type };
-  const token = read(message, {}, { controlToken: (value) => isToken(value, MAX_TOKEN_BYTES) });
-  if (!token) return undefined;
-  switch (type) {
-    case 'back':
-    case 'forward':
-    case 'reload':
-      return { type, ...token };
-    case 'navigate':
-      return isToken(url, MAX_URL_BYTES) ? { type, url, ...token } : undefined;
-    case 'input_event': {
-      const event = parseViewerInputEvent(message.event);
-      return event && { type, event, ...token };
-    }
-  }
-  return undefined;
+  const values = read(message, MESSAGES[type], { controlToken });
+  if (type !== 'input_event') return values && ({ type, ...values } as CaptureViewerMessage);
+  const event = parseViewerInputEvent(message.event);
+  return event && values && { type, event, ...values };
 }
 
 /** Whether a field may have the value. */
@@ -139,7 +128,12 @@ const keyDetails: Fields = {
   repeat: oneOf([true, false]),
 };
 
-const EVENTS: Readonly<Record<string, { required: Fields; optional?: Fields }>> = {
+interface EventFields {
+  required: Fields;
+  optional?: Fields;
+}
+
+const EVENTS: Readonly<Record<CaptureInputEvent['kind'], EventFields>> = {
   pointerdown: { required: point, optional: press },
   pointerup: { required: point, optional: press },
   pointermove: { required: point, optional: { ...press, button: oneOf([...BUTTONS, 'none']) } },
@@ -152,12 +146,29 @@ const EVENTS: Readonly<Record<string, { required: Fields; optional?: Fields }>> 
   paste: { required: { text: textUpTo(MAX_INPUT_TEXT_BYTES, 1) } },
 };
 
+const controlToken: Check = (value) => isToken(value, MAX_TOKEN_BYTES);
+
+/** What a message of each type must hold, beside the event of an `input_event`. */
+const MESSAGES: Readonly<Record<CaptureViewerMessage['type'], Fields>> = {
+  stop: {},
+  back: {},
+  forward: {},
+  reload: {},
+  navigate: { url: (value) => isToken(value, MAX_URL_BYTES) },
+  input_event: {},
+};
+
+const isNameIn = <Name extends string>(
+  table: Readonly<Record<Name, unknown>>,
+  name: unknown,
+): name is Name => typeof name === 'string' && Object.hasOwn(table, name);
+
 function parseViewerInputEvent(event: unknown): CaptureInputEvent | undefined {
-  if (!isRecord(event) || typeof event.kind !== 'string') return undefined;
+  if (!isRecord(event) || !isNameIn(EVENTS, event.kind)) return undefined;
   const { kind, text } = event;
-  const fields = Object.hasOwn(EVENTS, kind) ? EVENTS[kind] : undefined;
-  if (!fields || (kind === 'keyup' && text !== undefined && text !== '')) return undefined;
-  const values = read(event, fields.required, fields.optional);
+  if (kind === 'keyup' && text !== undefined && text !== '') return undefined;
+  const { required, optional } = EVENTS[kind];
+  const values = read(event, required, optional);
   return values && ({ kind, ...values } as CaptureInputEvent);
 }
 

@@ -28,7 +28,8 @@ export type ViewerInputAction =
   | { type: 'history'; direction: 'back' | 'forward' }
   | { type: 'noop' };
 
-const KINDS: Partial<Record<Kind, CaptureInputEvent['kind']>> = {
+const KINDS: Readonly<Record<Kind, CaptureInputEvent['kind'] | undefined>> = {
+  [Kind.UNSPECIFIED]: undefined,
   [Kind.POINTER_DOWN]: 'pointerdown',
   [Kind.POINTER_UP]: 'pointerup',
   [Kind.POINTER_MOVE]: 'pointermove',
