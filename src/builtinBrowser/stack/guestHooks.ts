@@ -4,6 +4,7 @@ import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { askToQuit } from '../../windows/shortcuts.ts';
 import { applyHubWindowZoom, resolveHubZoomShortcutAction } from '../../windows/zoom.ts';
 import { isErrorPage } from '../tabs/addresses.ts';
+import { undoZoom } from '../tabs/zoomLock.ts';
 import { mapGuestCursorToCss } from './guestCursor.ts';
 import { readHubChord } from './guestKeys.ts';
 import type { StackedTab } from './stackedTab.ts';
@@ -205,7 +206,7 @@ function isForHub(tab: StackedTab, input: Input): boolean {
   const chord = readHubChord(input);
   const zoom = chord.hasPrimaryOnly ? resolveHubZoomShortcutAction(input) : undefined;
   if (zoom) {
-    guest.setZoomLevel(0);
+    undoZoom(guest);
     applyHubWindowZoom(stack.window, zoom).catch(() => {});
     return true;
   }

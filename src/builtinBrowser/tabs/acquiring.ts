@@ -25,6 +25,7 @@ import {
   type WcvTabHistory,
   type WcvTabMemory,
 } from './tab.ts';
+import { lockZoom } from './zoomLock.ts';
 
 /** Browsing data of tabs, kept on disk. */
 const VALID_PARTITION_RE = /^persist:hub-browser-[a-zA-Z0-9_-]+$/;
@@ -179,8 +180,7 @@ function setUpGuest(tab: WcvTabEntry): void {
     openExternal,
   });
   guest.setAudioMuted(true);
-  guest.setZoomLevel(0);
-  guest.setVisualZoomLevelLimits(1, 1).catch(() => {});
+  lockZoom(guest);
   guest.setIgnoreMenuShortcuts(true);
 }
 

@@ -44,7 +44,6 @@ export function reportGuest(tab: WcvTabEntry): void {
     tell('did-redirect-navigation', { ...navigation(details), isRedirect: true });
   });
   guest.on('dom-ready', () => {
-    keepUnzoomed(guest);
     forbidDragHandles(guest);
     tell('dom-ready');
   });
@@ -53,7 +52,6 @@ export function reportGuest(tab: WcvTabEntry): void {
     tab.reveal.settleIfLoaded();
     tell('did-stop-loading');
   });
-  guest.on('did-finish-load', () => keepUnzoomed(guest));
   guest.on('did-navigate', (_event, url, httpResponseCode, httpStatusText) => {
     commit(tab, url, httpResponseCode);
     tell('did-navigate', { url, httpResponseCode, httpStatusText });
@@ -100,10 +98,6 @@ export function reportGuest(tab: WcvTabEntry): void {
   guest.on('render-process-gone', (_event, { reason }) => {
     noteCrash(tab);
     tell('render-process-gone', { reason: reason || 'crashed' });
-  });
-  guest.on('zoom-changed', (event) => {
-    event.preventDefault();
-    guest.setZoomLevel(0);
   });
   guest.on('enter-html-full-screen', () => enterFullscreen(tab));
   guest.on('leave-html-full-screen', () => leaveFullscreen(tab, false));
@@ -165,8 +159,6 @@ function commit(tab: WcvTabEntry, url: string, httpResponseCode: number): void {
     recoverStream(tab);
   }
   if (tab.htmlFullscreen) leaveFullscreen(tab, false);
-  keepUnzoomed(guest);
-  guest.setVisualZoomLevelLimits(1, 1).catch(() => {});
   forbidDragHandles(guest);
 }
 
@@ -192,11 +184,6 @@ function noteCrash(tab: WcvTabEntry): void {
   if (pane.clip || !wasStreamed || pane.window.isDestroyed()) return;
   if (!visible) parkTab(tab);
   pane.tell(reason);
-}
-
-/** The Hub page's zoom is the only one: a tab would misplace what is laid over it. */
-function keepUnzoomed(guest: WebContents): void {
-  if (guest.getZoomLevel() !== 0) guest.setZoomLevel(0);
 }
 
 function forbidDragHandles(guest: WebContents): void {
