@@ -11,16 +11,9 @@ vmr_read_holder() {
   vmr_holder=$vmr_line
 }
 
-# Only this host's processes can be checked. For those of others goes that no connect takes an hour.
+# Only this host's processes can be checked: connects wait for holders on other hosts.
 vmr_holder_has_gone() {
-  case $vmr_holder in
-    "$vmr_here "[0-9]*) ;;
-    *)
-      vmr_age "$vmr_lock/pid"
-      [ "${vmr_seconds:-0}" -ge 3600 ]
-      return
-      ;;
-  esac
+  case $vmr_holder in "$vmr_here "[0-9]*) ;; *) return 1 ;; esac
   vmr_rest=${vmr_holder#"$vmr_here "}
   vmr_identify "${vmr_rest%% *}"
   [ "$vmr_identity" != "$vmr_holder" ]

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, utimesSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { describe, test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import { commandServer } from '../../../standins/languageServer/scriptedServer.ts';
 import { BootstrapRun, DISCOVERY_PATH, TOKEN } from '../../../test/bootstrapRun.ts';
 import { ON_LINUX, RemoteHome } from '../../../test/remoteHome.ts';
+import { until } from '../../../test/until.ts';
 
 const ONLY_ROOT = { skip: process.getuid?.() !== 0 && 'only root can be somebody else' };
 
@@ -91,7 +91,7 @@ describe('the install lock', ON_LINUX, () => {
     using home = new RemoteHome();
     home.loginShell('/bin/bash', '.profile', 'exec sleep 1000');
     const killed = new BootstrapRun(home);
-    while (!killed.statuses.includes('starting')) await pause(10);
+    await until('a start under the lock', () => killed.statuses.includes('starting'));
     killed.child.kill('SIGKILL');
     assert.notEqual(home.read(`${LOCK}/pid`), '');
     rmSync(home.path('.profile'));
@@ -105,7 +105,7 @@ describe('the install lock', ON_LINUX, () => {
       using home = new RemoteHome();
       home.loginShell('/bin/bash', '.profile', 'exec sleep 1000');
       const run = new BootstrapRun(home, { shell: [shell, '-s'] });
-      while (!run.statuses.includes('starting')) await pause(10);
+      await until('a start under the lock', () => run.statuses.includes('starting'));
       run.child.kill('SIGTERM');
       assert.equal(await run.ended, 143);
       assert.ok(!existsSync(home.path(LOCK)));
@@ -125,12 +125,14 @@ describe('the install lock', ON_LINUX, () => {
     for (const [line = '', holder, hint] of cases) {
       using home = new RemoteHome();
       home.write(`${LOCK}/pid`, line);
+      const threeDaysAgo = Date.now() / 1000 - 3 * 24 * 60 * 60;
+      utimesSync(home.path(`${LOCK}/pid`), threeDaysAgo, threeDaysAgo);
       const run = new BootstrapRun(home, { params: { lockTimeoutSec: 1 } });
       const { code, message } = await run.next('error');
       assert.equal(code, 'INSTALL_FAILED');
       assert.equal(
         message,
-        `timed out after 1 s waiting for another installation (held by ${holder}, recorded 0 minutes ago); delete ${home.path(LOCK)} if ${hint}`,
+        `timed out after 1 s waiting for another installation (held by ${holder}, recorded 3 days ago); delete ${home.path(LOCK)} if ${hint}`,
       );
       assert.ok(run.statuses.includes('waiting'));
     }
