@@ -324,7 +324,7 @@ export class WcvBrowserRegistry {
     const tab = this.entries.get(tabKey);
     if (!tab) return;
     tab.pinned = pinned;
-    if (pinned) tab.everAgentOwned = true;
+    if (pinned) tab.memory.everAgentOwned = true;
     this.evictHiddenIfNeeded();
   }
 
@@ -339,7 +339,7 @@ export class WcvBrowserRegistry {
     const { webContentsId } = tab;
     guestPromptController.cancelForGuest(webContentsId);
     tab.isAgentStepActive = true;
-    tab.everAgentOwned = true;
+    tab.memory.everAgentOwned = true;
     notifyGuestAgentControlArmed(webContentsId);
     if (tab.htmlFullscreen) leaveFullscreen(tab, true);
     deviceChooserController.cancelForGuest(webContentsId);
@@ -366,7 +366,7 @@ export class WcvBrowserRegistry {
 
   isTabEverAgentOwned(tabKey: string): boolean {
     const tab = this.entries.get(tabKey) ?? this.evicted.get(tabKey);
-    return tab?.everAgentOwned ?? false;
+    return tab?.memory.everAgentOwned ?? false;
   }
 
   setAgentCursor(tabKey: string, cursor: WcvAgentCursorState | null): void {

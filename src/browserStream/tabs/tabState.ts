@@ -16,7 +16,7 @@ import { sanitizeControlFreeUtf8, sanitizeNulFreeUtf8 } from '../wire/wireText.t
 const MAX_TAB_TITLE_BYTES = 4096;
 
 export function readTabMeta(entry: WcvTabEntry): TabMeta {
-  const { tabKey, guest, isAgentStepActive, lastLoadError, lastUrl, lastTitle } = entry;
+  const { tabKey, guest, isAgentStepActive, lastLoadError, memory } = entry;
   const isAlive = !guest.isDestroyed();
   const address = isAlive ? guest.getURL() : '';
   // A page that failed to load, or never did, has an address of the engine's own.
@@ -26,8 +26,11 @@ export function readTabMeta(entry: WcvTabEntry): TabMeta {
     tabId: tabKey,
     widthDip: width,
     heightDip: height,
-    url: sanitizeControlFreeUtf8(isOwn ? lastUrl : address, MAX_URL_BYTES),
-    title: sanitizeNulFreeUtf8((isAlive && guest.getTitle()) || lastTitle, MAX_TAB_TITLE_BYTES),
+    url: sanitizeControlFreeUtf8(isOwn ? memory.lastUrl : address, MAX_URL_BYTES),
+    title: sanitizeNulFreeUtf8(
+      (isAlive && guest.getTitle()) || memory.lastTitle,
+      MAX_TAB_TITLE_BYTES,
+    ),
     canGoBack: isAlive && guest.navigationHistory.canGoBack(),
     canGoForward: isAlive && guest.navigationHistory.canGoForward(),
     isLoading: isAlive && guest.isLoading(),

@@ -62,7 +62,7 @@ export class StackedTab {
     this.viewport = new ViewportOverride(this);
     this.popups = new PopupGuard(this);
     this.document = new TabDocument(this);
-    this.url = entry.lastUrl || entry.guest.getURL();
+    this.url = entry.memory.lastUrl || entry.guest.getURL();
     followGuest(this);
   }
 

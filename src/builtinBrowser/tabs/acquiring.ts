@@ -44,6 +44,8 @@ const TAB_PREFERENCES: WebPreferences = {
   backgroundThrottling: false,
 };
 
+const BLANK_MEMORY: Readonly<WcvTabMemory> = { lastUrl: '', lastTitle: '', everAgentOwned: false };
+
 /** Gives the Hub page the tab of that key: the living one, the evicted one anew, or a new one. */
 export async function acquireTab(
   registry: WcvBrowserRegistry,
@@ -64,13 +66,13 @@ export async function acquireTab(
   requireFree(tabKey, evicted, parentWindow, hubSender);
   registry.evicted.delete(tabKey);
 
-  const { lastUrl, lastTitle, everAgentOwned = false } = known ?? evicted ?? {};
-  const target = resolveTarget(lastUrl, initialUrl);
+  const memory = (known ?? evicted)?.memory ?? BLANK_MEMORY;
+  const target = resolveTarget(memory.lastUrl, initialUrl);
   const signInUrl = isExternalOnlyAuthUrl(target) ? target : undefined;
   const tab = createTab(registry, parentWindow, hubSender, request, {
+    ...memory,
     lastUrl: signInUrl ? '' : target,
-    lastTitle: lastTitle || title,
-    everAgentOwned,
+    lastTitle: memory.lastTitle || title,
   });
   known?.end('disposed');
   const opened = openFirstPage(tab, signInUrl, evicted?.history);
@@ -134,7 +136,7 @@ function moveToWindow(tab: WcvTabEntry, window: HubWindow): void {
 }
 
 /** Where the tab was beats where it was first meant to go. */
-function resolveTarget(lastUrl: string | undefined, initialUrl: unknown): string {
+function resolveTarget(lastUrl: string, initialUrl: unknown): string {
   if (lastUrl && lastUrl !== 'about:blank') return lastUrl;
   return typeof initialUrl === 'string' ? initialUrl : '';
 }
@@ -190,7 +192,8 @@ async function openFirstPage(
   signInUrl: string | undefined,
   history: WcvTabHistory | undefined,
 ): Promise<void> {
-  const { guest, registry, lastUrl: plannedUrl } = tab;
+  const { guest, registry, memory } = tab;
+  const plannedUrl = memory.lastUrl;
   const ownNavigations = watchNavigations(guest);
   try {
     await registry.options.configureProxy(guest.session);
@@ -203,7 +206,7 @@ async function openFirstPage(
     tab.wasNavigated ||
     guest.isLoading() ||
     !isNowhere(guest.getURL()) ||
-    (tab.lastUrl !== '' && tab.lastUrl !== plannedUrl);
+    (memory.lastUrl !== '' && memory.lastUrl !== plannedUrl);
   if (isUnderWay) {
     tab.reveal.settleIfLoaded();
   } else {
@@ -231,12 +234,12 @@ function watchNavigations(guest: WebContents) {
 }
 
 async function restoreOrLoad(tab: WcvTabEntry, history?: WcvTabHistory): Promise<void> {
-  const { guest } = tab;
+  const { guest, memory } = tab;
   const restoration = await restoreHistory(guest, filterRestorableHistory(history));
   if (!tab.isLive || tab.wasNavigated) return;
-  const mayLoad = validateWebviewNavigationUrl(tab.lastUrl, TRUSTED_OPENER_ORIGIN).allowed;
+  const mayLoad = validateWebviewNavigationUrl(memory.lastUrl, TRUSTED_OPENER_ORIGIN).allowed;
   if (restoration !== 'restored' && mayLoad) {
-    await guest.loadURL(tab.lastUrl).catch(() => {});
+    await guest.loadURL(memory.lastUrl).catch(() => {});
   } else if (restoration === 'not-restored') {
     tab.beganBlank = true;
     await guest.loadURL('about:blank').catch(() => {});

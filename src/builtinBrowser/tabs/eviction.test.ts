@@ -80,7 +80,7 @@ test('a closed tab is made anew once for all who need it, and only for its own p
   };
   const partition = 'persist:hub-browser-a';
   const memory = { lastUrl: 'http://site.test/', lastTitle: 'Site', everAgentOwned: false };
-  registry.evicted.set('a', { ...memory, partition, hubSenderId: 1, parentWindow: window });
+  registry.evicted.set('a', { memory, partition, hubSenderId: 1, parentWindow: window });
 
   assert.equal(await registry.rehydrateEvicted(window, other!, 'a'), null);
   const both = [1, 2].map(() => registry.rehydrateEvicted(window, owner!, 'a'));

@@ -55,16 +55,13 @@ function processOf(guest: WebContents): number | undefined {
 }
 
 function evict({ evicted, rehydrating }: WcvBrowserRegistry, tab: WcvTabEntry): void {
-  const { tabKey, partition, hubSenderId, parentWindow, everAgentOwned, address, snapshot } = tab;
-  const history = captureHistory(tab.guest);
+  const { tabKey, partition, hubSenderId, parentWindow, memory, address, snapshot } = tab;
   evicted.set(tabKey, {
-    lastUrl: address,
-    lastTitle: snapshot.title,
-    everAgentOwned,
+    memory: { ...memory, lastUrl: address, lastTitle: snapshot.title },
     partition,
     hubSenderId,
     parentWindow,
-    ...(history && { history }),
+    history: captureHistory(tab.guest),
   });
   rehydrating.delete(tabKey);
   tab.end('disposed');
@@ -80,9 +77,9 @@ export async function bringBack(
   const { rehydrating, evicted } = registry;
   const underWay = rehydrating.get(tabKey);
   if (underWay) return underWay;
-  const memory = evicted.get(tabKey);
-  if (memory?.hubSenderId !== hubSender.id) return null;
-  const { partition } = memory;
+  const closed = evicted.get(tabKey);
+  if (closed?.hubSenderId !== hubSender.id) return null;
+  const { partition } = closed;
   const acquired = registry.acquire(window, hubSender, { tabKey, partition });
   const tab = registry.getEntry(tabKey);
   const back = tab ? Promise.race([acquired, nextDocumentOf(tab)]) : acquired;
@@ -111,11 +108,11 @@ export function nextDocumentOf(tab: WcvTabEntry): Promise<WcvTabSnapshot> {
 }
 
 /** Lets an evicted tab come back elsewhere, with its pages behind it. Whether there is one. */
-export function sendElsewhere(memory: WcvEvictedTab | undefined, url: string): boolean {
-  if (!memory) return false;
-  const { entries = [], index = -1 } = memory.history ?? {};
-  memory.lastUrl = url;
-  memory.history = {
+export function sendElsewhere(evicted: WcvEvictedTab | undefined, url: string): boolean {
+  if (!evicted) return false;
+  const { entries = [], index = -1 } = evicted.history ?? {};
+  evicted.memory.lastUrl = url;
+  evicted.history = {
     entries: [...entries.slice(0, index + 1), { url, title: '' }],
     index: index + 1,
   };

@@ -58,12 +58,12 @@ export function reportGuest(tab: WcvTabEntry): void {
   });
   guest.on('did-navigate-in-page', (_event, url, isMainFrame) => {
     if (!isMainFrame || !url) return;
-    tab.lastUrl = url;
+    tab.memory.lastUrl = url;
     tell('did-navigate-in-page', { url });
   });
   const tellTitle = tellLast(tab, 'page-title-updated');
   guest.on('page-title-updated', (_event, title) => {
-    tab.lastTitle = title;
+    tab.memory.lastTitle = title;
     tellTitle({ title });
   });
   const tellIcons = tellLast(tab, 'page-favicon-updated');
@@ -87,7 +87,7 @@ export function reportGuest(tab: WcvTabEntry): void {
   guest.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
     if (!isMainFrame || errorCode === ERR_ABORTED) return;
     const failure = { errorCode, errorDescription, validatedURL: toldText(validatedURL) };
-    if (isWorthReturningTo(validatedURL)) tab.lastUrl = validatedURL;
+    if (isWorthReturningTo(validatedURL)) tab.memory.lastUrl = validatedURL;
     // The page of a server that answers with an error is a page all the same.
     if (errorCode !== ERR_HTTP_RESPONSE_CODE_FAILURE) {
       tab.lastLoadError = failure;
@@ -151,7 +151,7 @@ function commit(tab: WcvTabEntry, url: string, httpResponseCode: number): void {
     tab.lastHttpResponseCode = httpResponseCode > 0 ? httpResponseCode : null;
     tab.hasCommittedNonBlankNav = !isNowhere(url);
     if (isWorthReturningTo(url)) {
-      tab.lastUrl = url;
+      tab.memory.lastUrl = url;
       if (tab.beganBlank) guest.navigationHistory.clear();
       tab.beganBlank = false;
     }

@@ -36,7 +36,7 @@ export interface WcvAcquireRequest {
   title?: string;
 }
 
-/** What a tab keeps when its page is made anew. */
+/** What a tab keeps when its page is closed, or made anew. */
 export interface WcvTabMemory {
   /** The last address worth returning to. */
   lastUrl: string;
@@ -45,7 +45,7 @@ export interface WcvTabMemory {
 }
 
 /** Only the registry and its modules write a tab; others read it in place, and again after each wait. */
-export class WcvTabEntry implements WcvTabMemory {
+export class WcvTabEntry {
   readonly registry: WcvBrowserRegistry;
   readonly tabKey: string;
   readonly partition: string;
@@ -53,6 +53,7 @@ export class WcvTabEntry implements WcvTabMemory {
   /** The tab's page. The view itself no longer knows it when it is gone. */
   readonly guest: WebContents;
   readonly webContentsId: number;
+  readonly memory: WcvTabMemory;
   readonly searches: TabSearches;
   readonly reveal: ClipReveal;
   readonly slide: PaneSlide;
@@ -62,8 +63,6 @@ export class WcvTabEntry implements WcvTabMemory {
   hubSenderId: number;
   /** By the clock of `performance.now`, which never goes back. */
   lastShownAt: number;
-  lastUrl: string;
-  lastTitle: string;
 
   /** The window's one shown tab. */
   visible = false;
@@ -81,7 +80,6 @@ export class WcvTabEntry implements WcvTabMemory {
   isAgentStepActive = false;
   /** An agent's step on it has ended since the tab was made, or made anew. */
   hadStepEnd = false;
-  everAgentOwned: boolean;
   /** As the Hub page draws it over the tab. */
   agentCursor: WcvAgentCursorState | null = null;
   remoteStreamActive = false;
@@ -107,7 +105,7 @@ export class WcvTabEntry implements WcvTabMemory {
     { tabKey, partition }: WcvAcquireRequest,
     parentWindow: HubWindow,
     hubSender: WebContents,
-    { lastUrl, lastTitle, everAgentOwned }: WcvTabMemory,
+    memory: WcvTabMemory,
   ) {
     this.registry = registry;
     this.tabKey = tabKey;
@@ -119,9 +117,7 @@ export class WcvTabEntry implements WcvTabMemory {
     this.hubSender = hubSender;
     this.hubSenderId = hubSender.id;
     this.lastShownAt = performance.now();
-    this.lastUrl = lastUrl;
-    this.lastTitle = lastTitle;
-    this.everAgentOwned = everAgentOwned;
+    this.memory = memory;
     this.searches = new TabSearches(this);
     this.reveal = new ClipReveal(this);
     this.slide = new PaneSlide(this);
@@ -173,9 +169,9 @@ export class WcvTabEntry implements WcvTabMemory {
 
   /** Where the tab is, or was when it last had a page. */
   get address(): string {
-    const { guest, lastLoadError, lastUrl } = this;
+    const { guest, lastLoadError, memory } = this;
     const url = guest.isDestroyed() || lastLoadError ? '' : guest.getURL();
-    return isWorthReturningTo(url) ? url : lastUrl;
+    return isWorthReturningTo(url) ? url : memory.lastUrl;
   }
 
   /** The tab as it is now, or as it last was if its page is gone. */
@@ -185,7 +181,7 @@ export class WcvTabEntry implements WcvTabMemory {
       tabKey: this.tabKey,
       webContentsId: this.webContentsId,
       url: toldText(this.address),
-      title: toldText(guest?.getTitle() || this.lastTitle),
+      title: toldText(guest?.getTitle() || this.memory.lastTitle),
       canGoBack: guest?.navigationHistory.canGoBack() ?? false,
       canGoForward: guest?.navigationHistory.canGoForward() ?? false,
       isLoading: guest?.isLoading() ?? false,
@@ -204,7 +200,7 @@ export class WcvTabEntry implements WcvTabMemory {
     this.searches.forget();
     this.wasNavigated = true;
     if (isNowhere(url)) return;
-    this.lastUrl = url;
+    this.memory.lastUrl = url;
     this.reveal.expect();
   }
 
@@ -257,7 +253,8 @@ export interface WcvLoadError {
 }
 
 /** What remains of a tab whose page was closed to save memory. */
-export interface WcvEvictedTab extends WcvTabMemory {
+export interface WcvEvictedTab {
+  memory: WcvTabMemory;
   partition: string;
   hubSenderId: number;
   parentWindow: HubWindow;

@@ -112,7 +112,7 @@ test('a tab stays the same for its owner, and is made anew for another partition
   const second = await acquire('a', { partition: other, initialUrl: 'file:///else' });
   assert.notEqual(second.webContentsId, first.webContentsId);
   assert.equal(second.url, first.url, 'where it was counts, not where it was to begin');
-  assert.ok(guest.isDestroyed() && registry.isUserMuted('a') && tab('a').everAgentOwned);
+  assert.ok(guest.isDestroyed() && registry.isUserMuted('a') && tab('a').memory.everAgentOwned);
 
   for (const bad of ['persist:hub-browser-', 'persist:hub-browser-a.b', 'persist:other', 7]) {
     await assert.rejects(acquire('b', { partition: bad }), {
