@@ -1,37 +1,48 @@
+import { Script } from 'node:vm';
 import { codec } from '../page/codec.ts';
 import type { EventOrder } from '../page/eventOrder.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
-import { copyResult, type World } from '../page/worlds.ts';
+import type { World } from '../page/worlds.ts';
 import { type IpcReceiver, ipcMain } from './ipc.ts';
 import { MessagePortMain } from './ports.ts';
-import { RECEIVER, RUN } from './preloadSource.ts';
+import { RECEIVER } from './preloadSource.ts';
 
-interface Code {
-  code: string;
-  /** The same without the texts that are new for each document. */
-  lasting: string;
-  world: number;
-  userGesture: boolean;
-}
-
-/** What a preload script says. A `call` stops its process until it is answered. */
-export type PageMessage =
+/** What a preload script says without waiting for it. */
+type Message =
   | { kind: 'port'; port: number; data: unknown }
   | { kind: 'send'; channel: string; args: unknown[] }
   | { kind: 'invoke'; channel: string; args: unknown[]; id: number }
-  | ({ kind: 'run'; id: number; call?: number } & Code)
+  | { kind: 'run'; code: string; world: number; userGesture: boolean; id: number };
+
+/** Holds up its process until it is answered. */
+export type Question =
   | { kind: 'sync'; channel: string; args: unknown[]; call: number }
   | { kind: 'path'; call: number }
-  | { kind: 'over'; call: number };
+  /** Code that runs in the page before its first script. */
+  | { kind: 'early'; code: string; call: number };
 
-export type Question = Exclude<PageMessage, { kind: 'over' }> & { call: number };
+export type PageMessage = Message | Question | { kind: 'over'; call: number };
 
 /** Where a document's messages lead to. */
 export interface Receivers {
   contents: object;
   /** Those of the frame and of its page, which come before `ipcMain`. */
   own: IpcReceiver[];
+}
+
+const textOf = (value: unknown) => JSON.stringify(codec.encode(value));
+
+/** An expression for what code comes to, which can't be made of statements. */
+function promiseOf(code: string): string {
+  const promise = `new Promise((resolve) => resolve(${code}\n))`;
+  try {
+    new Script(promise);
+    return promise;
+  } catch {
+    const text = 'Before the first script of a page the stand-in shell runs expressions only';
+    return `Promise.reject(new Error('${text}'))`;
+  }
 }
 
 /** Finds the path of the file that a question is about. */
@@ -76,11 +87,10 @@ export class DocumentMessages {
     this.#tell({ channel, args, ports });
   }
 
-  receive(message: PageMessage): void {
+  receive(message: Message): void {
     switch (message.kind) {
       case 'run':
-        // The page may go while its code runs.
-        this.#run(message).catch(() => {});
+        void this.#run(message);
         return;
       case 'port':
         this.#ports.get(message.port)?.postMessage(message.data);
@@ -93,25 +103,19 @@ export class DocumentMessages {
       case 'invoke':
         void this.#invoke(message.channel, message.args, message.id);
         return;
-      case 'sync':
-      case 'path':
-      case 'over':
-        // Questions, which the page waits for: `answer` has them.
-        return;
     }
   }
 
-  /** The answer to a question that the page waits for, as text. Paths are only found in a stop. */
+  /** The answer to a question that the page waits for, as an expression. Paths are only found in a stop. */
   async answer(question: Question, findPath?: FindPath): Promise<string> {
     switch (question.kind) {
       case 'sync':
-        return codec.encode(await this.#answerSync(question.channel, question.args));
+        return textOf(await this.#answerSync(question.channel, question.args));
       case 'path':
-        return codec.encode((await findPath?.()) ?? '');
-      case 'run':
-        await this.#run(question, findPath !== undefined);
+        return textOf((await findPath?.()) ?? '');
+      case 'early':
+        return promiseOf(question.code);
     }
-    return codec.encode(undefined);
   }
 
   get #allReceivers(): IpcReceiver[] {
@@ -178,34 +182,12 @@ export class DocumentMessages {
   }
 
   /** Runs code in a world of the document, and tells the preload how it ended. */
-  async #run(
-    { code, world, userGesture, id, call }: Code & { id: number; call?: number },
-    isStopped = false,
-  ) {
-    const { worlds } = this.#page;
-    // A promise settles only after the call.
-    const settings = { world, userGesture, awaitPromise: call === undefined };
-    const evaluate = (text: string) => worlds.evaluate(this.frame, text, settings);
-    let run = await evaluate(isStopped ? rightAfterStop(code) : code);
-    // Statements can't wait.
-    if (isStopped && run.evaluation.exceptionDetails) run = await evaluate(code);
-    copyResult(run.session, run.evaluation).then(
-      (value) => this.#tell({ reply: id, value }),
-      (error) => this.#tell({ reply: id, error }),
-    );
+  async #run({ code, world, userGesture, id }: Extract<PageMessage, { kind: 'run' }>) {
+    try {
+      const value = await this.#page.worlds.run(this.frame, [code], { world, userGesture });
+      this.#tell({ reply: id, value });
+    } catch (error) {
+      this.#tell({ reply: id, error });
+    }
   }
 }
-
-/** In a stop no listener of another world hears what the code says, so it runs just after. */
-const rightAfterStop = (expression: string) => `new Promise((resolve, reject) => {
-  const run = (event) => {
-    event.stopImmediatePropagation();
-    try {
-      resolve(${expression}
-      );
-    } catch (error) {
-      reject(error);
-    }
-  };
-  document.addEventListener('${RUN}', run, { once: true, capture: true });
-})`;

@@ -67,7 +67,7 @@ test('the preload has run before the first script of the page, and shows nothing
   const bare = 'Object.getOwnPropertyNames(frames[0])';
   assert.deepEqual(
     await inPage(`{ const plain = new Set(${bare}); ${names}.filter((name) => !plain.has(name)) }`),
-    ['0', 'api', 'early', 'first'],
+    ['0', 'early', 'api', 'first'],
   );
 });
 
@@ -204,7 +204,7 @@ test('a page may be sent on while its preload waits for an answer', async () => 
   page.close();
 });
 
-test('frames whose preloads run code cost their page no messages of other processes', async (t) => {
+test('frames whose preloads run code and ask cost their page no messages of other processes', async (t) => {
   const pages: Record<string, string> = {
     '/talker': `<script>
       for (let i = 1; i <= 100; i++) setTimeout(() => parent.postMessage(i, '*'), 3 * i);
@@ -227,7 +227,13 @@ test('frames whose preloads run code cost their page no messages of other proces
   });
   await once(site.listen(0, '127.0.0.1'), 'listening');
   const preload = join(shell.userData, 'frames.js');
-  writeFileSync(preload, `require('electron').webFrame.executeJavaScript('window.known = true')`);
+  const code = `const { ipcRenderer, webFrame } = require('electron');
+    webFrame.executeJavaScript('window.known = true');
+    ipcRenderer.sendSync('a quick question');`;
+  writeFileSync(preload, code);
+  ipcMain.on('a quick question', (event) => {
+    event.returnValue = 'an answer';
+  });
   const framed = new BrowserWindow({
     webPreferences: { preload, nodeIntegrationInSubFrames: true },
   });

@@ -10,8 +10,14 @@ import { DocumentMessages, type PageMessage, type Question } from './document.ts
 import { IpcReceiver } from './ipc.ts';
 import type { MessagePortMain } from './ports.ts';
 import type { PreloadScripts } from './preloadScripts.ts';
-import { BINDING, type Preloads, pageHalf, preloadHalf, STOP } from './preloadSource.ts';
-import { readyCode } from './readyCode.ts';
+import {
+  answerPlace,
+  BINDING,
+  type Preloads,
+  pageHalf,
+  preloadHalf,
+  STOP,
+} from './preloadSource.ts';
 
 type Paused = Protocol.Debugger.PausedEvent;
 
@@ -24,6 +30,8 @@ type Preferences = Pick<
 interface Call {
   document: DocumentMessages;
   id: number;
+  /** Whether the page stands at a `debugger` statement, no longer in a loop. */
+  isStopped: boolean;
   answer(findPath?: () => Promise<string>): Promise<string>;
   finish(): void;
 }
@@ -44,8 +52,8 @@ export class PageMessages {
   #scripts: () => string[];
   #documents = new Map<World, DocumentMessages>();
   #processes = new WeakMap<Session, Process>();
-  /** The scripts that each session runs in new documents. */
-  #registered = new Map<Session, Promise<(string | undefined)[]>>();
+  /** The script that each session runs in new documents. */
+  #registered = new Map<Session, Promise<string | undefined>>();
 
   constructor(
     contents: object,
@@ -64,13 +72,8 @@ export class PageMessages {
     // Only a preload script can hear or say anything.
     if (this.#preloads.scripts.length > 0) this.#begin();
     const refresh = () => void this.runScripts(true);
-    const bringCode = () => void this.runScripts(this.#preloads.scripts.length > 0);
     sessionScripts.on('changed', refresh);
-    readyCode.on('changed', bringCode);
-    page.once('closed', () => {
-      sessionScripts.off('changed', refresh);
-      readyCode.off('changed', bringCode);
-    });
+    page.once('closed', () => sessionScripts.off('changed', refresh));
   }
 
   /** Lost if the frame's document has no preload script. */
@@ -138,26 +141,21 @@ export class PageMessages {
     if (isPage && this.#page.holdsOpener) this.#page.once('resumed', allowStops);
     else allowStops();
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD });
+    // In this order: the page's own world must listen before the preload calls.
+    void session.addScript(pageHalf(this.#preloads));
     void this.#register(session);
     session.onEnd(() => this.#registered.delete(session));
   }
 
   #register(session: Session): Promise<unknown> {
+    const source = this.#preloads.scripts.length > 0 ? preloadHalf(this.#preloads) : '';
     const before = this.#registered.get(session);
-    // In this order: the page's own world must listen before the preload calls.
-    const added = Promise.all(
-      this.#preloads.scripts.length > 0
-        ? [
-            session.addScript(pageHalf(this.#preloads)),
-            session.addScript(preloadHalf(this.#preloads), PRELOAD_WORLD),
-          ]
-        : [],
-    );
+    const added = session.addScript(source, PRELOAD_WORLD);
     this.#registered.set(session, added);
-    return Promise.all([before, added]).then(([identifiers = []]) => {
-      for (const identifier of identifiers) {
-        if (identifier) session.post('Page.removeScriptToEvaluateOnNewDocument', { identifier });
-      }
+    return Promise.all([before, added]).then(([identifier]) => {
+      if (!identifier) return;
+      const old = { identifier };
+      return session.send('Page.removeScriptToEvaluateOnNewDocument', old).catch(() => {});
     });
   }
 
@@ -170,23 +168,19 @@ export class PageMessages {
       call?.answer().catch(() => {});
       return;
     }
-    if (message.kind === 'run' && message.world === 0 && message.call !== undefined) {
-      readyCode.learn(message.lasting);
-    }
-    if ('call' in message && message.call !== undefined) {
-      return this.#stop(session, document, message as Question);
-    }
-    document.receive(message);
+    if ('call' in message) this.#hold(session, document, message);
+    else document.receive(message);
   }
 
   /** Nothing else gets into the process until the question is answered. */
-  #stop(session: Session, document: DocumentMessages, question: Question): void {
+  #hold(session: Session, document: DocumentMessages, question: Question): void {
     const { calls, gate } = this.#processOf(session);
     const over = Promise.withResolvers<void>();
     let answer: Promise<string> | undefined;
     const call: Call = {
       document,
       id: question.call,
+      isStopped: false,
       // Asked for twice if the page has to repeat the question.
       answer: (findPath) => (answer ??= document.answer(question, findPath)),
       finish: () => {
@@ -197,6 +191,24 @@ export class PageMessages {
     };
     calls.push(call);
     void gate.hold(over.promise);
+    if (question.kind !== 'path') void this.#answerInPassing(session, call, over.promise);
+  }
+
+  /** Answers a page that waits in a loop. One that stops before the answer is there gets it in the stop. */
+  async #answerInPassing(session: Session, call: Call, isOver: Promise<void>): Promise<void> {
+    const { url, lineNumber } = answerPlace();
+    try {
+      const answer = await call.answer();
+      if (call.isStopped) return;
+      const condition = `if (slot.question === ${call.id}) slot.answer = { value: ${answer} }; false`;
+      // By a name of its own: the breakpoint of the last answer may still be there.
+      const place = { urlRegex: `${url}|${call.id}`, lineNumber, condition };
+      const { breakpointId } = await session.send('Debugger.setBreakpointByUrl', place);
+      await isOver;
+      session.post('Debugger.removeBreakpoint', { breakpointId });
+    } catch {
+      // The page is gone, or can't be reached yet and asks in another way.
+    }
   }
 
   async #paused(session: Session, { callFrames }: Paused): Promise<void> {
@@ -207,17 +219,18 @@ export class PageMessages {
     if (!isOwn && this.#page.sessions.debugged.has('Debugger')) return;
     // Frames of one process can stop within each other: the last one stands on top.
     const call = isOwn ? calls.at(-1) : undefined;
+    if (call) call.isStopped = true;
     if (top && call && !this.#isDeaf(session)) {
       const inCall = (expression: string) =>
         session.send('Debugger.evaluateOnCallFrame', { callFrameId: top.callFrameId, expression });
       try {
-        const text = await call.answer(async () => {
+        const answer = await call.answer(async () => {
           const { objectId = '' } = (await inCall('call.file')).result;
           return (await session.send('DOM.getFileInfo', { objectId })).path;
         });
         // Awaited, since resuming overtakes other commands.
         if (!this.#isDeaf(session)) {
-          await inCall(`call.answer = ${JSON.stringify(text)}`);
+          await inCall(`call.answer = ${answer}`);
           call.finish();
         }
       } catch {
@@ -232,12 +245,12 @@ export class PageMessages {
     return session === this.#page.sessions.page && this.#page.navigations.isMovingMainFrame;
   }
 
-  #repeat(frame: WebFrameMain, id: number): Promise<string> | undefined {
+  #repeat(frame: WebFrameMain, id: number): Promise<unknown> | undefined {
     const world = this.#page.worlds.find(frame, PRELOAD_WORLD);
     const document = world && this.#documents.get(world);
     const calls = world ? this.#processOf(world.session).calls : [];
     const call = calls.find((one) => one.document === document && one.id === id);
     // The page may go meanwhile.
-    return call?.answer().catch(() => '');
+    return call?.answer().then(JSON.parse, () => '');
   }
 }

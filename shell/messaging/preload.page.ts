@@ -1,27 +1,31 @@
 import { createCodec } from '../page/codec.ts';
+import { createWaiting } from './waiting.page.ts';
 import { joinWorlds } from './worlds.page.ts';
 
 /** What the shell tells a preload script about its page and the ways to the main process. */
 export interface PreloadSettings {
   /** Names the function that stops for the shell, and marks the handshake between the worlds. */
   stop: string;
-  /** The event at which code runs that the shell has put into the page in a stop. */
-  run: string;
   /** Name of the function that sends a text to the shell. */
   binding: string;
   /** Name of the function that the shell calls with a text. */
   receiver: string;
-  /** Names the code for the page that its document has brought along. */
-  ready: string;
+  /** Name of the function that waits in the page's own world for code. */
+  waitInPage: string;
   argv: string[];
   platform: string;
 }
 
 type Listener = (event: object, ...args: unknown[]) => void;
 
+/** How long a page waits for an answer in a loop before it stops, which costs no computing time. */
+const ANSWER_MS = 500;
+/** How long the page's first script waits at most for code that a preload runs before it. */
+const CODE_MS = 5_000;
+
 /** Makes what `require("electron")` and `process` give a preload script. */
 export function preparePreload(settings: PreloadSettings, askAgain: (question: object) => unknown) {
-  const { stop: stopName, run: runName, binding, receiver, ready, argv, platform } = settings;
+  const { stop: stopName, binding, receiver, waitInPage, argv, platform } = settings;
   const globals = globalThis as unknown as Record<string, unknown>;
   const sendText = globals[binding] as (text: string) => void;
   delete globals[binding];
@@ -50,10 +54,12 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
       return call.answer;
     },
   }[stopName] as (call: { file?: File }) => string | undefined;
+  const wait = createWaiting();
+  /** The number is found in no other document, whose frame may be waiting in the same process. */
   const announce = (request: object) => {
-    lastId += 1;
-    send({ ...request, call: lastId });
-    return lastId;
+    const call = Math.random();
+    send({ ...request, call });
+    return call;
   };
   const isBlank = location.href.startsWith('about:blank');
   /**
@@ -63,8 +69,14 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
   const mayStop = () => document.documentElement !== null || (self !== top && !isBlank);
   const ask = (request: object, file?: File) => {
     const call = announce(request);
-    const answer = (mayStop() ? stop({ file }) : undefined) ?? repeat(call);
+    const answer = waitFor(call, file) ?? (mayStop() ? stop({ file }) : undefined) ?? repeat(call);
     return typeof answer === 'string' ? codec.decode(answer) : undefined;
+  };
+  /** The shell finds a file only in a stop, and reaches a new window only once that goes on. */
+  const waitFor = (call: number, file?: File) => {
+    const answer = file || isBlank ? undefined : wait(call, ANSWER_MS);
+    if (answer) send({ kind: 'over', call });
+    return answer?.value;
   };
   /** Nothing stops while another frame of the process does, or while the page is being left. */
   const repeat = (call: number) => {
@@ -140,40 +152,19 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     },
   };
 
-  /** Code for the page must run before its first script, which waits for these. A blank one has none. */
-  let early: object[] | undefined = document.documentElement || isBlank ? undefined : [];
-  new MutationObserver((_changes, observer) => {
-    observer.disconnect();
-    const requests = early ?? [];
-    early = undefined;
-    for (const request of requests) {
-      const call = announce(request);
-      // What couldn't run in the stop runs right after it.
-      if (stop({}) === undefined) send({ kind: 'over', call });
-      else document.dispatchEvent(new Event(runName));
-    }
-  }).observe(document, { childList: true });
-
-  const run = (code: string, world: number, userGesture: boolean) => {
-    // Its last texts are new for each document; all before them is known.
-    const end = code.lastIndexOf('}') + 1;
-    const given: unknown[] = [];
-    const take = (text: string) => {
-      try {
-        return `given[${given.push(JSON.parse(text)) - 1}]`;
-      } catch {
-        return text;
-      }
-    };
-    const lasting = code.slice(0, end) + code.slice(end).replace(/"(?:[^"\\\n]|\\.)*"/g, take);
-    const runReady = (globals[ready] as Record<string, (given: unknown[]) => unknown>)?.[lasting];
-    if (early && world === 0 && runReady) {
-      return new Promise((resolve) => resolve(runReady(given)));
-    }
+  const runEarly = (code: string) => {
+    const call = announce({ kind: 'early', code });
+    const answer = (globals[waitInPage] as typeof wait)(call, CODE_MS);
+    send({ kind: 'over', call });
+    return answer;
+  };
+  const run = (code: string, world: number, userGesture: boolean): unknown => {
+    // A blank page has no first script that this would have to come before.
+    const isEarly = world === 0 && !document.documentElement && !isBlank;
+    const answer = isEarly ? runEarly(code) : undefined;
+    if (answer) return answer.value;
     const { id, promise } = expectReply();
-    const request = { kind: 'run', id, code, lasting, world, userGesture };
-    if (early) early.push(request);
-    else send(request);
+    send({ kind: 'run', id, code, world, userGesture });
     return promise;
   };
 

@@ -3,15 +3,12 @@ import { readFileSync } from 'node:fs';
 import { createCodec } from '../page/codec.ts';
 import { SECRET } from '../page/pageScripts.ts';
 import { plainSource } from '../page/plainSource.ts';
-import { readyCode } from './readyCode.ts';
 
 /** Names the function that stops for the shell, and marks the handshake between the worlds. */
 export const STOP = `stop${randomUUID().replaceAll('-', '')}`;
-/** The event at which code for the page runs that was put there in a stop. */
-export const RUN = `run${STOP}`;
 export const BINDING = `send${STOP}`;
 export const RECEIVER = `receive${STOP}`;
-const READY = `ready${STOP}`;
+const WAIT_IN_PAGE = `wait${STOP}`;
 
 export interface Preloads {
   /** Paths of the scripts, in the order in which they run. */
@@ -28,14 +25,23 @@ const pageSource = (file: string) =>
     .replace(/^import [^;]+;$/gm, '')
     .replace(/^export /gm, '');
 
+/** Both halves begin with this, so that the line is the same in them. */
+const waitingSource = () => pageSource('waiting.page.ts');
+
+/** Where a waiting page passes the breakpoint whose condition holds its answer. */
+export function answerPlace() {
+  const [before = ''] = waitingSource().split('slot.rounds += 1');
+  return { url: '^shell-internal:(page|preload)$', lineNumber: before.split('\n').length };
+}
+
 const within = ({ inSubFrames }: Preloads) => (inSubFrames ? 'if (true)' : 'if (self === top)');
 
 /** The half that runs in the page's own world, before the preload scripts. */
 export function pageHalf(preloads: Preloads): string {
-  const ready = readyCode.all.map((code) => `${JSON.stringify(code)}: (given) => (${code}\n)`);
   return `${within(preloads)} {
+${waitingSource()}
 ${pageSource('worlds.page.ts')}
-awaitPreload(${JSON.stringify(STOP)}, ${JSON.stringify(READY)}, { ${ready} });
+awaitPreload(${JSON.stringify(STOP)}, ${JSON.stringify(WAIT_IN_PAGE)});
 }
 //# sourceURL=shell-internal:page`;
 }
@@ -43,14 +49,14 @@ awaitPreload(${JSON.stringify(STOP)}, ${JSON.stringify(READY)}, { ${ready} });
 export function preloadHalf(preloads: Preloads): string {
   const settings = {
     stop: STOP,
-    run: RUN,
     binding: BINDING,
     receiver: RECEIVER,
-    ready: READY,
+    waitInPage: WAIT_IN_PAGE,
     argv: [process.execPath, ...preloads.argv],
     platform: process.platform,
   };
   return `${within(preloads)} {
+${waitingSource()}
 const { require, process } = (() => {
 ${createCodec}
 ${pageSource('worlds.page.ts')}

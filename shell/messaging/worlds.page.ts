@@ -1,3 +1,5 @@
+import { createWaiting } from './waiting.page.ts';
+
 type Reference = { at: Place | null; key: string; kind: 'function' | 'promise'; id: number };
 type Place = { up: Place | null; key: string };
 type Packed = { references: Reference[]; value: { root: unknown } };
@@ -194,14 +196,15 @@ export function joinWorlds(node: EventTarget, outgoing: string, incoming: string
   };
 }
 
-/** The page's end, which runs first and waits for the node. It brings code that preloads run here. */
-export function awaitPreload(secret: string, name: string, ready: object): void {
+/** The page's end, which runs first and waits for the node. It lets the preload wait here for code. */
+export function awaitPreload(secret: string, waitName: string): void {
+  const wait = createWaiting();
   document.addEventListener(
     secret,
     (event) => {
       event.stopImmediatePropagation();
       const node = (event as MouseEvent).relatedTarget as EventTarget;
-      joinWorlds(node, 'to-preload', 'to-page')(name, ready);
+      joinWorlds(node, 'to-preload', 'to-page')(waitName, wait);
     },
     { once: true, capture: true },
   );
