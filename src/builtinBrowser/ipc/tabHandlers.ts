@@ -74,7 +74,6 @@ export function tabHandlers(
 
     'wcv:hide': calls.forOwner(({ tabKey, window }) => {
       registry.hide(tabKey);
-      controller.revokeFocusGrant(tabKey);
       controller.reconcileWindow(window, 'tab-hidden');
     }),
 

@@ -72,10 +72,10 @@ class Layering {
     if (zOrder === 1 && this.#hasCatcher && entry.htmlFullscreen) {
       this.#hasElevatedFullscreen = true;
     }
-    const hadKeyboard = entry.guest.isFocused();
+    const { hasKeyboard } = entry;
     if (!this.#hasClip) this.#placeBesideHubView(entry.view, zOrder);
     // A view that is taken out for a moment loses it.
-    if (hadKeyboard && !entry.guest.isFocused()) entry.guest.focus();
+    if (hasKeyboard && !entry.guest.isFocused()) entry.guest.focus();
     const wasLowered = this.#changeZOrder(tab, zOrder) && zOrder === 0;
     this.#syncPage(tab);
     // Reconciles this window once more before it returns.

@@ -67,20 +67,33 @@ test('a Hub page that begins anew has no shown tab and no running step', async (
   assert.deepEqual([...registry.evicted.keys()], ['a', 'b']);
 });
 
-test('a tab that goes costs its user no keyboard in another window', async (t) => {
-  const { registry, controller, window, page, acquire, show } = openTabWindow(t, {
-    hasThreeLayers: true,
-  });
-  const entry = await acquire('a', { initialUrl: address });
-  entry.reveal.settle();
-  show('a');
-  controller.tabOf(entry).focus();
-  assert.ok(entry.guest.isFocused());
-  const other = openTabWindow(t);
-  other.page.focus();
-  registry.hide('a');
-  controller.reconcileWindow(window, 'tab-hidden');
-  assert.ok(other.page.isFocused());
-  window.focus();
-  assert.ok(page.isFocused(), 'back there they type into the Hub page');
+test('a tab that goes gives the keyboard to the Hub page, once its user is back in the window', async (t) => {
+  for (const hasThreeLayers of [false, true]) {
+    const { registry, controller, window, page, acquire, show } = openTabWindow(t, {
+      hasThreeLayers,
+    });
+    const type = async (tabKey: string) => {
+      const entry = await acquire(tabKey, { initialUrl: address });
+      entry.reveal.settle();
+      show(tabKey);
+      controller.tabOf(entry).focus();
+      assert.ok(entry.guest.isFocused());
+    };
+    const hide = (tabKey: string) => {
+      registry.hide(tabKey);
+      controller.reconcileWindow(window, 'tab-hidden');
+    };
+    await type('a');
+    hide('a');
+    assert.ok(page.isFocused());
+    for (const go of [hide, (tabKey: string) => registry.dispose(tabKey)]) {
+      await type('a');
+      const other = openTabWindow(t);
+      other.page.focus();
+      go('a');
+      assert.ok(other.page.isFocused());
+      window.focus();
+      assert.ok(page.isFocused());
+    }
+  }
 });

@@ -20,15 +20,18 @@ export class WindowStack {
   isPortalOpen = false;
   #catcher: WindowCatcher | undefined;
   #isHubHidden = false;
-  /** The Hub page gets the keyboard when the user comes back to the window. */
-  #isHubNext = false;
+  /** The user was typing into a tab when they left the window. */
+  #wasInTab = false;
 
   constructor(controller: WcvZOrderController, window: HubWindow) {
     this.controller = controller;
     this.window = window;
+    window.on('blur', () => {
+      this.#wasInTab = this.focusedTab !== undefined;
+    });
+    // A tab that was hidden, moved or closed meanwhile has lost the keyboard, and no other page has it.
     window.on('focus', () => {
-      if (this.#isHubNext && !this.focusedTab) this.focusHub();
-      this.#isHubNext = false;
+      if (this.#wasInTab) (this.focusedTab?.entry.guest ?? this.hub)?.focus();
     });
     const page = getHubWebContents(window);
     page?.on('focus', () => this.revokeFocusGrants());
@@ -48,11 +51,10 @@ export class WindowStack {
     return page?.isDestroyed() ? undefined : page;
   }
 
-  /** Gives the Hub page the keyboard of its window. While its user works elsewhere, that waits for them. */
+  /** Gives the Hub page the keyboard, unless its user works in another window. */
   focusHub(): void {
     const { window, hub } = this;
-    this.#isHubNext = !window.isDestroyed() && !window.isFocused();
-    if (!this.#isHubNext) hub?.focus();
+    if (!window.isDestroyed() && window.isFocused()) hub?.focus();
   }
 
   /** The catcher of a three-layer window, which is followed from the first question on. */

@@ -16,7 +16,8 @@ import type { WcvTabEntry } from './tab.ts';
 /** Takes the tab from the user's eyes and ears. */
 export function hideTab(tab: WcvTabEntry): void {
   const { guest, webContentsId, pane, parentWindow } = tab;
-  const hadKeyboard = !pane.clip && !guest.isDestroyed() && guest.isFocused();
+  // In a three-layer window the page may first have to hear that it loses the keyboard.
+  const givesKeyboard = !pane.clip && tab.hasKeyboard;
   // Otherwise it counts as shown until it is parked, so that fullscreen gives its place back first.
   if (pane.clip) tab.visible = false;
   guestPromptController.cancelForGuest(webContentsId);
@@ -26,8 +27,7 @@ export function hideTab(tab: WcvTabEntry): void {
     guest.setAudioMuted(true);
   }
   parkTab(tab);
-  // Else nobody would have it, or a tab that nobody sees.
-  if (hadKeyboard) getHubWebContents(parentWindow)?.focus();
+  if (givesKeyboard) getHubWebContents(parentWindow)?.focus();
 }
 
 /** Puts a hidden tab where it goes on painting unseen. */

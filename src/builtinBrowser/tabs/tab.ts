@@ -161,6 +161,12 @@ export class WcvTabEntry {
     return this.remoteStreamActive && this.isSound;
   }
 
+  /** The user types into the tab. A page in a window behind may count as focused as well. */
+  get hasKeyboard(): boolean {
+    const { guest, visible, pane } = this;
+    return pane.isFocused && (guest.isDestroyed() ? visible : guest.isFocused());
+  }
+
   /** What all rules for the tab's page ask. */
   get host(): GuestHostContext {
     const { hubSender: hostSender, tabKey, visible, isAgentStepActive, remoteControlActive } = this;
@@ -216,10 +222,10 @@ export class WcvTabEntry {
   /** Closes the page, unless it has gone by itself. */
   end(reason: string): void {
     const { registry, tabKey, webContentsId, guest, parentWindow, pane, visible } = this;
+    const { hasKeyboard } = this;
     if (this.#hasEnded) return;
     this.#hasEnded = true;
     const wasSeen = visible || this.remoteStreamActive;
-    const hadKeyboard = guest.isDestroyed() ? visible && pane.isFocused : guest.isFocused();
     this.searches.forget();
     this.reveal.forget();
     this.slide.set(false);
@@ -238,8 +244,7 @@ export class WcvTabEntry {
     guestWebMcpController.noteGuestDisposed(webContentsId);
     if (!guest.isDestroyed()) guest.close();
     deviceChooserController.cancelForGuest(webContentsId);
-    // Else nobody would have it.
-    if (hadKeyboard) getHubWebContents(parentWindow)?.focus();
+    if (hasKeyboard) getHubWebContents(parentWindow)?.focus();
     pane.layOut();
     if (wasSeen) pane.tell(reason);
   }
