@@ -349,7 +349,7 @@ export class WcvBrowserRegistry {
   #endStep(tab: WcvTabEntry): void {
     const { isAgentStepActive, visible, pane } = tab;
     tab.isAgentStepActive = false;
-    tab.hadStepEnd = true;
+    tab.endedSteps++;
     // The page kept its size during the step.
     if (isAgentStepActive && visible) pane.layOut();
     this.evictHiddenIfNeeded();

@@ -27,6 +27,24 @@ after(async () => {
   await stop();
 });
 
+test("an agent's input that waits for an evicted tab is lost when its step ends, and no later one", async (t) => {
+  const { registry, controller, page, acquire } = openTabWindow(t);
+  const event = { sender: page, senderFrame: page.mainFrame } as unknown as IpcMainEvent;
+  const call = (channel: string, ...args: unknown[]) =>
+    stackHandlers(registry, controller)[channel]!(event, 'a', ...args);
+  const typed = t.mock.method(controller, 'insertText', async () => {});
+  await acquire('a', { initialUrl: `${origin}/form` });
+  registry.options.maxHiddenTabs = 0;
+  registry.evictHiddenIfNeeded();
+  const early = call('wcv:insert-text', 'early');
+  call('wcv:set-agent-controlling', false);
+  await Promise.all([early, call('wcv:insert-text', 'late')]);
+  assert.deepEqual(
+    typed.mock.calls.map(({ arguments: args }) => args),
+    [['a', 'late']],
+  );
+});
+
 test('an evicted tab is back with its document, and goes elsewhere without it', async (t) => {
   const { registry, controller, window, page, acquire } = openTabWindow(t);
   const event = { sender: page, senderFrame: page.mainFrame } as unknown as IpcMainEvent;

@@ -27,8 +27,8 @@ export interface TabCall {
   tabKey: string;
   page: WebContents;
   window: HubWindow;
-  /** The tab had been closed to save memory, and had to come back first. */
-  hasWaited?: boolean;
+  /** An agent's step on the tab has ended since the call. */
+  isAfterStep?: boolean;
 }
 
 /** What the page sent beside the key is judged by whom it goes to. */
@@ -66,11 +66,15 @@ export class TabCalls {
   onLiveTab(handler: TabHandler): Handler {
     return this.forOwner((call, ...args) =>
       this.#registry.withOperationPin(call.tabKey, async () => {
-        const back = await this.#registry.rehydrateEvicted(call.window, call.page, call.tabKey);
-        const guest = this.#registry.getEntry(call.tabKey)?.guest;
-        // Points and pictures are meant for the whole page.
-        if (back) await within(WHOLE_PAGE_TIMEOUT_MS, waitForWebContentsCanExecuteJs(guest));
-        return handler({ ...call, hasWaited: back !== null }, ...args);
+        const registry = this.#registry;
+        const returning = registry.rehydrateEvicted(call.window, call.page, call.tabKey);
+        const tab = registry.getEntry(call.tabKey);
+        const endedSteps = tab?.endedSteps;
+        if (await returning) {
+          // Points and pictures are meant for the whole page.
+          await within(WHOLE_PAGE_TIMEOUT_MS, waitForWebContentsCanExecuteJs(tab?.guest));
+        }
+        return handler({ ...call, isAfterStep: tab?.endedSteps !== endedSteps }, ...args);
       }),
     );
   }
@@ -78,8 +82,8 @@ export class TabCalls {
   /** The same for what the user does with a tab, or the agent during its step. */
   forInput(handler: TabHandler): Handler {
     return this.onLiveTab((call, ...args) => {
-      // The agent's step has ended meanwhile: its user may have stopped it for this very input.
-      if (call.hasWaited && this.#registry.getEntry(call.tabKey)?.hadStepEnd) return undefined;
+      // The user may have stopped the agent for this very input.
+      if (call.isAfterStep) return undefined;
       this.takeFromRemoteViewer(call.tabKey);
       return handler(call, ...args);
     });

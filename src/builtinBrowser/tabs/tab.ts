@@ -78,8 +78,8 @@ export class WcvTabEntry {
   /** An agent keeps the tab: it is never evicted. */
   pinned = false;
   isAgentStepActive = false;
-  /** An agent's step on it has ended since the tab was made, or made anew. */
-  hadStepEnd = false;
+  /** How often the Hub page has ended an agent's step on this page. */
+  endedSteps = 0;
   /** As the Hub page draws it over the tab. */
   agentCursor: WcvAgentCursorState | null = null;
   remoteStreamActive = false;
