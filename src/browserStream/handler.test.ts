@@ -158,9 +158,6 @@ test('what a viewer holds down when its control ends is released, and clicks on 
   const inputEvent = { kind: Kind.POINTER_DOWN, x: 5, y: 5 };
   await ask(control({ action: Action.INPUT_EVENT, controlToken, inputEvent }));
   registry.requestRemoteControlRevocation(tabId);
-  const felt = await guest.executeJavaScript(`(async () => {
-    while (felt.length < 3) await new Promise((later) => setTimeout(later, 5));
-    return felt;
-  })()`);
+  const felt = await until('the click', () => guest.executeJavaScript('felt.length === 3 && felt'));
   assert.deepEqual(felt, ['mousedown BUTTON', 'mouseup HTML', 'click HTML']);
 });

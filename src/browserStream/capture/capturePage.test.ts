@@ -6,6 +6,7 @@ import { BrowserWindow, type WebContents } from 'electron';
 import { switches } from '../../../shell/testing/index.ts';
 import { VIEWER_PAGE } from '../../../test/remoteViewer.ts';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { getPageScriptPath } from '../../util/paths.ts';
 import { computeCaptureDimensions } from './captureSize.ts';
 
@@ -104,40 +105,40 @@ test('a capture is tried without bounds only if they were its trouble', async ()
 });
 
 test('of long messages a viewer gets only so many read, as each takes its time', async () => {
-  const [long, short] = await page.executeJavaScript(`(async () => {
-    const later = () => new Promise((next) => setTimeout(next, 5));
-    while (channel.readyState !== 'open') await later();
-    const messages = [{ type: 'navigate', url: 'https://a.test/' + 'a'.repeat(2000) }, { type: 'back' }];
+  const evaluate = (code: string) => page.executeJavaScript(code);
+  await until('the channel', () => evaluate(`channel.readyState === 'open'`));
+  await evaluate(`{
+    const url = 'https://a.test/' + 'a'.repeat(2000);
+    const messages = [{ type: 'navigate', url }, { type: 'back' }];
     for (let i = 0; i < 100; i++) for (const each of messages) channel.send(JSON.stringify(each));
-    const heard = (wanted) => events.filter(({ message }) => message?.type === wanted).length;
-    while (heard('back') < 100) await later();
-    const counts = [heard('navigate'), heard('back')];
-    events.splice(1);
-    return counts;
-  })()`);
+  }`);
+  const heard = (type: string): Promise<number> =>
+    evaluate(`events.filter(({ message }) => message?.type === '${type}').length`);
+  await until('the short ones', async () => (await heard('back')) === 100);
+  const long = await heard('navigate');
   assert.ok(long > 0 && long <= 20, `${long} long ones`);
-  assert.equal(short, 100);
+  await evaluate('void events.splice(1)');
 });
 
 test('the first channel of the right name is the only one, and its end that of the session', async () => {
-  const seen = await page.executeJavaScript(`(async () => {
+  const state = await page.executeJavaScript(`(async () => {
     const further = ['vmr-browser', 'other'].map((name) => peer.createDataChannel(name));
     await Promise.all(further.map((each) => new Promise((closed) => { each.onclose = closed; })));
     const { readyState } = channel;
     channel.close();
-    while (events.length < 2) await new Promise((later) => setTimeout(later, 5));
-    return [readyState, ...events];
+    return readyState;
   })()`);
+  const events = await until('the end', () =>
+    page.executeJavaScript('events.length === 2 && events'),
+  );
   const ended = { type: 'session_ended', sessionId: 'one', reason: 'datachannel_closed' };
-  assert.deepEqual(seen, ['open', { type: 'ready' }, ended]);
+  assert.deepEqual([state, ...events], ['open', { type: 'ready' }, ended]);
 });
 
 test('nobody waits for a tab that does not come once its session is closed', async () => {
   const opened = open(undefined, ['never']);
-  await page.executeJavaScript(`(async () => {
-    while (asked.length === 0) await new Promise((later) => setTimeout(later, 5));
-    return command({ type: 'close_session', sessionId: 'one' });
-  })()`);
+  await until('the question for the tab', () => page.executeJavaScript('asked.length > 0'));
+  await page.executeJavaScript(`command({ type: 'close_session', sessionId: 'one' })`);
   assert.equal((await opened)[0], 'Session closed while opening');
 });
 

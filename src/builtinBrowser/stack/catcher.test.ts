@@ -4,6 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import { type Point, screen } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { until } from '../../../test/until.ts';
 import type { CatcherPointerDown } from './catcherPresses.ts';
 import type { WcvCdpMouseParams } from './protocolInput.ts';
 
@@ -105,7 +106,7 @@ test('a click counts, also when the pointer has left the tab before the page kno
   const { catcher, press, answer, sent } = await pointAtTab(t);
   void press(1);
   answer(true);
-  while (sent.length === 0) await Promise.resolve();
+  await until('the press', () => sent.length > 0);
   const release = { ...AT, pressId: 1, button: 'left', clickCount: 1, outOfBounds: false } as const;
   void catcher.presses.up(release);
   catcher.handleHubCursor({ ...HOLE, isHole: false });
@@ -128,7 +129,7 @@ test('a press that is cut off while the Hub page has it is no click there', asyn
   registry.hide('a');
   controller.reconcileWindow(window, 'tab-hidden');
   const felt = () => page.executeJavaScript('felt.join()');
-  while (!(await felt()).includes('click')) await setImmediate();
+  await until('the click', async () => (await felt()).includes('click'));
   assert.equal(await felt(), 'mousedown button,click html');
 });
 

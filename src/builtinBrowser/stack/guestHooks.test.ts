@@ -7,6 +7,7 @@ import type { WebContents } from 'electron';
 import { openFileDialogs } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { until } from '../../../test/until.ts';
 
 const addressOfSite = () => `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
 const site = createServer((_request, response) => {
@@ -52,10 +53,11 @@ test('what an agent chose files for while nobody saw it, its user can choose for
     assert.ok(await controller.fileChooserController.setPolicy(guest, page, policy));
   }
   show('a');
-  while (openFileDialogs.length === 0) {
+  const dialog = await until('a dialog', async () => {
     await guest.executeJavaScript('document.querySelector("input").click()', true);
-  }
-  openFileDialogs[0]?.choose([]);
+    return openFileDialogs[0];
+  });
+  dialog.choose([]);
 });
 
 test('developer tools may close after their page', async (t) => {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { setImmediate } from 'node:timers/promises';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { until } from '../../../test/until.ts';
 
 let stop: () => Promise<void>;
 before(async () => {
@@ -62,7 +62,7 @@ test('a pinch under way is no affair of the next document', async (t) => {
   pinch();
   await tab.entry.guest.loadURL('data:text/html,next');
   pinch();
-  while (sent.mock.callCount() < 2) await setImmediate();
+  await until('the second pinch', () => sent.mock.callCount() === 2);
   // Else the test's process would live as long as a pinch may.
   answer.resolve();
 });

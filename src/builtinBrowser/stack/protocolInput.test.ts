@@ -4,6 +4,7 @@ import { after, before, type TestContext, test } from 'node:test';
 import type { WebContents } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { until } from '../../../test/until.ts';
 
 let stop: () => Promise<void>;
 before(async () => {
@@ -126,8 +127,11 @@ test('below a catcher a page has the focus that its user or its driver needs, an
     await gone;
     controller.setAgentControlling('a', true);
     await entry.guest.loadURL('data:text/html,text');
-    while (!controller.tabOf(entry).session.isAttached)
-      await controller.tabOf(entry).session.attach();
+    const { session } = controller.tabOf(entry);
+    await until('the session', async () => {
+      await session.attach();
+      return session.isAttached;
+    });
   };
   const cases: [when: string, act: () => unknown, hasFocus: boolean, holdsDrags: boolean][] = [
     ['never shown', () => {}, true, true],

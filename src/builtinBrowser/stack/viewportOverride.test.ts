@@ -6,6 +6,7 @@ import { session } from 'electron';
 import { playAllHosts } from '../../../test/allHosts.ts';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { until } from '../../../test/until.ts';
 import { SIGN_IN_HOST } from '../../util/services.ts';
 
 const SIGN_IN = `http://${SIGN_IN_HOST}/`;
@@ -63,7 +64,7 @@ test('a page ends in the size that its view has by then', async (t) => {
   await gone;
   await controller.setViewportSize('a', null);
   await controller.navigate('a', 'http://site.test/');
-  while ((await width()) !== 450);
+  await until("the view's width", async () => (await width()) === 450);
 });
 
 for (const hasThreeLayers of [false, true]) {
@@ -79,7 +80,7 @@ for (const hasThreeLayers of [false, true]) {
       assert.equal(await width(), 400);
       await controller.navigate('a', way);
       assert.equal(guest.getURL(), SIGN_IN);
-      while ((await width()) !== 600);
+      await until("the view's width", async () => (await width()) === 600);
       assert.equal(await controller.setViewportSize('a', size(400)), false);
     }
   });

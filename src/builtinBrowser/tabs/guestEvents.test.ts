@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { until } from '../../../test/until.ts';
 import type { WcvGuestEvent } from './messages.ts';
 
 let stop: () => Promise<void>;
@@ -27,9 +27,8 @@ test('a page that never stops talking leaves the Hub page its peace, and has the
     };
     port2.postMessage(0);
   })`);
-  while (events.findLast(({ type }) => type === 'page-title-updated')?.title !== '20000') {
-    await pause(10);
-  }
+  const lastTitle = () => events.findLast(({ type }) => type === 'page-title-updated')?.title;
+  await until('the last title', () => lastTitle() === '20000');
   const seconds = Math.ceil((performance.now() - began) / 1000);
   for (const kind of ['page-title-updated', 'console-message']) {
     const { length } = events.filter(({ type }) => type === kind);

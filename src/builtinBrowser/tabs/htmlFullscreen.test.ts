@@ -6,6 +6,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { WebContents, WebSource } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { until } from '../../../test/until.ts';
 import { flushTrackedWindowState, readPersistedWindowState } from '../../windows/windowState.ts';
 
 /** Takes connections, and says nothing. */
@@ -37,9 +38,7 @@ test('a tab fills its window as long as the user has it, and leaves quietly with
   };
   const enter = () => guest.emit('enter-html-full-screen');
   /** A page that loads is asked afterwards. */
-  const loaded = async () => {
-    while (guest.isLoading()) await setImmediate();
-  };
+  const loaded = () => until('the page', () => !guest.isLoading());
 
   await loaded();
   enter();
@@ -73,9 +72,10 @@ test('a window leaves fullscreen with the page that brought it there', async (t)
   const fill = async () => {
     const { guest } = await acquire('a', { initialUrl: page });
     show('a');
-    while (!registry.getEntry('a')?.htmlFullscreen) {
+    await until('fullscreen', async () => {
       await guest.executeJavaScript('void document.body.requestFullscreen()', true);
-    }
+      return registry.getEntry('a')?.htmlFullscreen;
+    });
     assert.ok(window.isFullScreen());
     flushTrackedWindowState(window);
     return guest;
