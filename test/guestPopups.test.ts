@@ -278,6 +278,28 @@ async function openAgentTab(run: string): Promise<number> {
   return tab;
 }
 
+test('a certificate that the user let pass is good for the tab’s popups and downloads too', async (t) => {
+  const certificate = makeCertificate({ names: ['bad.test'] });
+  const server = createSecureServer(certificate, ({ url }, response) => {
+    if (url === '/file') return response.setHeader('content-disposition', 'attachment').end('file');
+    response.setHeader('content-type', 'text/html');
+    return response.end(`<title>Shown</title>
+      <body style="height:100vh" onclick="open('').location = '/file'">`);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => server.close().closeAllConnections());
+  const url = `https://bad.test:${(server.address() as AddressInfo).port}/`;
+  const tab = await openAgentTab('');
+  await page.call('navigate', 'tab', url);
+  await hub.until('permission', () => page.native('allowWebviewCertificate', tab, url));
+  await page.call('navigate', 'tab', url);
+  await page.event('page-title-updated', (event) => event.title === 'Shown');
+  await click();
+  const { id } = await downloadIn('awaiting_approval');
+  await page.native('resolveWebviewDownload', id, true);
+  await downloadIn('completed');
+});
+
 test('a window that nobody sees goes when its first page fails', async () => {
   const tab = await openAgentTab(`(window.popup = open('')).location = 'http://a.test:1/'`);
   await click();

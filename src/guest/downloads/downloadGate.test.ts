@@ -190,6 +190,7 @@ test('nobody’s answer, or a refusal, ends an agent’s download', (t) => {
     ['cancelled', ({ host, last }) => cancelTrackedWebviewDownload(host.id, last().id)],
     ['no answer', () => t.mock.timers.tick(600_000)],
     ['guest gone', ({ guest }) => guest.end()],
+    ['Hub page reloaded', ({ host }) => host.emit('did-navigate')],
   ];
   for (const [name, end] of endings) {
     const page = openGuest(t, { isArmed: true });

@@ -71,3 +71,10 @@ test('neighbours of the closed ranges are ordinary hosts', () => {
   ];
   for (const host of hosts) assert.equal(reasonOf(`https://${host}/`, 'null'), undefined, host);
 });
+
+test('a document that a page has made itself counts as a page of its site', () => {
+  assert.equal(reasonOf('blob:https://a.test/1', 'https://a.test'), undefined);
+  for (const site of ['http://localhost', 'http://169.254.1.1', 'null', 'file://']) {
+    assert.ok(reasonOf(`blob:${site}/1`, 'https://a.test'), site);
+  }
+});
