@@ -80,9 +80,7 @@ export async function bringBack(
   const closed = evicted.get(tabKey);
   if (closed?.hubSenderId !== hubSender.id) return null;
   const { partition } = closed;
-  const acquired = registry.acquire(window, hubSender, { tabKey, partition });
-  const tab = registry.getEntry(tabKey);
-  const back = tab ? Promise.race([acquired, nextDocumentOf(tab)]) : acquired;
+  const back = registry.acquire(window, hubSender, { tabKey, partition });
   rehydrating.set(tabKey, back);
   try {
     return await back;
