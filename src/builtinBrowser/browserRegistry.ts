@@ -48,7 +48,6 @@ export interface WcvBrowserRegistryOptions {
   /** Lets the pages of tabs sign in with passkeys. */
   passkeys?: {
     configureSessionWebAuthn(session: Session): void;
-    attachWebviewWebAuthnUserActivationTracking(guest: WebContents): void;
     /** Whoever can't see the tab, or leaves it to the agent, must not be asked in its name. */
     cancelCableForGuest(webContentsId: number): void;
   };

@@ -4,6 +4,7 @@ import {
   validateWebviewNavigationUrl,
 } from '../../guest/urls/navigationPolicy.ts';
 import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
+import { unexpected } from '../../util/unexpected.ts';
 import { within } from '../../util/within.ts';
 import type { StackedTab } from './stackedTab.ts';
 
@@ -22,7 +23,8 @@ export function moveInHistory({ entry }: StackedTab, direction: HistoryDirection
     else if (direction === 'forward' && history.canGoForward()) history.goForward();
     else return false;
     return true;
-  } catch {
+  } catch (error) {
+    unexpected(error);
     return false;
   }
 }

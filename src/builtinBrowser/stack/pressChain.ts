@@ -1,3 +1,5 @@
+import { unexpected } from '../../util/unexpected.ts';
+
 interface Step {
   operation: () => Promise<void>;
   /** What it moves, if it does nothing else. */
@@ -43,7 +45,7 @@ export class PressChain {
       await before.catch(() => {});
       if (!isCurrent()) return;
       if (this.#last === step) this.#last = undefined;
-      await step.operation().catch(() => {});
+      await step.operation().catch(unexpected);
       if (!isCurrent()) return;
       this.#pending--;
       this.#onStep();

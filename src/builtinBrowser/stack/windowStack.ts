@@ -1,5 +1,6 @@
 import { type Point, screen, type WebContents } from 'electron';
 import { notifyGuestAgentLeft } from '../../guest/agentControl.ts';
+import { unexpected } from '../../util/unexpected.ts';
 import {
   getHubCatcherView,
   getHubClipView,
@@ -88,7 +89,8 @@ export class WindowStack {
       const origin = this.window.getContentBounds();
       const point = { x: toDip(cursor.x - origin.x), y: toDip(cursor.y - origin.y) };
       return Number.isFinite(point.x) && Number.isFinite(point.y) ? point : undefined;
-    } catch {
+    } catch (error) {
+      unexpected(error);
       return undefined;
     }
   }

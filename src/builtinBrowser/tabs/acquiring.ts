@@ -175,7 +175,6 @@ function setUpGuest(tab: WcvTabEntry): void {
   registerWindowWebContents(tab.parentWindow, guest);
   passkeys?.configureSessionWebAuthn(guest.session);
   configureSessionPromptPreload(guest.session);
-  passkeys?.attachWebviewWebAuthnUserActivationTracking(guest);
   configureWebviewBrowserContents(guest, {
     getTab: () => tab.host,
     getParentWindow: () => tab.parentWindow,
