@@ -7,8 +7,10 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { BaseWindow, type WebContents, WebContentsView } from 'electron';
 import { opened } from '../../shell/testing/index.ts';
 import { checkNoPageIsLeft, startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { setActiveLanguageServerAuth } from '../languageServer/endpoint.ts';
 import { createWindow } from './hubWindow.ts';
+import { loadHubWindowUrl } from './pageLoading.ts';
 import { makeReloadable } from './pageRecovery.ts';
 import { getHubWebContents, hubWindowRecord } from './registry.ts';
 
@@ -28,9 +30,7 @@ after(async () => {
   await stop();
 });
 
-async function until(condition: () => unknown): Promise<void> {
-  while (!condition()) await pause(5);
-}
+const limited = { timeout: 30_000 };
 
 async function closeAll(): Promise<void> {
   for (const window of BaseWindow.getAllWindows()) window.destroy();
@@ -54,14 +54,14 @@ function openUnlucky(t: TestContext, failures: number) {
 
 test('a page that a change of network has broken off loads again', async (t) => {
   const { window, loads } = openUnlucky(t, 2);
-  await until(() => !hubWindowRecord(window)?.isBootstrapping);
+  await until('the load to settle', () => !hubWindowRecord(window)?.isBootstrapping);
   assert.equal(loads.callCount(), 3);
   await closeAll();
 });
 
 test('a window that has closed loads nothing again', async (t) => {
   const { window, loads } = openUnlucky(t, 99);
-  await until(() => loads.callCount() === 1);
+  await until('the first load', () => loads.callCount() === 1);
   window.destroy();
   await pause(400);
   assert.equal(loads.callCount(), 1);
@@ -104,6 +104,25 @@ test('a reload before the sign-in, or after the server has moved, begins anew', 
   await checkNoPageIsLeft();
 });
 
+test('a page that hangs gives way to a reload and to the next load', limited, async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const window = createWindow(address);
+  const page = getHubWebContents(window) as WebContents;
+  await once(page, 'did-finish-load');
+  const replacements = [
+    () => hubWindowRecord(window)?.reload?.(false),
+    () => void loadHubWindowUrl(window, address),
+  ];
+  for (const replace of replacements) {
+    await page.executeJavaScript('void setTimeout(() => { for (;;); })');
+    replace();
+    await once(page, 'render-process-gone');
+    await once(page, 'did-finish-load');
+    assert.match(await page.executeJavaScript('document.body.innerText'), /a link/);
+  }
+  await closeAll();
+});
+
 test('no frame of a Hub page hands its addresses to programs of this machine', async () => {
   const window = createWindow(address);
   const page = getHubWebContents(window) as WebContents;
@@ -138,9 +157,9 @@ test('a link to a page of its own opens a signed-in window, others the browser, 
   await once(page, 'did-finish-load');
   await page.executeJavaScript('document.querySelector("a").target = "_blank"');
   await page.executeJavaScript('document.querySelector("a").click()');
-  await until(() => BaseWindow.getAllWindows().length === 2);
+  await until('a second window', () => BaseWindow.getAllWindows().length === 2);
   const second = BaseWindow.getAllWindows().find((each) => each !== window);
-  await until(() => getHubWebContents(second)?.getURL() === `${address}linked`);
+  await until('its page', () => getHubWebContents(second)?.getURL() === `${address}linked`);
   assert.deepEqual(opened, []);
 
   const long = `https://elsewhere.example/${'a'.repeat(20_000)}`;

@@ -10,6 +10,7 @@ import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { ERR_ABORTED } from '../util/netErrors.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { isSameOrigin } from './externalLinks.ts';
+import { canBeReplaced } from './pageRecovery.ts';
 import { getHubWebContents, type HubWindow, hubWindowRecord } from './registry.ts';
 
 /** A change of network breaks every load off, loopback or not, and seldom comes alone. */
@@ -87,6 +88,7 @@ async function load(window: HubWindow, url: string): Promise<boolean> {
 
 /** Loads an address from its server again, whatever the page shows. Rejects as the engine does. */
 export async function navigate(contents: WebContents, url: string): Promise<void> {
+  if (!(await canBeReplaced(contents))) return;
   // For a new fragment alone the engine would stay in the old document, whose server is gone.
   const isSamePage = withoutFragment(contents.getURL()) === withoutFragment(url);
   if (isSamePage) await contents.loadURL('about:blank');

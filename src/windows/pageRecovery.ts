@@ -1,9 +1,12 @@
 import type { WebContents } from 'electron';
 import { hasBootstrapToken } from '../languageServer/bootstrapToken.ts';
+import { within } from '../util/within.ts';
 
 const MAX_RELOADS = 3;
 /** A page that ran this long since its last crash may crash as often again. */
 const SOUND_AFTER_MS = 60_000;
+/** How long a page may stay busy that is about to be replaced. */
+const BUSY_LIMIT_MS = 3000;
 
 /** Loads a page again whose renderer has ended, unless that helps nothing. */
 export function reloadAfterCrash(contents: WebContents, load: (url: string) => void): void {
@@ -26,6 +29,28 @@ export function reloadAfterCrash(contents: WebContents, load: (url: string) => v
 }
 
 /**
+ * Whether another document can take the page's place. It would wait for a page that hangs without end: the
+ * renderer of such a page is ended, and the page loads again as after a crash.
+ */
+export async function canBeReplaced(page: WebContents): Promise<boolean> {
+  if (page.getURL() === '' || page.isCrashed()) return true;
+  let isAlive = false;
+  const noteLife = () => {
+    isAlive = true;
+  };
+  // A document that goes meanwhile may never answer.
+  page.once('did-navigate', noteLife);
+  await within(BUSY_LIMIT_MS, page.mainFrame.executeJavaScript('0').then(noteLife, noteLife));
+  if (page.isDestroyed()) return false;
+  page.off('did-navigate', noteLife);
+  if (!isAlive) {
+    console.error('[HubWindow] Ending the renderer of a page that hangs.');
+    page.forcefullyCrashRenderer();
+  }
+  return isAlive;
+}
+
+/**
  * Lets a Hub page reload at any time. Before it has signed in with its one-time token, or once its server
  * has moved, that takes a load from the beginning. Returns what reloads it.
  */
@@ -41,7 +66,8 @@ export function makeReloadable(
     event.preventDefault();
     load(url);
   });
-  return (ignoringCache) => {
+  return async (ignoringCache) => {
+    if (!(await canBeReplaced(contents))) return;
     const url = contents.getURL();
     if (mustBeginAnew(url)) load(url);
     else reloadAsItIs(contents, ignoringCache);
