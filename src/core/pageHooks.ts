@@ -5,7 +5,6 @@ import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
 import { isScriptJailSession } from '../guest/jail/jailSession.ts';
 import { configureSessionPromptPreload } from '../guest/prompts/guestPromptController.ts';
 import { configureSessionWebAuthn } from '../passkeys/sessionWebAuthn.ts';
-import { attachWebviewWebAuthnUserActivationTracking } from '../passkeys/userActivation.ts';
 import { isRemoteContents } from '../windows/backends.ts';
 
 /**
@@ -27,7 +26,6 @@ export function prepareNewSessionsAndPages(
     configureSessionWebAuthn(session);
     configureSessionPromptPreload(session);
     if (contents.getType() !== 'webview') return;
-    attachWebviewWebAuthnUserActivationTracking(contents);
     configureWebviewBrowserContents(contents);
     void configureWebviewSessionProxy(session);
   });

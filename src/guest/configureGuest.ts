@@ -51,7 +51,6 @@ export interface BrowserGuestOptions {
   getParentWindow?(): BaseWindow | undefined;
   /** Opens an address in the system browser. Nobody waits for it. */
   openExternal?(url: string): unknown;
-  now?(): number;
 }
 
 /** Once, before the first guest: who counts as driven by the agent, and what that closes. */
@@ -110,7 +109,7 @@ function configureSessionOf(guest: WebContents): void {
 }
 
 function createContext(guest: WebContents, options: BrowserGuestOptions): GuestContext {
-  const { now = Date.now } = options;
+  const now = () => performance.now();
   const openExternal =
     options.openExternal ?? ((url: string) => openExternalSafely(url, 'confirmed'));
   const webContentsId = guest.id;

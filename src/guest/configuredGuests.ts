@@ -25,6 +25,7 @@ export interface GuestContext {
   forwardNewTabToHost(url: string): void;
   /** The window over which the guest's popups open. */
   getParentWindow(): BaseWindow | undefined;
+  /** In milliseconds, by a clock that nobody sets. */
   now(): number;
   /** Opens addresses in the system browser at a bounded rate; popups share their opener's. */
   maybeOpenExternal: ExternalLaunchDispatcher;

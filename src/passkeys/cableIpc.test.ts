@@ -4,7 +4,9 @@ import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ipcMain, type WebContents } from 'electron';
 import type { IpcReceiver } from '../../shell/testing/index.ts';
+import { type ConfiguredWebviewState, configuredWebviews } from '../guest/configuredGuests.ts';
 import type { GuestHostContext } from '../guest/hostContext.ts';
+import { attachGuestUserActivationTracker } from '../guest/navigation/userActivation.ts';
 import {
   CABLE_AVAILABLE_CHANNEL,
   CABLE_CANCEL_ASSERTION_CHANNEL,
@@ -13,7 +15,6 @@ import {
 } from './assertionTypes.ts';
 import { registerCableWebAuthnIpcHandlers, type SheetPlace } from './cableIpc.ts';
 import { cancelCableForGuest } from './cableSignIns.ts';
-import { attachWebviewWebAuthnUserActivationTracking } from './userActivation.ts';
 
 type Tab = Pick<GuestHostContext, 'visible' | 'isAgentStepActive'>;
 
@@ -147,18 +148,24 @@ test('a page may ask only when all is in order, and hears the first reason again
   await assert.rejects(next, cancelled);
 });
 
+/** Has the guest's clicks and keys noted, as all guests have. */
+function trackInput(guest: EventEmitter): void {
+  const contents = guest as WebContents;
+  const guestUserActivation = attachGuestUserActivationTracker(contents, () => performance.now());
+  configuredWebviews.of(contents, { guestUserActivation } as ConfiguredWebviewState);
+}
+
 test('a click or a key counts as interest for five seconds', async (t) => {
   let now = 0;
   t.mock.method(performance, 'now', () => now);
   const { page, guest, signIn, cancel } = setUp();
+  trackInput(guest);
   page.isFocused = false;
-  attachWebviewWebAuthnUserActivationTracking(guest as unknown as WebContents);
-  const inputs: [event: string, type: string | undefined, counts: boolean][] = [
+  const inputs: [event: string, type: string, counts: boolean][] = [
     ['input-event', 'mouseMove', false],
     ['input-event', 'mouseWheel', false],
     ['input-event', 'gestureTap', true],
-    ['input-event', undefined, true],
-    ['before-input-event', 'keyUp', true],
+    ['before-input-event', 'keyDown', true],
   ];
   for (const [event, type, counts] of inputs) {
     guest.emit(event, {}, { type });
@@ -174,7 +181,7 @@ test('a click or a key counts as interest for five seconds', async (t) => {
 
 test('a sheet that its user has closed comes again only after their next click', async () => {
   const { guest, asked, signIn, cancel } = setUp();
-  attachWebviewWebAuthnUserActivationTracking(guest as unknown as WebContents);
+  trackInput(guest);
   const answer = signIn();
   await nextTurn();
   asked[0]?.place.onUserClosed?.();

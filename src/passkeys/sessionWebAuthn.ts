@@ -4,7 +4,6 @@ import { getPageScriptPath } from '../util/paths.ts';
 import { type AccountChooserOptions, CHOOSER_DEFAULTS, chooseAccount } from './accountChooser.ts';
 import { type CableIpcOptions, registerCableWebAuthnIpcHandlers } from './cableIpc.ts';
 import { cancelCableForGuest } from './cableSignIns.ts';
-import { attachWebviewWebAuthnUserActivationTracking } from './userActivation.ts';
 
 /** How the library that writes the log puts its script into the frames of a session. */
 const LOG_WRITER_SCRIPT_ID = 'electron-log-preload';
@@ -39,7 +38,6 @@ export const configureSessionWebAuthn = createWebAuthnSessionConfigurator();
 /** What the tabs of the built-in browser do for their pages. */
 export const tabPasskeys = {
   configureSessionWebAuthn,
-  attachWebviewWebAuthnUserActivationTracking,
   cancelCableForGuest,
 };
 

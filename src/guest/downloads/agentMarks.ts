@@ -53,13 +53,13 @@ export function setGuestAgentControlled(guest: WebContents, active: boolean): bo
 export const isGuestMarkedAgentControlled = (guestId: number) =>
   marksOf.find(guestId)?.isControlled ?? false;
 
-export function recordAgentControlTombstone(guestId: number, now = Date.now()): void {
+export function recordAgentControlTombstone(guestId: number, now = performance.now()): void {
   if (!isValidWebContentsId(guestId)) return;
   agentControlTombstoneUntilByWcId.set(guestId, now + AGENT_CONTROL_TOMBSTONE_TTL_MS);
 }
 
 /** When the guest was last let go, if its late downloads still count as the agent's. */
-export function getAgentControlReleasedAtMs(guestId: number, now = Date.now()) {
+export function getAgentControlReleasedAtMs(guestId: number, now = performance.now()) {
   for (const [id, until] of agentControlTombstoneUntilByWcId) {
     if (until <= now) agentControlTombstoneUntilByWcId.delete(id);
   }

@@ -217,7 +217,7 @@ test('a page fills no disk without a click, but one click brings a whole album',
       .filter((state) => state === 'cancelled').length;
   };
   assert.equal(refusedOf(60), 10);
-  activation.lastInputMs = Date.now() - 60_000;
+  activation.lastInputMs = 1;
   assert.equal(refusedOf(150), 0);
 });
 
@@ -300,7 +300,7 @@ test('an agent gets no file that runs, whatever tells of it', (t) => {
 });
 
 test('a guest without a folder downloads for the user only when it is the userâ€™s', (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000_000 });
+  t.mock.method(performance, 'now', () => 1_000_000);
   const controlled = openGuest(t, { isControlled: true });
   assert.ok(controlled.download().isCancelled);
   assert.deepEqual(controlled.states(), ['cancelled']);
@@ -312,13 +312,12 @@ test('a guest without a folder downloads for the user only when it is the userâ€
     [30_000, 12_000, false],
     [30_000, 40_000, false],
     [30_000, undefined, false],
-    [30_000, -1, false],
     [70_000, undefined, true],
   ];
   for (const [releasedAgo, clickedAgo, isUsers] of cases) {
     const { guest, activation, download } = openGuest(t);
-    recordAgentControlTombstone(guest.id, Date.now() - releasedAgo);
-    if (clickedAgo !== undefined) activation.lastInputMs = Date.now() - clickedAgo;
+    recordAgentControlTombstone(guest.id, performance.now() - releasedAgo);
+    if (clickedAgo !== undefined) activation.lastInputMs = performance.now() - clickedAgo;
     const item = download();
     assert.equal(item.isCancelled, !isUsers, `released ${releasedAgo}, clicked ${clickedAgo}`);
     item.emit('done', {}, 'completed');

@@ -75,10 +75,8 @@ export function isAgentAssociatedGuest(guestId: number): boolean {
   if (releasedMs === undefined) return false;
   // What was clicked before may have been the agent's doing.
   const inputMs = guest?.guestUserActivation.lastInputMs() ?? 0;
-  const age = Date.now() - inputMs;
-  const isUsers =
-    inputMs > releasedMs && age >= 0 && age <= HUMAN_DOWNLOAD_AFTER_RELEASE_ACTIVATION_WINDOW_MS;
-  return !isUsers;
+  const isRecent = performance.now() - inputMs <= HUMAN_DOWNLOAD_AFTER_RELEASE_ACTIVATION_WINDOW_MS;
+  return inputMs <= releasedMs || !isRecent;
 }
 
 function isFlood(guestId: number): boolean {

@@ -93,7 +93,8 @@ const guestPage = () =>
   }) as unknown as WebContents;
 
 test('a guest is the agent’s while it is armed or marked, and its late downloads after that', (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });
+  let now = 1_000_000;
+  t.mock.method(performance, 'now', () => now);
   const armed: number[] = [];
   t.after(onGuestAgentControlArmed((id) => armed.push(id)));
   const folder = join(temporaryFolder(t), 'brain', 'a', 'scratch');
@@ -114,7 +115,7 @@ test('a guest is the agent’s while it is armed or marked, and its late downloa
   assert.equal(getAgentControlReleasedAtMs(id), undefined);
 
   setGuestDownloadDirectory(guest, null);
-  t.mock.timers.setTime(1_030_000);
+  now = 1_030_000;
   guest.emit('destroyed');
   assert.equal(isGuestMarkedAgentControlled(id), false);
   assert.equal(getAgentControlReleasedAtMs(id), 1_030_000);

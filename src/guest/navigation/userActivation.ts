@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron';
+import { isBeforeItsUser } from '../beforeUser.ts';
 
 /** How long a click or a key press counts. */
 export const POPUP_USER_ACTIVATION_WINDOW_MS = 5_000;
@@ -9,13 +10,15 @@ const ACTIVATION_INPUT_TYPES: ReadonlySet<string> = new Set([
   ...['gestureTapDown', 'gestureTap', 'touchStart', 'touchEnd'],
 ]);
 
-/** Knows when somebody last really clicked or typed in a page. */
+/** Knows when a page last got a real click or key. */
 export interface GuestUserActivationTracker {
   hasRecentActivation(currentTime?: number): boolean;
   /** Spends the activation. */
   clear(): void;
   /** Time of the last input, spent or not; 0 if there was none. */
   lastInputMs(): number;
+  /** The same without the input of agents and remote viewers. */
+  lastInputByUserMs(): number;
 }
 
 export function attachGuestUserActivationTracker(
@@ -24,10 +27,12 @@ export function attachGuestUserActivationTracker(
 ): GuestUserActivationTracker {
   let lastUserActivationMs = 0;
   let lastActivationInputMs = 0;
+  let lastInputByUserMs = 0;
   const note = (_event: unknown, { type }: { type: string }) => {
     if (!ACTIVATION_INPUT_TYPES.has(type)) return;
     lastUserActivationMs = now();
     lastActivationInputMs = lastUserActivationMs;
+    if (isBeforeItsUser(contents)) lastInputByUserMs = lastUserActivationMs;
   };
   // The first two see the input of all frames, the last one that of the main frame only.
   contents.on('before-input-event', note);
@@ -42,5 +47,6 @@ export function attachGuestUserActivationTracker(
       lastUserActivationMs = 0;
     },
     lastInputMs: () => lastActivationInputMs,
+    lastInputByUserMs: () => lastInputByUserMs,
   };
 }
