@@ -5,6 +5,7 @@ import {
   type ComputerActuatorRegistration,
   registerComputerActuator,
 } from '../computerActuator/registration.ts';
+import { atMostIn } from '../util/perSecond.ts';
 import { ActivityThrottle } from './activityThrottle.ts';
 import { AgentColors } from './agentColors.ts';
 import { logFocusEvents } from './focusEvents.ts';
@@ -22,6 +23,9 @@ import { PairingStore } from './viewers/pairingStore.ts';
 import type { ControlMessage, ViewedAgent } from './viewers/viewerProtocol.ts';
 
 type Log = (line: string) => void;
+
+/** Viewers can send a Stop as often as they like. */
+const MAX_LOGGED_MESSAGES_PER_MINUTE = 60;
 
 export interface DesktopHostOptions {
   client: ActuatorClient;
@@ -82,6 +86,7 @@ class DesktopHost {
     onReleased: (id) => this.driver.forgetPreviewTargets(id),
     onExpired: (id) => this.#onTakeoverExpired(id),
   });
+  readonly #mayLogMessage = atMostIn(60_000, MAX_LOGGED_MESSAGES_PER_MINUTE);
   readonly #killSwitchTimer: NodeJS.Timeout;
   #state: ComputerActuatorState | undefined;
   /** The user has stopped all agents, and none has got new work since. */
@@ -290,9 +295,13 @@ class DesktopHost {
 
   #onControl(message: ControlMessage, sessionId: string, root: string | undefined): void {
     const viewer = root === undefined ? 'viewer' : 'remote viewer';
-    this.#log(`[DesktopHost] ${viewer} ${sessionId.slice(0, 8)}: ${message.t}`);
+    this.#logMessage(`${viewer} ${sessionId.slice(0, 8)}: ${message.t}`);
     if (root !== undefined) return this.#obeyRemote(message, root);
     this.#obey(message).catch((error) => this.#log(`[DesktopHost] ${message.t} failed: ${error}`));
+  }
+
+  #logMessage(text: string): void {
+    if (this.#mayLogMessage()) this.#log(`[DesktopHost] ${text}`);
   }
 
   async #obey(message: ControlMessage): Promise<void> {
@@ -311,7 +320,7 @@ class DesktopHost {
   /** Somebody elsewhere may stop the agents of their own conversation, and nothing else. */
   #obeyRemote(message: ControlMessage, root: string): void {
     if (message.t === 'takeOver' || message.t === 'handBack') {
-      return this.#log(`[DesktopHost] remote ${message.t} ignored (P3-3)`);
+      return this.#logMessage(`remote ${message.t} ignored (P3-3)`);
     }
     const isMeant = ({ actor, stopped }: AgentRow) =>
       message.t === 'stopAgent' ? actor.id === message.actorId : !stopped;

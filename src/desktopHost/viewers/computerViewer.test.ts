@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { generateKeyPairSync, sign } from 'node:crypto';
+import { createHash, generateKeyPairSync, sign } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,6 +10,7 @@ import { cleanUp, connect, until } from '../../../test/actuator.ts';
 import { ViewerDevice } from '../../../test/viewerDevice.ts';
 import type { FulfillResult, IncomingRequest, RequestContext } from '../../actuator/contract.ts';
 import {
+  ComputerViewerDeviceSchema,
   type ComputerViewerOfferSchema,
   ComputerViewerRequestSchema,
   type ComputerViewerResult,
@@ -17,6 +18,7 @@ import {
 } from '../../actuator/proto/gen/computer_viewer_pb.js';
 import type { HelperReply } from '../helper/helperChild.ts';
 import { ComputerViewerHandler } from './computerViewer.ts';
+import { verifyDeviceProof } from './deviceProof.ts';
 import { PairingStore } from './pairingStore.ts';
 import { RtcSender } from './rtcSender.ts';
 import type { RtcTransport } from './rtcTransport.ts';
@@ -186,6 +188,21 @@ test('nobody is asked about a device that has not proved itself', async () => {
     assert.deepEqual(await ask(id, { case: undefined }), ['UNKNOWN_SESSION', 'bad session id']);
   }
   assert.deepEqual(prompts, []);
+});
+
+test('a key has one id, however its bytes are written', () => {
+  const proof = create(ComputerViewerDeviceSchema, new ViewerDevice().proof(SDP, 'R'));
+  const spki = Buffer.from(proof.publicKeySpki, 'base64');
+  // With one half of its point, and a sign for the other.
+  const head = Buffer.from('3039301306072a8648ce3d020106082a8648ce3d030107032200', 'hex');
+  const short = Buffer.concat([head, Buffer.of(2 + (spki.at(-1)! & 1)), spki.subarray(27, 59)]);
+  const idOf = (key: Buffer) => {
+    const publicKeySpki = key.toString('base64');
+    const result = verifyDeviceProof({ ...proof, publicKeySpki }, 'R', fingerprint('B'));
+    return result.ok && result.deviceId;
+  };
+  assert.equal(idOf(spki), createHash('sha256').update(spki).digest('hex'));
+  assert.equal(idOf(short), idOf(spki));
 });
 
 test('the user is asked about one device at a time, and their answer holds', async () => {

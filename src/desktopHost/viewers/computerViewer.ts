@@ -17,6 +17,8 @@ import {
   ComputerViewerRequestSchema,
   ComputerViewerResultSchema,
 } from '../../actuator/proto/gen/computer_viewer_pb.js';
+import { atMostIn } from '../../util/perSecond.ts';
+import { unexpected } from '../../util/unexpected.ts';
 import { utf8Length } from '../../util/utf8.ts';
 import type { DesktopHelper } from '../helper/desktopHelper.ts';
 import { textOf } from '../helper/helperValues.ts';
@@ -25,6 +27,7 @@ import { sdpFingerprint, verifyDeviceProof } from './deviceProof.ts';
 import { NonceCache } from './nonceCache.ts';
 import type { PairingStore } from './pairingStore.ts';
 import { MAX_SDP_BYTES, MAX_SESSIONS, type RtcSender } from './rtcSender.ts';
+import { ViewRefusal } from './viewRefusal.ts';
 
 /** The helper itself takes silence for a no after a minute. */
 const PAIRING_PROMPT_TIMEOUT_MS = 65_000;
@@ -35,28 +38,8 @@ const MAX_ICE_SERVER_URLS = 8;
 const SESSION_ID = /^[\w-]{16,128}$/;
 /** Why the user wasn't asked, or not to the end: the device may try again. */
 const PASSING_REASON = /^(busy|rate_limited|agent_active)\b/;
-const SENDER_CODE = /^(VIEWER_LIMIT|NO_STREAMS|INVALID_SDP|UNKNOWN_SESSION)(?=:)/;
 
 type Result = MessageInitShape<typeof ComputerViewerResultSchema>;
-
-type ErrorCode =
-  | 'UNKNOWN_SESSION'
-  | 'INVALID_SDP'
-  | 'NO_STREAMS'
-  | 'INVALID_DEVICE'
-  | 'PAIRING_PENDING'
-  | 'PAIRING_DENIED'
-  | 'VIEWER_LIMIT';
-
-/** Thrown wherever a request ends, and answered in one place. */
-class Refusal extends Error {
-  readonly code: ErrorCode;
-
-  constructor(code: ErrorCode, message: string) {
-    super(message);
-    this.code = code;
-  }
-}
 
 interface ComputerViewerOptions {
   client: ActuatorClient;
@@ -98,6 +81,8 @@ export class ComputerViewerHandler
   readonly #nonces = new NonceCache();
   /** The offers under way, by their sessions. */
   readonly #offers = new Map<string, { isClosed: boolean }>();
+  /** Each offer that is refused would be a line, and push the word of a pairing out of the log. */
+  readonly #mayLogRefusal = atMostIn(60_000, 1);
   /** The question that the user sees now. */
   #prompt: { deviceId: string; offers: number; answer: Promise<void> } | undefined;
 
@@ -143,7 +128,7 @@ export class ComputerViewerHandler
   }
 
   async #answer({ sessionId, op }: ComputerViewerRequest): Promise<Result> {
-    if (!SESSION_ID.test(sessionId)) throw new Refusal('UNKNOWN_SESSION', 'bad session id');
+    if (!SESSION_ID.test(sessionId)) throw new ViewRefusal('UNKNOWN_SESSION', 'bad session id');
     const id = viewId(sessionId);
     switch (op.case) {
       case 'offer':
@@ -153,14 +138,14 @@ export class ComputerViewerHandler
       case 'close':
         return this.#close(id, op.value);
       default:
-        throw new Refusal('INVALID_SDP', 'empty viewer request');
+        throw new ViewRefusal('INVALID_SDP', 'empty viewer request');
     }
   }
 
   async #offer(id: string, offer: ComputerViewerOffer): Promise<Result> {
     const { sender, pairings } = this.#options;
     if (this.#offers.has(id) || sender.hasSession(id)) {
-      throw new Refusal('UNKNOWN_SESSION', 'duplicate session id');
+      throw new ViewRefusal('UNKNOWN_SESSION', 'duplicate session id');
     }
     const state = { isClosed: false };
     this.#offers.set(id, state);
@@ -170,7 +155,7 @@ export class ComputerViewerHandler
       // Both can have changed meanwhile.
       if (!state.isClosed && pairings.isPaired(deviceId)) return result;
       sender.close(id);
-      throw new Refusal('UNKNOWN_SESSION', 'closed while opening');
+      throw new ViewRefusal('UNKNOWN_SESSION', 'closed while opening');
     } finally {
       this.#offers.delete(id);
     }
@@ -181,36 +166,38 @@ export class ComputerViewerHandler
     const { sdp, iceServers, rootConversationId: root, device } = offer;
     const deadlineMs = Number(offer.expiresUnixMs);
     if (deadlineMs <= Date.now()) {
-      throw new Refusal('INVALID_SDP', 'the view has already expired');
+      throw new ViewRefusal('INVALID_SDP', 'the view has already expired');
     }
     if (!sdp || utf8Length(sdp) > MAX_SDP_BYTES) {
-      throw new Refusal('INVALID_SDP', 'missing or oversized SDP');
+      throw new ViewRefusal('INVALID_SDP', 'missing or oversized SDP');
     }
     const hasManyUrls = iceServers.some(({ urls }) => urls.length > MAX_ICE_SERVER_URLS);
     if (iceServers.length > MAX_ICE_SERVERS || hasManyUrls) {
-      throw new Refusal('INVALID_SDP', 'too many ICE servers');
+      throw new ViewRefusal('INVALID_SDP', 'too many ICE servers');
     }
     const fingerprint = sdpFingerprint(sdp);
     if (!fingerprint) {
       const text = 'the offer must carry exactly one sha-256 a=fingerprint';
-      throw new Refusal('INVALID_SDP', text);
+      throw new ViewRefusal('INVALID_SDP', text);
     }
-    if (!root) throw new Refusal('NO_STREAMS', 'no root conversation');
+    if (!root) throw new ViewRefusal('NO_STREAMS', 'no root conversation');
     const proof = verifyDeviceProof(device, root, fingerprint);
     if (!proof.ok) {
-      this.#options.log(`[DesktopHost] remote view refused: ${proof.error}`);
-      throw new Refusal('INVALID_DEVICE', proof.error);
+      if (this.#mayLogRefusal()) {
+        this.#options.log(`[DesktopHost] remote view refused: ${proof.error}`);
+      }
+      throw new ViewRefusal('INVALID_DEVICE', proof.error);
     }
     if (!this.#nonces.use(device!.nonce, deadlineMs)) {
-      throw new Refusal('INVALID_DEVICE', 'replayed device proof');
+      throw new ViewRefusal('INVALID_DEVICE', 'replayed device proof');
     }
     if (!this.#options.sender.hasRunningAgent(root)) {
-      throw new Refusal('NO_STREAMS', 'no computer agent of that conversation is running');
+      throw new ViewRefusal('NO_STREAMS', 'no computer agent of that conversation is running');
     }
     if (!this.#options.pairings.isPaired(proof.deviceId)) {
       await this.#pair(proof.deviceId, proof.label);
       if (deadlineMs <= Date.now()) {
-        throw new Refusal('UNKNOWN_SESSION', 'the view expired during pairing');
+        throw new ViewRefusal('UNKNOWN_SESSION', 'the view expired during pairing');
       }
     }
     return proof.deviceId;
@@ -233,18 +220,17 @@ export class ComputerViewerHandler
       const { sdp: answerSdp, streams } = await this.#options.sender.openRemote(request);
       return { answerSdp, streams };
     } catch (error) {
-      const { message } = error as Error;
-      const code = SENDER_CODE.exec(message)?.[0] as ErrorCode | undefined;
-      throw new Refusal(code ?? 'INVALID_SDP', message);
+      if (error instanceof ViewRefusal) throw error;
+      throw new ViewRefusal('INVALID_SDP', (error as Error).message);
     }
   }
 
   #renew(id: string, { expiresUnixMs }: ComputerViewerRenew): Result {
     const { sender } = this.#options;
-    if (!sender.hasSession(id)) throw new Refusal('UNKNOWN_SESSION', 'no such view');
+    if (!sender.hasSession(id)) throw new ViewRefusal('UNKNOWN_SESSION', 'no such view');
     const deadlineMs = Number(expiresUnixMs);
     if (deadlineMs <= Date.now()) {
-      throw new Refusal('INVALID_SDP', 'invalid or expired renew deadline');
+      throw new ViewRefusal('INVALID_SDP', 'invalid or expired renew deadline');
     }
     sender.renewRemote(id, deadlineMs);
     return {};
@@ -272,7 +258,7 @@ export class ComputerViewerHandler
     const prompt = this.#prompt;
     // More than can be open at once needn't wait.
     if (prompt.deviceId !== deviceId || ++prompt.offers > MAX_SESSIONS) {
-      throw new Refusal('PAIRING_PENDING', 'busy: another pairing prompt is open');
+      throw new ViewRefusal('PAIRING_PENDING', 'busy: another pairing prompt is open');
     }
     return prompt.answer;
   }
@@ -293,7 +279,7 @@ export class ComputerViewerHandler
     const why = textOf(reason);
     log(`[DesktopHost] pairing denied for ${fingerprint} (${logLabel(why || 'no answer')})`);
     const code = PASSING_REASON.test(why) ? 'PAIRING_PENDING' : 'PAIRING_DENIED';
-    throw new Refusal(code, why || 'the user did not allow it');
+    throw new ViewRefusal(code, why || 'the user did not allow it');
   }
 }
 
@@ -306,6 +292,7 @@ const fingerprintShort = (deviceId: string) =>
   deviceId.slice(0, 16).toUpperCase().match(/../g)?.join(':') ?? '';
 
 function refusalResult(error: unknown): Result {
-  if (error instanceof Refusal) return { errorCode: error.code, error: error.message };
+  if (error instanceof ViewRefusal) return { errorCode: error.code, error: error.message };
+  unexpected(error);
   return { errorCode: 'INVALID_SDP', error: `viewer request failed: ${error}` };
 }

@@ -35,8 +35,12 @@ export function sdpFingerprint(sdp: string): string | undefined {
 const proofMessage = (nonce: string, rootConversationId: string, fingerprint: string) =>
   Buffer.from([PROOF_CONTEXT, nonce, rootConversationId, fingerprint].join('\n'));
 
-/** By it a device is known from then on; its key isn't kept. */
-export const deviceId = (spki: Uint8Array) => createHash('sha256').update(spki).digest('hex');
+/** By it a device is known from then on; its key isn't kept. One key has one id, however it was written. */
+function deviceId(key: KeyObject): string {
+  const plainKey = createPublicKey({ key: key.export({ format: 'jwk' }), format: 'jwk' });
+  const spki = plainKey.export({ type: 'spki', format: 'der' });
+  return createHash('sha256').update(spki).digest('hex');
+}
 
 export function verifyDeviceProof(
   proof: ComputerViewerDevice | undefined,
@@ -49,8 +53,7 @@ export function verifyDeviceProof(
     return refused('bad device key or signature size');
   }
   if (!NONCE.test(nonce)) return refused('bad nonce');
-  const spki = Buffer.from(publicKeySpki, 'base64');
-  const key = publicKeyOf(spki);
+  const key = publicKeyOf(Buffer.from(publicKeySpki, 'base64'));
   if (!key) return refused('bad device key');
   if (key.asymmetricKeyDetails?.namedCurve !== 'prime256v1') {
     return refused('the device key must be ECDSA P-256');
@@ -59,7 +62,7 @@ export function verifyDeviceProof(
   if (!verify('sha256', message, key, Buffer.from(signature, 'base64'))) {
     return refused('the device proof does not verify');
   }
-  return { ok: true, deviceId: deviceId(spki), label: sanitizeLabel(label) };
+  return { ok: true, deviceId: deviceId(key), label: sanitizeLabel(label) };
 }
 
 const refused = (error: string): DeviceProofResult => ({ ok: false, error });

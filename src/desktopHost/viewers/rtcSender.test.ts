@@ -130,7 +130,27 @@ test('only ways on this machine lead to the pane, and four viewers are all', asy
   await rtc.open();
 });
 
-test('each track waits for a picture that stands alone, whenever it misses one', async () => {
+test('views elsewhere never keep a pane of this machine out', async () => {
+  const { rtc, state, events, remote } = sender();
+  rtc.setAgents([agent('a', 'R')], false);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  state.hold = promise;
+  const ids = ['1', '2', '3', '4'].map(id);
+  const opening = ids.map((view) => remote(view, 'R', Number.MAX_SAFE_INTEGER));
+  state.hold = Promise.resolve();
+  await rtc.open();
+  resolve();
+  await assert.rejects(Promise.all(opening), /VIEWER_LIMIT/);
+  const open = () => ids.filter((view) => rtc.hasSession(view)).map(([digit]) => digit);
+  assert.deepEqual(open(), ['1', '2', '3']);
+  // One that connected stays rather than one that only holds its place.
+  events().onDcOpen(id('1'));
+  await rtc.open();
+  assert.deepEqual(open(), ['1', '3']);
+});
+
+test('each track waits for a picture that stands alone, whenever it misses one', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
   const { rtc, send, samples, calls, state, events } = sender();
   await rtc.open();
   const { sessionId } = await rtc.open();
@@ -143,11 +163,16 @@ test('each track waits for a picture that stands alone, whenever it misses one',
   send(stream(1), frame(true, { payload: Buffer.alloc(0) }));
   assert.deepEqual(samples.splice(0), ['1 key', '1 key', '1', '1']);
   state.takes = false;
-  send(stream(1), frame(false));
+  t.mock.method(performance, 'now', () => 5_000);
+  for (const key of [false, true]) send(stream(1), frame(key));
+  assert.deepEqual(calls.splice(0), ['keyframes']);
+  t.mock.method(performance, 'now', () => 6_000);
+  t.mock.timers.tick(1000);
+  t.mock.timers.tick(1000);
   assert.deepEqual(calls.splice(0), ['keyframes']);
   state.takes = true;
   for (const key of [false, true]) send(stream(1), frame(key));
-  assert.deepEqual(samples.splice(0), ['1', '1', '1 key', '1 key']);
+  assert.deepEqual(samples.splice(0), ['1', '1', ...Array(4).fill('1 key')]);
   events().onState(sessionId, 'disconnected');
   events().onState(sessionId, 'failed');
   assert.deepEqual(calls.splice(0), [`close ${sessionId[0]}`, 'demand 1']);
@@ -219,9 +244,9 @@ test('viewers get what they ask for, though not too often', async (t) => {
   t.mock.timers.tick(1000);
   ask({ t: 'keyframe', streamId: 's0' });
   ask({ t: 'keyframe', streamId: 's1' });
-  ask({ t: 'anything' });
+  for (let i = 0; i < 3; i++) ask({ t: 'anything' });
   assert.equal(count('keyframe s0'), 5);
-  assert.equal(log.at(-1), '[DesktopHost] dropped a viewer message (not allowed)');
+  assert.equal(log.filter((line) => line.includes('dropped a viewer message')).length, 1);
 
   said.length = 0;
   for (const widthPx of [1, 1, 2, 2]) send(stream(0), frame(true, { widthPx }));

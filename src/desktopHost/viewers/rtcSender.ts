@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { AgentActivity } from '../../computerActuator/agents.ts';
-import { atMostInAnySecond } from '../../util/perSecond.ts';
+import { atMostIn, atMostInAnySecond } from '../../util/perSecond.ts';
 import { utf8Length } from '../../util/utf8.ts';
 import type { FrameRecord } from '../preview/frameRecords.ts';
 import type { PreviewStream } from '../preview/previewStream.ts';
@@ -20,8 +20,9 @@ import {
   videoMids,
 } from './viewerProtocol.ts';
 import { ViewerSession } from './viewerSession.ts';
+import { ViewRefusal } from './viewRefusal.ts';
 
-/** Of all kinds together. */
+/** Panes of this machine and views elsewhere together. */
 export const MAX_SESSIONS = 4;
 /** Open panes renew more often than that. */
 const SESSION_TTL_MS = 60_000;
@@ -74,8 +75,8 @@ export class RtcSender {
   readonly #slotCount: number;
   /** In the order of their opening. */
   readonly #sessions = new Map<string, ViewerSession>();
-  /** Sessions that the transport is still making. */
-  readonly #opening = new Set<string>();
+  /** Sessions that the transport is still making, and whether each is for a device elsewhere. */
+  readonly #opening = new Map<string, boolean>();
   #streams: readonly PreviewStream[] = [];
   #agents: readonly ViewedAgent[] = [];
   #isPaused = false;
@@ -84,6 +85,10 @@ export class RtcSender {
   readonly #stats = new PreviewStats();
   /** Pictures that stand alone are large: one for each that is lost would keep a slow sidecar slow. */
   readonly #mayReplaceLost = atMostInAnySecond(1);
+  /** A picture was lost, and its replacement hasn't been asked for yet. */
+  #hasLost = false;
+  /** A viewer may send nonsense as often as it likes, which would push all else out of the log. */
+  readonly #mayLogRefusal = atMostIn(60_000, 1);
   #timer: NodeJS.Timeout | undefined;
 
   constructor({ transport, hooks, slots }: RtcSenderOptions) {
@@ -108,7 +113,7 @@ export class RtcSender {
   /** For the pane of this machine, which answers the offer. */
   async open(): Promise<{ sessionId: string; type: 'offer'; sdp: string }> {
     const sessionId = randomBytes(16).toString('hex');
-    const offer = await this.#inPlace(sessionId, () =>
+    const offer = await this.#inPlace(sessionId, false, () =>
       this.#transport.openLocal(sessionId, this.#slotCount),
     );
     const { sdp, kept, dropped } = loopbackOnlySdp(offer);
@@ -121,6 +126,7 @@ export class RtcSender {
       offered.length > 0
         ? offered
         : Array.from({ length: this.#slotCount }, (_, slot) => slotMid(slot));
+    this.#makeRoomForPane();
     this.#add(new ViewerSession({ id: sessionId, mids, expiresAtMs: Date.now() + SESSION_TTL_MS }));
     this.#log(
       `preview session ${brief(sessionId)} offered (${kept} loopback candidates, ${dropped} dropped)`,
@@ -165,18 +171,20 @@ export class RtcSender {
       throw new Error('INVALID_SESSION: bad or duplicate session id');
     }
     this.#requireRunningAgent(root);
-    const answer = await this.#inPlace(id, () =>
+    const answer = await this.#inPlace(id, true, () =>
       this.#transport.openRemote(id, offerSdp, iceServers, this.#slotCount),
     );
     const mids = answer.mids.slice(0, this.#slotCount);
     const { sdp, kept, dropped } = noRawHostSdp(answer.sdp);
     try {
       this.#requireRunningAgent(root);
+      // A pane of this machine may have taken the place.
+      this.#requirePlace(this.#sessions.size);
       if (deadlineMs <= Date.now()) {
-        throw new Error('UNKNOWN_SESSION: the view expired while it opened');
+        throw refusal('UNKNOWN_SESSION', 'the view expired while it opened');
       }
-      if (mids.length === 0) throw new Error('INVALID_SDP: the offer has no H.264 receive slot');
-      if (kept === 0) throw new Error('NO_STREAMS: no usable ICE candidate');
+      if (mids.length === 0) throw refusal('INVALID_SDP', 'the offer has no H.264 receive slot');
+      if (kept === 0) throw refusal('NO_STREAMS', 'no usable ICE candidate');
     } catch (error) {
       this.#transport.close(id);
       throw error;
@@ -289,19 +297,27 @@ export class RtcSender {
       }
     }
     if (taken.includes(true)) this.#stats.count(stream.streamId, payload.length);
-    if (taken.includes(false) && this.#mayReplaceLost()) this.#hooks.onNeedKeyframe();
+    if (taken.includes(false)) this.#replaceLost();
   }
 
   #log(text: string): void {
     this.#hooks.log(`[DesktopHost] ${text}`);
   }
 
-  /** Counts a session that isn't there yet. */
-  async #inPlace<T>(sessionId: string, open: () => Promise<T>): Promise<T> {
-    if (this.#sessions.size + this.#opening.size >= MAX_SESSIONS) {
-      throw new Error(`VIEWER_LIMIT: at most ${MAX_SESSIONS} preview sessions`);
-    }
-    this.#opening.add(sessionId);
+  /** Asks for a whole picture now, or at a later tick if there was one just now. */
+  #replaceLost(): void {
+    this.#hasLost = !this.#mayReplaceLost();
+    if (!this.#hasLost) this.#hooks.onNeedKeyframe();
+  }
+
+  /** Keeps a place for a session while the transport makes it. */
+  async #inPlace<T>(sessionId: string, isRemote: boolean, open: () => Promise<T>): Promise<T> {
+    const sessions = [...this.#sessions.values()].map(({ remote }) => remote !== undefined);
+    const all = [...sessions, ...this.#opening.values()];
+    // Views elsewhere make room for the panes of this machine.
+    const inTheWay = isRemote ? all : all.filter((isRemote) => !isRemote);
+    this.#requirePlace(inTheWay.length);
+    this.#opening.set(sessionId, isRemote);
     try {
       return await open();
     } finally {
@@ -309,9 +325,24 @@ export class RtcSender {
     }
   }
 
+  #requirePlace(taken: number): void {
+    if (taken < MAX_SESSIONS) return;
+    throw refusal('VIEWER_LIMIT', `at most ${MAX_SESSIONS} preview sessions`);
+  }
+
+  /** Ends a view elsewhere if all places are taken, one that never connected if there is one. */
+  #makeRoomForPane(): void {
+    if (this.#sessions.size < MAX_SESSIONS) return;
+    const views = [...this.#sessions.values()].filter(({ remote }) => remote);
+    const view = views.find(({ isOpen }) => !isOpen) ?? views[0];
+    if (!view) return;
+    this.#log(`remote view ${brief(view.id)} makes room for the pane of this machine`);
+    this.close(view.id);
+  }
+
   #requireRunningAgent(root: string): void {
     if (this.hasRunningAgent(root)) return;
-    throw new Error('NO_STREAMS: no computer agent of that conversation is running');
+    throw refusal('NO_STREAMS', 'no computer agent of that conversation is running');
   }
 
   #add(session: ViewerSession): void {
@@ -415,7 +446,10 @@ export class RtcSender {
     const session = this.#sessions.get(sessionId);
     if (!session) return;
     const message = parseViewerMessage(data);
-    if (!message) return this.#log('dropped a viewer message (not allowed)');
+    if (!message) {
+      if (this.#mayLogRefusal()) this.#log('dropped a viewer message (not allowed)');
+      return;
+    }
     if (message.t === 'keyframe') return this.#onKeyframeWish(session, message.streamId);
     const isStop = message.t === 'stopAgent' || message.t === 'stopAll';
     if (!isStop && !session.mayControl()) return;
@@ -431,6 +465,7 @@ export class RtcSender {
   }
 
   #tick(): void {
+    if (this.#hasLost) this.#replaceLost();
     const now = Date.now();
     for (const { id, remote, expiresAtMs } of [...this.#sessions.values()]) {
       if (expiresAtMs > now) continue;
@@ -445,6 +480,10 @@ export class RtcSender {
     this.#log(this.#stats.takeLine([...this.#sessions.values()], this.#streams, stats));
   }
 }
+
+/** The pane of this machine gets nothing but the text. */
+const refusal = (code: ViewRefusal['code'], text: string) =>
+  new ViewRefusal(code, `${code}: ${text}`);
 
 /** Enough to tell sessions apart. */
 const brief = (sessionId: string) => sessionId.slice(0, 8);
