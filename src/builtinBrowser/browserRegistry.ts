@@ -354,10 +354,6 @@ export class WcvBrowserRegistry {
     this.evictHiddenIfNeeded();
   }
 
-  isGuestAgentActive(webContentsId: number): boolean {
-    return this.#living(webContentsId)?.isAgentStepActive ?? false;
-  }
-
   isGuestAgentOwned(webContentsId: number): boolean {
     const { isAgentStepActive = false, pinned = false } = this.#living(webContentsId) ?? {};
     return isAgentStepActive || pinned;

@@ -1,7 +1,4 @@
-import {
-  registerGuestAgentControlPredicate,
-  registerGuestAgentOwnershipPredicate,
-} from '../guest/agentControl.ts';
+import { registerGuestAgentOwnershipPredicate } from '../guest/agentControl.ts';
 import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
 import { guestPromptController } from '../guest/prompts/guestPromptController.ts';
 import { WcvBrowserRegistry, type WcvBrowserRegistryOptions } from './browserRegistry.ts';
@@ -19,7 +16,6 @@ export function startBuiltinBrowser({ passkeys }: Pick<WcvBrowserRegistryOptions
     passkeys,
   });
   const wcvZOrderController = new WcvZOrderController(wcvBrowserRegistry);
-  registerGuestAgentControlPredicate((id) => wcvBrowserRegistry.isGuestAgentActive(id));
   registerGuestAgentOwnershipPredicate((id) => wcvBrowserRegistry.isGuestAgentOwned(id));
   guestPromptController.setHostResolver((id) => wcvBrowserRegistry.resolvePromptHostContext(id));
   deviceChooserController.setHostResolver((id) => wcvBrowserRegistry.resolveDeviceChooserHost(id));

@@ -112,7 +112,8 @@ export class WcvZOrderController {
     this.reconcileWindow(parentWindow, reason);
     if (focusBrowser && tab.zOrder === 1) {
       tab.grantFocus();
-      guest.focus();
+      // Behind, the tab gets the keyboard when its user comes back.
+      if (parentWindow.isFocused()) guest.focus();
     } else if (focusBrowser && !isAgentStepActive) {
       this.registry.requestRemoteControlRevocation(tabKey);
     }
@@ -133,7 +134,7 @@ export class WcvZOrderController {
   focusHub(tabKey: string): void {
     const tab = this.#find(tabKey);
     if (!tab?.entry.visible || isGuestAgentControlled(tab.entry.webContentsId)) return;
-    if (tab.entry.isAgentStepActive || tab.stack.window.isDestroyed()) return;
+    if (tab.stack.window.isDestroyed()) return;
     this.registry.exitHtmlFullscreen(tabKey);
     tab.revokeFocus();
     tab.stack.focusHub();

@@ -67,7 +67,7 @@ test('a Hub page that begins anew has no shown tab and no running step', async (
   assert.deepEqual([...registry.evicted.keys()], ['a', 'b']);
 });
 
-test('a tab that goes gives the keyboard to the Hub page, once its user is back in the window', async (t) => {
+test('nothing that happens in a window behind takes the keyboard before its user is back', async (t) => {
   for (const hasThreeLayers of [false, true]) {
     const { registry, controller, window, page, acquire, show } = openTabWindow(t, {
       hasThreeLayers,
@@ -78,6 +78,7 @@ test('a tab that goes gives the keyboard to the Hub page, once its user is back 
       show(tabKey);
       controller.tabOf(entry).focus();
       assert.ok(entry.guest.isFocused());
+      return entry.guest;
     };
     const hide = (tabKey: string) => {
       registry.hide(tabKey);
@@ -86,14 +87,21 @@ test('a tab that goes gives the keyboard to the Hub page, once its user is back 
     await type('a');
     hide('a');
     assert.ok(page.isFocused());
-    for (const go of [hide, (tabKey: string) => registry.dispose(tabKey)]) {
-      await type('a');
+    const acts: [act: () => unknown, keepsTab: boolean][] = [
+      [() => controller.elevate('a'), true],
+      [() => controller.setAgentControlling('a', true), true],
+      [() => hide('a'), false],
+      [() => registry.dispose('a'), false],
+    ];
+    for (const [act, keepsTab] of acts) {
+      const guest = await type('a');
       const other = openTabWindow(t);
       other.page.focus();
-      go('a');
-      assert.ok(other.page.isFocused());
+      act();
+      assert.ok(other.page.isFocused(), `${act}`);
       window.focus();
-      assert.ok(page.isFocused());
+      assert.ok((keepsTab ? guest : page).isFocused(), `${act}`);
+      controller.setAgentControlling('a', false);
     }
   }
 });

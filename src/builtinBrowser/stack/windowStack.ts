@@ -32,7 +32,9 @@ export class WindowStack {
     });
     // A tab that was hidden, moved or closed meanwhile has lost the keyboard, and no other page has it.
     window.on('focus', () => {
-      if (this.#wasInTab) (this.focusedTab?.entry.guest ?? this.hub)?.focus();
+      const { focusedTab, hub } = this;
+      if (focusedTab) focusedTab.entry.guest.focus();
+      else if (this.#wasInTab) hub?.focus();
     });
     const page = getHubWebContents(window);
     page?.on('focus', () => this.revokeFocusGrants());

@@ -13,6 +13,7 @@ test('the user and the agent win over a remote viewer', async (t) => {
   const { registry, page, acquire } = openTabWindow(t);
   const entry = await acquire('a');
   const sent = t.mock.method(page, 'send', () => {});
+  const log = t.mock.method(console, 'error', () => {});
   const heard: string[] = [];
   registry.onRemoteControlRevoked(() => {
     throw new Error('Broken');
@@ -50,4 +51,5 @@ test('the user and the agent win over a remote viewer', async (t) => {
   registry.setRemoteControlActive('a', true);
   assert.deepEqual([registry.isRemoteStreamActive('a'), ...news()], [false, 0, '']);
   assert.ok(registry.isTabEverAgentOwned('a'));
+  assert.ok(log.mock.callCount() > 0, 'the broken listener is in the log');
 });

@@ -69,6 +69,6 @@ export class TabSearches {
 
   /** Highlights may not get into an agent's pictures. */
   get #isAgents(): boolean {
-    return this.#tab.isAgentStepActive || isGuestAgentControlled(this.#tab.webContentsId);
+    return isGuestAgentControlled(this.#tab.webContentsId);
   }
 }
