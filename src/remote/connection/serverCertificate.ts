@@ -24,6 +24,8 @@ export async function serverCertificate(
     socket.write(Uint8Array.of(5, 1, 0, 1, 127, 0, 0, 1, port >> 8, port & 255));
     await once(socket, 'data', { signal });
     const server = secure({ socket, rejectUnauthorized: false });
+    // The host may go on with rubbish once its certificate has been read.
+    server.on('error', () => {});
     await once(server, 'secureConnect', { signal });
     return server.getPeerX509Certificate()?.fingerprint256;
   } catch {

@@ -340,10 +340,9 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     this.#throwIfClosed();
     this.#transport = transport;
     const reached = new TunnelledServer(transport, discovery);
-    const [certificate] = await Promise.all([
-      serverCertificate(socksPort, discovery.httpsPort),
-      reached.hasHttpPort && this.#waitHealthy(reached, serverOf(discovery)),
-    ]);
+    if (reached.hasHttpPort) await this.#waitHealthy(reached, serverOf(discovery));
+    // Before, the server may not listen yet.
+    const certificate = await serverCertificate(socksPort, discovery.httpsPort);
     const url = `https://127.0.0.1:${discovery.httpsPort}/`;
     const expectedVersion = server.artifacts.version;
     return { url, socksPort, discovery, expectedVersion, certificate };
