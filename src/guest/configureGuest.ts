@@ -55,6 +55,9 @@ export interface BrowserGuestOptions {
 
 /** Once, before the first guest: who counts as driven by the agent, and what that closes. */
 export function startGuestPolicy(): void {
+  registerGuestAgentControlPredicate(
+    (id) => getConfiguredWebview(id)?.getTab?.().isAgentStepActive ?? false,
+  );
   registerGuestAgentControlPredicate(isGuestMarkedAgentControlled);
   registerGuestAgentControlPredicate((id) => getArmedGuestDownloadDirectory(id) !== undefined);
   registerGuestAgentControlPredicate((id) => guestDialogController.isAgentDialogArmed(id));
@@ -120,8 +123,6 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
     return host && !host.isDestroyed() ? host : undefined;
   };
   const sendToHost = (channel: string, ...args: unknown[]) => getHost()?.send(channel, ...args);
-  const isOpenerCurrentlyAgentControlled = () =>
-    getTab?.().isAgentStepActive || isGuestAgentControlled(webContentsId);
   const maybeOpenExternal = createExternalLaunchDispatcher(openExternal, now);
   const guestUserActivation = attachGuestUserActivationTracker(guest, now);
   return {
@@ -140,18 +141,17 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
     guestUserActivation,
     guestExternalAuthGate: new ExternalAuthNavigationGate({
       userActivation: guestUserActivation,
-      isAgentControlled: isOpenerCurrentlyAgentControlled,
+      isAgentControlled: () => isGuestAgentControlled(webContentsId),
       maybeOpenExternal,
       now,
     }),
-    isOpenerCurrentlyAgentControlled,
   };
 }
 
 /** An agent's page can't be looked into: the tools would take its debugger session away. */
-function keepDevToolsFromAgents({ guest, isOpenerCurrentlyAgentControlled }: GuestContext): void {
+function keepDevToolsFromAgents({ guest, webContentsId }: GuestContext): void {
   const closeIfControlled = () => {
-    if (isOpenerCurrentlyAgentControlled()) closeGuestDevToolsIfOpen(guest);
+    if (isGuestAgentControlled(webContentsId)) closeGuestDevToolsIfOpen(guest);
   };
   closeIfControlled();
   guest.on('devtools-opened', closeIfControlled);
@@ -174,12 +174,8 @@ function forgetWithRenderer(state: ConfiguredWebviewState): void {
   });
 }
 
-function endGuest({
-  webContentsId,
-  popups,
-  isOpenerCurrentlyAgentControlled,
-}: ConfiguredWebviewState) {
-  if (isOpenerCurrentlyAgentControlled()) recordAgentControlTombstone(webContentsId);
+function endGuest({ webContentsId, popups }: ConfiguredWebviewState) {
+  if (isGuestAgentControlled(webContentsId)) recordAgentControlTombstone(webContentsId);
   popups.closeActivePopups();
 }
 

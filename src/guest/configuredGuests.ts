@@ -31,7 +31,6 @@ export interface GuestContext {
   maybeOpenExternal: ExternalLaunchDispatcher;
   guestUserActivation: GuestUserActivationTracker;
   guestExternalAuthGate: ExternalAuthNavigationGate;
-  isOpenerCurrentlyAgentControlled(): boolean;
 }
 
 export interface ConfiguredWebviewState extends GuestContext {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { type TestContext, test } from 'node:test';
 import { type BaseWindow, dialog, type MessageBoxOptions } from 'electron';
+import { registerGuestAgentControlPredicate } from '../agentControl.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import type { GuestHostContext } from '../hostContext.ts';
 import { askBeforeLeaving } from './leaving.ts';
@@ -18,12 +19,12 @@ function setUp(t: TestContext, answer = STAY) {
   const ask = t.mock.fn((_window: BaseWindow, _options: MessageBoxOptions) => user.answer);
   t.mock.method(dialog, 'showMessageBoxSync', ask);
   const guest = Object.assign(new EventEmitter(), { id: 7, getURL: () => 'https://a.test:8443/x' });
+  t.after(registerGuestAgentControlPredicate(() => tab.isAgentStepActive ?? false));
   askBeforeLeaving({
     guest,
     getTab: () => tab,
     getParentWindow: () => ({}),
     guestUserActivation: { lastInputMs: () => user.inputMs },
-    isOpenerCurrentlyAgentControlled: () => tab.isAgentStepActive,
   } as unknown as GuestContext);
   const isLeft = () => {
     const preventDefault = t.mock.fn();

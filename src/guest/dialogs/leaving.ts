@@ -1,5 +1,5 @@
 import { type BaseWindow, dialog } from 'electron';
-import { isGuestAgentOwned } from '../agentControl.ts';
+import { isGuestAgentControlled, isGuestAgentOwned } from '../agentControl.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import { extractHttpOrigin } from '../urls/webOrigins.ts';
 
@@ -41,7 +41,7 @@ export function askBeforeLeaving(context: GuestContext): void {
   const mayLeave = () => {
     const window = getParentWindow();
     const tab = context.getTab?.();
-    const isUsers = !tab?.remoteControlActive && !context.isOpenerCurrentlyAgentControlled();
+    const isUsers = !tab?.remoteControlActive && !isGuestAgentControlled(guest.id);
     if (!window || !isUsers) return true;
     // The user is elsewhere: a hidden tab of theirs keeps what they haven't saved.
     if (tab && !tab.visible) return isGuestAgentOwned(guest.id);

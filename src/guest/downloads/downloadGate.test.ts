@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import type { DownloadItem, WebContents } from 'electron';
+import { registerGuestAgentControlPredicate } from '../agentControl.ts';
 import { type ConfiguredWebviewState, configuredWebviews } from '../configuredGuests.ts';
 import { recordAgentControlTombstone, setGuestDownloadDirectory } from './agentMarks.ts';
 import { ensureSessionDownloadListener } from './downloadGate.ts';
@@ -89,9 +90,9 @@ function openGuest(t: TestContext, { isArmed = false, isControlled = false } = {
       getHost: () => host as unknown as WebContents,
       guestUserActivation: { lastInputMs: () => activation.lastInputMs },
       navigation: { takeInFlightArmedDir: () => undefined },
-      isOpenerCurrentlyAgentControlled: () => isControlled,
     } as unknown as ConfiguredWebviewState,
   );
+  if (isControlled) t.after(registerGuestAgentControlPredicate((id) => id === guest.id));
   ensureSessionDownloadListener(session as never);
   const folder = join(home, 'brain', `chat-${guest.id}`, 'scratch');
   const arm = (path: string | null) => setGuestDownloadDirectory(guest as never, path);

@@ -66,7 +66,6 @@ export function isAgentAssociatedGuest(guestId: number): boolean {
   const guest = getConfiguredWebview(guestId);
   if (
     isGuestAgentControlled(guestId) ||
-    guest?.isOpenerCurrentlyAgentControlled() ||
     guest?.navigation.takeInFlightArmedDir({ peek: true }) !== undefined
   ) {
     return true;

@@ -6,6 +6,7 @@ import type {
   WindowOpenHandlerResponse,
 } from 'electron';
 import { ERR_ABORTED } from '../../util/netErrors.ts';
+import { isGuestAgentControlled } from '../agentControl.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import { isServerless } from '../navigation/guestNavigationChecks.ts';
 import { ExternalAuthNavigationGate } from '../navigation/signInGate.ts';
@@ -56,11 +57,11 @@ export class ChildPopup {
     this.#window = window;
     this.#origin = origin;
     this.#url = origin.requestedUrl;
-    const { now, isOpenerCurrentlyAgentControlled, maybeOpenExternal } = origin.opener;
+    const { now, webContentsId, maybeOpenExternal } = origin.opener;
     this.#userActivation = attachGuestUserActivationTracker(window.webContents, now);
     this.#externalAuthGate = new ExternalAuthNavigationGate({
       userActivation: this.#userActivation,
-      isAgentControlled: isOpenerCurrentlyAgentControlled,
+      isAgentControlled: () => isGuestAgentControlled(webContentsId),
       maybeOpenExternal,
       now,
       allowInitialNavigation: true,

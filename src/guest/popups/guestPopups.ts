@@ -6,6 +6,7 @@ import type {
 } from 'electron';
 import { atMostIn } from '../../util/perSecond.ts';
 import { markWebviewPopupWindow } from '../../windows/registry.ts';
+import { isGuestAgentControlled } from '../agentControl.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import { getArmedGuestDownloadDirectory } from '../downloads/agentMarks.ts';
 import { getOpenerOrigin } from '../navigation/openerOrigin.ts';
@@ -56,7 +57,7 @@ export class GuestPopups {
     const { guest, webContentsId, guestUserActivation, getHost } = this.#context;
     const { url, features } = request;
     const time = this.#context.now();
-    const isAgent = this.#context.isOpenerCurrentlyAgentControlled();
+    const isAgent = isGuestAgentControlled(webContentsId);
     const openerOrigin = getOpenerOrigin(guest, request);
     const answer = this.#answer(request, openerOrigin, time, isAgent);
     // A click gives one window or tab. What an agent gets doesn't cost the user's.

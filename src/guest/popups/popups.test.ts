@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { type TestContext, test } from 'node:test';
 import type { BrowserWindow, HandlerDetails } from 'electron';
+import { registerGuestAgentControlPredicate } from '../agentControl.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import { setGuestDownloadDirectory } from '../downloads/agentMarks.ts';
 import { ACCOUNT_SIGN_IN_HOST } from '../siteLists.ts';
@@ -109,8 +110,8 @@ function openGuest({ url = PAGE, isAgent = false } = {}) {
         activation.isRecent = false;
       },
     },
-    isOpenerCurrentlyAgentControlled: () => isAgent,
   } as unknown as GuestContext;
+  if (isAgent) registerGuestAgentControlPredicate((id) => id === guest.id);
   const popups = new GuestPopups(context);
   const ask = (url: string, features?: string) => popups.onWindowOpen(request(url, features));
   /** Clicks, and lets the page have the window that it asks for. */
