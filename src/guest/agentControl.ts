@@ -2,16 +2,15 @@
  * Who knows that an agent drives a guest, and who must act on it, meet here. Nothing is kept of a
  * guest: each question is asked afresh, so the answer changes the moment its owner's state does.
  *
- * Each of these contains the one above it, but for `pinned`:
- *
- * | Name | True | Set by | To be asked |
+ * | Name | Says that | Set by | Ask it for |
  * |---|---|---|---|
- * | `isAgentStepActive` of a tab | while an agent's step runs in the tab | the Hub page: `setAgentControlling` | for how the tab is laid out, painted and given input |
- * | `isGuestAgentControlled` | also while the Hub page has marked the guest as the agent's, or given it an agent's download folder or answers for its dialogs | the predicates in `startGuestPolicy` | for all that only a user may do, see or be asked |
- * | `pinned` of a tab | while an agent keeps the tab, between its steps too | the Hub page: `setPinned` | for what becomes of the tab itself, such as its eviction |
- * | `isGuestAgentOwned` | while the guest is controlled or pinned | nobody: it is worked out | for what holds between an agent's steps too, such as which cookies the page may use |
- * | `everAgentOwned` of a tab | once a step has run in it or it was pinned, for good | the registry of tabs | for whether remote viewers may see the tab |
+ * | `isAgentStepActive` | an agent's step runs in the tab now | the Hub page | the tab's layout, painting and input |
+ * | `isGuestAgentControlled` | that, or the guest is marked, armed or answered for as an agent's | `startGuestPolicy` | all that only a user may do or be asked |
+ * | `pinned` | an agent keeps the tab, between its steps too | the Hub page | the tab's eviction |
+ * | `isGuestAgentOwned` | one of the three above | worked out | what holds between steps too, such as cookies |
+ * | `everAgentOwned` | an agent has had the tab at some time | the registry of tabs | whether remote viewers may see it |
  */
+
 export type GuestPredicate = (guestId: number) => boolean;
 export type GuestListener = (guestId: number) => void;
 
