@@ -1,7 +1,12 @@
 import { ipcMain, type WebContents } from 'electron';
 import { isActorId } from '../desktopHost/viewers/viewerProtocol.ts';
 import { onDocumentGone } from '../guest/documentEnd.ts';
-import { type Guard, type Handlers, registerHandlers } from '../windows/ipc/registerHandlers.ts';
+import {
+  type Guard,
+  type Handlers,
+  registerHandlers,
+  type SenderEvent,
+} from '../windows/ipc/registerHandlers.ts';
 import { isMainFrame } from '../windows/ipc/senders.ts';
 import { isFromHub, isHubPage } from './hubPages.ts';
 import type { PreviewViewers } from './previewViewers.ts';
@@ -27,12 +32,12 @@ export function registerComputerPreviewIpc(options: ComputerIpcOptions): void {
     'computer-preview:get-active': () => viewers?.isActive,
     'computer-preview:get-active-agents': () => viewers?.activeAgents,
   };
-  registerHandlers(ipcMain, handlers, { hub: viewersOnly(viewers) });
+  registerHandlers(ipcMain, handlers, { hub: only(viewers, isFromHub) });
 }
 
 /** The Stop buttons. Where no agent can use this computer they do nothing, and never fail. */
 export function registerComputerStopIpc(isOn: boolean, options: ComputerIpcOptions): void {
-  const { computerUse } = options;
+  const { viewers, computerUse } = options;
   const handlers: Handlers = {
     'computer-preview:stop-all': () => computerUse()?.stopAllComputerAgents('Agents pane Stop'),
     'computer-preview:stop-agent'(_event, actorId) {
@@ -40,23 +45,19 @@ export function registerComputerStopIpc(isOn: boolean, options: ComputerIpcOptio
       computerUse()?.stopComputerAgent(actorId);
     },
   };
-  if (isOn) return registerHandlers(ipcMain, handlers, { hub: hubPagesOnly });
+  // Whatever it shows: agents also go on while the language server is away.
+  const isHubWindow = (event: SenderEvent) => isMainFrame(event) && isHubPage(event.sender);
+  if (isOn) return registerHandlers(ipcMain, handlers, { hub: only(viewers, isHubWindow) });
   const idle = Object.fromEntries(Object.keys(handlers).map((channel) => [channel, () => {}]));
   registerHandlers(ipcMain, idle, { hub: () => {} });
 }
 
-const viewersOnly =
-  (viewers: PreviewViewers | undefined): Guard =>
+const only =
+  (viewers: PreviewViewers | undefined, mayCall: (event: SenderEvent) => boolean): Guard =>
   (_channel, event) => {
-    if (viewers && isFromHub(event)) return;
+    if (viewers && mayCall(event)) return;
     throw new Error('computer preview: not allowed from this frame');
   };
-
-/** Agents go on while the language server is away, and the user can stop them then too. */
-const hubPagesOnly: Guard = (_channel, event) => {
-  if (isMainFrame(event) && isHubPage(event.sender)) return;
-  throw new Error('computer preview: not allowed from this frame');
-};
 
 /** The sessions of each page, which end with its document. */
 class PreviewSessions {
@@ -132,9 +133,9 @@ class PreviewSessions {
 
 function openFailure(error: Error) {
   console.error('[ComputerUse] preview open failed:', error);
-  const { message } = error;
-  const code = message.includes('helper spawn error') ? 'SPAWN_FAILED' : 'OPEN_FAILED';
-  return failure(code, message.slice(0, MAX_MESSAGE_LENGTH));
+  const hasStarted = !('code' in error && error.code === 'SPAWN_FAILED');
+  const code = hasStarted ? 'OPEN_FAILED' : 'SPAWN_FAILED';
+  return failure(code, error.message.slice(0, MAX_MESSAGE_LENGTH));
 }
 
 const failure = (code: string, message: string) => ({ ok: false, error: { code, message } });

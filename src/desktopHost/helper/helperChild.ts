@@ -32,6 +32,8 @@ export interface HelperReply {
   ok: boolean;
   error_code?: unknown;
   error?: unknown;
+  /** Only in our own replies: the program couldn't be started. */
+  not_started?: unknown;
   [field: string]: unknown;
 }
 
@@ -157,12 +159,12 @@ export class HelperChild {
     return true;
   }
 
-  /** Whoever waits for it hears why it is left. */
-  leave(reason: string): void {
+  /** Gives the same reply to all requests under way, and hears nothing of the program any more. */
+  leave(reply: HelperReply): void {
     this.#isLeft = true;
     for (const { resolve, timer } of this.#waiting.values()) {
       clearTimeout(timer);
-      resolve(helperFailure(reason));
+      resolve(reply);
     }
     this.#waiting.clear();
   }
@@ -180,7 +182,7 @@ export class HelperChild {
   #startFailed({ message }: Error): void {
     this.#listener.log(`spawn error: ${message}`);
     if (this.#isLeft) return;
-    this.leave(`helper spawn error: ${message}`);
+    this.leave({ ...helperFailure(`helper spawn error: ${message}`), not_started: true });
     this.#listener.onStartFailed();
   }
 

@@ -31,6 +31,11 @@ const SIDECAR = `
   }).on('close', () => process.exit());
 `;
 
+test('a sidecar that cannot be started is told from one that fails', async () => {
+  const transport = new SidecarRtcTransport({ binaryPath: '/missing', log: () => {} });
+  await assert.rejects(transport.openLocal('s', 6), { code: 'SPAWN_FAILED' });
+});
+
 test('only what the sidecar says in the right form counts', async () => {
   const dir = mkdtempSync(join(tmpdir(), 'rtc-'));
   const binaryPath = join(dir, 'sidecar');

@@ -73,13 +73,18 @@ export class SidecarRtcTransport {
     });
   }
 
-  /** Resolves with an offer that is complete: nothing is added to it later. */
+  /**
+   * Resolves with an offer that is complete: nothing is added to it later. Where the program couldn't be
+   * started, the error says so by its `code`.
+   */
   async openLocal(sessionId: string, slots: number): Promise<string> {
     const fields = { session_id: sessionId, profile: 'local', slots };
-    const { ok, type, sdp, error } = await this.#sidecar.call('open', fields, OPEN_TIMEOUT_MS);
+    const reply = await this.#sidecar.call('open', fields, OPEN_TIMEOUT_MS);
+    const { ok, type, sdp, error, not_started } = reply;
     if (ok === true && type === 'offer' && typeof sdp === 'string') return sdp;
     this.close(sessionId);
-    throw new Error(`desktop rtc open failed: ${textOf(error) || 'no offer'}`);
+    const failure = new Error(`desktop rtc open failed: ${textOf(error) || 'no offer'}`);
+    throw not_started ? Object.assign(failure, { code: 'SPAWN_FAILED' }) : failure;
   }
 
   async answer(sessionId: string, sdp: string): Promise<void> {
