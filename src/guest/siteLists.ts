@@ -156,9 +156,8 @@ export const SHARED_HOSTING_SUFFIXES: ReadonlySet<string> = new Set([
   'ts.net',
 ]);
 
-/** Top-level domains that the engine's own list makes secure as a whole. */
+/** The most used top-level domains that the engine's own list makes secure as a whole. */
 export const HSTS_PRELOADED_TLDS: ReadonlySet<string> = new Set([
-  ...['app', 'bank', 'boo', 'channel', 'dad', 'day', 'dev', 'eat', 'esq', 'fly', 'foo', 'ing'],
-  ...['insurance', 'meme', 'mov', 'new', 'nexus', 'page', 'phd', 'play', 'prof', 'rsvp', 'search'],
-  'zip',
+  ...['app', 'bank', 'boo', 'dad', 'day', 'dev', 'esq', 'foo', 'ing', 'insurance', 'meme', 'mov'],
+  ...['new', 'page', 'phd', 'prof', 'zip'],
 ]);

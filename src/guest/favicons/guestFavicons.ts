@@ -5,6 +5,7 @@ import {
   executeScriptInIsolatedWorldWhenReady,
   FAVICON_ISOLATED_WORLD_ID,
 } from '../scripts/isolatedWorlds.ts';
+import { toldText } from '../toldText.ts';
 import { extractHttpOrigin, isBlankPopupUrl } from '../urls/webOrigins.ts';
 import { fetchFaviconCandidateInMain } from './fetchFavicon.ts';
 
@@ -158,7 +159,8 @@ export class GuestFavicons {
 
   #publish(documentUrl: string, icon: Favicon): void {
     const { webContentsId, sendToHost } = this.#context;
-    const payload: WebviewFaviconPayload = { webContentsId, documentUrl, ...icon };
+    const url = toldText(documentUrl);
+    const payload: WebviewFaviconPayload = { webContentsId, documentUrl: url, ...icon };
     sendToHost(WEBVIEW_FAVICON_UPDATED_CHANNEL, payload);
   }
 }
