@@ -13,6 +13,8 @@ import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnaps
 const MAX_WAITING = { stop: 1, other: 64 };
 /** How long a page may hold up its tab's next action: it can load, or show a dialog, for ever. */
 const PATIENCE_MS = 5000;
+/** How long input may wait for its turn: less, so that none sent along with the slow one runs after it. */
+const LATE_MS = PATIENCE_MS - 500;
 
 /** What a message asks for, and whether its viewer still may when its turn comes. */
 interface Wish {
@@ -202,5 +204,5 @@ export class BrowserViewerTabDriver {
 function lateness({ type }: TabAction): () => boolean {
   const asked = performance.now();
   const isInput = type === 'mouse' || type === 'key' || type === 'paste';
-  return () => isInput && performance.now() - asked >= PATIENCE_MS;
+  return () => isInput && performance.now() - asked >= LATE_MS;
 }
