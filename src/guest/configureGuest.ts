@@ -123,7 +123,8 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
     return host && !host.isDestroyed() ? host : undefined;
   };
   const sendToHost = (channel: string, ...args: unknown[]) => getHost()?.send(channel, ...args);
-  const maybeOpenExternal = createExternalLaunchDispatcher(openExternal, now);
+  const isAgentControlled = () => isGuestAgentControlled(webContentsId);
+  const maybeOpenExternal = createExternalLaunchDispatcher(openExternal, now, isAgentControlled);
   const guestUserActivation = attachGuestUserActivationTracker(guest, now);
   return {
     guest,
@@ -141,7 +142,7 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
     guestUserActivation,
     guestExternalAuthGate: new ExternalAuthNavigationGate({
       userActivation: guestUserActivation,
-      isAgentControlled: () => isGuestAgentControlled(webContentsId),
+      isAgentControlled,
       maybeOpenExternal,
       now,
     }),

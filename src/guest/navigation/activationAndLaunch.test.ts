@@ -43,6 +43,7 @@ test('the system browser is called at a bounded rate, and not again for the same
       throw new Error('No browser');
     },
     () => 0,
+    () => false,
   );
   const calls: [url: string, time: number, launched: boolean][] = [
     ['https://A.test', 10_000, true],
@@ -65,14 +66,21 @@ test('the system browser is called at a bounded rate, and not again for the same
   );
 });
 
-test('an agent’s page doesn’t fill the system browser', () => {
-  const opened: string[] = [];
-  const launch = createExternalLaunchDispatcher(
-    (url) => opened.push(url),
-    () => 0,
-  );
-  for (let second = 1; second <= 50; second++) launch(`https://a.test/${second}`, second * 1_000);
-  assert.equal(opened.length, 10);
+test('an agent’s page doesn’t fill the system browser, and its user’s clicks all count', () => {
+  for (const [isAgents, opened] of [
+    [true, 10],
+    [false, 50],
+  ] as const) {
+    const launch = createExternalLaunchDispatcher(
+      () => {},
+      () => 0,
+      () => isAgents,
+    );
+    const answers = Array.from({ length: 50 }, (_, second) =>
+      launch(`https://a.test/${second}`, (second + 1) * 1_000),
+    );
+    assert.equal(answers.filter(Boolean).length, opened);
+  }
 });
 
 const SIGN_IN = 'https://sign-in.test/';

@@ -10,8 +10,9 @@ export type ExternalLaunchDispatcher = (url: string, currentTime?: number) => bo
 export function createExternalLaunchDispatcher(
   openExternal: (url: string) => unknown,
   now: () => number,
+  isAgentControlled: () => boolean,
 ): ExternalLaunchDispatcher {
-  const mayOpen = unaskedLimit();
+  const mayAgentOpen = unaskedLimit();
   let lastLaunchMs = 0;
   const recentLaunchMsByUrl = new Map<string, number>();
   const record = (key: string, time: number) => {
@@ -33,8 +34,9 @@ export function createExternalLaunchDispatcher(
     for (const [known, time] of recentLaunchMsByUrl) {
       if (currentTime - time >= EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS) recentLaunchMsByUrl.delete(known);
     }
+    if (recentLaunchMsByUrl.has(key)) return false;
     // An agent's page needs no click, and could go on for as long as it is driven.
-    if (recentLaunchMsByUrl.has(key) || !mayOpen()) return false;
+    if (isAgentControlled() && !mayAgentOpen()) return false;
     record(key, currentTime);
     Promise.try(openExternal, url).catch(() => {});
     return true;
