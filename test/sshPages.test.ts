@@ -83,9 +83,6 @@ test("a host's page can't flood its user", ON_LINUX, async () => {
   await comes(10, 'download', () => hub.ask('chooseFiles', []));
   assert.equal(readFileSync(log, 'utf8').length, 10);
 
-  // Its own boxes could lie over a question of the application and take the click for it.
-  assert.equal(await hub.evaluate(page, "confirm('Allow?')"), false);
-
   // The host can end the connection while its page still shows.
   const link = 'electronNative.openExternal("https://docs.example/")';
   await hub.evaluate(page, `void setInterval(() => ${link})`);
@@ -95,6 +92,49 @@ test("a host's page can't flood its user", ON_LINUX, async () => {
   await hub.ownPage('Reconnecting to box');
   assert.equal(await links(), 10);
   await hub.hostWindow(host);
+  await hub.quit();
+});
+
+test("a host's page can't lay a box over a question of the application", ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const hub = await SshHub.start();
+  await hub.connect(host);
+  const { page } = await hub.hostWindow(host);
+  const box = (text: string) =>
+    hub.until(text, async () => {
+      const boxes = await hub.ask('boxes');
+      assert.ok(boxes.length < 2, 'one covers another');
+      return boxes.find(({ message, detail }) => `${message} ${detail}`.includes(text));
+    });
+  await hub.evaluate(
+    page,
+    `void sshRemote.stopServer();
+    setTimeout(() => alert([confirm('Go on?'), confirm('Sure?')]));`,
+  );
+  await box('Stop the Quorvane server');
+  await hub.ask('answerBox', 'Cancel');
+  const own = await box('Go on?');
+  assert.equal(own.message, 'The page from box says:');
+  // This click was meant for the box before.
+  await hub.ask('answerBox', 'OK');
+  await box('Sure?');
+  await sleep(600);
+  await hub.ask('answerBox', 'OK');
+  await box('false,true');
+  await hub.ask('answerBox', 'OK');
+
+  // A box goes with its document.
+  await hub.evaluate(page, "void setTimeout(() => alert('Stay'))");
+  await box('Stay');
+  hub.signalSsh('SIGKILL');
+  await hub.until('the box to go', async () => (await hub.ask('boxes')).length === 0);
+  const { page: next } = await hub.hostWindow(host);
+
+  // Nor does it call its user back.
+  const [localWindow] = await hub.ask('windows');
+  await hub.ask('act', localWindow?.id ?? 0, 'focus');
+  assert.equal(await hub.evaluate(next, "open('https://docs.example/'), confirm('Back?')"), false);
+  assert.deepEqual(await hub.ask('opened'), []);
   await hub.quit();
 });
 

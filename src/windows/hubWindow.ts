@@ -228,7 +228,7 @@ function pageSettings(options: HubWindowOptions, hasCustomControls: boolean): We
     webviewTag: builtInBrowser,
     // Lets the user put an end to a page's message boxes.
     safeDialogs: true,
-    // A host's page would lay its own over the questions about it, and get its user to answer those.
+    // A host's page would lay them over questions about the host. It has others (bridge/messageBoxes.page.ts).
     disableDialogs: isRemotePage(additionalArguments),
     ...(partition !== undefined && { partition }),
     ...(pageArguments.length > 0 && { additionalArguments: pageArguments }),

@@ -5,10 +5,11 @@ import type { WebContents } from 'electron';
 import { unaskedLimitOfPages } from './unasked.ts';
 
 test('a page brings up ten things by itself, and one more for each click of its user', () => {
-  const page = new EventEmitter();
+  const page = Object.assign(new EventEmitter(), { isDestroyed: () => false });
   const mayOpen = unaskedLimitOfPages();
   const opened = (count: number) =>
-    Array.from({ length: count }, () => mayOpen(page as WebContents)).filter(Boolean).length;
+    Array.from({ length: count }, () => mayOpen(page as unknown as WebContents)).filter(Boolean)
+      .length;
   assert.equal(opened(30), 10);
   for (let click = 1; click <= 30; click++) {
     page.emit('before-mouse-event', {}, { type: 'mouseDown' });

@@ -1,5 +1,7 @@
 import type { WebContents } from 'electron';
 import { atMostIn } from '../util/perSecond.ts';
+import { isRemoteContents } from './backends.ts';
+import { resolveHubWindowFromWebContents } from './registry.ts';
 
 /** How often something may come up before the user for which a page needs no click of theirs. */
 export const unaskedLimit = () => atMostIn(60_000, 10);
@@ -12,9 +14,13 @@ export function unaskedLimitOfPage(page: WebContents): () => boolean {
   return () => {
     const isAsked = clicks.count > answered;
     answered = clicks.count;
-    return isAsked || isWithin();
+    return isAsked || (!isHostInBackground(page) && isWithin());
   };
 }
+
+/** An SSH host's page in a window that its user has left. It could call them back by what it brings up. */
+const isHostInBackground = (page: WebContents) =>
+  isRemoteContents(page) && !resolveHubWindowFromWebContents(page)?.isFocused();
 
 /** The same for many pages, each by itself. */
 export const unaskedLimitOfPages = () => forEachPage(unaskedLimitOfPage);

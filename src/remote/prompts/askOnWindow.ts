@@ -3,6 +3,7 @@ import { bringToFront } from '../../windows/bringToFront.ts';
 import { showBox } from '../../windows/showBox.ts';
 import type { PromptKind, SshPrompt, SshPromptAnswer } from '../askpass/prompts.ts';
 import type { HostQuestions } from '../questions/hostQuestions.ts';
+import { firstLines } from '../questions/sheets.ts';
 import { promptTitle } from './promptTitle.ts';
 import { askSecret } from './promptWindow.ts';
 
@@ -10,9 +11,6 @@ export interface MarkedSshPrompt extends SshPrompt {
   /** See `sshMarksHostPrompts`. */
   hostPromptsMarked: boolean;
 }
-
-/** A box can't scroll: a host could push its buttons off the screen. */
-const MAX_BOX_LINES = 30;
 
 const CANCEL: SshPromptAnswer = { kind: 'cancel' };
 
@@ -41,25 +39,25 @@ export async function askOnWindow(
   }
   const isQuestion = kind === 'confirm';
   const no = isQuestion ? 1 : 0;
-  const show = () =>
+  const showPrompt = () =>
     showBox(parent, {
       signal,
       type: isQuestion ? 'question' : 'info',
       title: `SSH: ${label}`,
       message: title,
-      detail: text.split('\n').slice(0, MAX_BOX_LINES).join('\n'),
+      detail: firstLines(text),
       buttons: isQuestion ? ['Yes', 'No'] : ['Cancel'],
       defaultId: no,
       cancelId: no,
     });
   if (!isQuestion) {
-    await show();
+    await showPrompt();
     return CANCEL;
   }
   for (;;) {
-    const response = await questions.deafAtFirst(parent, show);
+    const { answer, isEarly } = await questions.show(parent, showPrompt);
     if (parent.isDestroyed() || signal.aborted) return CANCEL;
-    // After a click that was meant for something else ssh still waits.
-    if (response !== undefined) return { kind, yes: response === 0 };
+    // ssh still waits after an early "Yes", which doesn't count.
+    if (answer === no || !isEarly) return { kind, yes: answer !== no };
   }
 }

@@ -151,7 +151,7 @@ test('a question needs a yes, and a touch of a key no answer', async () => {
     const answer = confirm();
     const { message, detail, defaultId } = openBoxes[0]?.options ?? {};
     assert.deepEqual([message, detail, defaultId], ['Trust devbox?', question.trim(), 1]);
-    await sleep(ARMING_MS + 50);
+    if (yes) await sleep(ARMING_MS + 50);
     openBoxes[0]?.answer(button);
     assert.deepEqual(await answer, { kind: 'confirm', yes });
   }

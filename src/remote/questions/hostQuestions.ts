@@ -75,8 +75,8 @@ export class HostQuestions {
     const show = async () => {
       if (isOver()) return undefined;
       const box = { ...options, signal: over.signal };
-      const answer = await this.deafAtFirst(window, () => dialog.showMessageBox(window, box));
-      return isOver() ? undefined : answer;
+      const { answer, isEarly } = await this.show(window, () => dialog.showMessageBox(window, box));
+      return isOver() || isEarly ? undefined : answer;
     };
     try {
       return await Promise.race([ended.promise, this.queue(window, show)]);
@@ -88,8 +88,14 @@ export class HostQuestions {
     }
   }
 
-  /** Shows a question for whoever has the window's turn. An answer that comes too early is none. */
-  async deafAtFirst<T>(window: BaseWindow, show: () => Promise<T>): Promise<T | undefined> {
+  /**
+   * Shows a question of a host that has the window's turn. An early answer may be a click that was meant for
+   * something else.
+   */
+  async show<T>(
+    window: BaseWindow,
+    showBox: () => Promise<T>,
+  ): Promise<{ answer: T; isEarly: boolean }> {
     this.#followSheets(window);
     for (const listener of this.#beforeAsk) {
       try {
@@ -99,10 +105,10 @@ export class HostQuestions {
       }
     }
     const asked = performance.now();
-    const answer = await show();
-    // The page may have had a sheet of its own up, which held this one back.
+    const answer = await showBox();
+    // Another sheet may have been up, which held this one back.
     const shown = Math.max(asked, this.#sheetStarts.get(window) ?? 0);
-    return performance.now() - shown < HOST_QUESTION_ARMING_MS ? undefined : answer;
+    return { answer, isEarly: performance.now() - shown < HOST_QUESTION_ARMING_MS };
   }
 
   #followSheets(window: BaseWindow): void {

@@ -1,6 +1,8 @@
 import type { BaseWindow, MessageBoxOptions, WebContents } from 'electron';
+import { remoteBackendOf } from '../../windows/backends.ts';
 import { resolveHubWindowFromWebContents } from '../../windows/registry.ts';
 import { showBox } from '../../windows/showBox.ts';
+import { unaskedLimitOfPages } from '../../windows/unasked.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
 import { type Displace, displaceKey } from '../displace.ts';
 import { PromptTurns } from '../prompts/promptTurns.ts';
@@ -10,6 +12,8 @@ import {
   microphoneSheet,
   notConnectedSheet,
   organizationSignInSheet,
+  type PageBox,
+  pageSheet,
 } from './sheets.ts';
 
 /** What a question needs to know of the host that it is about. */
@@ -47,6 +51,7 @@ export class RemoteQuestions {
   readonly #openSheets = new WeakSet<BaseWindow>();
   /** By host, until the application quits. */
   readonly #microphoneAnswers = new Map<string, boolean>();
+  readonly #mayShowBox = unaskedLimitOfPages();
   readonly #microphoneQuestions = new Map<string, Promise<boolean>>();
 
   constructor(options: RemoteQuestionsOptions) {
@@ -121,6 +126,24 @@ export class RemoteQuestions {
     } finally {
       this.#microphoneQuestions.delete(hostId);
     }
+  }
+
+  /**
+   * Shows an `alert` or `confirm` of a host's page, which stands still meanwhile. Gives whether the user agreed;
+   * what the page may not show now is refused.
+   */
+  async showPageBox(page: WebContents, box: PageBox): Promise<boolean> {
+    const window = resolveHubWindowFromWebContents(page);
+    const { hostId = '', label = '' } = remoteBackendOf(page) ?? {};
+    const closed = this.#options.closedSignalOf(hostId);
+    if (!window || !closed || !this.#mayShowBox(page)) return false;
+    const gone = new AbortController();
+    const end = () => gone.abort();
+    page.once('render-process-gone', end);
+    const signal = AbortSignal.any([closed, gone.signal]);
+    const isAgreed = await this.#ask(window, { ...pageSheet(label, box), signal });
+    page.off('render-process-gone', end);
+    return isAgreed ?? false;
   }
 
   isMicrophoneRefused(hostId: string): boolean {

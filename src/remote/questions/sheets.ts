@@ -12,10 +12,22 @@ export interface ReplaceOffer {
   terminals?: number;
 }
 
+/** An `alert` or a `confirm` of a host's page. */
+export interface PageBox {
+  isQuestion: boolean;
+  text: string;
+}
+
 /** The whole text, as `classifyOpenUrl` lets it through. */
 const WORKFORCE_PROVIDER_RE = /^locations\/global\/workforcePools\/([^/]+)\/providers\/([^/]+)$/;
 
+/** A message box can't scroll: a host could push its buttons off the screen. */
+const MAX_BOX_LINES = 30;
+const MAX_PAGE_TEXT_CHARS = 2000;
+
 const REFUSED_BY_DEFAULT = { defaultId: 1, cancelId: 1 };
+
+export const firstLines = (text: string) => text.split('\n').slice(0, MAX_BOX_LINES).join('\n');
 
 const shortVersion = (version: string) => sanitizeRemoteText(version, 64);
 
@@ -134,6 +146,18 @@ export const microphoneSheet = (label: string): MessageBoxOptions => ({
   ...REFUSED_BY_DEFAULT,
   noLink: true,
 });
+
+export function pageSheet(label: string, { isQuestion, text }: PageBox): MessageBoxOptions {
+  const clean = sanitizeRemoteText(text.slice(0, MAX_PAGE_TEXT_CHARS), MAX_PAGE_TEXT_CHARS, {
+    keepNewlines: true,
+  });
+  return {
+    title: `SSH: ${label}`,
+    message: `The page from ${label} says:`,
+    detail: firstLines(clean),
+    ...(isQuestion ? { buttons: ['OK', 'Cancel'], ...REFUSED_BY_DEFAULT } : { buttons: ['OK'] }),
+  };
+}
 
 export function organizationSignInSheet(label: string, provider: string): MessageBoxOptions {
   const [, pool, name] = WORKFORCE_PROVIDER_RE.exec(provider) ?? [];

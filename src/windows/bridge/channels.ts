@@ -305,6 +305,7 @@ const scriptChannels: [string, MessageKind, Caller][] = [
   ['ssh:connect', 'invoke', 'hub'],
   ['ssh:take-intent', 'invoke', 'ssh'],
   ['ssh:open-local-window', 'invoke', 'ssh'],
+  ['ssh:message-box', 'sync', 'ssh'],
 ];
 
 function* rulesOf(members: Members): Generator<[string, ChannelRule]> {

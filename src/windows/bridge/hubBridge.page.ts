@@ -2,6 +2,7 @@ import { contextBridge, ipcRenderer, webFrame, webUtils } from 'electron';
 import { installCustomFlagOverridesSync } from './flagOverridesSync.page.ts';
 import { createGlobals } from './globals.ts';
 import { installWcvThreeLayerHoleReporter } from './holeReporter.page.ts';
+import { installMessageBoxes } from './messageBoxes.page.ts';
 import { isRemotePage, WCV_THREE_LAYER_STACK_ARG } from './pageArguments.ts';
 import { SCRIPT_JAIL_PORT_CHANNEL, SCRIPT_JAIL_PORT_MESSAGE_TYPE } from './scriptJailPort.ts';
 import { installHubSurfaceThemeAutoSync } from './surfaceThemeSync.page.ts';
@@ -25,7 +26,9 @@ for (const [name, api] of createGlobals({ ipcRenderer, webFrame, webUtils }, pag
   contextBridge.exposeInMainWorld(name, api);
 }
 
-if (!remote) {
+if (remote) {
+  installMessageBoxes({ ipcRenderer, webFrame });
+} else {
   installHubSurfaceThemeAutoSync(ipcRenderer);
   installCustomFlagOverridesSync({ ipcRenderer, webFrame });
   if (pageArguments.includes(WCV_THREE_LAYER_STACK_ARG)) {

@@ -47,6 +47,10 @@ export function registerSshBridgeIpc(manager: RemoteManager): void {
       'ssh:connect': ({ sender }, host, options) => connect(manager, sender, host, options),
       'ssh:take-intent': ({ sender }) => manager.takeIntent(sender),
       'ssh:stop-server': ({ sender }) => manager.stopServer(sender),
+      'ssh:message-box': async (event, kind, text) => {
+        const box = { isQuestion: kind === 'confirm', text: typeof text === 'string' ? text : '' };
+        event.returnValue = await manager.questions.showPageBox(event.sender, box);
+      },
       'ssh:open-local-window': ({ sender }) => {
         // The host must not call the user back from elsewhere.
         if (!windowForSender(sender)?.isFocused()) {

@@ -13,6 +13,11 @@ test('a page that a change of network has broken off loads again, with a new tok
   const webContents = {
     navigationHistory: { clear() {} },
     getURL: () => loads.at(-1) ?? '',
+    isCrashed: () => false,
+    isDestroyed: () => false,
+    once() {},
+    off() {},
+    mainFrame: { executeJavaScript: async () => 0 },
     async loadURL(url: string) {
       loads.push(url);
       if (loads.length === 1) throw { code: 'ERR_NETWORK_CHANGED' };

@@ -190,6 +190,7 @@ export class SshWindows {
     try {
       registerRemoteWindow(window, { kind: 'ssh', hostId, label });
       hardenRemoteWindow(window);
+      questions.prompts.watch(window);
     } catch (error) {
       window.destroy();
       throw error;
