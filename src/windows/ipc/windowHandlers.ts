@@ -1,6 +1,6 @@
-import type { IpcMainEvent, TitleBarOverlayOptions } from 'electron';
+import type { IpcMainEvent, TitleBarOverlayOptions, WebContents } from 'electron';
 import { remoteBackendOf } from '../backends.ts';
-import { getHubWebContents, hasCustomWindowControls } from '../registry.ts';
+import { getHubWebContents, type HubWindow, hasCustomWindowControls } from '../registry.ts';
 import { isDebugConsoleEnabled } from '../windowControls.ts';
 import { titleBarOverlayHeight } from '../windowGeometry.ts';
 import { applyHubWindowZoom, type ZoomAction } from '../zoom.ts';
@@ -10,8 +10,8 @@ import { getTargetHubWindow, isLocalHubTopFrame, isMainFrame, windowForSender } 
 /** What pages do with their window. */
 export const windowHandlers: Handlers = {
   'window:minimize': ({ sender }) => windowForSender(sender)?.minimize(),
-  'window:maximize': ({ sender }) => windowForSender(sender)?.maximize(),
-  'window:unmaximize': ({ sender }) => windowForSender(sender)?.unmaximize(),
+  'window:maximize': ({ sender }) => shownWindow(sender)?.maximize(),
+  'window:unmaximize': ({ sender }) => shownWindow(sender)?.unmaximize(),
   'window:close': ({ sender }) => windowForSender(sender)?.close(),
   'window:is-maximized': ({ sender }) => windowForSender(sender)?.isMaximized() ?? false,
   'window:set-title-bar-overlay': setTitleBarOverlay,
@@ -20,6 +20,12 @@ export const windowHandlers: Handlers = {
   'window:zoom-out': (event) => zoom(event, 'out'),
   'window:reset-zoom': (event) => zoom(event, 'reset'),
 };
+
+/** Both would bring a hidden or minimised window up, over whatever its user does meanwhile. */
+function shownWindow(sender: WebContents): HubWindow | undefined {
+  const window = windowForSender(sender);
+  return window?.isVisible() && !window.isMinimized() ? window : undefined;
+}
 
 function setTitleBarOverlay({ sender }: SenderEvent, options: unknown): void {
   const window = windowForSender(sender);
