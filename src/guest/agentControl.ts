@@ -10,6 +10,7 @@
  * | `isGuestAgentOwned` | one of the three above | worked out | what holds between steps too, such as cookies |
  * | `everAgentOwned` | an agent has had the tab at some time | the registry of tabs | whether remote viewers may see it |
  */
+import { unexpected } from '../util/unexpected.ts';
 
 export type GuestPredicate = (guestId: number) => boolean;
 export type GuestListener = (guestId: number) => void;
@@ -49,8 +50,9 @@ function notify(listeners: Set<GuestListener>, guestId: number): void {
   for (const listener of [...listeners]) {
     try {
       listener(guestId);
-    } catch {
+    } catch (error) {
       // One that fails may not keep the others from their work.
+      unexpected(error);
     }
   }
 }
@@ -72,8 +74,8 @@ function anyAgrees(predicates: Set<GuestPredicate>, guestId: number): boolean {
   for (const predicate of predicates) {
     try {
       if (predicate(guestId)) return true;
-    } catch {
-      // Its guest is being torn down.
+    } catch (error) {
+      unexpected(error);
     }
   }
   return false;

@@ -1,5 +1,6 @@
 /** A popup has no address bar: its title and its context menu tell how safe its connection is. */
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from 'electron';
+import { unexpected } from '../../util/unexpected.ts';
 import { showBox } from '../../windows/showBox.ts';
 import type { WebviewSecurityState } from '../security/securityState.ts';
 
@@ -75,7 +76,7 @@ function showConnectionInfo(window: BrowserWindow, state: SecurityFacts): void {
   const type = state.level === 'secure' ? 'info' : 'warning';
   const { message, detail } = formatConnectionInfo(state);
   showBox(window, { type, title: 'Connection info', message, detail, buttons: ['OK'] }).catch(
-    () => {},
+    unexpected,
   );
 }
 

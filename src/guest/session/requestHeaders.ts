@@ -1,5 +1,6 @@
 /** A session has one hook for the headers of its requests: all who change them join here. */
 import type { OnBeforeSendHeadersListenerDetails, Session } from 'electron';
+import { unexpected } from '../../util/unexpected.ts';
 
 export type RequestHeaders = Record<string, string>;
 
@@ -26,7 +27,7 @@ export function addGuestRequestHeaderRewriter(
       try {
         headers = rewrite(details, headers);
       } catch (error) {
-        console.error('[guestRequests] A header rewriter failed:', error);
+        unexpected(error);
       }
     }
     // A request without an answer stalls for ever.

@@ -1,5 +1,6 @@
 /** A session has one hook for the headers of its responses: all who need them join here. */
 import type { OnHeadersReceivedListenerDetails, Session } from 'electron';
+import { unexpected } from '../../util/unexpected.ts';
 
 export type ResponseHeaders = Record<string, string[]>;
 
@@ -29,7 +30,7 @@ export function addGuestResponseHeaderStep(session: Session, step: ResponseHeade
       try {
         work();
       } catch (error) {
-        console.error('[guestRequests] A response step failed:', error);
+        unexpected(error);
       }
     };
     if (steps.some(({ stops }) => stops?.(details))) return answer({ cancel: true });
