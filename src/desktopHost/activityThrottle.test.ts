@@ -5,6 +5,7 @@ import { ActivityThrottle } from './activityThrottle.ts';
 
 test('typing is thinned out, but its end arrives, and nothing overtakes it', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1000 });
+  t.mock.method(performance, 'now', Date.now);
   const sent: string[] = [];
   const throttle = new ActivityThrottle(({ kind, appId }) => sent.push(`${kind} ${appId}`));
   const push = (kind: string, appId: number, id = 'a') => {

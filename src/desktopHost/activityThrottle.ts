@@ -31,8 +31,7 @@ export class ActivityThrottle {
       this.#flush(pace);
       return this.#send(pace, activity);
     }
-    // At most that long, should the clock have gone back.
-    const waitMs = Math.min(pace.sentAtMs + MIN_INTERVAL_MS - Date.now(), MIN_INTERVAL_MS);
+    const waitMs = pace.sentAtMs + MIN_INTERVAL_MS - performance.now();
     if (waitMs <= 0 && !pace.pending) return this.#send(pace, activity);
     pace.pending = activity;
     pace.timer ??= setTimeout(() => this.#flush(pace), waitMs).unref();
@@ -59,7 +58,7 @@ export class ActivityThrottle {
 
   #send(pace: AgentPace, activity: AgentActivity): void {
     pace.pending = undefined;
-    pace.sentAtMs = Date.now();
+    pace.sentAtMs = performance.now();
     pace.kind = activity.kind;
     this.#output(activity);
   }

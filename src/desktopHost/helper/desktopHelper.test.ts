@@ -75,6 +75,15 @@ test('a helper that is deaf to an abort ends, however long its work may take', a
   assert.match(String((await work).error), /helper exited \(code=null, signal=SIGKILL\)/);
 });
 
+test('a sleep of the computer costs no helper its life', async (t) => {
+  const { run } = start();
+  await run('');
+  const work = run('return new Promise((resolve) => setTimeout(resolve, 150))', 100);
+  const { now } = Date;
+  t.mock.method(Date, 'now', () => now() + 3_600_000);
+  assert.equal((await work).ok, true);
+});
+
 test('a line without an end costs the helper its life', async () => {
   const { run } = start();
   const endless = `const more = 'x'.repeat(2 ** 20);

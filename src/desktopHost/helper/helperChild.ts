@@ -8,7 +8,7 @@ import { parseJson } from '../../util/parseJson.ts';
 /** More than any picture of a display takes. */
 const MAX_LINE_BYTES = 64 * 2 ** 20;
 const MAX_MEDIA_BACKLOG_BYTES = 2 * 2 ** 20;
-/** A timer that is later than this has slept with the computer. */
+/** The computer has slept if a timer is later than this. */
 const MAX_TIMER_LAG_MS = 1000;
 const EXCERPT_CHARS = 200;
 
@@ -23,7 +23,7 @@ export interface HelperProgram {
   framePipe?: boolean;
   /** It takes media on descriptor 3. */
   mediaOut?: boolean;
-  /** It serves requests side by side. Others serve them in order, but for an `abort`, which comes first. */
+  /** It serves its requests side by side; others in order, except that an `abort` comes first. */
   isParallel?: boolean;
 }
 
@@ -47,9 +47,14 @@ interface HelperChildListener {
   onStartFailed: () => void;
 }
 
+/** A request that has no reply yet. */
 interface Waiting {
+  id: number;
+  op: string;
+  timeoutMs: number;
+  sentAtMs: number;
   resolve: (reply: HelperReply) => void;
-  timer: NodeJS.Timeout;
+  timer?: NodeJS.Timeout;
 }
 
 export const helperFailure = (reason: string): HelperReply => ({
@@ -126,23 +131,9 @@ export class HelperChild {
    */
   call(id: number, op: string, fields: object, timeoutMs: number): Promise<HelperReply> {
     return new Promise((resolve) => {
-      const sentAtMs = performance.now();
-      const startTimer = () => {
-        const dueAtMs = Date.now() + timeoutMs;
-        return setTimeout(() => {
-          const hasSlept = Date.now() > dueAtMs + MAX_TIMER_LAG_MS;
-          if (hasSlept || this.#hadNoTurn(id, op)) {
-            waiting.timer = startTimer();
-            return;
-          }
-          this.#waiting.delete(id);
-          resolve(helperFailure(`helper op '${op}' timed out after ${timeoutMs}ms`));
-          const goesOn = this.#isParallel && this.#heardAtMs > sentAtMs;
-          if (!goesOn) this.#process?.kill('SIGKILL');
-        }, timeoutMs);
-      };
-      const waiting = { resolve, timer: startTimer() };
+      const waiting = { id, op, timeoutMs, sentAtMs: performance.now(), resolve };
       this.#waiting.set(id, waiting);
+      this.#startTimer(waiting);
       this.send({ ...fields, id, op });
     });
   }
@@ -174,9 +165,27 @@ export class HelperChild {
     this.#process?.kill();
   }
 
-  #hadNoTurn(id: number, op: string): boolean {
-    if (this.#isParallel || op === 'abort') return false;
-    return [...this.#waiting.keys()].some((earlier) => earlier < id);
+  #startTimer(waiting: Waiting): void {
+    const { timeoutMs } = waiting;
+    const dueAtMs = Date.now() + timeoutMs;
+    waiting.timer = setTimeout(() => {
+      const hasSlept = Date.now() > dueAtMs + MAX_TIMER_LAG_MS;
+      if (hasSlept || !this.#hadItsTurn(waiting)) this.#startTimer(waiting);
+      else this.#timeOut(waiting);
+    }, timeoutMs);
+  }
+
+  #hadItsTurn({ id, op }: Waiting): boolean {
+    const isOldest = () => [...this.#waiting.keys()].every((other) => other >= id);
+    return this.#isParallel || op === 'abort' || isOldest();
+  }
+
+  #timeOut({ id, op, timeoutMs, sentAtMs, resolve }: Waiting): void {
+    this.#waiting.delete(id);
+    resolve(helperFailure(`helper op '${op}' timed out after ${timeoutMs}ms`));
+    // One that serves its requests side by side may be slow with this one alone.
+    const isAlive = this.#isParallel && this.#heardAtMs > sentAtMs;
+    if (!isAlive) this.#process?.kill('SIGKILL');
   }
 
   #startFailed({ message }: Error): void {

@@ -145,6 +145,7 @@ test('the whole display is shown only to local viewers, while an agent works the
 
 test('all streams shrink before a fifth begins, and grow when it has gone', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  t.mock.method(performance, 'now', Date.now);
   const { manager, state, show, calls, listeners } = preview();
   const apps = ['a', 'b', 'c', 'd', 'e'];
   const targets = apps.map((app) => target('a', app));
@@ -173,7 +174,7 @@ test('all streams shrink before a fifth begins, and grow when it has gone', asyn
 });
 
 test('a stream that fails is tried again after a while', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const { manager, show, calls, log, answers, listeners } = preview();
   const error = 'ACTION_FAILED: window_app_mismatch';
   answers.preview_start = () => ({ ok: false, error_code: 'ACTION_FAILED', error });

@@ -72,9 +72,8 @@ export class PreviewManager {
   readonly #endedAtStart = new Set<unknown>();
   /** Streams that are dropped here, but not yet by the helper. */
   #leftovers: string[] = [];
-  /** By key: until when a stream isn't tried again. */
-  readonly #retryAtMs = new Map<string, number>();
-  #retryTimer: NodeJS.Timeout | undefined;
+  /** Keys of streams that have failed, and what lets them start again. */
+  readonly #resting = new Map<string, NodeJS.Timeout>();
   #queue: Promise<void> = Promise.resolve();
   /** The last look in the queue hasn't begun, so it will see every change until then. */
   #isScheduled = false;
@@ -123,7 +122,7 @@ export class PreviewManager {
   /** For good. Resolves when the helper has been told. */
   async stop(): Promise<void> {
     this.#isStopped = true;
-    clearTimeout(this.#retryTimer);
+    for (const timer of this.#resting.values()) clearTimeout(timer);
     this.#prune();
     await this.#queue;
     await this.#stopLeftovers();
@@ -188,7 +187,6 @@ export class PreviewManager {
     if (this.#budget.longEdgePx < longEdgePx || this.#budget.fps < fps) await this.#rebudget();
     for (let next = this.#nextToStart(); next; next = this.#nextToStart()) await this.#start(next);
     await this.#rebudget();
-    this.#planRetry();
   }
 
   async #stopLeftovers(): Promise<void> {
@@ -198,24 +196,16 @@ export class PreviewManager {
   }
 
   #nextToStart(): WantedStream | undefined {
-    const now = Date.now();
-    return this.#wanted().find(
-      ({ key }) => !this.#streams.has(key) && (this.#retryAtMs.get(key) ?? 0) <= now,
-    );
-  }
-
-  #planRetry(): void {
-    const waiting = this.#wanted().filter(({ key }) => !this.#streams.has(key));
-    if (waiting.length === 0 || this.#retryTimer || this.#isStopped) return;
-    const atMs = Math.min(...waiting.map(({ key }) => this.#retryAtMs.get(key) ?? 0));
-    this.#retryTimer = setTimeout(() => {
-      this.#retryTimer = undefined;
-      this.#schedule();
-    }, atMs - Date.now()).unref();
+    return this.#wanted().find(({ key }) => !this.#streams.has(key) && !this.#resting.has(key));
   }
 
   #retryLater(key: string): void {
-    this.#retryAtMs.set(key, Date.now() + PREVIEW_RETRY_MS);
+    clearTimeout(this.#resting.get(key));
+    const timer = setTimeout(() => {
+      this.#resting.delete(key);
+      this.#schedule();
+    }, PREVIEW_RETRY_MS);
+    this.#resting.set(key, timer.unref());
   }
 
   get #budget(): PreviewBudget {
@@ -263,7 +253,7 @@ export class PreviewManager {
       slot: this.#freeSlot(),
       budget,
       targetWindowId: windowId,
-      startedAtMs: Date.now(),
+      startedAtMs: performance.now(),
       userControl: false,
       remoteGated: false,
       ...firstPicture(reply),
@@ -398,7 +388,7 @@ export class PreviewManager {
     const { size } = this.#streams;
     for (const { key, startedAtMs } of this.#streams.values()) {
       // The stream may be what ended it.
-      if (Date.now() - startedAtMs < PREVIEW_RETRY_MS) this.#retryLater(key);
+      if (performance.now() - startedAtMs < PREVIEW_RETRY_MS) this.#retryLater(key);
     }
     this.#streams.clear();
     if (size > 0) this.#tell();

@@ -40,6 +40,7 @@ export interface PreviewStream extends PreviewSource {
   budget: PreviewBudget;
   /** The window that was asked for, or 0. */
   targetWindowId: number;
+  /** By `performance.now()`. */
   startedAtMs: number;
   state: 'live' | 'minimized' | 'redacted';
   /** Always there while it is redacted. */
