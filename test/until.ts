@@ -7,11 +7,11 @@ export async function until<T>(
   what: string,
   question: () => Promise<T> | T,
   { pauseMs = 5, limitMs = WAIT_MS } = {},
-): Promise<NonNullable<T>> {
+): Promise<NonNullable<Exclude<T, false>>> {
   const deadline = performance.now() + limitMs;
   while (performance.now() < deadline) {
     const answer = await question();
-    if (answer) return answer as NonNullable<T>;
+    if (answer) return answer as NonNullable<Exclude<T, false>>;
     await new Promise((resolve) => setTimeout(resolve, pauseMs));
   }
   throw new Error(`Waited in vain for ${what}`);

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { after, before, type TestContext, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { isGuestAgentControlled } from './agentControl.ts';
 import { getConfiguredWebview, isOwnedBrowserGuestWebContents } from './configuredGuests.ts';
 import {
@@ -114,7 +115,7 @@ test('frames show what their page makes, and no server of this machine', async (
     document.body.append(frame);
   })`);
   for (const scheme of ['blob:', 'data:', 'http://b.test', 'http://c.test']) {
-    while (made(scheme).length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+    await until(`a frame at ${scheme}`, () => made(scheme).length > 0);
   }
   assert.equal(made('http://localhost').length, 0);
   assert.equal(asked.includes('/secret'), false);

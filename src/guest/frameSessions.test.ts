@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { type FrameSession, FrameSessions, frameSessionsOf } from './frameSessions.ts';
 
 /** Each page embeds the next one, of another site. */
@@ -54,7 +55,7 @@ test('frames of other sites are reached at any depth, and again after a detach',
 
   gone.length = 0;
   await guest.executeJavaScript('document.querySelector("iframe").remove()');
-  while (sessions.all.size > 0) await once(sessions, 'detached');
+  await until('the end of the frames', () => sessions.all.size === 0);
   assert.equal(gone.length, 2);
   guest.close();
 });
@@ -72,7 +73,7 @@ test('a crashed frame holds nobody up, and is back with its next load', async (t
   // Whoever comes later finds it so.
   guest.debugger.detach();
   assert.equal(await sessions.attach(), true);
-  while (sessions.all.size > 0) await once(sessions, 'detached');
+  await until('the end of the frames', () => sessions.all.size === 0);
   const back = once(sessions, 'attached');
   await guest.executeJavaScript('void (document.querySelector("iframe").src += "?again")');
   const [{ sessionId }] = await back;

@@ -7,6 +7,7 @@ import { crc32, deflateSync } from 'node:zlib';
 import { createCanvas } from '@napi-rs/canvas';
 import { nativeImage, session } from 'electron';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { fetchFaviconCandidateInMain } from './fetchFavicon.ts';
 
 const LIMIT = 256 * 1024;
@@ -197,7 +198,7 @@ test('five redirects are followed, and none to where the page may not go', async
 test('a huge icon is not read to its end', async () => {
   assert.equal(await get('declared/1'), undefined);
   assert.equal(await get('endless/1'), undefined);
-  while (closedEarly < 2) await new Promise((resolve) => setTimeout(resolve, 10));
+  await until('the closed connections', () => closedEarly >= 2);
 });
 
 test('icons in the page’s own text are taken as they are, if they are small ones', async () => {

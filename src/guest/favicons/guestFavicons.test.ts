@@ -3,9 +3,9 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, type TestContext, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import { type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { configureWebviewBrowserContents } from '../configureGuest.ts';
 import type { WebviewFaviconPayload } from './guestFavicons.ts';
 
@@ -71,14 +71,11 @@ function openGuest(t: TestContext) {
   const tab = { hostSender: host, tabKey: 'tab', visible: true, isAgentStepActive: false };
   configureWebviewBrowserContents(guest, { getTab: () => tab });
   /** Waits until the last word on the page's icon is as expected. */
-  const shows = async (documentUrl: string, dataUrl: string) => {
-    const isShown = () => {
+  const shows = (documentUrl: string, dataUrl: string) =>
+    until(`the icon of ${documentUrl}`, () => {
       const last = heard.at(-1);
-      return last?.documentUrl === documentUrl && last.dataUrl === dataUrl;
-    };
-    while (!isShown()) await setTimeout(10);
-    return heard.at(-1)!;
-  };
+      return last?.documentUrl === documentUrl && last.dataUrl === dataUrl && last;
+    });
   return { guest, heard, shows };
 }
 
@@ -148,7 +145,7 @@ test('a page that changes its icon all the time has few requests under way', asy
   await guest.loadURL(page('a.test', '', '/endless'));
   await guest.executeJavaScript(`let count = 0;
     void setInterval(() => (document.querySelector('link').href = '/endless' + ++count), 10)`);
-  while (asked.length < 20) await setTimeout(10);
+  await until('many requests', () => asked.length >= 20);
   // Those that were given up take a moment to close.
-  while (endless > 6) await setTimeout(10);
+  await until('their end', () => endless <= 6);
 });

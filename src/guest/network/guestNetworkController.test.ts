@@ -5,6 +5,7 @@ import { setTimeout } from 'node:timers/promises';
 import { type WebContents, WebContentsView } from 'electron';
 import { playAllHosts } from '../../../test/allHosts.ts';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { SIGN_IN_HOST } from '../../util/services.ts';
 import { GuestNetworkController } from './guestNetworkController.ts';
 import type { GuestNetworkEntry } from './networkEntry.ts';
@@ -51,33 +52,28 @@ async function openGuest() {
   // Answered after all that the log has asked for.
   await guest.debugger.sendCommand('Page.getFrameTree');
   const ask = (code: string) => guest.executeJavaScript(`void (${code})`);
-  const until = async (url: string) => {
-    for (;;) {
-      const entry = ended.find((each) => each.url === url);
-      if (entry) return entry;
-      await setTimeout(10);
-    }
-  };
-  return { guest, ended, ask, until };
+  const entryOf = (url: string) =>
+    until(`the request of ${url}`, () => ended.find((each) => each.url === url));
+  return { guest, ended, ask, entryOf };
 }
 
 test('a page’s requests are logged as far as the page could read them', async (t) => {
-  const { guest, ended, ask, until } = await openGuest();
+  const { guest, ended, ask, entryOf } = await openGuest();
   t.after(() => guest.close());
   await ask("fetch('/missing')");
-  const missing = await until('http://top.test/missing');
+  const missing = await entryOf('http://top.test/missing');
   assert.deepEqual([missing.status, missing.ok, missing.finished], [404, false, true]);
   assert.equal(missing.responseBodyPreview, '{"password":"[REDACTED]","reason":"gone"}');
   assert.equal(missing.responseHeaders['x-shown'], 'yes');
 
   await ask("fetch('http://other.test/data', { mode: 'no-cors' })");
-  const foreign = await until('http://other.test/data');
+  const foreign = await entryOf('http://other.test/data');
   const { requestHeaders, responseHeaders, responseBodyPreview } = foreign;
   assert.deepEqual([requestHeaders, responseHeaders, responseBodyPreview], [{}, {}, undefined]);
 
   await ask("fetch('http://refused.test/data')");
   assert.match(
-    (await until('http://refused.test/data')).errorText ?? '',
+    (await entryOf('http://refused.test/data')).errorText ?? '',
     /CORS: MissingAllowOrigin/,
   );
 
@@ -87,16 +83,16 @@ test('a page’s requests are logged as far as the page could read them', async 
   assert.equal(network.clearRequests(guest.id), true);
   await guest.executeJavaScript(`${signIn}.then(() => 1)`);
   await ask("fetch('/data')");
-  await until('http://top.test/data');
+  await entryOf('http://top.test/data');
   const urls = [...network.getRequests(guest.id), ...ended].map(({ url }) => url);
   assert.doesNotMatch(urls.join(), /login|sign-in|callback/);
 });
 
 test('the newest requests are listed, and each is told of once', async (t) => {
-  const { guest, ended, ask, until } = await openGuest();
+  const { guest, ended, ask, entryOf } = await openGuest();
   t.after(() => guest.close());
   await ask("(async () => { for (let i = 1; i <= 60; i++) await fetch('/data?' + i) })()");
-  await until('http://top.test/data?60');
+  await entryOf('http://top.test/data?60');
   const expected = Array.from({ length: 60 }, (_, index) => `http://top.test/data?${index + 1}`);
   assert.deepEqual(
     network.getRequests(guest.id).map(({ url }) => url),
@@ -108,7 +104,7 @@ test('the newest requests are listed, and each is told of once', async (t) => {
 });
 
 test('a page that makes requests without end fills no Hub page', async (t) => {
-  const { guest, ended, ask, until } = await openGuest();
+  const { guest, ended, ask, entryOf } = await openGuest();
   t.after(() => guest.close());
   const request = { url: 'http://top.test/data', method: 'GET', headers: {} };
   for (let requestId = 0; requestId < 5_000; requestId++) {
@@ -118,15 +114,15 @@ test('a page that makes requests without end fills no Hub page', async (t) => {
   assert.ok(ended.length <= 1_000, `${ended.length} requests`);
   await setTimeout(1_000);
   await ask("fetch('/data?last')");
-  await until('http://top.test/data?last');
+  await entryOf('http://top.test/data?last');
 });
 
 test('the log goes on with the next page after somebody else’s detach', async (t) => {
-  const { guest, ask, until } = await openGuest();
+  const { guest, ask, entryOf } = await openGuest();
   t.after(() => guest.close());
   guest.debugger.detach();
   await guest.loadURL('http://top.test/next');
   await guest.debugger.sendCommand('Page.getFrameTree');
   await ask("fetch('/data?again')");
-  assert.equal((await until('http://top.test/data?again')).status, 200);
+  assert.equal((await entryOf('http://top.test/data?again')).status, 200);
 });

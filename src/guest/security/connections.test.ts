@@ -5,11 +5,11 @@ import { createServer } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import { type WebContents, WebContentsView } from 'electron';
 import { switches, testAuthorities } from '../../../shell/testing/index.ts';
 import { type Certificate, makeCertificate } from '../../../test/certificates.ts';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import {
   findGuestSecurity,
   type GuestSecurity,
@@ -77,9 +77,9 @@ class Guest {
     return [level, certificateError];
   }
 
-  async until(isWanted: (state: WebviewSecurityState) => boolean) {
-    while (!isWanted(this.security.state)) await setTimeout(10);
-    return this.security.state;
+  until(isWanted: (state: WebviewSecurityState) => boolean) {
+    const { security } = this;
+    return until('the wanted state', () => isWanted(security.state) && security.state);
   }
 }
 

@@ -4,11 +4,11 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import { app, type WebContents, WebContentsView } from 'electron';
 import { testAuthorities } from '../../../shell/testing/index.ts';
 import { makeCertificate } from '../../../test/certificates.ts';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { configureWebviewBrowserContents, startGuestPolicy } from '../configureGuest.ts';
 import { setGuestAgentControlled } from '../downloads/agentMarks.ts';
 import type { GuestHostContext } from '../hostContext.ts';
@@ -81,7 +81,7 @@ test('an agent’s page is signed in, and the frames of other sites in it are no
     asked.clear();
     await guest.loadURL(at('top.test', 'page', ...frames));
     const requests = withData([...ofOwnSite, ...ofOthers]);
-    while (!requests.every((request) => asked.has(request))) await setTimeout(10);
+    await until('all requests', () => requests.every((request) => asked.has(request)));
     return requests.filter((request) => {
       const { cookie = '', authorization } = asked.get(request)!;
       return cookie.includes('sign-in=1') || authorization;
@@ -112,7 +112,7 @@ test('no request names the shell, whoever makes it', async (t) => {
   })`);
   guest.emit('input-event', {}, { type: 'mouseDown' });
   await guest.executeJavaScript(`void open('${at('top.test', 'popup')}', '', 'popup')`, true);
-  while (!asked.has('top.test/popup')) await setTimeout(10);
+  await until('the popup', () => asked.has('top.test/popup'));
   const sent = ['page', 'data/page', 'worker', 'popup'].map(
     (request) => asked.get(`top.test/${request}`)?.['user-agent'],
   );
