@@ -11,8 +11,8 @@ export function refusalOf(
     return 'element is not an <input type="file">';
   }
   if (input.disabled) return 'element is disabled';
-  if (count > 1 && !input.multiple) return `non-multiple ${noun} accepts at most one file`;
-  return undefined;
+  const isForMany = input.multiple || input.webkitdirectory;
+  return count > 1 && !isForMany ? `non-multiple ${noun} accepts at most one file` : undefined;
 }
 
 /** Gives the input files made of bytes, or none, as if the user had chosen them. */

@@ -29,6 +29,17 @@ export async function resolveConnectedDomPathForBackendNode(
   return isRecord(found) && isValidDomPath(found.domPath) ? found.domPath : undefined;
 }
 
+/** Whether the input asks for a whole folder. Never rejects. */
+export async function isFolderInput(guest: WebContents, backendNodeId?: number): Promise<boolean> {
+  try {
+    const { node } = await frameSessionsOf(guest).send('', 'DOM.describeNode', { backendNodeId });
+    // Names and values take turns.
+    return (node.attributes ?? []).some((name, at) => at % 2 === 0 && name === 'webkitdirectory');
+  } catch {
+    return false;
+  }
+}
+
 /** Gives the input files made of bytes. Without any it is emptied, and its page hears of that. */
 export async function attachVirtualFilesToBackendNode(
   guest: WebContents,

@@ -204,6 +204,24 @@ test('a later chooser, another page and silence end a chooser without files', as
   guest.close();
 });
 
+test('an input for folders takes made-up files, and says so instead of losing staged ones', async () => {
+  await guest.loadURL('http://a.test/input');
+  await guest.executeJavaScript('void (input.webkitdirectory = true)');
+  await enable();
+  await click();
+  const { chooserId, domPath, multiple } = await nextEvent();
+  assert.equal(multiple, true);
+  const request = { domPath, files: ['a.txt'], allowedUploadsDir: uploads };
+  for (const answer of [await decide(chooserId), await controller.setInputFiles(guest, request)]) {
+    assert.match(answer.ok ? '' : answer.error, /answer with virtualFiles/);
+  }
+  const virtualFiles = ['b', 'c'].map((name) => ({ name, base64: '' }));
+  const answer = await controller.handleFileChooser(guest, { chooserId, virtualFiles });
+  assert.deepEqual(answer, { ok: true });
+  assert.deepEqual(await guest.executeJavaScript('names()'), ['b', 'c']);
+  guest.close();
+});
+
 test('on a page that embeds a sign-in nobody uploads', async () => {
   await guest.loadURL('http://a.test/sign-in');
   assert.equal(await enable(), false);

@@ -11,7 +11,7 @@ import { isGuestOnBlankOrEmptyUrl } from '../urls/comparableOrigins.ts';
 import { isBlankPopupUrl } from '../urls/webOrigins.ts';
 import { syncPopupGuardIsolatedFlag } from './chooserFlag.ts';
 import { type AllowedChooserFrame, verifySameOriginChooserFrame } from './chooserFrames.ts';
-import { resolveConnectedDomPathForBackendNode } from './fileInputs.ts';
+import { isFolderInput, resolveConnectedDomPathForBackendNode } from './fileInputs.ts';
 import { isGuestOnProtectedIdp, isProtectedIdentityProviderOriginUrl } from './protectedSignIns.ts';
 import { actionErr, idpBlockedErr, type UploadResult } from './uploadResults.ts';
 import {
@@ -42,10 +42,11 @@ export interface GuestFileChoosersOptions {
   nextChooserId(): string;
 }
 
-interface PendingFileChooser extends Omit<OpenChooser, 'loaderId'> {
+interface PendingFileChooser extends Omit<OpenChooser, 'loaderId' | 'takesFolder'> {
   chooserId: string;
   /** Where it has opened; nothing if the agent has no business there. */
   opened: Promise<AllowedChooserFrame | undefined>;
+  takesFolder: Promise<boolean>;
   timer: NodeJS.Timeout;
 }
 
@@ -133,7 +134,7 @@ export class GuestFileChoosers {
       return actionErr(`File chooser ${chooserId} is no longer active`);
     }
     const superseded = actionErr('File chooser was superseded or cancelled');
-    const opened = await pending.opened;
+    const [opened, takesFolder] = await Promise.all([pending.opened, pending.takesFolder]);
     if (this.#pending !== pending) return superseded;
     if (!opened) {
       this.#cancelPending();
@@ -149,7 +150,7 @@ export class GuestFileChoosers {
       this.#cancelPending();
       return actionErr('Page or frame origin changed since file chooser opened');
     }
-    const chooser = { ...pending, loaderId: opened.loaderId };
+    const chooser = { ...pending, loaderId: opened.loaderId, takesFolder };
     return applyInterceptedChooserDecision(guest, chooser, decision, () => this.#forgetPending());
   }
 
@@ -242,12 +243,13 @@ export class GuestFileChoosers {
       timer,
       chooserId: this.#options.nextChooserId(),
       opened: verifySameOriginChooserFrame(this.guest, frameId),
+      takesFolder: isFolderInput(this.guest, backendNodeId),
     };
     void this.#report(this.#pending, this.guest.getURL());
   }
 
   async #report(chooser: PendingFileChooser, url: string): Promise<void> {
-    const opened = await chooser.opened;
+    const [opened, takesFolder] = await Promise.all([chooser.opened, chooser.takesFolder]);
     if (this.#pending !== chooser) return;
     if (!opened || !this.#policy.enabled || this.#isOnProtectedIdp) return this.#cancelPending();
     const { loaderId, origin: frameOrigin, frameUrl } = opened;
@@ -257,13 +259,13 @@ export class GuestFileChoosers {
     const tab = this.context?.();
     const host = tab?.hostSender ?? this.owner;
     if (!host || host.isDestroyed()) return this.#cancelPending();
-    const { chooserId, multiple } = chooser;
+    const { chooserId } = chooser;
     const tabKey = this.#policy.tabKey || tab?.tabKey;
     const event: GuestFileChooserOpenedEvent = {
       chooserId,
       webContentsId: this.guest.id,
       ...(tabKey && { tabKey }),
-      multiple,
+      multiple: chooser.multiple || takesFolder,
       url,
       frameOrigin,
       ...(frameUrl && { frameUrl }),

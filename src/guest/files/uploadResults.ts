@@ -18,6 +18,9 @@ export const actionErr = (error: string): UploadRefusal => ({
   errorCode: 'ACTION_FAILED',
   error,
 });
+/** An input with `webkitdirectory` silently ignores files from the disk: it wants their folder. */
+export const FOLDER_INPUT_REFUSAL =
+  'element takes a folder, which can’t be given staged files: open its file chooser and answer with virtualFiles instead';
 export const idpBlockedErr: UploadRefusal = {
   ok: false,
   errorCode: 'NAVIGATION_NEEDS_PERMISSION',

@@ -14,6 +14,7 @@ import { resolveStagedUploadFilesMetadata, type StagedUploadOptions } from './st
 import { isValidDomPath } from './uploadPaths.ts';
 import {
   actionErr,
+  FOLDER_INPUT_REFUSAL,
   idpBlockedErr,
   type UploadRefusal,
   type UploadResult,
@@ -39,6 +40,7 @@ export interface SetInputFilesRequest extends StagedUploadRequest {
 /** An intercepted chooser that waits for its files. */
 export interface OpenChooser extends ChooserInput {
   multiple: boolean;
+  takesFolder: boolean;
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
@@ -73,7 +75,8 @@ export function applyInterceptedChooserDecision(
     : answerWithStagedFiles(guest, chooser, decision, consume);
 }
 
-const takes = ({ multiple }: OpenChooser, files: unknown[]) => multiple || files.length <= 1;
+const takes = ({ multiple, takesFolder }: OpenChooser, files: unknown[]) =>
+  multiple || takesFolder || files.length <= 1;
 const TOO_MANY = actionErr('non-multiple file chooser accepts at most one file');
 
 async function answerWithVirtualFiles(
@@ -97,6 +100,9 @@ async function answerWithStagedFiles(
   consume: () => void,
 ): Promise<UploadResult> {
   if (!takes(chooser, listOf(decision.files))) return TOO_MANY;
+  if (chooser.takesFolder && listOf(decision.files).length > 0) {
+    return actionErr(FOLDER_INPUT_REFUSAL);
+  }
   const files = stagedPathsOf(decision);
   if (!Array.isArray(files)) return files;
   consume();
