@@ -31,6 +31,7 @@ export class Refusal extends Error {
 export const invalid = (message: string) =>
   new Refusal('ACTUATOR_ERROR_CODE_INVALID_REQUEST', message);
 
+/** A request that the tab, its page or the application can't carry out now. */
 export const failed = (message: string) => new Refusal('FAILED_PRECONDITION', message);
 
 export function createBrowserViewerErrorResult(error: Error): BrowserViewerResult {

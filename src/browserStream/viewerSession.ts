@@ -31,7 +31,7 @@ export function clientDeadline(requested: bigint, now: number): number {
   return requested > 0n ? Math.min(Number(requested), latest) : latest;
 }
 
-/** One that ends later than any given now could is over, too: the clock has gone back since. */
+/** A lease that ends later than any given now could is over, too: the clock has been set back. */
 export const isOver = ({ expiresAtMs }: Lease, now: number): boolean =>
   now >= expiresAtMs || expiresAtMs > leaseUntil(clientDeadline(0n, now)).expiresAtMs;
 

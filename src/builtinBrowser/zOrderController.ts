@@ -112,7 +112,7 @@ export class WcvZOrderController {
     this.reconcileWindow(parentWindow, reason);
     if (focusBrowser && tab.zOrder === 1) {
       tab.grantFocus();
-      // Behind, the tab gets the keyboard when its user comes back.
+      // In a window behind, the tab gets the keyboard when its user comes back.
       if (parentWindow.isFocused()) guest.focus();
     } else if (focusBrowser && !isAgentStepActive) {
       this.registry.requestRemoteControlRevocation(tabKey);

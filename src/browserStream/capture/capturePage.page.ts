@@ -43,7 +43,7 @@ vmrBrowserCapture.onCommand(async (command) => {
     vmrBrowserCapture.ackCommand({ requestId, ok: true, answerSdp: await obey(command) });
   } catch (reason) {
     const error = formatCaptureError(reason);
-    // The engine tells by its words alone.
+    // The engine's errors tell it by their words alone.
     const isSdpFault = /\bsdp\b/i.test(error);
     vmrBrowserCapture.ackCommand({ requestId, ok: false, error, isSdpFault });
   }

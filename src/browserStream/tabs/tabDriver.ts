@@ -13,7 +13,7 @@ import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnaps
 const MAX_WAITING = { stop: 1, other: 64 };
 /** How long a page may hold up its tab's next action: it can load, or show a dialog, for ever. */
 const PATIENCE_MS = 5000;
-/** How long input may wait for its turn: less, so that none sent along with the slow one runs after it. */
+/** How long a viewer's input may wait for its turn: less, or what came with the slow one would run as well. */
 const LATE_MS = PATIENCE_MS - 500;
 
 /** What a message asks for, and whether its viewer still may when its turn comes. */

@@ -44,6 +44,7 @@ const TAB_PREFERENCES: WebPreferences = {
   backgroundThrottling: false,
 };
 
+/** That of a tab whose key is new. */
 const BLANK_MEMORY: Readonly<WcvTabMemory> = { lastUrl: '', lastTitle: '', everAgentOwned: false };
 
 /** Gives the Hub page the tab of that key: the living one, the evicted one anew, or a new one. */
