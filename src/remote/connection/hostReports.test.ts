@@ -239,12 +239,20 @@ test('nothing goes through the port of an ssh that has ended', ON_LINUX, async (
   await assert.rejects(early.connection.connect(), { code: 'CONNECTION_CLOSED' });
 
   const says = `ready 9; until [ -e ~/gone ]; do sleep 0.05; done; ${dies}`;
-  await using client = clientOf(host, says, well);
+  const closed = Promise.withResolvers<void>();
+  const fetch = async () => new Response();
+  await using client = clientOf(host, says, {
+    createTransport: async () => ({
+      fetch,
+      sidecars: { fetch },
+      close: async () => closed.resolve(),
+    }),
+  });
   const { connection } = client;
   await connection.connect();
   const disconnected = once(connection, 'disconnected');
   client.home.write('gone', '');
-  while (connection.sidecarFetch) await sleep(10);
+  await closed.promise;
   assert.deepEqual([connection.state, await connection.isResponsive(1000)], ['ready', false]);
   assert.equal((await disconnected)[0].code, 'CONNECTION_CLOSED');
 });

@@ -82,6 +82,8 @@ interface SshAttemptEvents {
   upload: [];
   /** What the host's server wants opened. */
   openUrl: [url: string];
+  /** ssh has gone, and anybody on this computer may take its SOCKS port. Its output may still be read. */
+  exit: [];
 }
 
 /** The host's server, and the way to it. */
@@ -283,6 +285,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
       this.#end(code, signal);
     });
     child.once('exit', (code, signal) => {
+      this.emit('exit');
       grace = setTimeout(() => this.#end(code, signal), CLOSE_GRACE_MS).unref();
     });
   }

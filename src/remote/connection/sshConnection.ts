@@ -328,6 +328,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
       this.#deadline += REMOTE_UPLOAD_TIMEOUT_SEC * 1000;
     });
     attempt.on('openUrl', (url) => void this.#signIns.handleOpenUrl(url));
+    attempt.on('exit', () => void this.#transport?.close().catch(() => {}));
     this.#attempt = attempt;
     return attempt;
   }

@@ -91,19 +91,36 @@ test('a host may answer what it likes', { timeout: 20_000 }, async () => {
   await close();
 });
 
-test("a call that ends with ssh isn't repeated to whoever has its port then", async () => {
-  const ssh = new Forwarder();
+test("what was asked as ssh ended isn't repeated to the next owner of its port", async () => {
   if (!server.listening) await once(server.listen(0, '127.0.0.1'), 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const { fetch, close } = await openTransport('112233445566', await ssh.listen());
-  // Leaves a connection that could be used again: only then the engine repeats anything.
-  await (await fetch(`${url}/`)).text();
-  const called = once(server, 'request');
-  const call = fetch(`${url}/never`, { method: 'POST', body: 'a token' });
-  await called;
-  ssh.closeAllConnections();
-  await assert.rejects(Promise.race([call, once(server, 'request')]), /ERR_CONNECTION_RESET/);
+  const ssh = new Forwarder();
+  const { fetch, sidecars, close } = await openTransport('112233445566', await ssh.listen());
+  const secret = { method: 'POST', body: 'a token' };
+  const ways = [
+    (path: string) => fetch(url + path, secret),
+    (path: string) => sidecars.fetch(url + path, new Request('plugin://notes/', secret)),
+  ];
+  for (const ask of ways) {
+    // Leaves a connection that could be used again: only then the engine repeats anything.
+    await (await ask('/')).text();
+    const asked = once(server, 'request');
+    const answer = ask('/never');
+    await asked;
+    ssh.closeAllConnections();
+    await assert.rejects(Promise.race([answer, once(server, 'request')]), /ERR_CONNECTION_RESET/);
+  }
+  // A page that sends slowly is done only after the end of ssh.
+  const upload = new TransformStream();
+  const slow = new Request('plugin://notes/', {
+    method: 'POST',
+    body: upload.readable,
+    duplex: 'half',
+  });
+  const answer = sidecars.fetch(`${url}/late`, slow);
   await close();
+  await upload.writable.close().catch(() => {});
+  await assert.rejects(answer, { name: 'AbortError' });
 });
 
 test("a host can't fill the memory with sidecars, however often it reconnects", async () => {

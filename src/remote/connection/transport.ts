@@ -7,13 +7,14 @@ export interface Transport {
   fetch: (url: string, init?: RequestInit) => Promise<Response>;
   /** For the pages that the host's sidecars serve, given the `plugin://` request of such a page. */
   sidecars: { fetch: (url: string, request: Request) => Promise<Response> };
+  /** Breaks off all requests under way, and sends no other. */
   close: () => Promise<void>;
 }
 
 /**
- * The engine repeats a request by itself if the connection ends that it was sent on, and served another one
- * before. Once ssh has ended that would tell its secrets to the next owner of the port. So each call of the
- * application's own has a connection to itself.
+ * The engine repeats a request by itself if its connection ends and had served another one before. Once ssh has
+ * ended, that would hand tokens and cookies to the next owner of its port: so each request has a connection to
+ * itself.
  */
 const ON_ITS_OWN_CONNECTION = { connection: 'close' };
 
@@ -71,19 +72,26 @@ export async function openTransport(hostId: string, socksPort: number): Promise<
     sidecars.set(name, session);
     return session;
   };
+  const closing = new AbortController();
+  const send = (url: string, request: Request, session: Session) => {
+    // A page may take its time to hand over the body, which only then goes on its way.
+    const signal = AbortSignal.any([request.signal, closing.signal]);
+    const asked = new Request(request, { signal });
+    return fetchWithoutFollowing(url, asked, session, ON_ITS_OWN_CONNECTION);
+  };
   return {
     fetch: async (url, init) => {
       checkTransportUrl(url);
-      return fetchWithoutFollowing(url, new Request(url, init), calls, ON_ITS_OWN_CONNECTION);
+      return send(url, new Request(url, init), calls);
     },
     sidecars: {
       fetch: async (url, request) => {
         checkTransportUrl(url);
-        const session = await sidecarSession(new URL(request.url).host);
-        return fetchWithoutFollowing(url, request, session);
+        return send(url, request, await sidecarSession(new URL(request.url).host));
       },
     },
     close: async () => {
+      closing.abort();
       const opened = await Promise.all(sidecars.values());
       await Promise.all([calls, ...opened].map((session) => session.closeAllConnections()));
     },
