@@ -22,27 +22,43 @@ test('ssh asks its user over the window that connects', ON_LINUX, async () => {
   await hub.ask('answerBox', 'No');
   assert.equal((await refused).result.code, 'HOSTKEY_REJECTED');
 
+  const prompt = () =>
+    hub.until('the prompt', async () =>
+      (await hub.ask('windows')).find(({ title, focused }) => title === 'SSH: box' && focused),
+    );
+  const answerPrompt = async () => {
+    await prompt();
+    await sleep(1000);
+    await hub.ask('type', 'open sesame');
+    await hub.ask('press', 'Enter');
+  };
+
   const connected = hub.connect(host);
   await question();
   await hub.ask('answerBox', 'Yes');
-  await hub.until('the prompt', async () =>
-    (await hub.ask('windows')).find(({ title, focused }) => title === 'SSH: box' && focused),
-  );
-  await sleep(1000);
-  await hub.ask('type', 'open sesame');
-  await hub.ask('press', 'Enter');
+  await answerPrompt();
   const { result, said } = await connected;
   assert.deepEqual([result, said.includes('Waiting for your answer…')], [{ ok: true }, true]);
   await hub.hostWindow(host);
   assert.doesNotMatch(hub.output, /sesame/);
 
+  const loseConnection = async () => {
+    hub.signalSsh('SIGKILL');
+    const page = await hub.ownPage('SSH authentication failed');
+    return { page, window: (await hub.windowOf(host)) ?? 0 };
+  };
+  // Who connects from elsewhere doesn't need the window that is left of the last connection.
+  const { window: old } = await loseConnection();
+  const again = hub.connect(host);
+  await prompt();
+  await hub.ask('act', old, 'close');
+  await answerPrompt();
+  assert.deepEqual((await again).result, { ok: true });
+  await hub.hostWindow(host);
+
   // A prompt that is open when the application quits goes before the window below it.
-  hub.signalSsh('SIGKILL');
-  await hub.ownPage('Disconnected from box');
-  const page = await hub.ownPage('SSH authentication failed');
-  await hub.press((await hub.windowOf(host)) ?? 0, page, 'Reconnect');
-  await hub.until('the prompt', async () =>
-    (await hub.ask('windows')).some(({ title }) => title === 'SSH: box'),
-  );
+  const { page, window } = await loseConnection();
+  await hub.press(window, page, 'Reconnect');
+  await prompt();
   await hub.quit();
 });

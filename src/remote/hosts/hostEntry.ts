@@ -42,6 +42,8 @@ export class HostEntry {
   link: HostLink = { state: 'down' };
   /** The connect that is under way. */
   attempt: ConnectAttempt | undefined;
+  /** How many connects are under way that open the host's window, and need none until then. */
+  openings = 0;
   readonly statusListeners = new Set<(text: string) => void>();
   readonly budget = new ReconnectBudget();
   reconnectTimer: NodeJS.Timeout | undefined;

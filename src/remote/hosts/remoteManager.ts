@@ -267,11 +267,14 @@ export class RemoteManager {
   ): Promise<BrowserWindow> {
     const host = this.#hostFor(typedHost, configFile);
     const { link } = host;
+    host.openings++;
     try {
       await this.#displacing.connectOrTakeOver(host, options);
     } catch (error) {
       this.#forgetIfUnused(host);
       throw error;
+    } finally {
+      host.openings--;
     }
     this.#recentHosts.remember(host.label, host.configFile);
     if (host.disposed) throw cancelled();

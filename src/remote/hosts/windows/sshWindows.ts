@@ -145,7 +145,8 @@ export class SshWindows {
 
   /** Nothing else would ever end the connection of a host without windows. */
   #disposeIfUnused(host: HostEntry | undefined): void {
-    if (host && windowsForHost(host.hostId).length === 0) this.#options.hosts.dispose(host);
+    const isInUse = !host || host.openings > 0 || windowsForHost(host.hostId).length > 0;
+    if (!isInUse) this.#options.hosts.dispose(host);
   }
 
   /**
