@@ -8,6 +8,7 @@ import {
   onGuestAgentLeft,
   registerGuestAgentControlPredicate,
 } from './agentControl.ts';
+import { isBeforeItsUser } from './beforeUser.ts';
 import {
   type ConfiguredWebviewState,
   configuredWebviewOf,
@@ -123,8 +124,9 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
     return host && !host.isDestroyed() ? host : undefined;
   };
   const sendToHost = (channel: string, ...args: unknown[]) => getHost()?.send(channel, ...args);
-  const isAgentControlled = () => isGuestAgentControlled(webContentsId);
-  const maybeOpenExternal = createExternalLaunchDispatcher(openExternal, now, isAgentControlled);
+  const maybeOpenExternal = createExternalLaunchDispatcher(openExternal, now, () =>
+    isBeforeItsUser(guest),
+  );
   const guestUserActivation = attachGuestUserActivationTracker(guest, now);
   return {
     guest,
@@ -142,7 +144,7 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
     guestUserActivation,
     guestExternalAuthGate: new ExternalAuthNavigationGate({
       userActivation: guestUserActivation,
-      isAgentControlled,
+      isAgentControlled: () => isGuestAgentControlled(webContentsId),
       maybeOpenExternal,
       now,
     }),

@@ -43,7 +43,7 @@ test('the system browser is called at a bounded rate, and not again for the same
       throw new Error('No browser');
     },
     () => 0,
-    () => false,
+    () => true,
   );
   const calls: [url: string, time: number, launched: boolean][] = [
     ['https://A.test', 10_000, true],
@@ -66,15 +66,15 @@ test('the system browser is called at a bounded rate, and not again for the same
   );
 });
 
-test('an agent’s page doesn’t fill the system browser, and its user’s clicks all count', () => {
-  for (const [isAgents, opened] of [
-    [true, 10],
-    [false, 50],
+test('only a page before its user may open more than ten addresses a minute', () => {
+  for (const [isBeforeItsUser, opened] of [
+    [false, 10],
+    [true, 50],
   ] as const) {
     const launch = createExternalLaunchDispatcher(
       () => {},
       () => 0,
-      () => isAgents,
+      () => isBeforeItsUser,
     );
     const answers = Array.from({ length: 50 }, (_, second) =>
       launch(`https://a.test/${second}`, (second + 1) * 1_000),

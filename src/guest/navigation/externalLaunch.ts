@@ -10,9 +10,9 @@ export type ExternalLaunchDispatcher = (url: string, currentTime?: number) => bo
 export function createExternalLaunchDispatcher(
   openExternal: (url: string) => unknown,
   now: () => number,
-  isAgentControlled: () => boolean,
+  isBeforeItsUser: () => boolean,
 ): ExternalLaunchDispatcher {
-  const mayAgentOpen = unaskedLimit();
+  const mayOpenUnasked = unaskedLimit();
   let lastLaunchMs = 0;
   const recentLaunchMsByUrl = new Map<string, number>();
   const record = (key: string, time: number) => {
@@ -35,8 +35,8 @@ export function createExternalLaunchDispatcher(
       if (currentTime - time >= EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS) recentLaunchMsByUrl.delete(known);
     }
     if (recentLaunchMsByUrl.has(key)) return false;
-    // An agent's page needs no click, and could go on for as long as it is driven.
-    if (isAgentControlled() && !mayAgentOpen()) return false;
+    // Its user has clicked for each. An agent's page needs no click, and a remote viewer's clicks are no user's.
+    if (!isBeforeItsUser() && !mayOpenUnasked()) return false;
     record(key, currentTime);
     Promise.try(openExternal, url).catch(() => {});
     return true;

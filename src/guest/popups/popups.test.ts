@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { type TestContext, test } from 'node:test';
-import type { BrowserWindow, HandlerDetails } from 'electron';
+import type { BrowserWindow, HandlerDetails, WebContents } from 'electron';
 import { registerGuestAgentControlPredicate } from '../agentControl.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import { setGuestDownloadDirectory } from '../downloads/agentMarks.ts';
+import { shouldDenyGuestPermission } from '../session/permissions.ts';
 import { ACCOUNT_SIGN_IN_HOST } from '../siteLists.ts';
 import { GuestPopups } from './guestPopups.ts';
 import { prepareChildPopupDownloadCleanup, resolveOpenerWebContents } from './popupDownloads.ts';
@@ -130,6 +131,14 @@ function openGuest({ url = PAGE, isAgent = false } = {}) {
 
 /** A popup that must be there. */
 const opened = (window: Window | undefined) => window as Window;
+
+test('who drives a guest drives its popups, which then get no camera either', (t) => {
+  const { guest, open } = openGuest();
+  const popup = opened(open()).webContents as unknown as WebContents;
+  assert.equal(shouldDenyGuestPermission(popup, 'media'), false);
+  t.after(registerGuestAgentControlPredicate((id) => id === guest.id));
+  assert.equal(shouldDenyGuestPermission(popup, 'media'), true);
+});
 
 test('each wish for a window has one answer', () => {
   const cases: [
