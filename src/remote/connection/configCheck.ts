@@ -3,7 +3,7 @@ import type { Readable } from 'node:stream';
 import { whyNotStarted } from '../../util/childProcesses.ts';
 import { RemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
-import { hasForwards, sshConfigProblem, unfitSettings, usesProxy } from '../ssh/sshFailures.ts';
+import { sshConfigProblem, unfitSettings, usesProxy } from '../ssh/sshFailures.ts';
 import { signalChild, trackChild } from './children.ts';
 import { describeExit } from './hostTexts.ts';
 
@@ -11,7 +11,7 @@ const PROXY_CHECK_TIMEOUT_MS = 5000;
 /** A command of the configuration may hold the pipes of an ssh that has ended. */
 const CONFIG_CHECK_GRACE_MS = 250;
 const MAX_CONFIG_DUMP_CHARS = 2 ** 20;
-/** Of each end. */
+/** Characters kept of each end of what `ssh -G` says on stderr. */
 const MAX_CONFIG_ERROR_CHARS = 2 ** 14;
 const MAX_CONFIG_ERROR_LINES_LOGGED = 20;
 
@@ -31,16 +31,12 @@ export async function checkConfig(
   ssh: string,
   args: string[],
   { env, signal, log, withUserPaths }: ConfigCheckOptions,
-): Promise<{ proxied: boolean; forwards: boolean; overrides: string[] }> {
+): Promise<{ proxied: boolean; overrides: string[] }> {
   const { code, dump, stderr } = await dumpConfig(ssh, args, env, signal);
   const problem = code === 255 ? sshConfigProblem(stderr) : undefined;
   if (problem === undefined) {
     const isWhole = code === 0 && dump.length <= MAX_CONFIG_DUMP_CHARS;
-    return {
-      proxied: isWhole && usesProxy(dump),
-      forwards: isWhole && hasForwards(dump),
-      overrides: isWhole ? unfitSettings(dump) : [],
-    };
+    return { proxied: isWhole && usesProxy(dump), overrides: isWhole ? unfitSettings(dump) : [] };
   }
   const lines = stderr.split(/[\r\n]+/).filter((line) => line.trim());
   for (const line of lines.slice(0, MAX_CONFIG_ERROR_LINES_LOGGED)) {

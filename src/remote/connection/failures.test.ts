@@ -141,17 +141,21 @@ test("a forward of the user's own that fails doesn't stand in the way", ON_LINUX
   await using client = new SshClient(host, { config });
   try {
     await client.connection.connect();
-    // A second run would ask for the passphrase once more.
     const retries = client.lines.filter((line) => line.includes('without ExitOnForwardFailure'));
-    assert.equal(retries.length, 0);
+    assert.equal(retries.length, 1);
   } finally {
     taken.close();
   }
 });
 
-test('settings that are meant for mere tunnels leave ours alone', ON_LINUX, async () => {
+test('settings with which no tunnel would open are overruled', ON_LINUX, async () => {
   await using host = await SshHost.start();
-  const settings = ['ClearAllForwardings yes', 'ForkAfterAuthentication yes', 'StdinNull yes'];
+  const settings = [
+    'ClearAllForwardings yes',
+    'ForkAfterAuthentication yes',
+    'StdinNull yes',
+    'AddressFamily inet6',
+  ];
   for (const sessionType of ['none', 'subsystem']) {
     const config = [host.clientConfig(...settings, `SessionType ${sessionType}`)];
     await using client = new SshClient(host, { config });

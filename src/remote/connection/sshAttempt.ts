@@ -104,7 +104,6 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
   readonly #over = Promise.withResolvers<RemoteError>();
   readonly #mayReport = atMostIn(60_000, MAX_REPORTS_A_MINUTE);
   #socksPort = 0;
-  #exitOnForwardFailure: boolean;
   #child?: ChildProcessWithoutNullStreams;
   #relay?: Promise<AskpassRelay>;
   #stopReading = () => {};
@@ -118,7 +117,6 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
   constructor(options: SshAttemptOptions) {
     super();
     this.#options = options;
-    this.#exitOnForwardFailure = options.exitOnForwardFailure;
     this.#configCopy = new ConfigCopy(options);
     this.stderr = new SshStderr(options.log, (text) => this.#configCopy.withUserPaths(text));
   }
@@ -130,7 +128,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
 
   /** Whether only a port forward of the user's own configuration stood in the way. */
   get canDoWithoutForwards(): boolean {
-    if (!this.#exitOnForwardFailure || this.stderr.sessionStarted) return false;
+    if (!this.#options.exitOnForwardFailure || this.stderr.sessionStarted) return false;
     return otherForwardFailed(this.stderr.tail, this.#socksPort);
   }
 
@@ -194,7 +192,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
   }
 
   async #prepareArgs(ssh: string): Promise<string[]> {
-    const { destination, askpass, env, log } = this.#options;
+    const { destination, exitOnForwardFailure, askpass, env, log } = this.#options;
     const { signal } = this.#stopping;
     const configFile = await this.#configCopy.configFileArg(signal);
     signal.throwIfAborted();
@@ -202,20 +200,18 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
       buildControlSshArgs({
         destination,
         socksPort: this.#socksPort,
-        exitOnForwardFailure: this.#exitOnForwardFailure,
+        exitOnForwardFailure,
         batchMode: !askpass,
         connectTimeout,
         configFile,
         overrides,
       });
-    const { proxied, forwards, overrides } = await checkConfig(ssh, args(true), {
+    const { proxied, overrides } = await checkConfig(ssh, args(true), {
       env,
       signal,
       log: (line) => log.write(line),
       withUserPaths: (text) => this.#configCopy.withUserPaths(text),
     });
-    // The user's own may fail, as a terminal's ssh has the port. A second run would ask for passwords again.
-    if (forwards) this.#exitOnForwardFailure = false;
     // ssh would count the login at a proxy, and so the user's time to answer.
     return args(!(askpass && proxied), overrides);
   }
@@ -353,7 +349,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     const { stderr } = this;
     stderr.append(data);
     // ssh would go on, and another program could own the port.
-    if (this.#exitOnForwardFailure || stderr.sessionStarted) return;
+    if (this.#options.exitOnForwardFailure || stderr.sessionStarted) return;
     if (!socksListenFailed(stderr.tail, this.#socksPort)) return;
     this.#fail('UNKNOWN', `ssh could not listen on its SOCKS port ${this.#socksPort}.`);
   }

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
   classifySshFailure,
-  hasForwards,
   otherForwardFailed,
   socksListenFailed,
   sshConfigProblem,
@@ -86,14 +85,10 @@ test("a failed port is told from the SOCKS port's own", () => {
   }
 });
 
-test('proxies and forwards show in the settings that ssh prints', () => {
+test('a proxy shows in the settings that ssh prints', () => {
   assert.equal(usesProxy('user me\nproxyjump gate\n'), true);
   assert.equal(usesProxy('proxycommand /usr/bin/nc %h %p'), true);
   assert.equal(usesProxy('user proxyjump gate\nproxycommand none\r\n'), false);
-  const own = 'tunnel false\ndynamicforward [127.0.0.1]:20000\n';
-  const theirs = ['dynamicforward 1080', 'localforward 80 [a]:80', 'tunnel ethernet'];
-  const forwards = ['', ...theirs].map((line) => hasForwards(own + line));
-  assert.deepEqual(forwards, [false, true, true, true]);
 });
 
 test("only the user's own configuration can be at fault", () => {

@@ -112,13 +112,6 @@ export function otherForwardFailed(stderr: string, socksPort: number): boolean {
 export const usesProxy = (dump: string) =>
   splitLines(dump).some((line) => /^proxy(?:jump|command) (?!none$)/.test(line));
 
-/** Whether the output of `ssh -G` names forwards of the user's own beside our SOCKS port. */
-export function hasForwards(dump: string): boolean {
-  const isForward = (line: string) =>
-    /^(?:dynamic|local|remote)forward |^tunnel (?!false$)/.test(line);
-  return splitLines(dump).filter(isForward).length > 1;
-}
-
 /** Settings for tunnels without a shell, with which the script can't run. */
 const UNFIT_SETTINGS = new Map([
   ['forkafterauthentication yes', 'ForkAfterAuthentication=no'],
