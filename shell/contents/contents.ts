@@ -43,6 +43,7 @@ type Offers = Pick<
   | 'getTitle'
   | 'isLoading'
   | 'isLoadingMainFrame'
+  | 'isWaitingForResponse'
   | 'isDestroyed'
   | 'isCrashed'
   | 'getOSProcessId'
@@ -260,6 +261,9 @@ export class WebContents extends Offered implements Offers {
   }
   isLoadingMainFrame(): boolean {
     return this.#loading.isLoadingMainFrame;
+  }
+  isWaitingForResponse(): boolean {
+    return this.#loading.isWaitingForResponse;
   }
   isDestroyed(): boolean {
     return false;

@@ -60,6 +60,11 @@ export class Loading {
   get isLoadingMainFrame(): boolean {
     return this.#isAwaited || this.#page.navigations.isLoadingMainFrame;
   }
+  /** Whether the next document of the main frame has yet to come. */
+  get isWaitingForResponse(): boolean {
+    const isAsked = this.#load !== undefined && !this.#load.hasDocument;
+    return isAsked || this.#coming > 0 || this.#page.navigations.isMovingMainFrame;
+  }
   get #isAwaited(): boolean {
     return this.#load !== undefined || this.#coming > 0;
   }

@@ -9,13 +9,16 @@ import { configureSessionFrameScript } from './frameScript.ts';
 import {
   executeScriptInFrameIsolatedWorld,
   executeScriptInIsolatedWorldWhenReady,
+  executeScriptWhenReady,
 } from './isolatedWorlds.ts';
 
 /** A page that embeds another site, whose page embeds a sandboxed one. None may run own scripts. */
 const site = createServer(({ url, headers }, response) => {
+  if (url === '/never') return;
   const port = headers.host?.split(':')[1];
   response.setHeader('content-type', 'text/html');
   response.setHeader('content-security-policy', "script-src 'none'");
+  if (url === '/picture') return response.end('<img src="/never">');
   const inner = url === '/' ? `src="http://b.test:${port}/b"` : 'sandbox srcdoc="<p>"';
   response.end(`<iframe ${inner}></iframe>`);
 });
@@ -63,6 +66,27 @@ test('scripts run in every frame of a guest, in worlds that last', async () => {
   });
   await run(0, 'document.querySelector("iframe").remove()');
   await interrupted;
+  guest.close();
+});
+
+test('a picture that never comes holds scripts up for ten seconds, and only once', async (t) => {
+  const webPreferences = { partition: 'frames', nodeIntegrationInSubFrames: true };
+  const guest = new WebContentsView({ webPreferences }).webContents;
+  configureSessionFrameScript(guest.session);
+  const ready = once(guest, 'dom-ready');
+  guest.loadURL(`http://a.test:${(site.address() as AddressInfo).port}/picture`).catch(() => {});
+  await ready;
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const run = () =>
+    Promise.all([
+      executeScriptInIsolatedWorldWhenReady(guest, 9_000, [{ code: 'location.pathname' }]),
+      executeScriptWhenReady(guest, 'location.pathname'),
+    ]);
+  const first = run();
+  t.mock.timers.tick(10_000);
+  assert.deepEqual(await first, ['/picture', '/picture']);
+  assert.deepEqual(await run(), ['/picture', '/picture']);
+  t.mock.timers.reset();
   guest.close();
 });
 

@@ -11,6 +11,11 @@ export const POPUP_GUARD_ISOLATED_WORLD_ID = 9_997;
 /** Reading a page's icon links. */
 export const FAVICON_ISOLATED_WORLD_ID = 9_998;
 
+/** A document that has been there for so long can run scripts, though a picture in it may never come. */
+const DOCUMENT_LIMIT_MS = 10_000;
+/** Pages with such a document, until the next one. */
+const pagesWithOldDocument = new WeakSet<WebContents>();
+
 /** One for each page, however many wait: a long load collects a run for every change of layers. */
 const sharedWaits = new WeakMap<WebContents, Promise<void>>();
 
@@ -22,7 +27,9 @@ export const executeScriptInIsolatedWorldWhenReady = (
   userGesture?: boolean,
 ): Promise<unknown> =>
   runWhenReady(contents, 'isolated-world', () =>
-    contents.executeJavaScriptInIsolatedWorld(worldId, scripts, userGesture),
+    contents.isLoadingMainFrame()
+      ? runInFrame(contents.mainFrame, { worldId, scripts, userGesture })
+      : contents.executeJavaScriptInIsolatedWorld(worldId, scripts, userGesture),
   );
 
 /** Runs a script in the main frame's own world. */
@@ -31,7 +38,12 @@ export const executeScriptWhenReady = (
   code: string,
   userGesture?: boolean,
 ): Promise<unknown> =>
-  runWhenReady(contents, 'main-world', () => contents.executeJavaScript(code, userGesture));
+  runWhenReady(contents, 'main-world', () =>
+    (contents.isLoadingMainFrame() ? contents.mainFrame : contents).executeJavaScript(
+      code,
+      userGesture,
+    ),
+  );
 
 /**
  * Runs scripts in any frame of a guest, through the frame script that guests carry. Doesn't wait for
@@ -61,21 +73,37 @@ export function runInFrame(frame: WebFrameMain, run: FrameRun): Promise<unknown>
 
 /** Resolves when the page can run scripts or is gone. Never rejects. */
 export function waitForWebContentsCanExecuteJs(contents: WebContents | undefined): Promise<void> {
-  if (!contents || contents.isDestroyed() || !mustWait(contents)) return Promise.resolve();
+  if (!contents || contents.isDestroyed() || canExecuteJs(contents)) return Promise.resolve();
   const pending = sharedWaits.get(contents);
   if (pending) return pending;
   const wait = new Promise<void>((resolve) => {
     const settle = () => {
+      clearTimeout(timer);
+      contents.off('did-navigate', restart);
       contents.off('did-stop-loading', settle);
       contents.off('destroyed', settle);
       sharedWaits.delete(contents);
       resolve();
     };
+    const settleWithDocument = () => {
+      if (contents.getURL() === '' || contents.isWaitingForResponse()) return restart();
+      noteOldDocument(contents);
+      settle();
+    };
+    const timer = setTimeout(settleWithDocument, DOCUMENT_LIMIT_MS).unref();
+    const restart = () => void timer.refresh();
+    contents.on('did-navigate', restart);
     contents.on('did-stop-loading', settle);
     contents.on('destroyed', settle);
   });
   sharedWaits.set(contents, wait);
   return wait;
+}
+
+function noteOldDocument(contents: WebContents): void {
+  if (pagesWithOldDocument.has(contents)) return;
+  pagesWithOldDocument.add(contents);
+  contents.once('did-navigate', () => pagesWithOldDocument.delete(contents));
 }
 
 async function runWhenReady(
@@ -84,7 +112,7 @@ async function runWhenReady(
   run: () => Promise<unknown>,
 ): Promise<unknown> {
   // Again after each wait: the first load may have failed, or another one have begun.
-  while (!contents.isDestroyed() && mustWait(contents)) {
+  while (!contents.isDestroyed() && !canExecuteJs(contents)) {
     await waitForWebContentsCanExecuteJs(contents);
   }
   if (contents.isDestroyed()) {
@@ -93,5 +121,9 @@ async function runWhenReady(
   return frameSessionsOf(contents).whileAlive('', run);
 }
 
-const mustWait = (contents: WebContents) =>
-  contents.getURL() === '' || contents.isLoadingMainFrame();
+/** Whether the page has a document that scripts are meant for, and not for the one after it. */
+export function canExecuteJs(contents: WebContents): boolean {
+  if (contents.getURL() === '') return false;
+  const isOld = pagesWithOldDocument.has(contents) && !contents.isWaitingForResponse();
+  return isOld || !contents.isLoadingMainFrame();
+}

@@ -1,6 +1,7 @@
 import type { WebContents } from 'electron';
 import { pageCall } from '../../util/pageCall.ts';
 import {
+  canExecuteJs,
   executeScriptInIsolatedWorldWhenReady,
   POPUP_GUARD_ISOLATED_WORLD_ID,
   waitForWebContentsCanExecuteJs,
@@ -35,7 +36,7 @@ export function dismissNativeGuestPopups(
   // Without a document there is nothing open.
   if (!guest || guest.isDestroyed() || !guest.getURL().trim()) return;
   const batch = batches.get(guest);
-  if (!guest.isLoadingMainFrame()) {
+  if (canExecuteJs(guest)) {
     if (batch?.unconditional && onlyPopupControls) delete batch.popupOnly;
     else batches.delete(guest);
     dismiss(guest, worldId, onlyPopupControls);
@@ -56,7 +57,7 @@ export function dismissNativeGuestPopups(
 
 /** A batch that is no longer the page's was overtaken. */
 async function flush(guest: WebContents, batch: PopupDismissalBatch): Promise<void> {
-  while (!guest.isDestroyed() && batches.get(guest) === batch && guest.isLoadingMainFrame()) {
+  while (!guest.isDestroyed() && batches.get(guest) === batch && !canExecuteJs(guest)) {
     await waitForWebContentsCanExecuteJs(guest);
   }
   if (batches.get(guest) !== batch) return;
