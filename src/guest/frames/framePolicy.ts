@@ -1,10 +1,8 @@
 /** Which frames an agent may act in, and what the Hub page learns of them. */
 import { isRecord } from '../../util/isRecord.ts';
 import { pageCall } from '../../util/pageCall.ts';
-import { queryOf } from '../../util/queryOf.ts';
-import { ACCESS_PROXY_REDIRECT_HOST } from '../../util/services.ts';
 import { IDENTITY_TENANT_SUFFIXES, IDP_EXACT, PROTECTED_IDP_PUBLIC_HOSTS } from '../siteLists.ts';
-import { normalizeHostname } from '../urls/hostClasses.ts';
+import { accessProxyTarget } from '../urls/accessProxy.ts';
 import { type IdentityProviderHosts, isIdentityProviderHost } from './identityProviders.ts';
 
 const MAX_PARSE_PASSES = 8;
@@ -25,7 +23,7 @@ export function extractFrameOrigin(securityOrigin: string, url: string): string 
 
 /** A sign-in page of an identity provider. Takes addresses and origins. */
 export function isProtectedIdpFrameUrl(url: string): boolean {
-  const parsed = parseHttpUrl(url, followAccessProxy);
+  const parsed = parseHttpUrl(url, accessProxyTarget);
   return parsed !== undefined && isIdentityProviderHost(parsed.hostname, IDENTITY_PROVIDERS);
 }
 
@@ -45,17 +43,6 @@ function parseHttpUrl(text: string, follow?: (url: URL) => string | undefined): 
 function httpUrlOf(url: URL): URL | undefined {
   const inner = url.protocol === 'blob:' ? URL.parse(url.pathname) : url;
   return inner && /^https?:$/.test(inner.protocol) ? inner : undefined;
-}
-
-/** A redirect of the access proxy counts as the place that it leads to. */
-function followAccessProxy(url: URL): string | undefined {
-  const { protocol, hostname, pathname } = url;
-  const isRedirect =
-    protocol === 'https:' &&
-    normalizeHostname(hostname) === ACCESS_PROXY_REDIRECT_HOST &&
-    pathname === '/corvell/pen';
-  const target = isRedirect && queryOf(url).get('url');
-  return target && /^https?:\/\//i.test(target) ? target : undefined;
 }
 
 /** Queries and fragments never leave the main process: they may hold tokens of sign-ins and payments. */
