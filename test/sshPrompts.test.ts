@@ -6,6 +6,22 @@ import { ON_LINUX } from './remoteHome.ts';
 import { SshHost } from './sshHost.ts';
 import { SshHub } from './sshHub.ts';
 
+const prompt = (hub: SshHub) =>
+  hub.until('the prompt', async () =>
+    (await hub.ask('windows')).find(({ title, focused }) => title === 'SSH: box' && focused),
+  );
+
+async function answerPrompt(hub: SshHub, afterMs = 1000): Promise<void> {
+  const { id } = await prompt(hub);
+  await sleep(afterMs);
+  await hub.ask('type', 'open sesame');
+  await hub.ask('press', 'Enter');
+  await hub.until(
+    'its end',
+    async () => !(await hub.ask('windows')).some((each) => each.id === id),
+  );
+}
+
 test('ssh asks its user over the window that connects', ON_LINUX, async () => {
   await using host = await SshHost.start({ passphrase: 'open sesame' });
   writeFileSync(host.path('known_hosts'), '');
@@ -22,21 +38,10 @@ test('ssh asks its user over the window that connects', ON_LINUX, async () => {
   await hub.ask('answerBox', 'No');
   assert.equal((await refused).result.code, 'HOSTKEY_REJECTED');
 
-  const prompt = () =>
-    hub.until('the prompt', async () =>
-      (await hub.ask('windows')).find(({ title, focused }) => title === 'SSH: box' && focused),
-    );
-  const answerPrompt = async () => {
-    await prompt();
-    await sleep(1000);
-    await hub.ask('type', 'open sesame');
-    await hub.ask('press', 'Enter');
-  };
-
   const connected = hub.connect(host);
   await question();
   await hub.ask('answerBox', 'Yes');
-  await answerPrompt();
+  await answerPrompt(hub);
   const { result, said } = await connected;
   assert.deepEqual([result, said.includes('Waiting for your answer…')], [{ ok: true }, true]);
   await hub.hostWindow(host);
@@ -50,15 +55,27 @@ test('ssh asks its user over the window that connects', ON_LINUX, async () => {
   // Who connects from elsewhere doesn't need the window that is left of the last connection.
   const { window: old } = await loseConnection();
   const again = hub.connect(host);
-  await prompt();
+  await prompt(hub);
   await hub.ask('act', old, 'close');
-  await answerPrompt();
+  await answerPrompt(hub);
   assert.deepEqual((await again).result, { ok: true });
   await hub.hostWindow(host);
 
   // A prompt that is open when the application quits goes before the window below it.
   const { page, window } = await loseConnection();
   await hub.press(window, page, 'Reconnect');
-  await prompt();
+  await prompt(hub);
+  await hub.quit();
+});
+
+test('a passphrase that came too late for the host is asked for again', ON_LINUX, async () => {
+  const graceMs = 5000;
+  const serverConfig = [`LoginGraceTime ${graceMs / 1000}`];
+  await using host = await SshHost.start({ passphrase: 'open sesame', serverConfig });
+  const hub = await SshHub.start();
+  const connected = hub.connect(host);
+  await answerPrompt(hub, graceMs + 500);
+  await answerPrompt(hub);
+  assert.deepEqual((await connected).result, { ok: true });
   await hub.quit();
 });

@@ -44,6 +44,8 @@ export class HostEntry {
   attempt: ConnectAttempt | undefined;
   /** How many connects are under way that open the host's window, and need none until then. */
   openings = 0;
+  /** How many of ssh's prompts the user has answered so far. */
+  answers = 0;
   readonly statusListeners = new Set<(text: string) => void>();
   readonly budget = new ReconnectBudget();
   reconnectTimer: NodeJS.Timeout | undefined;

@@ -18,6 +18,8 @@ export interface ConnectRights {
   /** Where ssh may ask its questions; whoever joins adds their window. Without them it can't ask. */
   promptParents?: BaseWindow[];
   displace?: Displace;
+  /** The user has given their answers before, and they were lost. */
+  asksAgain?: boolean;
 }
 
 export interface ConnectAttempt extends ConnectRights {
@@ -149,7 +151,7 @@ export class Connects {
   async #openConnection(host: HostEntry, rights: ConnectRights): Promise<SshSession> {
     const { displace } = rights;
     try {
-      return await this.#connectOnce(host, rights);
+      return await this.#connect(host, rights);
     } catch (failure) {
       const error = toRemoteError(failure);
       const canDoWithout = displace?.kind === 'replace' && !host.disposed;
@@ -167,12 +169,24 @@ export class Connects {
     error: RemoteError,
   ): Promise<SshSession> {
     this.#options.keptServers.keepServer(host, server, 'failed');
-    const session = await this.#connectOnce(host, { attachOnly: false, promptParents });
+    const session = await this.#connect(host, { attachOnly: false, promptParents });
     const running = serverOf(session.discovery);
     if (running.version !== session.expectedVersion) {
       host.olderServer = { kind: 'not replaced', server: running, error };
     }
     return session;
+  }
+
+  /** Hosts give a login up after a while, by default two minutes. What the user typed later is asked again, once. */
+  async #connect(host: HostEntry, rights: ConnectRights): Promise<SshSession> {
+    const { answers } = host;
+    try {
+      return await this.#connectOnce(host, rights);
+    } catch (error) {
+      const isLost = toRemoteError(error).code === 'CONNECTION_CLOSED' && host.answers > answers;
+      if (!isLost || host.disposed) throw error;
+      return this.#connectOnce(host, { ...rights, asksAgain: true });
+    }
   }
 
   async #connectOnce(host: HostEntry, rights: ConnectRights): Promise<SshSession> {

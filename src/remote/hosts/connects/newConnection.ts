@@ -20,7 +20,7 @@ interface NewConnectionOptions {
 /** Gives connections all that they need of the application. */
 export const connectionsWith =
   ({ questions, onSignedIn }: NewConnectionOptions): CreateConnection =>
-  (host, { attachOnly, displace, promptParents }, { env, server }) => {
+  (host, { attachOnly, displace, promptParents, asksAgain = false }, { env, server }) => {
     const { hostId, destination, configFile, label } = host;
     // Known by the time ssh asks.
     const areMarked = promptParents && sshMarksHostPrompts(env);
@@ -35,7 +35,11 @@ export const connectionsWith =
         nodeBinary: shellNodeBinary(),
         ask: async (prompt) => {
           const hostPromptsMarked = (await areMarked) ?? false;
-          return questions.prompts.askOn(promptParents, label, { ...prompt, hostPromptsMarked });
+          const retry = prompt.retry || asksAgain;
+          const marked = { ...prompt, retry, hostPromptsMarked };
+          const answer = await questions.prompts.askOn(promptParents, label, marked);
+          if (answer.kind !== 'cancel') host.answers++;
+          return answer;
         },
       },
       userDataDir: app.getPath('userData'),
