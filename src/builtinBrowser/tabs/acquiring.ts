@@ -3,6 +3,7 @@ import { configureWebviewBrowserContents } from '../../guest/configureGuest.ts';
 import { guestNetworkController } from '../../guest/network/guestNetworkController.ts';
 import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
 import { configureSessionPromptPreload } from '../../guest/prompts/guestPromptController.ts';
+import { waitForWebContentsCanExecuteJs } from '../../guest/scripts/isolatedWorlds.ts';
 import {
   TRUSTED_OPENER_ORIGIN,
   validateWebviewNavigationUrl,
@@ -211,10 +212,15 @@ async function openFirstPage(
     tab.reveal.settleIfLoaded();
   } else {
     if (signInUrl) registry.openExternalUrl(signInUrl).catch(() => {});
-    await restoreOrLoad(tab, signInUrl ? undefined : history);
+    const opened = restoreOrLoad(tab, signInUrl ? undefined : history);
+    const usable = waitForWebContentsCanExecuteJs(guest);
+    // A document whose pictures never come will do: its tab and its network log are wanted now.
+    await Promise.race([opened, usable.then(() => (isAmidLoad(guest) ? undefined : opened))]);
   }
   if (tab.isLive) guestNetworkController.trackGuest(guest, { sender: tab.hubSender });
 }
+
+const isAmidLoad = (guest: WebContents) => !guest.isDestroyed() && guest.isLoadingMainFrame();
 
 /** Notes whether the page goes anywhere by itself. */
 function watchNavigations(guest: WebContents) {

@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { sep } from 'node:path';
 import { after, afterEach, before, test } from 'node:test';
 import { BaseWindow, session, type View } from 'electron';
 import { checkNoPageIsLeft, startShell } from '../../../test/shell.ts';
 import { findOwnedGuest } from '../../guest/channels/guests.ts';
+import { guestNetworkController } from '../../guest/network/guestNetworkController.ts';
 import { createWindow } from '../../windows/hubWindow.ts';
 import {
   getHubCurtainView,
@@ -171,6 +174,24 @@ test('a navigation that begins during the set-up wins over the first page', asyn
   proxy.resolve();
   await acquired;
   assert.equal(guest.getURL(), 'data:text/html,own');
+});
+
+test('a picture that never comes keeps no tab from its Hub page, nor from its network log', async (t) => {
+  const site = createServer(({ url }, response) => {
+    if (url === '/') response.setHeader('content-type', 'text/html').end('<img src="/never">');
+  });
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const trackGuest = t.mock.method(guestNetworkController, 'trackGuest');
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { acquire, tab } = openHub();
+  const initialUrl = `http://a.test:${(site.address() as AddressInfo).port}/`;
+  const acquired = acquire('a', { initialUrl });
+  await once(tab('a').guest, 'dom-ready');
+  t.mock.timers.tick(10_000);
+  assert.equal((await acquired).url, initialUrl);
+  assert.equal(trackGuest.mock.callCount(), 1);
+  t.mock.timers.reset();
+  site.close().closeAllConnections();
 });
 
 test('a page that ends by itself leaves nothing in its window', async () => {
