@@ -14,9 +14,12 @@ import {
 import { REMOTE_LS_WORKSPACE_ID } from '../src/remote/remoteServer.ts';
 import { remoteServerProgram } from '../standins/remoteServer/program.ts';
 import type { RemoteHome } from './remoteHome.ts';
+import { until } from './until.ts';
 
 export const TOKEN = 'the-token-of-this-connect';
 const VERSION = '2.0';
+/** The script waits in whole seconds, also for several things in turn. */
+const WAIT_MS = 60_000;
 const APP_DATA_DIR = 'quorvane';
 const DISCOVERY_FILE = discoveryFileNameFor(REMOTE_LS_WORKSPACE_ID);
 /** Below the home. */
@@ -38,7 +41,6 @@ export class BootstrapRun {
   readonly events: BootstrapEvent[] = [];
   readonly child: ChildProcessWithoutNullStreams;
   readonly ended: Promise<number | null>;
-  #changed = Promise.withResolvers<void>();
   #hasEnded = false;
 
   constructor(home: RemoteHome, options: BootstrapRunOptions = {}) {
@@ -49,29 +51,22 @@ export class BootstrapRun {
     this.child.stdin.on('error', () => {}).write(scriptOf(marker, options.params, settings));
     createInterface({ input: this.child.stdout }).on('line', (line) => {
       const event = parseBootstrapLine(line, marker);
-      if (event) this.#note(event);
+      if (event) this.events.push(event);
     });
     this.ended = new Promise((resolve) => this.child.on('close', (code) => resolve(code)));
     void this.ended.then(() => {
       this.#hasEnded = true;
-      this.#changed.resolve();
     });
   }
 
-  #note(event: BootstrapEvent): void {
-    this.events.push(event);
-    this.#changed.resolve();
-    this.#changed = Promise.withResolvers();
-  }
-
   /** The first event of that type; fails when the script ends without it. */
-  async next<Type extends BootstrapEvent['type']>(type: Type): Promise<EventOf<Type>> {
-    for (;;) {
+  next<Type extends BootstrapEvent['type']>(type: Type): Promise<EventOf<Type>> {
+    const find = () => {
       const event = this.events.find((each): each is EventOf<Type> => each.type === type);
-      if (event) return event;
-      if (this.#hasEnded) throw new Error(`no ${type} in ${JSON.stringify(this.events)}`);
-      await this.#changed.promise;
-    }
+      if (!event && this.#hasEnded) throw new Error(`no ${type} in ${JSON.stringify(this.events)}`);
+      return event;
+    };
+    return until(`${type} from the script`, find, { limitMs: WAIT_MS });
   }
 
   get statuses(): string[] {

@@ -3,9 +3,9 @@ import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { describe, test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import { BootstrapRun, DISCOVERY_PATH } from '../../../test/bootstrapRun.ts';
 import { ON_LINUX, RemoteHome } from '../../../test/remoteHome.ts';
+import { until } from '../../../test/until.ts';
 
 /** Keepers do in a second what they otherwise do in ten. */
 const QUICK = { ktick: 1, lease_sec: 1 };
@@ -47,10 +47,6 @@ class Host {
   }
 }
 
-async function until(condition: () => boolean): Promise<void> {
-  while (!condition()) await pause(20);
-}
-
 describe('hosts that share a home directory', ON_LINUX, () => {
   test('leave each other’s server alone until the user moves it', {
     skip: !canIsolate,
@@ -61,7 +57,7 @@ describe('hosts that share a home directory', ON_LINUX, () => {
     const [shell, otherShell] = [await first.shell(), await second.shell()];
     const run = new BootstrapRun(home, { shell, settings: QUICK });
     const { pid } = (await run.next('ready')).discovery;
-    await until(() => existsSync(home.path(noteOf('lease'))));
+    await until('a claim to the home', () => existsSync(home.path(noteOf('lease'))));
 
     const refused = new BootstrapRun(home, { shell: otherShell, settings: QUICK });
     const { code, message } = await refused.next('error');
@@ -83,7 +79,9 @@ describe('hosts that share a home directory', ON_LINUX, () => {
     assert.deepEqual(moved.statuses, ['checking', 'taking over', 'starting']);
     await run.next('serverGone');
     assert.equal(home.read(noteOf('host')), `node-b ${discovery.pid}\n`);
-    await until(() => home.read(noteOf('lease')).startsWith(`node-b ${discovery.pid} `));
+    await until('the claim of the other host', () =>
+      home.read(noteOf('lease')).startsWith(`node-b ${discovery.pid} `),
+    );
   });
 
   /** A server of another host that nobody answers for. */
@@ -124,7 +122,7 @@ describe('hosts that share a home directory', ON_LINUX, () => {
     using home = new RemoteHome();
     abandon(home, 'far-away 77 5 v1\n');
     const run = new BootstrapRun(home);
-    await until(() => run.statuses.includes('checking other host'));
+    await until('a look at the other host', () => run.statuses.includes('checking other host'));
     writeFileSync(home.path(noteOf('lease')), 'far-away 77 6 v1\n');
     assert.equal((await run.next('otherHost')).otherHost.state, 'live');
   });
@@ -150,34 +148,37 @@ describe('the keeper', ON_LINUX, () => {
     using home = new RemoteHome();
     const first = new BootstrapRun(home, { settings: QUICK });
     const { pid } = (await first.next('ready')).discovery;
-    await until(() => existsSync(home.path(noteOf('lease'))));
+    await until('a claim to the home', () => existsSync(home.path(noteOf('lease'))));
     const keeper = home.read(noteOf('keeper'));
     assert.match(keeper, new RegExp(`^${hostname()} \\d+ \\d+ ${pid}\n$`));
     await new BootstrapRun(home, { settings: QUICK }).next('ready');
     const keepers = () => home.processes().filter(({ args }) => args.includes('vmr-keeper'));
-    await until(() => keepers().length === 1);
+    await until('a single keeper', () => keepers().length === 1);
     assert.equal(home.read(noteOf('keeper')), keeper);
     process.kill(pid, 'SIGKILL');
-    await until(() => !NOTES.some((name) => existsSync(home.path(noteOf(name)))));
+    await until(
+      'the notes to go',
+      () => !NOTES.some((name) => existsSync(home.path(noteOf(name)))),
+    );
   });
 
   test('stops its server when another one has taken its place', async () => {
     using home = new RemoteHome();
     const run = new BootstrapRun(home, { settings: QUICK });
     await run.next('ready');
-    await until(() => existsSync(home.path(noteOf('lease'))));
+    await until('a claim to the home', () => existsSync(home.path(noteOf('lease'))));
     const text = '{"pid": 77, "lsVersion": "1", "csrfToken": "x"}';
     writeFileSync(home.path(DISCOVERY_PATH), text);
     await run.next('serverGone');
     // The server has removed the file, which isn't its own any more.
-    await until(() => home.read(DISCOVERY_PATH) === `${text}\n`);
+    await until('the discovery file to return', () => home.read(DISCOVERY_PATH) === `${text}\n`);
   });
 
   test('stops a server that doesn’t come up when nobody is left to wait for it', async () => {
     using home = new RemoteHome({ noPortLine: true });
     const run = new BootstrapRun(home, { settings: { ...QUICK, start_timeout: 5 } });
-    await until(() => home.processes().some(({ args }) => args.includes('vmr-keeper')));
+    await until('a keeper', () => home.processes().some(({ args }) => args.includes('vmr-keeper')));
     run.child.kill('SIGKILL');
-    await until(() => home.processes().length === 0);
+    await until('all processes to end', () => home.processes().length === 0);
   });
 });

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { describe, test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import type { ServerScript } from '../../../standins/languageServer/script.ts';
 import { remoteServerProgram } from '../../../standins/remoteServer/program.ts';
 import { BootstrapRun, TOKEN } from '../../../test/bootstrapRun.ts';
 import { ON_LINUX, RemoteHome } from '../../../test/remoteHome.ts';
+import { until } from '../../../test/until.ts';
 
 const LOG = '.quorvane-hub-server/data/ls-2.0.log';
 
@@ -149,7 +149,7 @@ describe('the server', ON_LINUX, () => {
     home.env.HUB_NODE = home.path('node');
     const run = new BootstrapRun(home, { settings: { start_timeout: 1 } });
     await run.next('error');
-    while (home.processes().some(({ args }) => args[1] === '1002')) await pause(10);
+    await until('its child to end', () => !home.processes().some(({ args }) => args[1] === '1002'));
   });
 
   test('is replaced on demand, but only the one that was meant', async () => {

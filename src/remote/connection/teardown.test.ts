@@ -4,30 +4,26 @@ import { existsSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { restoreEnvironment } from '../../../test/environment.ts';
 import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { SshHost } from '../../../test/sshHost.ts';
+import { until } from '../../../test/until.ts';
 import type { SshConnectionOptions } from './sshConnection.ts';
 
 restoreEnvironment();
 
-async function until(condition: () => boolean): Promise<void> {
-  while (!condition()) await sleep(10);
-}
-
 const isThere = ({ home }: SshClient | SshHost, file = 'here') =>
-  until(() => existsSync(home.path(file)));
+  until(`the file ${file}`, () => existsSync(home.path(file)));
 const says = ({ statuses }: SshClient, text: string) =>
-  until(() => statuses.some((status) => status.startsWith(text)));
+  until(`the status ${text}`, () => statuses.some((status) => status.startsWith(text)));
 
 const neverAnswers = () => new Promise<never>(() => {});
 const askpass = { nodeBinary: process.execPath, ask: neverAnswers };
 
 interface Step {
   name: string;
-  reached?: (client: SshClient, host: SshHost) => Promise<void>;
+  reached?: (client: SshClient, host: SshHost) => Promise<unknown>;
   /** A further line of ssh's configuration. */
   setting?: (home: SshClient['home']) => string;
   options?: Partial<SshConnectionOptions>;

@@ -5,6 +5,7 @@ import { restoreEnvironment } from '../../../test/environment.ts';
 import { startShell } from '../../../test/shell.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { AS_ROOT, SshHost } from '../../../test/sshHost.ts';
+import { until } from '../../../test/until.ts';
 import { registerCustomSchemes } from '../../windows/schemes/customSchemes.ts';
 import { openTransport } from '../connection/transport.ts';
 import { installRemoteSidecarProtocol, type SidecarConnection } from './sidecarProtocol.ts';
@@ -109,8 +110,8 @@ test('a host is asked 64 things at once, in order, and refused when too many wai
   await new Promise(setImmediate);
   assert.deepEqual(asked.slice(64), ['http://127.0.0.1:9001/64']);
   for (let i = 0; i < 1024; i++) {
-    while (!answers[i]) await new Promise(setImmediate);
-    answers[i]?.();
+    const answer = await until('the next request', () => answers[i], { pauseMs: 0 });
+    answer();
   }
   assert.ok((await Promise.all(requests)).every(({ status }) => status === 200));
 });

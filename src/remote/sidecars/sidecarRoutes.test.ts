@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../../../test/until.ts';
 import type { TunnelledServer } from '../connection/tunnelledServer.ts';
 import { RemoteSidecarRoutes, sidecarRoutesOf } from './sidecarRoutes.ts';
 
@@ -38,8 +38,8 @@ test('whoever asks while a list is made shares the next one, and a failed one ch
     return answers.at(-1)!.promise;
   };
   const answer = async (index: number, given: { status: number; body?: unknown }) => {
-    while (!answers[index]) await sleep(5);
-    answers[index].resolve(given);
+    const asked = await until('a call for the list', () => answers[index]);
+    asked.resolve(given);
   };
   const server = { call } as unknown as TunnelledServer;
   let current: TunnelledServer | undefined = server;

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { COMMAND_PATH, type ServerCommand } from '../../../standins/languageServer/script.ts';
 import { restoreEnvironment } from '../../../test/environment.ts';
 import { startShell } from '../../../test/shell.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { AS_ROOT, SshHost } from '../../../test/sshHost.ts';
 import { tunnelTransport } from '../../../test/tunnelTransport.ts';
+import { until } from '../../../test/until.ts';
 import { getFreeLoopbackPort } from '../connection/loopbackPort.ts';
 import { openTransport } from '../connection/transport.ts';
 
@@ -32,8 +32,7 @@ test('a host signs its user in through the browser of this computer', AS_ROOT, a
   const body = JSON.stringify(command);
   await tunnelTransport(socksPort).fetch(address, { method: 'POST', body });
 
-  while (client.opened.length === 0) await sleep(10);
-  const { searchParams } = new URL(client.opened[0] ?? '');
+  const { searchParams } = new URL(await until('the sign-in page', () => client.opened[0]));
   const state = searchParams.get('state');
   assert.equal(searchParams.get('redirect_uri'), `http://localhost:${port}/auth/callback`);
   const callback = `http://localhost:${port}/auth/callback?code=1&state=${state}`;
@@ -43,6 +42,11 @@ test('a host signs its user in through the browser of this computer', AS_ROOT, a
   const events = host.home.events().filter((each) => each.event === 'signedIn');
   const received = '/auth/callback?code=1&state=state%20of%20the%20host';
   assert.deepEqual(events, [{ event: 'signedIn', callback: received }]);
-  // Once the browser has gone, nobody listens any more.
-  while (await fetch(callback).catch(() => undefined)) await sleep(10);
+  // Each look is a browser of its own that comes and goes.
+  await until('the callback port to close', () =>
+    fetch(callback).then(
+      () => false,
+      () => true,
+    ),
+  );
 });

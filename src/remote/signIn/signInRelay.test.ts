@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { signInUrl } from '../../../standins/remoteServer/signIn.ts';
+import { until } from '../../../test/until.ts';
 import { getFreeLoopbackPort } from '../connection/loopbackPort.ts';
 import { SignInRelay, type SignInRelayOptions } from './signInRelay.ts';
 import { authSuccessUrl } from './signInReturn.ts';
@@ -68,9 +68,7 @@ async function isFree(port: number): Promise<boolean> {
   return isFree;
 }
 
-async function untilFree(port: number): Promise<void> {
-  while (!(await isFree(port))) await sleep(5);
-}
+const untilFree = (port: number) => until('the callback port to close', () => isFree(port));
 
 test('one callback with our state is passed on with the host’s, and no other request', async () => {
   const port = await getFreeLoopbackPort();
