@@ -9,6 +9,13 @@ export const SettingKey = {
 } as const;
 export type SettingKey = (typeof SettingKey)[keyof typeof SettingKey];
 
+/** The settings that the pages of SSH hosts may read. */
+export const SHARED_WITH_HOSTS: readonly string[] = [
+  SettingKey.RUN_IN_BACKGROUND,
+  SettingKey.KEEP_COMPUTER_AWAKE,
+  SettingKey.AUTO_CHECK_FOR_UPDATES,
+];
+
 /** Elsewhere than on macOS a tray icon is easy to miss, so closing the last window quits. */
 export const defaultSettings = (platform = process.platform) =>
   ({

@@ -42,6 +42,10 @@ test("what a host's page may not store changes neither store", async (t) => {
     ],
     [{ keepComputerAwake: 'true', own: 7 }, 'Invalid storage value'],
     ['text', 'Invalid storage value'],
+    [
+      Object.fromEntries(Array.from({ length: 1e5 }, (_, key) => [key, null])),
+      'Too many storage changes',
+    ],
   ];
   for (const [changes, message] of refused) {
     await assert.rejects(store.updateItems(changes), { message });

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { BaseWindow, WebContents } from 'electron';
-import { SettingKey } from '../../store/settingsService.ts';
+import { SettingKey, SHARED_WITH_HOSTS } from '../../store/settingsService.ts';
 import {
   type ChangeListener,
   type Changes,
@@ -16,14 +16,15 @@ import { forEachPage } from '../../windows/unasked.ts';
 
 const HOST_ID_RE = /^[a-f0-9]{12}$/;
 const MAX_HOST_ENTRY_BYTES = 256 * 1024;
-/** Of a host's file, and of the entries of one update together. */
+/** Size of a host's file, and of all entries of one update together. */
 const MAX_HOST_STORE_BYTES = 1024 * 1024;
+/** Entries of one update, as deletions have no size. */
+const MAX_CHANGES = 10_000;
 /** Each call reads or writes a whole file. */
 const STORAGE_CALL_BURST = 20;
 const STORAGE_CALLS_PER_SECOND = 10;
 
-const APP_SETTINGS: readonly string[] = Object.values(SettingKey);
-/** Whether the application updates itself is nobody's business but its own. */
+/** The shared settings that a host's page may change, too. */
 const SETTABLE: readonly string[] = [SettingKey.RUN_IN_BACKGROUND, SettingKey.KEEP_COMPUTER_AWAKE];
 const SETTABLE_VALUES: readonly unknown[] = ['true', 'false', null];
 
@@ -37,7 +38,7 @@ export interface HostStoresOptions {
   publish: (scope: Scope) => ChangeListener;
 }
 
-/** Gives the pages of each host a store of their own. Of the main one they see only the app settings. */
+/** Gives the pages of each host a store of their own. Of the main one they see only shared settings. */
 export class HostStores {
   readonly #options: HostStoresOptions;
   readonly #stores = new Map<string, StorageManager>();
@@ -86,7 +87,7 @@ export class HostStores {
 
   async #read(store: StorageManager): Promise<Items> {
     const [items, main] = await Promise.all([store.getItems(), this.#options.mainStore.getItems()]);
-    for (const key of APP_SETTINGS) {
+    for (const key of SHARED_WITH_HOSTS) {
       // An older release may have written one of its own into the host's store.
       if (main[key] === undefined) delete items[key];
       else items[key] = main[key];
@@ -111,15 +112,17 @@ export class HostStores {
   }
 }
 
-/** Tells what belongs in which store. App settings that the host may not change are left out. */
+/** Tells what belongs in which store. Shared settings that the host may not change are left out. */
 function divide(changes: unknown): { settings: Changes; own: Changes } {
   const settings: [string, string | null][] = [];
   const own: [string, string | null][] = [];
   let total = 0;
   if (!isRecord(changes)) throw new Error('Invalid storage value');
-  for (const [key, value] of Object.entries(changes)) {
+  const entries = Object.entries(changes);
+  if (entries.length > MAX_CHANGES) throw new Error('Too many storage changes');
+  for (const [key, value] of entries) {
     if (typeof value !== 'string' && value !== null) throw new Error('Invalid storage value');
-    if (APP_SETTINGS.includes(key)) {
+    if (SHARED_WITH_HOSTS.includes(key)) {
       if (SETTABLE.includes(key) && SETTABLE_VALUES.includes(value)) settings.push([key, value]);
       continue;
     }
