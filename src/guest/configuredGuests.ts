@@ -25,7 +25,7 @@ export interface GuestContext {
   forwardNewTabToHost(url: string): void;
   /** The window over which the guest's popups open. */
   getParentWindow(): BaseWindow | undefined;
-  /** In milliseconds, by a clock that nobody sets. */
+  /** Milliseconds of a clock that never goes back. */
   now(): number;
   /** Opens addresses in the system browser at a bounded rate; popups share their opener's. */
   maybeOpenExternal: ExternalLaunchDispatcher;

@@ -36,10 +36,10 @@ import {
 const HUMAN_DOWNLOAD_AFTER_RELEASE_ACTIVATION_WINDOW_MS = 10_000;
 const MAX_INLINE_PDF_DOWNLOAD_BYTES = 200 * 1024 * 1024;
 
-/** A page needs no click to download, and could fill the disk. */
+/** Downloads that a page may begin without a click in each period: it could fill the disk. */
 const MAX_UNCLICKED_DOWNLOADS = 50;
 const UNCLICKED_PERIOD_MS = 10 * 60_000;
-/** Whoever wants all of an album gets it. */
+/** Downloads that a page may begin after a click: enough for all photos of an album. */
 const DOWNLOADS_OF_A_CLICK = 1_000;
 const allowances = new GuestParts(() => ({
   mayComeUnclicked: atMostIn(UNCLICKED_PERIOD_MS, MAX_UNCLICKED_DOWNLOADS),

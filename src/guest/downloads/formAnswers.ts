@@ -6,7 +6,7 @@ import type { Session } from 'electron';
 import { dropOldest } from '../../util/dropOldest.ts';
 import { addGuestResponseHeaderStep } from '../session/responseHeaders.ts';
 
-/** Each may be of 2 MB. Most are pages, which no download follows. */
+/** Addresses remembered of each session. Pages can make each of them 2 MB long. */
 const MAX_REMEMBERED = 16;
 
 /** Addresses of each session whose last answer was one to a form. */

@@ -35,7 +35,7 @@ export function createExternalLaunchDispatcher(
       if (currentTime - time >= EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS) recentLaunchMsByUrl.delete(known);
     }
     if (recentLaunchMsByUrl.has(key)) return false;
-    // Its user has clicked for each. An agent's page needs no click, and a remote viewer's clicks are no user's.
+    // A user clicks for each address. An agent's page needs no click, and a remote viewer's aren't the user's.
     if (!isBeforeItsUser() && !mayOpenUnasked()) return false;
     record(key, currentTime);
     Promise.try(openExternal, url).catch(() => {});

@@ -46,7 +46,7 @@ export class CertificateExceptions {
   /** Hosts of others whose requests are held for judgement now. */
   #heldHosts = '';
 
-  /** A popup has those of its opener. */
+  /** A popup shares the exceptions of its opener. */
   constructor(
     { session, debugger: connection }: Pick<WebContents, 'session' | 'debugger'>,
     opener?: CertificateExceptions,

@@ -1,7 +1,7 @@
 import type { Session, WebContents } from 'electron';
 import { isBeforeItsUser } from '../beforeUser.ts';
 
-/** For pages before their user alone. */
+/** Permissions that a page gets only while it is shown to its user and nobody else drives it. */
 const PERMISSIONS_BEFORE_USER: ReadonlySet<string> = new Set([
   // These hide the Hub's own surfaces or the user's pointer, or swallow the keys that lead out.
   ...['fullscreen', 'automatic-fullscreen', 'pointerLock', 'keyboardLock'],

@@ -21,7 +21,7 @@ export function validateWebviewNavigationUrl(
   url: string,
   openerOrigin?: string,
 ): WebviewNavigationValidation {
-  // What a page has made itself stands for the page.
+  // A `blob:` address counts as the page that made it.
   const target = innerUrlOf(url);
   if (!target) return refuse('Invalid URL');
   if (!/^https?:$/.test(target.protocol)) {
