@@ -149,6 +149,8 @@ test('the user chooses among several accounts, and is not asked about one', asyn
   await page.call('navigate', 'tab', `${origin}/elsewhere`);
   await left;
   assert.deepEqual(await hub.ask('boxes'), []);
+  await page.call('hide', 'tab');
+  assert.equal(await hub.evaluate(tab, get), 'NotAllowedError', 'nobody sees the page');
 });
 
 async function isSettled(promise: Promise<unknown>): Promise<boolean> {

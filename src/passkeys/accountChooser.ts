@@ -7,6 +7,7 @@ import {
   type WebAuthnAccount,
   type WebFrameMain,
 } from 'electron';
+import { isBeforeItsUser } from '../guest/beforeUser.ts';
 import { ownerOfFrame } from '../guest/devices/deviceLists.ts';
 import { onDocumentGone } from '../guest/documentEnd.ts';
 import { HEADLESS } from '../util/runMode.ts';
@@ -15,6 +16,10 @@ import {
   getHubWindows,
   resolveHubWindowFromWebContents,
 } from '../windows/registry.ts';
+import { unaskedLimitOfPages } from '../windows/unasked.ts';
+
+/** A page needs no click to ask for passkeys, nor for the next box after the user has closed one. */
+const mayAsk = unaskedLimitOfPages();
 
 export interface AccountChooserOptions {
   isHeadless: boolean;
@@ -38,9 +43,10 @@ export async function chooseAccount(
   if (accounts.length < 2 || isHeadless) return accounts[0]?.credentialId;
   const window = resolveWindowFromWebAuthnFrame(frame) ?? getParentWindow();
   if (!window || window.isDestroyed()) return undefined;
+  const page = ownerOfFrame(frame);
+  if (page && !(isBeforeItsUser(page) && mayAsk(page))) return undefined;
   // Whoever leaves the page has no use for the question any more.
   const isOver = new AbortController();
-  const page = ownerOfFrame(frame);
   const unwatch = page && onDocumentGone(page, () => isOver.abort());
   try {
     const response = await showMessageBox(window, {

@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
 import { devices } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { DeviceChooserController } from './deviceChooser.ts';
 import { describeDevice } from './deviceLists.ts';
 import type { DeviceChooserEvent } from './deviceRequest.ts';
@@ -20,6 +21,7 @@ before(async () => {
   await guest.loadURL(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`);
 });
 after(async () => {
+  guest.close();
   site.close().closeAllConnections();
   await stop();
 });
@@ -85,7 +87,18 @@ test('each page has one request, and gets only what is there when its user choos
     host.events.map(({ type }) => type),
     ['open', 'close', 'open', 'update', 'open', 'open', 'close', 'open'],
   );
-  guest.close();
+
+  controller.setHostSubscribed(page, true);
+  const flood: Promise<string[]> = guest.executeJavaScript(
+    `window.refused = 0;
+    Promise.all(Array.from({ length: 30 }, () =>
+      navigator.serial.requestPort().then((port) => port.portId, () => void refused++)))`,
+    true,
+  );
+  await until('a chooser that stays', () => guest.executeJavaScript('refused === 29'));
+  const { requestId } = host.events.at(-1) as DeviceChooserEvent;
+  assert.equal(controller.respond(page, requestId, { action: 'select', deviceId: '2' }), true);
+  assert.ok((await flood).includes('2'));
 });
 
 test('people know a device by its name and numbers', () => {

@@ -1,5 +1,7 @@
 import type { Session, WebContents } from 'electron';
 import { HEADLESS } from '../../util/runMode.ts';
+import { unaskedLimitOfPages } from '../../windows/unasked.ts';
+import { isBeforeItsUser } from '../beforeUser.ts';
 import type { DeviceChoice } from '../channels/records.ts';
 import { GuestHosts } from '../guestHosts.ts';
 import type { GuestHostContext } from '../hostContext.ts';
@@ -21,6 +23,8 @@ export class DeviceChooserController {
   readonly #configured = new WeakSet<Session>();
   /** Hub pages that can show choosers. */
   readonly #hosts = new GuestHosts((page, isStillThere) => this.#dropHost(page, isStillThere));
+  /** One click lets a page ask for devices many times. */
+  readonly #mayAsk = unaskedLimitOfPages();
   readonly #requests = new Map<number, DeviceRequest>();
   #lastRequest = 0;
 
@@ -80,10 +84,14 @@ export class DeviceChooserController {
   ): void {
     if (!owner || origin === undefined || HEADLESS) return answer();
     const { id } = owner;
+    if (!isBeforeItsUser(owner)) {
+      this.cancelForGuest(id);
+      return answer();
+    }
+    // The last chooser stays then, long enough to be answered.
+    if (!this.#mayAsk(owner)) return answer();
     this.cancelForGuest(id);
     const host = this.#hosts.of(owner);
-    // Nobody sees the tab, or nobody should meddle with it.
-    if (host && (!host.visible || host.isAgentStepActive)) return answer();
 
     const request = new DeviceRequest({
       requestId: `device-chooser-${++this.#lastRequest}`,

@@ -61,7 +61,8 @@ export async function performCableGetAssertion(
   const signIn = async () => {
     const scanner = (spawnBleScanner ?? spawn)(scannerBinaryPath);
     open.scanner = scanner;
-    endWithApplication(scanner);
+    // It may take no notice of the SIGTERM that ends it otherwise.
+    endWithApplication(scanner, 'SIGKILL');
     const eid = await readAdvert(scanner, session.eidKey);
     signal.throwIfAborted();
     scanner.kill();
