@@ -32,7 +32,7 @@ after(async () => {
 });
 
 /** Asks for a passkey that nobody has. The engine's own refusal says more than ours. */
-const ASK = `window.ask = async (lists, mediation) => {
+const ASK = `window.ask = async (lists, options) => {
   const allowCredentials = lists.map((transports) => ({
     type: 'public-key', id: new Uint8Array(16), transports,
   }));
@@ -40,7 +40,7 @@ const ASK = `window.ask = async (lists, mediation) => {
   const controller = new AbortController();
   window.abort = () => controller.abort();
   const refusal = 'The operation either timed out or was not allowed.';
-  return navigator.credentials.get({ publicKey, mediation, signal: controller.signal }).catch((error) =>
+  return navigator.credentials.get({ publicKey, signal: controller.signal, ...options }).catch((error) =>
     error.name === 'AbortError' ? 'aborted' : error.message === refusal ? 'refused' : 'native');
 }`;
 
@@ -53,10 +53,11 @@ const rows: [
   platform: boolean[],
   hybrid: boolean[],
   outcome: Outcome,
-  mediation?: 'conditional',
+  options?: { mediation: 'conditional' } | { uiMode: 'immediate' },
 ][] = [
-  [[], [false], both, 'refused', 'conditional'],
-  [[], [true], both, 'native', 'conditional'],
+  [[], [false], both, 'refused', { mediation: 'conditional' }],
+  [[], [true], both, 'native', { mediation: 'conditional' }],
+  [[], both, [true], 'native', { uiMode: 'immediate' }],
   [[], [false], [true], 'phone'],
   [[], [true], both, 'native'],
   [[], [false], [false], 'native'],
@@ -86,10 +87,10 @@ for (const platform of both) {
       await page.call('navigate', 'tab', `${origin}/${platform}/${hybrid}`);
       await hub.evaluate(tab, `void (${ASK})`);
 
-      const outcomeOf = async (lists: unknown, mediation?: string) => {
+      const outcomeOf = async (lists: unknown, options?: object) => {
         // Closing a sheet leaves the page without the focus.
         await hub.ask('click', window, 500, 300);
-        const code = `ask(${JSON.stringify(lists).replaceAll('null', 'undefined')}, ${JSON.stringify(mediation)})`;
+        const code = `ask(${JSON.stringify(lists).replaceAll('null', 'undefined')}, ${JSON.stringify(options)})`;
         const answer = hub.evaluate<string>(tab, code);
         const opened = hub
           .until('an outcome', async () => (await phone.isSheetOpen()) || (await isSettled(answer)))
@@ -100,9 +101,9 @@ for (const platform of both) {
         await hub.until('the end of the sheet', async () => !(await phone.isSheetOpen()));
         return 'phone';
       };
-      for (const [lists, platforms, hybrids, outcome, mediation] of rows) {
+      for (const [lists, platforms, hybrids, outcome, options] of rows) {
         if (!platforms.includes(platform) || !hybrids.includes(hybrid)) continue;
-        assert.equal(await outcomeOf(lists, mediation), outcome, JSON.stringify(lists));
+        assert.equal(await outcomeOf(lists, options), outcome, JSON.stringify(lists));
       }
     });
   }

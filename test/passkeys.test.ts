@@ -89,7 +89,8 @@ test('the phone signs a page in, as its relying party can check', async () => {
       credential: credential.toJSON(),
       isReal: credential instanceof PublicKeyCredential &&
         credential.response instanceof AuthenticatorAssertionResponse &&
-        credential.rawId instanceof ArrayBuffer,
+        credential.rawId instanceof ArrayBuffer &&
+        Reflect.set(credential, 'toJSON', () => 'a library’s own'),
     }))`,
   );
   const [{ credential, isReal }] = await Promise.all([signingIn, phone.scan()]);
