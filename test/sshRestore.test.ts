@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -34,7 +34,22 @@ test('the windows that a quit closes come back at their places', ON_LINUX, async
   const before = await places(first);
   await first.quit();
 
-  const second = await SshHub.start({ userData });
+  // The computer may have started before its network.
+  const ssh = left.path('ssh');
+  const offline = left.path('offline');
+  writeFileSync(offline, '');
+  writeFileSync(
+    ssh,
+    `#!/bin/sh
+    case " $* " in *' -G '*) exec ssh "$@" ;; esac
+    [ -e '${offline}' ] || exec ssh "$@"
+    echo 'ssh: Could not resolve hostname box: Name or service not known' >&2
+    exit 255`,
+    { mode: 0o755 },
+  );
+  const second = await SshHub.start({ userData, env: { VELMORA_SSH_BIN: ssh } });
+  await second.until('two failures', () => second.output.match(/Reconnect failed/g)?.length === 2);
+  rmSync(offline);
   await Promise.all([left, right].map((host) => second.hostWindow(host)));
   const byTitle = (a: { title: string }, b: { title: string }) => a.title.localeCompare(b.title);
   assert.deepEqual((await places(second)).toSorted(byTitle), before.toSorted(byTitle));

@@ -86,8 +86,9 @@ export class Reconnects {
       await displacing.connectOrTakeOver(host, { promptParent: window, onStatus });
       void displacing.afterConnect(host);
     } catch (failure) {
-      // The computer may have started before its network, and nobody has asked for this connect.
-      if (isAtStart && !host.disposed && toRemoteError(failure).retryable) {
+      const { code, retryable } = toRemoteError(failure);
+      // The computer may have started before its network.
+      if (isAtStart && code === 'CONNECTION_FAILED' && retryable && !host.disposed) {
         logError(host, 'Reconnect failed', failure);
         this.#reconnectLater(host);
         return;
