@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
 import { openBoxes } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import type { DialogPolicy } from '../channels/records.ts';
 import { GuestDialogController } from './guestDialogController.ts';
 import type { GuestDialogEvent } from './guestDialogs.ts';
@@ -64,12 +65,11 @@ function openGuest(controller: GuestDialogController) {
       (frame === undefined ? guest : guest.mainFrame.frames[frame])?.executeJavaScript(code, true),
     /** Waits for the event, and forgets it with all before it. */
     async heard(message: string): Promise<Partial<GuestDialogEvent>> {
-      let index = -1;
-      while (index < 0) {
-        await new Promise((resolve) => setTimeout(resolve, 5));
-        index = events.findIndex((event) => event.message === message);
-      }
-      const { dialogId, webContentsId, url, ...event } = events.splice(0, index + 1).at(-1)!;
+      const found = await until(`the dialog "${message}"`, () =>
+        events.find((event) => event.message === message),
+      );
+      events.splice(0, events.indexOf(found) + 1);
+      const { dialogId, webContentsId, url, ...event } = found;
       assert.deepEqual([webContentsId, typeof dialogId], [guest.id, 'string']);
       return event;
     },

@@ -8,6 +8,7 @@ import { type WebContents, WebContentsView, type WebFrameMain } from 'electron';
 import { openFileDialogs } from '../../../shell/testing/index.ts';
 import { playAllHosts } from '../../../test/allHosts.ts';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { SIGN_IN_HOST } from '../../util/services.ts';
 import { configureSessionFrameScript } from '../scripts/frameScript.ts';
 import { GuestFileChooserController } from './guestFileChooserController.ts';
@@ -74,10 +75,7 @@ beforeEach(async () => {
 const click = (frame: Pick<WebFrameMain, 'executeJavaScript'> = guest) =>
   frame.executeJavaScript('input.click()', true);
 
-async function nextEvent(): Promise<GuestFileChooserOpenedEvent> {
-  while (events.length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
-  return events.shift() as GuestFileChooserOpenedEvent;
-}
+const nextEvent = () => until('a chooser', () => events.shift());
 
 const decide = (chooserId: string, files: unknown = ['a.txt']) =>
   controller.handleFileChooser(guest, { chooserId, files, allowedUploadsDir: uploads });
@@ -197,7 +195,7 @@ test('a later chooser, another page and silence end a chooser without files', as
   await enable();
   t.mock.timers.enable({ apis: ['setTimeout'] });
   await click();
-  while (events.length === 0) await new Promise(setImmediate);
+  await until('a chooser', () => events.length > 0);
   t.mock.timers.tick(10_000);
   assert.deepEqual(await refusals('fc_4'), [over]);
   t.mock.timers.reset();
@@ -256,7 +254,7 @@ test('a tab that is not in front opens no picker', async () => {
   state.suppressNativePopups = false;
   assert.equal(await controller.syncInterception(guest), true);
   await click();
-  while (openFileDialogs.length === 0) await new Promise(setImmediate);
+  await until('the picker', () => openFileDialogs.length > 0);
   openFileDialogs[0]?.choose([]);
   guest.close();
 });

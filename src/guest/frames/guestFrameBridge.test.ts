@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { after, before, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import { runInNewContext } from 'node:vm';
 import { type WebContents, WebContentsView } from 'electron';
 import { playAllHosts } from '../../../test/allHosts.ts';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { SIGN_IN_HOST } from '../../util/services.ts';
 import type { GuestFrameEntry } from './frameListing.ts';
 import { buildFrameGuardPrelude } from './framePolicy.ts';
@@ -344,14 +344,9 @@ test('the engine’s own viewer shows in a PDF only to those who don’t know of
   pages['a.test/pdf'] = frame('http://b.test/1.pdf');
   const guest = await openGuest('http://a.test/pdf');
   t.after(() => guest.close());
-  const viewer = async () => {
-    for (;;) {
-      const found = (await framesOf(guest)).find(({ url }) => url === 'chrome-extension:');
-      if (found) return found;
-      await setTimeout(50);
-    }
-  };
-  const { frameId } = await viewer();
+  const { frameId } = await until('the viewer', async () =>
+    (await framesOf(guest)).find(({ url }) => url === 'chrome-extension:'),
+  );
   const unmasked = { pdfViewerUnmask: true };
   const { frames } = await bridge.listFrames(guest, unmasked);
   assert.deepEqual(

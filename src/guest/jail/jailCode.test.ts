@@ -103,6 +103,7 @@ test('a script that fails says why', async () => {
       'new Uint8Array(new ArrayBuffer(5e7), 0, 1)',
       '1n << 200_000_000n',
       'Array(1e6).fill(0)',
+      'Object.assign(new Error(), { stack: "x".repeat(5e7) })',
     ].map((params): [string, string, RegExp] => [
       `await page.ask(${params})`,
       'RUNTIME_ERROR',

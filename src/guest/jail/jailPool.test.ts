@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, afterEach, before, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import { app, session, webContents } from 'electron';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { getPageScriptPath } from '../../util/paths.ts';
 import { JailSpawnError } from './jailPage.ts';
 import { ScriptJailPool } from './jailPool.ts';
@@ -20,9 +20,8 @@ afterEach(async () => {
 });
 
 /** Closed pages may take a moment to go. */
-async function untilLeft(count: number): Promise<void> {
-  while (webContents.getAllWebContents().length !== count) await setTimeout(5);
-}
+const untilLeft = (count: number) =>
+  until(`${count} pages`, () => webContents.getAllWebContents().length === count);
 
 const FOREIGN = { type: 'frame', filePath: getPageScriptPath('humanPrompt') } as const;
 
@@ -30,7 +29,7 @@ const idsOf = ({ idleWarmJails }: ScriptJailPool) => idleWarmJails.map(({ page }
 
 /** The pages that are ready once nothing is being made. There may be no others. */
 async function filled(pool: ScriptJailPool): Promise<number[]> {
-  while (pool.inFlightWarmups.size > 0) await Promise.all(pool.inFlightWarmups);
+  await until('the new pages', () => pool.inFlightWarmups.size === 0);
   await untilLeft(pool.idleWarmJails.length);
   return idsOf(pool);
 }

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import {
   app,
   BrowserWindow,
@@ -12,6 +11,7 @@ import {
 } from 'electron';
 import { switches } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { getPageScriptPath } from '../../util/paths.ts';
 import type { ScriptJailOutcome } from './jailOutcome.ts';
 import { SCRIPT_JAIL_PARTITION } from './jailSession.ts';
@@ -66,7 +66,7 @@ const aborted = (errorMessage: string): ScriptJailOutcome => ({
 
 /** Waits until a script has said something, and gives the page that it runs in. */
 async function pageThatSays(text: string): Promise<WebContents> {
-  while (!(await page.executeJavaScript(`said.includes('${text}')`)));
+  await until(text, () => page.executeJavaScript(`said.includes('${text}')`));
   const { idleWarmWebContentsIds: idle } = await jail.waitForScriptJailPoolIdle();
   const others = [page.id, otherPage.id, ...idle];
   const all = await pagesLeft(others.length + 1);
@@ -74,13 +74,11 @@ async function pageThatSays(text: string): Promise<WebContents> {
 }
 
 /** All pages, once there are so many: those of earlier runs may take a moment to go. */
-async function pagesLeft(count: number): Promise<WebContents[]> {
-  for (;;) {
+const pagesLeft = (count: number): Promise<WebContents[]> =>
+  until(`${count} pages`, () => {
     const all = webContents.getAllWebContents();
-    if (all.length === count) return all;
-    await setTimeout(5);
-  }
-}
+    return all.length === count && all;
+  });
 
 test('only the Hub page itself may run scripts', async () => {
   const guest = new WebContentsView().webContents;
@@ -166,12 +164,8 @@ test('a busy script ends with its run', async () => {
   process.kill(pid, 'SIGSTOP');
   abort(id);
   await busy;
-  const deadline = performance.now() + 2000;
-  const isRunning = () => app.getAppMetrics().some((metric) => metric.pid === pid);
-  while (isRunning()) {
-    assert.ok(performance.now() < deadline, 'its process lives on');
-    await setTimeout(10);
-  }
+  const hasEnded = () => app.getAppMetrics().every((metric) => metric.pid !== pid);
+  await until('the end of its process', hasEnded, { limitMs: 2000 });
 });
 
 test('nothing that a script asks of the network gets as far as this process', async (t) => {
@@ -223,7 +217,7 @@ test('each page has its share of runs and of places in the queue', async () => {
   assert.equal(abort(idOf(0)), true);
   assert.deepEqual(await runs[0], aborted('Script aborted by host'));
   const portOf = (id: string) => page.executeJavaScript(`ports.includes('${id}')`);
-  while (!(await portOf(idOf(5))));
+  await until('the next run', () => portOf(idOf(5)));
   assert.equal(await portOf(idOf(4)), false);
 
   await page.executeJavaScript('void (location.hash = "a")');

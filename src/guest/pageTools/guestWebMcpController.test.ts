@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { after, before, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import { type WebContents, WebContentsView } from 'electron';
 import { playAllHosts } from '../../../test/allHosts.ts';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { GuestWebMcpController } from './guestWebMcpController.ts';
 
 const register = (name: string, execute: string) =>
@@ -51,9 +51,7 @@ async function openGuest(pageTools: GuestWebMcpController, url = 'http://localho
     const list = await pageTools.listTools(guest, guest.getURL());
     return list.ok ? list.tools.map((tool) => tool.name) : list.errorCode;
   };
-  const waiting = async () => {
-    while (guest.getTitle() !== 'waiting') await setTimeout(10);
-  };
+  const waiting = () => until('the call', () => guest.getTitle() === 'waiting');
   return { guest, call, names, waiting };
 }
 
@@ -165,6 +163,6 @@ test('a page that stands still holds up nobody who asks for its tools', async (t
   const moves = guest.executeJavaScript('for (const end = Date.now() + 500; Date.now() < end;);');
   assert.equal(await names(), 'GUEST_UNAVAILABLE');
   await moves;
-  while ((await names()) === 'GUEST_UNAVAILABLE');
+  await until('the tools', async () => (await names()) !== 'GUEST_UNAVAILABLE');
   assert.deepEqual(await names(), ['add', 'wait']);
 });

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import { WebContentsView } from 'electron';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { configureSessionFrameScript } from './frameScript.ts';
 import {
   executeScriptInFrameIsolatedWorld,
@@ -52,7 +53,8 @@ test('scripts run in every frame of a guest, in worlds that last', async () => {
     );
   for (const index of frames.keys()) {
     // A frame's own process may tell of its document only after the page has loaded.
-    while ((await run(index, `globalThis.mark = ${index}`).catch(() => undefined)) !== index);
+    const mark = () => run(index, `globalThis.mark = ${index}`).catch(() => undefined);
+    await until(`frame ${index}`, async () => (await mark()) === index);
     const marked = await run(index, '0', 'Promise.resolve([mark, location.pathname])');
     assert.deepEqual(marked, [index, ['/', '/b', 'srcdoc'][index]]);
   }
