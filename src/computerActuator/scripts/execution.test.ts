@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { after, afterEach, test } from 'node:test';
 import { create } from '@bufbuild/protobuf';
 import { ScriptExecutable } from '../../../standins/desktop/scriptExecutable.ts';
-import { until } from '../../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../../test/computer.ts';
+import { until } from '../../../test/until.ts';
 import { ActuatorLimitsSchema } from '../../actuator/proto/gen/actuator_pb.js';
 import { ComputerResultSchema } from '../../actuator/proto/gen/computer_payload_pb.js';
 import type { ScriptModeRunner } from './execution.ts';
@@ -92,7 +92,7 @@ test('a Stop kills a script in the middle of a click, and shows nothing of the d
     await desktop.click({ x: 1, y: 1 });
     await desktop.typeText({ text: 'secret' });`;
   request('a 1', { ...seen, foreground: true, captureAfter: true, script: source });
-  await until(() => surface.names.includes('click'));
+  await until('the click', () => surface.names.includes('click'));
   await registration.stop();
   const { result, blobs } = await answer('a 1');
   assert.equal(result.errorCode, 'USER_STOP');
@@ -156,7 +156,7 @@ test('a script that is cut off with its lease leaves no agent listed', async () 
   lease('a', true);
   const source = "await desktop.bindApp({ app: 'Notes' }); await desktop.sleep({ ms: 5000 })";
   request('a 1', { ...notes, script: source });
-  await until(() => surface.names.includes('bindApp'));
+  await until('the bound app', () => surface.names.includes('bindApp'));
   lease('a', false);
   assert.equal((await answer('a 1')).failed, 'ABANDONED');
   assert.deepEqual(registration.state().agents, []);
@@ -205,6 +205,20 @@ test('of screenshots too many for one answer, the latest that the server takes a
   }
 });
 
+test('a last picture that the server would refuse does not cost the answer', async () => {
+  const { ls, run, reconnect, registration } = await desktop({ script });
+  ls.ack = { actuatorTypeCompatible: true, limits: { maxBlobBytes: 1 } };
+  await reconnect();
+  await until('the new stream', () => registration.state().connected);
+  const result = await run('a 1', {
+    ...seen,
+    foreground: true,
+    captureAfter: true,
+    script: 'return 1',
+  });
+  assert.deepEqual([result.scriptValueJson, result.screenshotWidthPx], ['1', 0]);
+});
+
 test('a call that comes back after its script has ended claims nothing', async (t) => {
   const scripts = runner();
   const { surface, registration, request, answer, run, lease } = await desktop({ script: scripts });
@@ -229,9 +243,9 @@ test('a call that comes back after its script has ended claims nothing', async (
   request('a 1', { ...seen, foreground: true, script: source });
   assert.equal((await answer('a 1')).result.errorCode, 'SCRIPT_TIMEOUT');
   surface.onCall = undefined;
-  await until(() => !registration.state().agentActive);
+  await until('agents at rest', () => !registration.state().agentActive);
   lease('', false);
-  await until(() => registration.state().agents.length === 0);
+  await until('an empty list of agents', () => registration.state().agents.length === 0);
   letGo();
   const click = { ...seen, actions: [action('CLICK')] };
   assert.equal((await run('b 1', click)).error, '');

@@ -1,4 +1,6 @@
 import { create, type MessageInitShape } from '@bufbuild/protobuf';
+import { blobLimitViolation } from '../../actuator/limits.ts';
+import { ActuatorLimitsSchema } from '../../actuator/proto/gen/actuator_pb.js';
 import {
   type ComputerAction,
   ComputerActionSchema,
@@ -303,6 +305,7 @@ export class ScriptExecution {
   /** Adds what the request wants to see of the end, and the script's own screenshots. */
   async #showEnd(output: BatchOutput): Promise<void> {
     const { captureAfter, axSnapshotAfter, foreground } = this.#request;
+    const { limits = create(ActuatorLimitsSchema) } = this.#actuator;
     // These calls are the host's own.
     this.#ended = false;
     const hasTimeToSettle = this.#timeLeftMs - this.#settleMs >= SCRIPT_SNAPSHOT_MIN_MS;
@@ -313,7 +316,8 @@ export class ScriptExecution {
     if (captureAfter && (foreground || app) && this.#timeLeftMs >= SCRIPT_FRAME_MIN_MS) {
       const type = foreground ? SCREENSHOT : WINDOW_SCREENSHOT;
       const frame = await this.#look({ type, app: foreground ? '' : app });
-      if (frame?.blob) {
+      // One that the server doesn't take would cost the whole answer.
+      if (frame?.blob && !blobLimitViolation(frame.blob, limits)) {
         output.blob = frame.blob;
         const { result } = frame;
         const fields = FRAME_FIELDS.map((field) => [field, result[field]]);
@@ -325,7 +329,7 @@ export class ScriptExecution {
       if (tree) output.result.axSnapshotText = tree.result.axSnapshotText;
     }
     const { screenshots } = this.#mediator;
-    attachScriptScreenshots(output, screenshots, this.#actuator.limits);
+    attachScriptScreenshots(output, screenshots, limits);
   }
 
   /** The script's outcome stands, whether or not there is something to see of it. */

@@ -1,6 +1,6 @@
 import { create, toBinary } from '@bufbuild/protobuf';
 import { blobLimitViolation } from '../../actuator/limits.ts';
-import { type ActuatorLimits, ActuatorLimitsSchema } from '../../actuator/proto/gen/actuator_pb.js';
+import type { ActuatorLimits } from '../../actuator/proto/gen/actuator_pb.js';
 import {
   ComputerNamedScreenshotSchema,
   ComputerResultSchema,
@@ -38,7 +38,7 @@ export function verdictOn(outcome: ScriptOutcome) {
 export function attachScriptScreenshots(
   output: BatchOutput,
   screenshots: readonly ScriptScreenshot[],
-  limits: ActuatorLimits = create(ActuatorLimitsSchema),
+  limits: ActuatorLimits,
 ): void {
   const { result, blob: frame } = output;
   const kept = screenshots.filter(({ blob }) => !blobLimitViolation(blob, limits));

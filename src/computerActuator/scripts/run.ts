@@ -16,10 +16,14 @@ import {
   type ScriptRunnerOptions,
   type ScriptRunOptions,
 } from './contract.ts';
+import { guardAgainstCrash } from './crashGuard.ts';
 
 export const MAX_STDOUT_LINE_BYTES = 4 * 1024 * 1024;
-/** Each call takes the main loop as long as it is: only the result may be long. */
+/** Reading a call stops the main loop for as long as the call is: only a return value may be long. */
 const MAX_RPC_LINE_BYTES = 64 * 1024;
+/** What a line has for each part of its value. A value with more of them is larger than 256 KiB. */
+const MARKS = new Set(Buffer.from('",:[{'));
+const MAX_MARKS = 300_000;
 const MAX_STDERR_BYTES = 64 * 1024;
 const STDERR_HEAD_BYTES = 2048;
 const MAX_SCRIPT_ERROR_TEXT_BYTES = 2048;
@@ -103,6 +107,7 @@ export class ScriptRun {
     // Later errors, such as of a failed kill, are told by the exit too.
     child.on('error', (error) => child.pid === undefined && this.#notStarted(error));
     endWithApplication(child, 'SIGKILL', { group: true });
+    if (child.pid !== undefined) this.#cleanUps.push(guardAgainstCrash(child.pid));
     const { stdin, stdout, stderr } = child;
     for (const pipe of [stdin, stdout, stderr]) pipe?.on('error', () => {});
     if (!stdin || !stdout || !stderr) {
@@ -176,6 +181,10 @@ export class ScriptRun {
   }
 
   #onLine(line: Buffer): void {
+    if (line.length > MAX_RPC_LINE_BYTES && marksIn(line) > MAX_MARKS) {
+      const message = 'the return value has too many parts; return less';
+      return this.#fail({ code: 'SCRIPT_ERROR', message }, false);
+    }
     const message = parseJson(line.toString());
     if (message === undefined) return this.#breach('stdout line is not valid JSON');
     if (!isRecord(message) || typeof message.type !== 'string') {
@@ -318,11 +327,18 @@ function abortFault(reason: unknown): ScriptFault {
   return { code, message: typeof message === 'string' ? message : fallback };
 }
 
+/** Tells how much work a line is to read, in a fraction of the time that this takes. */
+function marksIn(line: Buffer): number {
+  let marks = 0;
+  for (let i = 0; i < line.length; i++) if (MARKS.has(line[i]!)) marks++;
+  return marks;
+}
+
 /** Scripts whose memory `ps` is to tell next, and its answer about all of them. */
 const askedPids = new Set<number>();
 let sizes: Promise<ReadonlyMap<number, number>> | undefined;
 
-/** Asks one `ps` for all scripts: each start of it holds up the main loop. Never fails. */
+/** Asks one `ps` for all scripts, as each start of it holds up the main loop. Never fails. */
 async function defaultRssBytes(pid: number): Promise<number | undefined> {
   askedPids.add(pid);
   sizes ??= rssOfAsked();
@@ -330,7 +346,8 @@ async function defaultRssBytes(pid: number): Promise<number | undefined> {
 }
 
 async function rssOfAsked(): Promise<ReadonlyMap<number, number>> {
-  await delay(RSS_POLL_INTERVAL_MS / 2);
+  // Whatever is asked within the same interval waits for the end of it.
+  await delay(RSS_POLL_INTERVAL_MS - (performance.now() % RSS_POLL_INTERVAL_MS));
   // Two columns in one `-o` would be a single one on macOS, with the rest as its header.
   const args = ['-o', 'pid=', '-o', 'rss=', '-p', [...askedPids].join()];
   askedPids.clear();

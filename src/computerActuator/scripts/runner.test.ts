@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { after, test } from 'node:test';
 import { ScriptExecutable } from '../../../standins/desktop/scriptExecutable.ts';
-import { until } from '../../../test/actuator.ts';
 import { isRunning } from '../../../test/processes.ts';
+import { until } from '../../../test/until.ts';
 import type { ScriptOutcome, ScriptRunOptions } from './contract.ts';
 import { MAX_STDOUT_LINE_BYTES } from './run.ts';
 import { ScriptRunner } from './runner.ts';
@@ -105,13 +106,32 @@ test('a script is ended by its limits, and no child is left', async () => {
       process.stdout.write('{"type":"done","ok":true,"value":' + nested + '}\\n'); ${forever}`,
       /^SCRIPT_ERROR false: the return value is nested too deeply$/,
     ],
+    [
+      `process.stdout.write('{"type":"done","ok":true,"value":[' + '[],'.repeat(2e5) + '0]}\\n'); ${forever}`,
+      /^SCRIPT_ERROR false: the return value has too many parts; return less$/,
+    ],
     ['process.exit(1)', /^SCRIPT_CRASHED false: script exited without done \(exit code 1\)$/],
     [`process.kill(process.pid, 'SIGKILL'); ${forever}`, /^SCRIPT_CRASHED .*\(signal SIGKILL\)$/],
   ];
   for (const [source, expected, timeoutMs] of cases) {
     assert.match(brief(await run(source, { timeoutMs })), expected);
   }
-  await until(() => children.every(({ exitCode, signalCode }) => signalCode ?? exitCode !== null));
+  const haveEnded = () =>
+    children.every(({ exitCode, signalCode }) => signalCode ?? exitCode !== null);
+  await until('the end of all children', haveEnded);
+});
+
+test('a script that loops does not outlive a crash of the application', async () => {
+  const module = JSON.stringify(new URL('runner.ts', import.meta.url));
+  const code = `import { ScriptRunner } from ${module};
+    const source = 'await desktop.pid({ pid: process.pid }); for (;;);';
+    const onRpc = (_, { pid }) => (console.log(pid), { result: {} });
+    new ScriptRunner({ binaryPath: '${executable.path}' }).run(source, { onRpc });`;
+  const application = spawn(process.execPath, ['--input-type=module', '--eval', code]);
+  const [pid] = await once(application.stdout, 'data');
+  assert.equal(isRunning(Number(pid)), true);
+  application.kill('SIGKILL');
+  await until('the end of the script', () => !isRunning(Number(pid)));
 });
 
 test('a script cannot pass itself off as the host', async () => {
@@ -185,10 +205,10 @@ test('what does not start is told apart, and nothing of the script is logged', a
   assert.equal(missing.lastDiagnostics?.sourceSha256Prefix, '2bb80d537b1d');
 });
 
-test('whatever a script has started ends with it', { timeout: 20_000 }, async () => {
+test('whatever a script has started ends with it', async () => {
   const outcome = await run(`
     const { spawn } = await import('node:child_process');
     return spawn('/bin/sleep', ['60'], { stdio: 'ignore' }).pid;`);
   assert.ok(outcome.ok);
-  await until(() => !isRunning(Number(outcome.valueJson)));
+  await until('the end of what it started', () => !isRunning(Number(outcome.valueJson)));
 });
