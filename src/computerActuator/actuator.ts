@@ -43,7 +43,7 @@ export interface ComputerRun {
   readonly context: RequestContext<typeof ComputerResultSchema>;
   readonly actor: ComputerActor;
   readonly rootConversationId: string;
-  /** The server's stream that it came on. */
+  /** The language server's stream that brought the request. */
   readonly stream: SubscribeAck | undefined;
   /** 0: none. */
   readonly deadlineMs: number;
@@ -88,7 +88,7 @@ export class ComputerActuator {
   readonly runs = new Set<ComputerRun>();
   /** By agent: the run being served. */
   readonly currents = new Map<string, ComputerRun>();
-  /** On their way to the language server, which may take its time. */
+  /** Answers that the language server hasn't taken yet. */
   readonly answers = new Set<Promise<void>>();
   readonly sleep: (ms: number) => Promise<void>;
   readonly now: () => number;

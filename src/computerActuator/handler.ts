@@ -18,6 +18,7 @@ import {
   ComputerRequestSchema,
   ComputerResultSchema,
 } from '../actuator/proto/gen/computer_payload_pb.js';
+import { atMostIn } from '../util/perSecond.ts';
 import { within } from '../util/within.ts';
 import { ComputerActuator, type ComputerActuatorOptions, type ComputerRun } from './actuator.ts';
 import { Advertisement, type AdvertisementOptions } from './advertisement.ts';
@@ -32,6 +33,8 @@ import { holdsFence, StopCycle } from './stopCycle.ts';
 
 /** How long the end waits for the server to take the last answers. */
 const LAST_ANSWERS_MS = 2000;
+/** A server that closes each stream at once would fill the log. */
+const MAX_STREAM_LINES_PER_HOUR = 40;
 
 export interface ComputerActuatorHandlerOptions
   extends ComputerActuatorOptions,
@@ -69,6 +72,7 @@ export class ComputerActuatorHandler
   /** By agent: the end of its latest request. */
   readonly #queues = new Map<string, Promise<void>>();
   readonly #unsubscribers: (() => void)[] = [];
+  readonly #mayLogStream = atMostIn(3_600_000, MAX_STREAM_LINES_PER_HOUR);
   /** Set while the kill switch has taken the actuator off the client. */
   #unsubscribed: Promise<void> | undefined;
 
@@ -110,7 +114,7 @@ export class ComputerActuatorHandler
     const actuator = this.#actuator;
     actuator.stream = ack;
     actuator.limits = ack.limits;
-    actuator.log(`subscribed${holdsFence(ack) ? ' (LS fence active)' : ''}`);
+    this.#logStream(`subscribed${holdsFence(ack) ? ' (LS fence active)' : ''}`);
     this.stopCycle.onSubscribed(ack);
     actuator.pushState();
   }
@@ -119,15 +123,15 @@ export class ComputerActuatorHandler
   onStreamLost(reason: string): void {
     const actuator = this.#actuator;
     actuator.stream = undefined;
-    actuator.log(`stream lost: ${reason}`);
+    this.#logStream(`stream lost: ${reason}`);
     for (const run of actuator.runs) {
       if (run.context.abandoned) actuator.abandon(run, 'stream lost');
     }
     const { foreground } = actuator.agents;
-    const working = [...actuator.currents.keys()].filter((id) => foreground.has(id));
+    const atWork = foreground.intersection(actuator.currents);
     actuator.agents.endLeases();
-    // They still use the user's pointer and keyboard, which the user can take back.
-    for (const id of working) foreground.add(id);
+    // These agents still use the pointer and the keyboard, which the user can take back.
+    for (const id of atWork) foreground.add(id);
     actuator.syncArm();
     actuator.pushState();
     this.#options.onStreamLost?.(reason);
@@ -235,6 +239,10 @@ export class ComputerActuatorHandler
     return this.#unsubscribed !== undefined || !this.#actuator.registration;
   }
 
+  #logStream(text: string): void {
+    if (this.#mayLogStream()) this.#actuator.log(text);
+  }
+
   #enqueue(request: Request, run: ComputerRun): void {
     const actuator = this.#actuator;
     const { id } = run.actor;
@@ -245,7 +253,7 @@ export class ComputerActuatorHandler
         actuator.runs.delete(run);
         if (this.#queues.get(id) === run.settled) {
           this.#queues.delete(id);
-          // Its lease ended with that stream, and no server may know of it any more.
+          // The agent's lease ended with that stream, and the next server may not know of the agent.
           const { agents, stream } = actuator;
           if (run.stream !== stream && !agents.owners.has(id)) agents.endLeases(id);
         }
@@ -275,14 +283,14 @@ export class ComputerActuatorHandler
     }
     const isAbandoned = actuator.fenceOf(run) === ERR_TEXT.ABANDONED;
     if (isAbandoned) actuator.log(`${requestId} abandoned (${result.error})`);
-    const delivery = isAbandoned
+    const delivered = isAbandoned
       ? run.context.fail(ActuatorErrorCode.ABANDONED, ERR_TEXT.ABANDONED)
       : run.context.fulfill(result, blob ? [blob, ...extraBlobs] : extraBlobs);
     // The agent's next request doesn't wait for a server that is slow to take this one's answer.
-    const answer = delivery.then((delivery) => {
+    const answer = delivered.then((outcome) => {
       actuator.answers.delete(answer);
-      if (delivery.status === 'delivered') return;
-      actuator.log(`Fulfill ${requestId}: ${JSON.stringify(delivery)}`);
+      if (outcome.status === 'delivered') return;
+      actuator.log(`Fulfill ${requestId}: ${JSON.stringify(outcome)}`);
     });
     actuator.answers.add(answer);
   }

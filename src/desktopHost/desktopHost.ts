@@ -26,6 +26,8 @@ type Log = (line: string) => void;
 
 /** Viewers can send a Stop as often as they like. */
 const MAX_LOGGED_MESSAGES_PER_MINUTE = 60;
+/** A server that closes each stream at once would fill the log. */
+const MAX_LOGGED_CONNECTS_PER_HOUR = 20;
 
 export interface DesktopHostOptions {
   client: ActuatorClient;
@@ -87,6 +89,7 @@ class DesktopHost {
     onExpired: (id) => this.#onTakeoverExpired(id),
   });
   readonly #mayLogMessage = atMostIn(60_000, MAX_LOGGED_MESSAGES_PER_MINUTE);
+  readonly #mayLogConnect = atMostIn(3_600_000, MAX_LOGGED_CONNECTS_PER_HOUR);
   readonly #killSwitchTimer: NodeJS.Timeout;
   #state: ComputerActuatorState | undefined;
   /** The user has stopped all agents, and none has got new work since. */
@@ -226,7 +229,7 @@ class DesktopHost {
     const state = { ...reported, agents };
     this.#state = state;
     const { clientName = 'desktop-host', actuatorId, onState } = this.#options;
-    if (state.connected && !former?.connected) {
+    if (state.connected && !former?.connected && this.#mayLogConnect()) {
       const ids = `actuator_type=computer actuator_id=${actuatorId} client=${clientName}`;
       this.#log(`[ComputerUse] subscribed ${ids}`);
     }
