@@ -28,10 +28,6 @@ export async function cleanUp() {
   for (const step of undo.splice(0).reverse()) await step();
 }
 
-export async function until(condition: () => unknown) {
-  while (!condition()) await new Promise(setImmediate);
-}
-
 export async function serve() {
   const ls = new ActuatorServiceStandin({ csrfToken: CSRF });
   const server = await serveActuators(ls, certificate);

@@ -25,7 +25,8 @@ import type {
   ActuatorSession,
   Received,
 } from '../standins/languageServer/actuatorService.ts';
-import { cleanUp, connect, serve, until } from './actuator.ts';
+import { cleanUp, connect, serve } from './actuator.ts';
+import { until } from './until.ts';
 
 type Action = MessageInitShape<typeof ComputerActionSchema>;
 type Request = Omit<MessageInitShape<typeof ComputerRequestSchema>, '$typeName'>;
@@ -73,7 +74,7 @@ export async function desktop(
   });
   client.start();
   let { session, message: subscribe } = await ls.next('subscribe');
-  await until(() => registration.state().connected);
+  await until('a stream', () => registration.state().connected);
 
   return {
     ls,
@@ -107,14 +108,12 @@ export function agents(ls: ActuatorServiceStandin, session: () => ActuatorSessio
     session().request({ requestId, rillowId, rootConversationId: 'root', payload });
   };
   const answer = async (requestId: string) => {
-    for (;;) {
-      for (const entry of ls.journal) {
-        if (entry.call !== 'fulfill' || entry.message.requestId !== requestId) continue;
-        const { blobs } = entry.message;
-        return { ...decode(entry.message), blobs };
-      }
-      await new Promise(setImmediate);
-    }
+    const message = await until(`the answer to ${requestId}`, () =>
+      ls.journal
+        .flatMap((entry) => (entry.call === 'fulfill' ? [entry.message] : []))
+        .find((message) => message.requestId === requestId),
+    );
+    return { ...decode(message), blobs: message.blobs };
   };
   return {
     request,

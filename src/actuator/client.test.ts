@@ -3,16 +3,8 @@ import { afterEach, test } from 'node:test';
 import { anyPack } from '@bufbuild/protobuf/wkt';
 import { Code } from '@connectrpc/connect';
 import { refusal } from '../../standins/languageServer/actuatorService.ts';
-import {
-  cleanUp,
-  connect,
-  hello,
-  payload,
-  result,
-  serve,
-  until,
-  viewer,
-} from '../../test/actuator.ts';
+import { cleanUp, connect, hello, payload, result, serve, viewer } from '../../test/actuator.ts';
+import { until } from '../../test/until.ts';
 import type { FulfillResult, RequestContext } from './contract.ts';
 import { ActuatorErrorCode, ActuatorStatus } from './proto/gen/actuator_pb.js';
 import {
@@ -64,7 +56,7 @@ test('a request survives the server: sent again, it is answered on the new sessi
   client.start();
   const { session } = await first.ls.next('subscribe');
   session.request({ requestId: 'r1', payload });
-  await until(() => contexts.length === 1);
+  await until('a request', () => contexts.length === 1);
 
   await first.close();
   const second = await serve();
@@ -73,7 +65,7 @@ test('a request survives the server: sent again, it is answered on the new sessi
   const { session: next } = await second.ls.next('subscribe');
   next.request({ requestId: 'r1', payload, attempt: 2 });
   next.request({ requestId: 'r2', payload });
-  await until(() => contexts.length === 2);
+  await until('a second request', () => contexts.length === 2);
   assert.deepEqual(await contexts[0]?.fulfill(result('late')), { status: 'delivered' });
   const { message } = await second.ls.next('fulfill');
   assert.equal(message.requestId, 'r1');
@@ -118,7 +110,7 @@ test('updates in a row make one call with the last values', async () => {
   const registration = client.register(viewer().handler);
   client.start();
   await ls.next('subscribe');
-  await until(() => registration.state === 'subscribed');
+  await until('a subscription', () => registration.state === 'subscribed');
   await Promise.all([
     registration.update({ hello: hello('one'), conversationIds: ['c1'] }),
     registration.update({ hello: hello('two') }),
@@ -141,7 +133,7 @@ test('an update without a session waits for the next Subscribe, unless a newer o
   const registration = client.register(viewer().handler);
   client.start();
   const { session } = await ls.next('subscribe');
-  await until(() => registration.state === 'subscribed');
+  await until('a subscription', () => registration.state === 'subscribed');
   const updates = () => ls.journal.flatMap((entry) => (entry.call === 'update' ? entry : []));
   const longerThanDebounce = () => new Promise((resolve) => setTimeout(resolve, 30));
 
@@ -153,7 +145,7 @@ test('an update without a session waits for the next Subscribe, unless a newer o
     throw refusal(Code.Unavailable, '');
   };
   const lost = registration.update({ hello: hello('lost') });
-  await until(() => updates().length === 1);
+  await until('an update', () => updates().length === 1);
   // Answers come in order: after this one the update is known to be refused.
   await registration.reportStatus({ status: ActuatorStatus.HEALTHY });
   await longerThanDebounce();
@@ -164,7 +156,7 @@ test('an update without a session waits for the next Subscribe, unless a newer o
   await lost;
 
   const older = registration.update({ hello: hello('older'), conversationIds: ['older'] });
-  await until(() => updates().length === 2);
+  await until('a second update', () => updates().length === 2);
   const newer = registration.update({ hello: hello('newer'), conversationIds: ['newer'] });
   await longerThanDebounce();
   assert.equal(updates().length, 2);
@@ -234,7 +226,7 @@ test('an answer that the server refused is sent again when it asks again soon', 
   client.start();
   const { session } = await ls.next('subscribe');
   session.request({ requestId: 'r1', payload });
-  await until(() => contexts.length === 1);
+  await until('a request', () => contexts.length === 1);
 
   let refused = refusal(Code.Unavailable, '');
   ls.onCall = ({ call }) => {
@@ -251,13 +243,13 @@ test('an answer that the server refused is sent again when it asks again soon', 
   ls.onCall = undefined;
   const before = ls.journal.length;
   session.request({ requestId: 'r1', payload, attempt: 2 });
-  await until(() => ls.journal.length > before);
+  await until('an answer', () => ls.journal.length > before);
   const again = ls.journal.at(-1);
   assert.equal(again?.call === 'fulfill' && again.message.outcome.case, 'payload');
   assert.equal(contexts.length, 1);
 
   session.request({ requestId: 'r2', payload });
-  await until(() => contexts.length === 2);
+  await until('a second request', () => contexts.length === 2);
   ls.onCall = () => {
     throw refused;
   };
@@ -266,7 +258,7 @@ test('an answer that the server refused is sent again when it asks again soon', 
   const { now } = Date;
   t.mock.method(Date, 'now', () => now() + 31_000);
   session.request({ requestId: 'r2', payload, attempt: 2 });
-  await until(() => contexts.length === 3);
+  await until('a third request', () => contexts.length === 3);
 });
 
 test('an answer under way moves to the session that asks for it again', async () => {
@@ -277,7 +269,7 @@ test('an answer under way moves to the session that asks for it again', async ()
   client.start();
   const { session } = await ls.next('subscribe');
   session.request({ requestId: 'r1', payload });
-  await until(() => contexts.length === 1);
+  await until('a request', () => contexts.length === 1);
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
   ls.onCall = ({ call }) => (call === 'fulfill' ? held : undefined);
   const answered = contexts[0]?.fulfill(result('sdp'));
@@ -286,7 +278,7 @@ test('an answer under way moves to the session that asks for it again', async ()
   const { session: next } = await ls.next('subscribe');
   next.request({ requestId: 'r1', payload });
   next.request({ requestId: 'r2', payload });
-  await until(() => contexts.length === 2);
+  await until('a second request', () => contexts.length === 2);
   letGo();
   assert.deepEqual(await answered, { status: 'delivered' });
   assert.equal((await ls.next('fulfill')).message.sessionToken, next.token);

@@ -6,7 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
 import { anyPack } from '@bufbuild/protobuf/wkt';
-import { cleanUp, payload, result, serve, until, viewer } from '../../test/actuator.ts';
+import { cleanUp, payload, result, serve, viewer } from '../../test/actuator.ts';
+import { until } from '../../test/until.ts';
 import {
   getMainActuatorClient,
   startMainActuatorClient,
@@ -90,7 +91,7 @@ test('a start overtakes a stop, and keeps its session', async () => {
   const { handler, events } = viewer();
   const registration = getMainActuatorClient().register(handler);
   startMainActuatorClient(port, 'admin-token');
-  await until(() => registration.state === 'subscribed');
+  await until('a subscription', () => registration.state === 'subscribed');
   await ls.next('subscribe');
   const stopped = stopMainActuatorClient();
   await ls.next('reportStatus');
@@ -98,6 +99,6 @@ test('a start overtakes a stop, and keeps its session', async () => {
   await stopped;
   const { session } = await ls.next('subscribe');
   session.request({ requestId: 'r1', payload });
-  await until(() => events.length > 0);
+  await until('an event', () => events.length > 0);
   assert.deepEqual(events, ['request r1 viewer']);
 });

@@ -176,7 +176,7 @@ test('a connection that was idle for long serves the next call', async (t) => {
   // The call first asks whether the connection still lives.
   const ping = t.mock.method(connection, 'ping');
   const late = call();
-  while (ping.mock.callCount() === 0) await undefined;
+  for (let i = 0; i < 1000 && ping.mock.callCount() === 0; i++) await undefined;
   t.mock.timers.tick(1);
   await assert.rejects(late, answered);
 });

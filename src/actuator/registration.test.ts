@@ -4,16 +4,8 @@ import { constants, type ServerHttp2Session } from 'node:http2';
 import { afterEach, test } from 'node:test';
 import { Code } from '@connectrpc/connect';
 import { refusal } from '../../standins/languageServer/actuatorService.ts';
-import {
-  cleanUp,
-  connect,
-  hello,
-  payload,
-  result,
-  serve,
-  until,
-  viewer,
-} from '../../test/actuator.ts';
+import { cleanUp, connect, hello, payload, result, serve, viewer } from '../../test/actuator.ts';
+import { until } from '../../test/until.ts';
 import { ActuatorStatus } from './proto/gen/actuator_pb.js';
 
 afterEach(cleanUp);
@@ -31,7 +23,7 @@ test('each end of a stream leads to its retry', async () => {
   (await ls.next('subscribe')).session.end();
   (await ls.next('subscribe')).session.fail(refusal(Code.Internal, 'ACTUATOR_BUSY'));
   const { session } = await ls.next('subscribe');
-  await until(() => registration.state === 'subscribed');
+  await until('a subscription', () => registration.state === 'subscribed');
 
   refused = refusal(Code.Unimplemented, 'ACTUATOR_REPLACED');
   session.fail(refusal(Code.FailedPrecondition, 'ACTUATOR_TYPE_UNAVAILABLE'));
@@ -41,7 +33,7 @@ test('each end of a stream leads to its retry', async () => {
     message: 'computer_viewer/desk is not subscribed: ActuatorService unimplemented',
   });
   refused = undefined;
-  await until(() => registration.state === 'subscribed');
+  await until('a subscription', () => registration.state === 'subscribed');
   assert.deepEqual(events.slice(0, 7), [
     'lost stream closed by server',
     'failed stream closed by server, backoff, true',
@@ -85,11 +77,11 @@ test('a stream that is given up is cancelled, and an ack is one without a sessio
   const [subscribe] = await stream;
   const { session } = await ls.next('subscribe');
   session.request({ requestId: 'r1', payload });
-  await until(() => contexts.length === 1);
+  await until('a request', () => contexts.length === 1);
   registration.resubscribe();
   await once(subscribe, 'close');
   assert.equal(subscribe.rstCode, constants.NGHTTP2_CANCEL);
-  await until(() => events.at(-1) === 'lost resubscribe');
+  await until('the loss of the stream', () => events.at(-1) === 'lost resubscribe');
 });
 
 test('a replaced actuator gives up until it is told to resubscribe', async () => {
@@ -100,9 +92,9 @@ test('a replaced actuator gives up until it is told to resubscribe', async () =>
   client.start();
   const { session } = await ls.next('subscribe');
   session.request({ requestId: 'r1', payload });
-  await until(() => contexts.length === 1);
+  await until('a request', () => contexts.length === 1);
   session.fail(refusal(Code.Aborted, 'ACTUATOR_REPLACED'));
-  await until(() => registration.state === 'stopped');
+  await until('the end of the registration', () => registration.state === 'stopped');
   assert.equal(contexts[0]?.abandoned, true);
   assert.equal(contexts[0]?.signal.reason.message, 'ACTUATOR_REPLACED');
   registration.resubscribe();
@@ -122,11 +114,11 @@ test('whatever the server sends keeps a stream alive', async (t) => {
   for (const expected of [1, 2]) {
     session.send({ case: 'heartbeat', value: {} });
     session.notice({ case: 'leaseStatus', value: { agentActive: true } });
-    await until(() => events.length === expected);
+    await until('the next event', () => events.length === expected);
     t.mock.timers.tick(99);
   }
   t.mock.timers.tick(1);
-  await until(() => events.length === 4);
+  await until('four events', () => events.length === 4);
   t.mock.timers.reset();
   const reason = 'no message for 100 ms';
   assert.deepEqual(events.slice(2), [`lost ${reason}`, `failed ${reason}, backoff, true`]);
@@ -141,7 +133,7 @@ test('silence ends a stream, and a hello that never settles ends its attempt', a
   client.register(silent.handler);
   client.register(stuck.handler);
   client.start();
-  await until(() => silent.events.length > 0 && stuck.events.length > 0);
+  await until('an event', () => silent.events.length > 0 && stuck.events.length > 0);
   assert.equal(silent.events[0], 'failed no message for 30 ms, backoff, false');
   const text = 'handler hello() did not settle within 30 ms';
   assert.equal(stuck.events[0], `failed ${text}, backoff, false`);
@@ -163,7 +155,7 @@ test('stop says goodbye, also on a session that is only just opening', async () 
   assert.equal(message.sessionToken, session.token);
   await stopped;
   assert.equal(registration.state, 'stopped');
-  await until(() => session.ended);
+  await until('the end of the session', () => session.ended);
 });
 
 test('a start overtakes a stop: the old requests are given up, the new ones are not', async () => {
@@ -174,7 +166,7 @@ test('a start overtakes a stop: the old requests are given up, the new ones are 
   client.start();
   const first = await ls.next('subscribe');
   first.session.request({ requestId: 'r1', payload });
-  await until(() => contexts.length === 1);
+  await until('a request', () => contexts.length === 1);
 
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
   ls.onCall = ({ call }) => (call === 'reportStatus' ? held : undefined);
@@ -185,7 +177,7 @@ test('a start overtakes a stop: the old requests are given up, the new ones are 
   const { message, session } = await ls.next('subscribe');
   assert.notEqual(message.clientInstanceId, first.message.clientInstanceId);
   session.request({ requestId: 'r1', payload });
-  await until(() => contexts.length === 2);
+  await until('a second request', () => contexts.length === 2);
   letGo();
   await stopped;
   assert.equal(contexts[1]?.abandoned, false);
@@ -208,7 +200,7 @@ test('unsubscribe frees the place, which a resubscribe takes again only while it
   });
   client.start();
   await ls.next('subscribe');
-  await until(() => registration.state === 'subscribed');
+  await until('a subscription', () => registration.state === 'subscribed');
   registration.resubscribe();
   await ls.next('subscribe');
   await registration.unsubscribe();
@@ -246,7 +238,7 @@ test('the limits of a server end with it', async () => {
     const { client } = connect(() => port);
     const registration = client.register(viewer().handler);
     client.start();
-    await until(() => registration.state === 'subscribed');
+    await until('a subscription', () => registration.state === 'subscribed');
     if (isAway) await registration.unsubscribe();
     port = next.port;
     client.onPortChanged();
@@ -260,6 +252,6 @@ test('a server that stays away is told of once', async () => {
   let failures = 0;
   client.register(viewer({ onSubscribeFailed: () => failures++ }).handler);
   client.start();
-  await until(() => failures === 5);
+  await until('five failures', () => failures === 5);
   assert.equal(log.filter((line) => /reconnecting/.test(line)).length, 1);
 });

@@ -3,7 +3,8 @@ import { afterEach, test } from 'node:test';
 import { create } from '@bufbuild/protobuf';
 import { Code } from '@connectrpc/connect';
 import { refusal } from '../../standins/languageServer/actuatorService.ts';
-import { cleanUp, connect, payload, result, serve, until, viewer } from '../../test/actuator.ts';
+import { cleanUp, connect, payload, result, serve, viewer } from '../../test/actuator.ts';
+import { until } from '../../test/until.ts';
 import type { ActuatorClientOptions } from './contract.ts';
 import type { ClientHost } from './link.ts';
 import { ActuatorRequestSchema } from './proto/gen/actuator_pb.js';
@@ -25,7 +26,7 @@ async function start(options?: Partial<ActuatorClientOptions>, serverAheadMs = 0
   const request = async (requestId: string, dueInMs?: number) => {
     const deadlineUnixMs = BigInt(dueInMs ? Date.now() + serverAheadMs + dueInMs : 0);
     session.request({ requestId, deadlineUnixMs, payload });
-    await until(() => contexts.at(-1)?.requestId === requestId);
+    await until('the request', () => contexts.at(-1)?.requestId === requestId);
     return contexts.at(-1)!;
   };
   return { ls, client, log, request };
@@ -35,7 +36,7 @@ test('a request is given up at its deadline on the clock of the server, and may 
   const { ls, request } = await start({}, 5 * DAY_MS);
   const later = await request('later', DAY_MS);
   const context = await request('soon', 30);
-  await until(() => context.abandoned);
+  await until('the end of the request', () => context.abandoned);
   assert.equal(later.abandoned, false);
   assert.equal(context.signal.reason.message, 'request deadline exceeded');
   assert.deepEqual(await context.fulfill(result('late')), { status: 'delivered' });
@@ -98,7 +99,7 @@ test('delivery is retried until the deadline or the stop, whichever comes first'
 
   const second = await request('second', DAY_MS);
   const answered = second.fulfill(result(''));
-  await until(() => attempts() === 4);
+  await until('four attempts', () => attempts() === 4);
   await client.stop();
   assert.deepEqual(await answered, { status: 'stopped' });
 });

@@ -5,7 +5,8 @@ import {
   type ActuatorServiceStandin,
   refusal,
 } from '../../standins/languageServer/actuatorService.ts';
-import { cleanUp, connect, serve, until, viewer } from '../../test/actuator.ts';
+import { cleanUp, connect, serve, viewer } from '../../test/actuator.ts';
+import { until } from '../../test/until.ts';
 import { ActuatorStatus, type ActuatorStatusReport } from './proto/gen/actuator_pb.js';
 
 const { HEALTHY, DEGRADED, USER_TAKEOVER, USER_STOP, USER_RESUME } = ActuatorStatus;
@@ -44,7 +45,7 @@ test('too many fences become one, which only a resume for all lifts', async () =
       continue;
     }
     assert.deepEqual(initialPauses.map(brief), [expected]);
-    await until(() => reported(ls).length === 1);
+    await until('a report', () => reported(ls).length === 1);
     assert.equal(await report(USER_RESUME, 'c1'), false);
     assert.equal(await report(USER_RESUME), true);
     assert.deepEqual(reported(ls).map(brief), [expected, 'USER_RESUME']);
@@ -74,7 +75,7 @@ test('live reports overtake the replay, and what they replace is not told again'
   ls.onCall = undefined;
   letGo();
   assert.deepEqual(await Promise.all(live), [true, true]);
-  await until(() => reported(ls).length === 5);
+  await until('five reports', () => reported(ls).length === 5);
   assert.deepEqual(reported(ls).map(brief), [
     'USER_STOP a',
     'DEGRADED',
@@ -88,7 +89,7 @@ test('a report that got lost is owned up to and told again; a delivered resume i
   const { ls, client, registration } = await start();
   client.start();
   await ls.next('subscribe');
-  await until(() => registration.state === 'subscribed');
+  await until('a subscription', () => registration.state === 'subscribed');
   const resume = (rootConversationId: string) =>
     registration.reportStatus({ status: USER_RESUME, rootConversationId });
   assert.equal(await resume('delivered'), true);
@@ -98,7 +99,7 @@ test('a report that got lost is owned up to and told again; a delivered resume i
   assert.equal(await resume('lost'), false);
   ls.onCall = undefined;
   registration.resubscribe();
-  await until(() => reported(ls).length === 3);
+  await until('three reports', () => reported(ls).length === 3);
   assert.equal(await registration.reportStatus({ status: HEALTHY }), true);
   assert.deepEqual(reported(ls).map(brief), [
     'USER_RESUME delivered',
@@ -112,7 +113,7 @@ test('observation times strictly increase', async () => {
   const { ls, client, registration } = await start();
   client.start();
   await ls.next('subscribe');
-  await until(() => registration.state === 'subscribed');
+  await until('a subscription', () => registration.state === 'subscribed');
   await Promise.all(
     Array.from({ length: 5 }, () => registration.reportStatus({ status: HEALTHY })),
   );
@@ -133,7 +134,7 @@ test('what happens while the actuator is away is told once it returns', async ()
   await report(USER_TAKEOVER, 'a');
   client.start();
   await ls.next('subscribe');
-  await until(() => registration.state === 'subscribed');
+  await until('a subscription', () => registration.state === 'subscribed');
   const leaving = registration.unsubscribe();
   assert.deepEqual(await Promise.all([report(DEGRADED), report(USER_RESUME, 'a')]), [false, false]);
   await leaving;
@@ -141,5 +142,5 @@ test('what happens while the actuator is away is told once it returns', async ()
   const { initialStatus, initialPauses } = (await ls.next('subscribe')).message;
   assert.equal(initialStatus?.status, DEGRADED);
   assert.deepEqual(initialPauses, []);
-  await until(() => reported(ls).some(({ status }) => status === USER_RESUME));
+  await until('the resume', () => reported(ls).some(({ status }) => status === USER_RESUME));
 });

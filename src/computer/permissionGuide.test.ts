@@ -3,8 +3,8 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { until } from '../../test/actuator.ts';
 import { isRunning } from '../../test/processes.ts';
+import { until } from '../../test/until.ts';
 import { PermissionGuide } from './permissionGuide.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'hub-guide-'));
@@ -21,7 +21,7 @@ test('a panel that stays is ended, and one that cannot come is not promised', as
   assert.ok(said('[PermGuide] helper binary missing; no guide'));
   writeFileSync(helperPath, `#!/bin/sh\necho $$ > ${folder}/$3\nexec sleep 100\n`, { mode: 0o600 });
   assert.equal(guide.show('accessibility', app), false);
-  await until(() => said('guide gone (error: '));
+  await until('a failed start', () => said('guide gone (error: '));
 
   chmodSync(helperPath, 0o700);
   const pidOf = (pane: string) => {
@@ -32,16 +32,16 @@ test('a panel that stays is ended, and one that cannot come is not promised', as
     }
   };
   assert.equal(guide.show('accessibility', app), true);
-  await until(() => pidOf('accessibility'));
+  await until('a panel', () => pidOf('accessibility'));
   assert.equal(guide.show('screenRecording', app), true);
-  await until(() => pidOf('screenRecording'));
+  await until('the other panel', () => pidOf('screenRecording'));
   t.mock.timers.tick(2999);
   assert.equal(isRunning(pidOf('accessibility')), true);
   t.mock.timers.tick(1);
-  await until(() => !isRunning(pidOf('accessibility')));
+  await until('the end of the program', () => !isRunning(pidOf('accessibility')));
   guide.setGranted('accessibility');
   t.mock.timers.tick(3000);
   assert.equal(isRunning(pidOf('screenRecording')), true);
   process.kill(pidOf('screenRecording'));
-  await until(() => said('guide gone (signal SIGTERM); not restarting'));
+  await until('the end of the panel', () => said('guide gone (signal SIGTERM); not restarting'));
 });

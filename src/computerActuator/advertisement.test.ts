@@ -4,8 +4,8 @@ import type { Any } from '@bufbuild/protobuf/wkt';
 import { anyUnpack } from '@bufbuild/protobuf/wkt';
 import { Code } from '@connectrpc/connect';
 import { refusal } from '../../standins/languageServer/actuatorService.ts';
-import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
+import { until } from '../../test/until.ts';
 import { ActuatorStatus, DegradedReason } from '../actuator/proto/gen/actuator_pb.js';
 import {
   type ComputerHello,
@@ -77,9 +77,9 @@ test('an executor that crashed comes back with its fences', async () => {
   const fenced: unknown[] = [];
   surface.abort = (scope) => fenced.push(scope?.actorId);
   surface.executor({ state: 'exited', reason: 'signal 9' });
-  await until(() => journal().length === 3);
+  await until('three entries in the journal', () => journal().length === 3);
   surface.executor({ state: 'ready' });
-  await until(() => journal().length === 4);
+  await until('four entries in the journal', () => journal().length === 4);
   assert.deepEqual(fenced, ['a', 'b']);
   assert.deepEqual(journal().slice(2), [
     'DEGRADED computer executor exited (signal 9); restarting',
@@ -90,13 +90,13 @@ test('an executor that crashed comes back with its fences', async () => {
 test('a recovery that the server did not hear of is told again', async () => {
   const { ls, surface, journal } = await desktop();
   surface.executor({ state: 'exited', reason: 'x' });
-  await until(() => journal().length === 2);
+  await until('two entries in the journal', () => journal().length === 2);
   ls.onCall = () => {
     ls.onCall = undefined;
     throw refusal(Code.Unavailable, '');
   };
   surface.executor({ state: 'ready' });
-  await until(() => journal().length === 4);
+  await until('four entries in the journal', () => journal().length === 4);
   assert.deepEqual(journal().slice(2), ['HEALTHY', 'HEALTHY']);
 });
 

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import { Code } from '@connectrpc/connect';
 import { refusal } from '../../standins/languageServer/actuatorService.ts';
-import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
+import { until } from '../../test/until.ts';
 
 afterEach(cleanUpDesktops);
 
@@ -15,7 +15,7 @@ test('an agent taken over waits for the user, while another works on', async () 
   await run('a 1', bind);
   surface.onCall = ({ name }) => (name === 'click' ? new Promise(() => {}) : undefined);
   request('a 2', click);
-  await until(() => surface.names.includes('click'));
+  await until('the click', () => surface.names.includes('click'));
   registration.pauseAgent('a');
   assert.equal((await answer('a 2')).result.errorCode, 'AGENT_PAUSED');
   assert.equal((await run('b 1', bind)).ok, true);
@@ -68,7 +68,7 @@ test('an agent is reported as taken over once the server can know it', async () 
   assert.equal((await answer('r')).result.errorCode, 'AGENT_PAUSED');
   assert.equal(journal().length, 2);
   lease('b', true);
-  await until(() => journal().length === 3);
+  await until('three entries in the journal', () => journal().length === 3);
   request('r 2', bind, 'root');
   await answer('r 2');
   assert.deepEqual(journal().slice(2), [
@@ -85,18 +85,18 @@ test('a hand back that is taken back and given again lifts the fence twice and r
   const lifts: (() => void)[] = [];
   surface.onClearAbort = () => new Promise<void>((resolve) => lifts.push(resolve));
   const first = registration.resumeAgent('a');
-  await until(() => lifts.length === 1);
+  await until('a lift of the fence', () => lifts.length === 1);
   registration.pauseAgent('a');
   const second = registration.resumeAgent('a');
   lifts[0]?.();
-  await until(() => lifts.length === 2);
+  await until('a second lift of the fence', () => lifts.length === 2);
   lifts[1]?.();
   await Promise.all([first, second]);
   assert.deepEqual(journal().slice(2), ['USER_TAKEOVER a Notes', 'USER_RESUME a user hand back']);
 
   registration.pauseAgent('a');
   const cancelled = registration.resumeAgent('a');
-  await until(() => lifts.length === 3);
+  await until('a third lift of the fence', () => lifts.length === 3);
   registration.pauseAgent('a');
   lifts[2]?.();
   await cancelled;
@@ -109,7 +109,7 @@ test('a hand back that the server does not take is told again', async () => {
   const { ls, registration, run, journal } = await desktop();
   await run('a 1', bind);
   registration.pauseAgent('a');
-  await until(() => journal().length === 3);
+  await until('three entries in the journal', () => journal().length === 3);
   ls.onCall = () => {
     ls.onCall = undefined;
     throw refusal(Code.Unavailable, '');
@@ -126,7 +126,7 @@ test('a Stop ends every takeover with the turn', async () => {
     registration.pauseAgent(id);
   }
   registration.stopAgent('c');
-  await until(() => journal().length === 8);
+  await until('eight entries in the journal', () => journal().length === 8);
   const stopped = registration.stop();
   registration.pauseAgent('b');
   await stopped;
@@ -147,7 +147,9 @@ test('of too many takeovers the first becomes a stop, of too many stops the firs
   await run('a0 1', bind);
   for (let i = 0; i <= 64; i++) registration.pauseAgent(`a${i}`);
   assert.equal((await run('a0 2', bind)).errorCode, 'AGENT_STOPPED');
-  await until(() => journal().includes('USER_STOP a0 user Stop after takeover'));
+  await until('the stop of the first agent', () =>
+    journal().includes('USER_STOP a0 user Stop after takeover'),
+  );
   assert.equal((await run('a1 1', bind)).errorCode, 'AGENT_PAUSED');
   for (let i = 1; i <= 64; i++) registration.stopAgent(`s${i}`);
   assert.equal((await run('a0 3', bind)).ok, true);
@@ -160,7 +162,7 @@ test('on a surface for one agent, only the agent at work is cut off', async () =
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
   surface.onCall = () => held;
   request('a 1', bind);
-  await until(() => surface.names.length === 1);
+  await until('an action', () => surface.names.length === 1);
   registration.stopAgent('b');
   letGo();
   assert.equal((await answer('a 1')).result.ok, true);

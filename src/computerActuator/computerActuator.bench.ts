@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
+import { until } from '../../test/until.ts';
 import { MAX_AX_SNAPSHOT_BYTES } from './limits.ts';
 import { MAX_STDOUT_LINE_BYTES } from './scripts/run.ts';
 import { SplitLines } from './splitLines.ts';
@@ -50,7 +50,7 @@ async function stopAgents(): Promise<{ latest: number; done: number }> {
     const ids = ['a', 'b', 'c'].map((agent) => `${agent} ${i}`);
     const before = surface.calls.length;
     for (const id of ids) request(id, batch);
-    await until(() => surface.calls.length > before + 6);
+    await until('all actions', () => surface.calls.length > before + 6);
     const start = performance.now();
     await registration.stop();
     worst.done = Math.max(worst.done, performance.now() - start);

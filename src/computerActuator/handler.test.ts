@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import { DesktopSurface } from '../../standins/desktop/surface.ts';
-import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
+import { until } from '../../test/until.ts';
 import { registerComputerActuator } from './registration.ts';
 
 afterEach(cleanUpDesktops);
@@ -22,7 +22,7 @@ test('agents work side by side, but only one has the pointer', async () => {
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
   surface.onCall = ({ name }) => (name === 'click' ? held : undefined);
   request('a 1', click);
-  await until(() => surface.names.includes('click'));
+  await until('the click', () => surface.names.includes('click'));
   assert.match((await run('b 1', typing)).error, /^POINTER_BUSY: /);
   request('b 2', look);
   assert.equal((await answer('b 2')).blobs.length, 1);
@@ -38,7 +38,7 @@ test('agents that bind their apps at the same moment are listed with their own',
   surface.onCall = () => held;
   request('a 1', bind);
   request('b 1', { ...seen, actions: [action('BIND_APP', { app: 'Browser' })] });
-  await until(() => surface.names.length === 2);
+  await until('a second action', () => surface.names.length === 2);
   letGo();
   await Promise.all([answer('a 1'), answer('b 1')]);
   const apps = registration.state().agents.map(({ actor, appName }) => `${actor.id} ${appName}`);
@@ -49,7 +49,7 @@ test('the fence from when agents took turns does not outlive that time', async (
   const { surface, registration, request, answer, run } = await desktop({}, singleAgent);
   surface.onCall = ({ name }) => (name === 'click' ? never : undefined);
   request('a 1', click);
-  await until(() => surface.names.includes('click'));
+  await until('the click', () => surface.names.includes('click'));
   registration.stopAgent('a');
   assert.equal((await answer('a 1')).result.errorCode, 'AGENT_STOPPED');
   surface.agentsSideBySide = true;
@@ -62,9 +62,10 @@ test('a newer request of an agent replaces the older ones, also those that still
     const { surface, request, answer, log } = await desktop({}, prepare);
     surface.onCall = ({ name }) => (name === 'click' ? never : undefined);
     request('a 1', click);
-    await until(() => surface.names.includes('click'));
+    await until('the click', () => surface.names.includes('click'));
     const latest = prepare ? 'b 1' : 'a 3';
-    surface.onClearAbort = () => until(() => log.some((line) => line.endsWith(`by ${latest}`)));
+    surface.onClearAbort = () =>
+      until('the newer request', () => log.some((line) => line.endsWith(`by ${latest}`)));
     request('a 2', typing);
     request('a 3', bind);
     if (prepare) request('b 1', look);
@@ -83,10 +84,10 @@ test('the end of a lease gives up on what is left of it, unless the user caused 
   lease('b', true);
   surface.onCall = ({ name }) => (name === 'click' ? never : undefined);
   request('a 1', click);
-  await until(() => surface.names.includes('click'));
+  await until('the click', () => surface.names.includes('click'));
   lease('b', false);
   lease('a', false, true);
-  await until(() => registration.state().agents.length === 0);
+  await until('an empty list of agents', () => registration.state().agents.length === 0);
   assert.equal(registration.state().agentActive, true);
   lease('', false);
   assert.equal((await answer('a 1')).failed, 'ABANDONED');
@@ -100,9 +101,9 @@ test('an agent taken over stays listed after its lease, until it is handed back'
   registration.pauseAgent('a');
   registration.pauseAgent('b');
   lease('', false);
-  await until(() => listed().length === 2);
+  await until('both agents', () => listed().length === 2);
   lease('b', true);
-  await until(() => registration.state().agentActive);
+  await until('an active agent', () => registration.state().agentActive);
   await registration.resumeAgent('a');
   await registration.resumeAgent('b');
   assert.deepEqual(listed(), ['b']);
@@ -116,9 +117,9 @@ test('a lost stream leaves the runs alone', async () => {
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
   surface.onCall = () => held;
   request('a 1', click);
-  await until(() => surface.names.length === 1);
+  await until('an action', () => surface.names.length === 1);
   await reconnect();
-  await until(() => registration.state().connected);
+  await until('a stream', () => registration.state().connected);
   request('a 1', click);
   letGo();
   assert.equal((await answer('a 1')).result.ok, true);
@@ -132,7 +133,7 @@ test('the user still takes the desktop from an agent whose stream was lost', asy
   const { surface, request, answer, reconnect } = await desktop();
   surface.onCall = () => never;
   request('a 1', click);
-  await until(() => surface.names.length === 1);
+  await until('an action', () => surface.names.length === 1);
   await reconnect();
   assert.equal(surface.armed, true);
   surface.userInput('mouse');
@@ -143,7 +144,7 @@ test('the kill switch says goodbye, and can be thrown back and forth', async () 
   const { ls, surface, registration, request, journal, log } = await desktop();
   surface.onCall = () => never;
   request('a 1', click);
-  await until(() => surface.names.length === 1);
+  await until('an action', () => surface.names.length === 1);
   const off = registration.setEnabled(false);
   assert.equal(registration.state().connected, false);
   void registration.setEnabled(true);
@@ -187,12 +188,12 @@ test('after dispose every run has answered, and nothing is called any more', asy
   surface.onCall = () => held;
   surface.abort = () => {};
   request('a 1', click);
-  await until(() => surface.names.length === 1);
+  await until('an action', () => surface.names.length === 1);
   let disposed = false;
   const disposing = registration.dispose().then(() => {
     disposed = true;
   });
-  await until(() => journal().includes('GOING_AWAY'));
+  await until('the goodbye', () => journal().includes('GOING_AWAY'));
   assert.equal(disposed, false);
   letGo();
   await disposing;

@@ -3,8 +3,8 @@ import { afterEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Code } from '@connectrpc/connect';
 import { refusal } from '../../standins/languageServer/actuatorService.ts';
-import { until } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
+import { until } from '../../test/until.ts';
 import { ActuatorStatus } from '../actuator/proto/gen/actuator_pb.js';
 import { ComputerDriverError } from './driver/contract.ts';
 
@@ -21,7 +21,7 @@ async function clicking(...options: Parameters<typeof desktop>) {
   const { surface, request } = all;
   surface.onCall = ({ name }) => (name === 'click' ? new Promise(() => {}) : undefined);
   request('a 1', clicks);
-  await until(() => surface.names.includes('click'));
+  await until('the click', () => surface.names.includes('click'));
   return all;
 }
 
@@ -57,7 +57,7 @@ test('the resume waits for answers to requests that still came while it waited',
   };
   surface.onClearAbort = () => {
     request('b 1', typing);
-    return until(() => journal().includes('b 1: USER_STOP'));
+    return until('the answer to the other agent', () => journal().includes('b 1: USER_STOP'));
   };
   await registration.stop();
   assert.deepEqual(taken, ['USER_STOP', 'a 1', 'b 1', 'c 1', 'USER_RESUME']);
@@ -71,7 +71,7 @@ test('while the user holds the desktop, requests are refused in the words of the
   surface.userInput('mouse');
   surface.userInput('keyboard');
   assert.ok(!surface.armed);
-  await until(() => journal().length === 3);
+  await until('three entries in the journal', () => journal().length === 3);
   const stopped = registration.stop('enough');
   request('b 1', typing);
   // Long enough for an answer that doesn't wait for the report.
@@ -99,18 +99,18 @@ test('a report that the stream lost goes out again on the next one, and only the
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
   ls.onCall = ({ call }) => (call === 'reportStatus' ? held : undefined);
   const stopped = registration.stop();
-  await until(() => journal().length === 2);
+  await until('two entries in the journal', () => journal().length === 2);
   ls.onCall = ({ call }) => (call === 'subscribe' ? gate : undefined);
   const { promise: gate, resolve: open } = Promise.withResolvers<void>();
   const back = reconnect();
-  await until(() => !registration.state().connected);
+  await until('the end of the stream', () => !registration.state().connected);
   letGo();
   await stopped;
   assert.ok(registration.state().paused);
   assert.deepEqual(surface.names, ['click']);
   open();
   await back;
-  await until(() => journal().at(-1) === resumed);
+  await until('the resume', () => journal().at(-1) === resumed);
   assert.equal(registration.state().paused, false);
   const reports = journal().filter((entry) => entry !== 'a 1: USER_STOP');
   const report = 'USER_STOP user Stop @time';
@@ -168,10 +168,10 @@ test('a fence that the server still holds from before is lifted at subscribe', a
     activePauses: [{ status: ActuatorStatus.USER_STOP, rootConversationId: 'a' }],
   };
   await reconnect();
-  await until(() => registration.state().connected);
+  await until('a stream', () => registration.state().connected);
   ls.ack.activePauses = [{ status: ActuatorStatus.USER_TAKEOVER }];
   await reconnect();
-  await until(() => journal().length > 3);
+  await until('a fourth entry in the journal', () => journal().length > 3);
   assert.deepEqual(journal().slice(3), ['USER_RESUME actuator-wide fence lifted at subscribe']);
 });
 
@@ -190,7 +190,7 @@ test('what only the surface saw of the user ends the turn too', async () => {
     throw new ComputerDriverError('USER_TAKEOVER', 'USER_TAKEOVER: seen first');
   };
   assert.equal((await run('a 1', clicks)).error, 'USER_TAKEOVER: seen first');
-  await until(() => journal().at(-1) === resumed);
+  await until('the resume', () => journal().at(-1) === resumed);
   assert.deepEqual(journal().slice(1, 3), [
     'USER_TAKEOVER the surface reported a takeover during the batch @time',
     'a 1: USER_TAKEOVER',
@@ -229,7 +229,7 @@ test('a Stop during the lift fences the surface again', async () => {
     fences.push('down');
   };
   surface.userInput('mouse');
-  await until(() => journal().at(-1) === resumed);
+  await until('the resume', () => journal().at(-1) === resumed);
   // The third one makes up for the lift, which may have come after the second.
   assert.deepEqual(fences, ['up', 'up', 'down', 'up', 'down']);
   assert.deepEqual(journal().slice(1), [

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import { anyUnpack } from '@bufbuild/protobuf/wkt';
 import { DesktopPrograms } from '../../standins/desktop/program.ts';
-import { cleanUp, connect, serve, until } from '../../test/actuator.ts';
+import { cleanUp, connect, serve } from '../../test/actuator.ts';
 import { action, agents, seen } from '../../test/computer.ts';
+import { until } from '../../test/until.ts';
 import { ActuatorStatus } from '../actuator/proto/gen/actuator_pb.js';
 import { ComputerHelloSchema } from '../actuator/proto/gen/computer_payload_pb.js';
 import {
@@ -45,14 +46,14 @@ test('a new helper gets the fences of the one that died, and work goes on', asyn
   const { host, programs, run, request, answer } = await start();
   assert.equal((await run('a 1', click)).ok, true);
   host.stopAgent('b');
-  await until(() => programs.requests('abort').length === 1);
+  await until('an abort', () => programs.requests('abort').length === 1);
   await host.helper.call('run', { code: 'surface.onCall = () => new Promise(() => {})' });
   request('a 2', click);
-  await until(() => programs.requests('click').length === 2);
+  await until('a second click', () => programs.requests('click').length === 2);
   process.kill(programs.starts(programs.helper)[0]!.pid, 'SIGKILL');
   const { result } = await answer('a 2');
   assert.equal(result.error, 'ACTION_FAILED: helper exited (code=null, signal=SIGKILL)');
-  await until(() => programs.requests('abort').length === 2);
+  await until('a second abort', () => programs.requests('abort').length === 2);
   assert.deepEqual(programs.requests('abort')[1]?.actor, { id: 'b' });
   assert.equal((await run('a 3', click)).ok, true);
   assert.equal((await run('b 1', click)).errorCode, 'AGENT_STOPPED');
@@ -111,7 +112,7 @@ test('what an agent works in is shown until it has left, or the user is done wit
   manager.setDemand(1, []);
   await run('a 1', look('example.notes'));
   await run('b 1', look('example.browser'));
-  await until(() => shown().length === 2);
+  await until('two streams', () => shown().length === 2);
 
   host.takeOver('a');
   assert.deepEqual(shown(), [
@@ -119,18 +120,18 @@ test('what an agent works in is shown until it has left, or the user is done wit
     ['example.browser', false],
   ]);
   for (const agent of ['a', 'b']) leave(agent);
-  await until(() => shown().length === 1);
+  await until('one stream', () => shown().length === 1);
   assert.deepEqual(shown(), [['example.notes', true]]);
   await host.handBack('a');
-  await until(() => shown().length === 0);
+  await until('the end of the stream', () => shown().length === 0);
 
   await run('a 2', look('example.notes'));
-  await until(() => shown().length === 1);
+  await until('one stream', () => shown().length === 1);
   const stopped = host.stopAll('test');
   assert.deepEqual(shown(), []);
   await stopped;
   // The fence is down again, but nobody has given the agents new work.
   assert.deepEqual(shown(), []);
   await run('a 3', look('example.notes'));
-  await until(() => shown().length === 1);
+  await until('one stream', () => shown().length === 1);
 });

@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { until } from '../../test/until.ts';
 import { scriptSandboxVerified, selftestPassed } from './scriptSelftest.ts';
 
 const dir = mkdtempSync(join(tmpdir(), 'selftest-'));
@@ -66,7 +67,7 @@ test('each executable proves itself once', async (t) => {
   program('/bin/sleep 2 & exec /bin/sleep 30');
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const late = verify();
-  while (readFileSync(runs, 'utf8').length < 30) await new Promise(setImmediate);
+  await until('the fourth run', () => readFileSync(runs, 'utf8').length >= 30);
   t.mock.timers.tick(15_000);
   assert.equal(await late, false);
   const results = log.map((line) => line.replace(/sha=[0-9a-f]{12}/, 'sha'));

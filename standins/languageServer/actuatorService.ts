@@ -32,6 +32,8 @@ export type Received = { header: Headers } & (
 
 /** Clients take a stream for lost after 45 seconds of silence. */
 const HEARTBEAT_MS = 15_000;
+/** How long a test waits for a call. */
+const MAX_WAIT_MS = 20_000;
 
 /** An error with a machine-readable reason, as the language server sends it. */
 export function refusal(code: Code, reason: string, message = 'refused'): ConnectError {
@@ -135,7 +137,7 @@ export class ActuatorServiceStandin {
         this.#taken.add(found);
         return found as Extract<Received, { call: C }>;
       }
-      await once(this.#arrivals, 'arrival');
+      await once(this.#arrivals, 'arrival', { signal: AbortSignal.timeout(MAX_WAIT_MS) });
     }
   }
 

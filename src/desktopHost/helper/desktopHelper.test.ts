@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, afterEach, test } from 'node:test';
 import { DesktopPrograms } from '../../../standins/desktop/program.ts';
-import { until } from '../../../test/actuator.ts';
 import { isRunning } from '../../../test/processes.ts';
+import { until } from '../../../test/until.ts';
 import { DesktopHelper, type DesktopHelperOptions } from './desktopHelper.ts';
 
 const programs = new DesktopPrograms();
@@ -97,7 +97,7 @@ test('a helper that ends starts again, later each time until it is ready', async
   const failing = start({ binaryPath: '/bin/false' });
   failing.helper.start();
   for (const delay of [500, 1000, 2000]) {
-    await until(() => failing.log.at(-1)?.endsWith(`restarting in ${delay}ms`));
+    await until('a restart', () => failing.log.at(-1)?.endsWith(`restarting in ${delay}ms`));
     t.mock.timers.tick(delay);
   }
   assert.equal(failing.exits[0], 'code=1, signal=null');
@@ -134,7 +134,7 @@ test('stopped, a helper ends and stays down', async () => {
   for (const { error } of [await waiting, await helper.call('probe')]) {
     assert.equal(error, 'ACTION_FAILED: desktop helper stopped');
   }
-  await until(() => !isRunning(Number(pid)));
+  await until('the end of the program', () => !isRunning(Number(pid)));
   assert.deepEqual([helper.running, helper.started, exits], [false, true, []]);
 });
 

@@ -6,7 +6,8 @@ import { join } from 'node:path';
 import { afterEach, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { create, type MessageInitShape } from '@bufbuild/protobuf';
-import { cleanUp, connect, until } from '../../../test/actuator.ts';
+import { cleanUp, connect } from '../../../test/actuator.ts';
+import { until } from '../../../test/until.ts';
 import { ViewerDevice } from '../../../test/viewerDevice.ts';
 import type { FulfillResult, IncomingRequest, RequestContext } from '../../actuator/contract.ts';
 import {
@@ -266,7 +267,7 @@ test('a view that nobody may have any more is closed, also while it opens', asyn
   assert.equal(sender.closeDevice(deviceId), 0);
   assert.equal(handler.revokeDevice(deviceId), false);
   const again = offer('b', device);
-  await until(() => prompts.length === 2);
+  await until('a second question', () => prompts.length === 2);
   prompts[1]!.answer({ allowed: true });
   assert.deepEqual(await again, [ANSWER]);
 });

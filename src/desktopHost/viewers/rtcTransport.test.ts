@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { writeProgram } from '../../../standins/desktop/program.ts';
-import { until } from '../../../test/actuator.ts';
+import { until } from '../../../test/until.ts';
 import { SidecarRtcTransport } from './rtcTransport.ts';
 
 /** Answers each request with the text that stands where that request has one, and then says odd things. */
@@ -75,7 +75,7 @@ test('only what the sidecar says in the right form counts', async () => {
       transport.answer('s', 'end'),
       /desktop rtc answer failed: .* helper exited/,
     );
-    await until(() => events.length > 3);
+    await until('the last event', () => events.length > 3);
     assert.deepEqual(events, ['state s failed', 'keyframe s 1', 'message s hello', 'reset']);
   } finally {
     transport.stop();
