@@ -90,7 +90,7 @@ export function configureWebviewBrowserContents(
     popups,
     navigation,
     favicons,
-    end: () => endGuest(state),
+    dispose: () => endGuest(state),
   };
   // The first part of all, as its end asks the others.
   configuredWebviews.of(contents, state);

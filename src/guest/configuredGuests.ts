@@ -37,7 +37,7 @@ export interface ConfiguredWebviewState extends GuestContext {
   readonly navigation: GuestNavigationChecks;
   readonly popups: GuestPopups;
   readonly favicons: GuestFavicons;
-  end(): void;
+  dispose(): void;
 }
 
 export const configuredWebviews = new GuestParts((_guest, state: ConfiguredWebviewState) => state);

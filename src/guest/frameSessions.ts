@@ -100,7 +100,7 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     });
   }
 
-  end(): void {
+  dispose(): void {
     this.#detached('');
   }
 

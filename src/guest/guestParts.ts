@@ -4,12 +4,12 @@
  */
 import type { WebContents } from 'electron';
 
-type Guest = Map<object, { end?(): void }>;
+type Guest = Map<object, { dispose?(): void }>;
 
 const guests = new WeakMap<WebContents, Guest>();
 const living = new Map<number, Guest>();
 
-/** One kind of part: dialogs, file choosers, page tools. An `end` that it has is called with the guest's. */
+/** One kind of part: dialogs, file choosers, page tools. Its `dispose`, if any, is called once its guest is gone. */
 export class GuestParts<Part extends object, Args extends unknown[] = []> {
   readonly #make: (guest: WebContents, ...args: Args) => Part;
 
@@ -47,7 +47,7 @@ function partsOf(guest: WebContents): Guest {
   const { id } = guest;
   living.set(id, parts);
   guest.once('destroyed', () => {
-    for (const part of parts.values()) part.end?.();
+    for (const part of parts.values()) part.dispose?.();
     living.delete(id);
   });
   return parts;

@@ -121,17 +121,12 @@ export class GuestDialogs {
     return this.#handle({ accept, ...(promptText !== undefined && { promptText }) });
   }
 
-  /** Nothing that still happens to the guest concerns us. */
-  end(): void {
+  /** For a guest that is gone, or about to be closed. */
+  dispose(): void {
     this.#policy = undefined;
     this.context = undefined;
     this.#forgetPending();
     this.#domain.reset();
-  }
-
-  /** Also ends whatever dialog is open, known here or not. */
-  dispose(): void {
-    this.end();
     this.#interceptor.remove();
   }
 

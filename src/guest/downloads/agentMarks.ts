@@ -9,14 +9,14 @@ export const AGENT_CONTROL_TOMBSTONE_TTL_MS = 60_000;
 
 /** Outlasts its guest, whose downloads may come late. */
 const agentControlTombstoneUntilByWcId = new Map<number, number>();
-const marksOf = new GuestParts(({ id }): AgentMarks => ({ end: () => forgetAgentMarks(id) }));
+const marksOf = new GuestParts(({ id }): AgentMarks => ({ dispose: () => forgetAgentMarks(id) }));
 
 interface AgentMarks {
   /** The agent's own folder, where the guest's downloads go. */
   folder?: string;
   /** The Hub page's word. */
   isControlled?: true;
-  end(): void;
+  dispose(): void;
 }
 
 /** Null clears. Returns the normalised folder, or throws a refusal that leaves all as it was. */

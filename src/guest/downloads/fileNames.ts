@@ -1,4 +1,5 @@
 /** Makes safe file names of what pages and servers suggest. */
+import { replaceMisleading } from '../../util/invisible.ts';
 import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
 
 /** In UTF-16 units. */
@@ -36,9 +37,8 @@ export function sanitizeDownloadFilename(rawName: string): string {
 
 /** For the user's own download: readable in any script, without tricks. */
 export function sanitizeHumanDownloadFilename(rawName: string): string {
-  const name = baseName(rawName)
-    // Control characters, and those that turn the direction of writing: "exe.pdf" may be "fdp.exe".
-    .replace(/[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu, '')
+  // Some characters turn the direction of writing: "exe.pdf" may be "fdp.exe".
+  const name = replaceMisleading(baseName(rawName), '')
     .replace(/[<>:"/\\|?*]+/g, '_')
     .replace(/\s+/g, ' ');
   return finishName(name, HUMAN_STYLE);

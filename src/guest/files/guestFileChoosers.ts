@@ -154,8 +154,7 @@ export class GuestFileChoosers {
     return applyInterceptedChooserDecision(guest, chooser, decision, () => this.#forgetPending());
   }
 
-  /** The guest is gone. */
-  end(): void {
+  dispose(): void {
     this.#domain.reset();
     this.#forgetPending();
   }

@@ -1,4 +1,5 @@
 import { app, type WebContents, type WebFrameMain } from 'electron';
+import { unexpected } from '../../util/unexpected.ts';
 import { failResult, OutcomeLatch, type ScriptJailOutcome } from './jailOutcome.ts';
 import { JailSpawnError } from './jailPage.ts';
 import { ScriptJailPool } from './jailPool.ts';
@@ -71,7 +72,8 @@ export class ScriptJail {
       await this.#pool.ensurePoolReady();
       this.#pool.schedulePoolRefill();
       return (await this.waitForScriptJailPoolIdle()).idleWarmJails > 0;
-    } catch {
+    } catch (error) {
+      if (!(error instanceof JailSpawnError)) unexpected(error);
       return false;
     }
   }
@@ -117,8 +119,11 @@ export class ScriptJail {
       await Promise.race([admission.promise, latch.settled]);
       return latch.outcome ?? (await runInJail(request, sender, latch, this.#pool));
     } catch (error) {
-      const errorCode = error instanceof JailSpawnError ? 'JAIL_CRASHED' : 'INTERNAL_ERROR';
-      return latch.outcome ?? failResult(errorCode, (error as Error).message);
+      if (latch.outcome) return latch.outcome;
+      const { message } = error as Error;
+      if (error instanceof JailSpawnError) return failResult('JAIL_CRASHED', message);
+      unexpected(error);
+      return failResult('INTERNAL_ERROR', message);
     } finally {
       unwatch();
       this.#activeJails.delete(run);

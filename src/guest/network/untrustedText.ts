@@ -6,7 +6,7 @@ import { removeBoundaryTags } from './boundaryTags.ts';
  * Pages choose these texts, and they may be as long as a response's headers: each pattern must read a
  * text in a time that grows no faster than the text.
  */
-const FORMAT_CHARS_RE = /[\p{Cf}\u200b-\u200f\u202a-\u202e\u2060-\u2069\ufeff\u00ad]/gu;
+const FORMAT_CHARS_RE = /\p{Cf}/gu;
 
 const REDACTED = '[REDACTED]';
 

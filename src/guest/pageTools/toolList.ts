@@ -1,5 +1,6 @@
 /** The tools that a page has registered, cleaned and bounded before anybody reads them. */
 import type { Protocol } from 'devtools-protocol';
+import { hasInvisible, withoutInvisible } from '../../util/invisible.ts';
 import { isRecord } from '../../util/isRecord.ts';
 import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
 
@@ -9,8 +10,6 @@ const MAX_SCHEMA_BYTES = 16 * 1024;
 const MAX_DESCRIPTION_BYTES = 4_096;
 const MAX_NAME_CHARS = 128;
 const MAX_DEPTH = 32;
-
-const INVISIBLE_RE = /[\p{Cc}\p{Cf}\u2028\u2029]/u;
 
 export interface WebMcpToolInfo {
   name: string;
@@ -68,7 +67,7 @@ function toToolInfo({
   inputSchema,
   annotations,
 }: ToolEntry): WebMcpToolInfo | undefined {
-  const isNamed = name.trim() !== '' && name.length <= MAX_NAME_CHARS && !INVISIBLE_RE.test(name);
+  const isNamed = name.trim() !== '' && name.length <= MAX_NAME_CHARS && !hasInvisible(name);
   if (!isNamed || !isAcceptableSchema(inputSchema)) return undefined;
   const readOnlyHint = annotations?.readOnly;
   return {
@@ -94,6 +93,4 @@ function scrubSchema(value: unknown): unknown {
   return Object.fromEntries(members.filter(([key]) => key !== '__proto__'));
 }
 
-const ALL_INVISIBLE_RE = new RegExp(INVISIBLE_RE, 'gu');
-const cleanText = (text: string): string =>
-  text.replace(/[\r\n\t]/g, ' ').replace(ALL_INVISIBLE_RE, '');
+const cleanText = (text: string): string => withoutInvisible(text.replace(/[\r\n\t]/g, ' '));

@@ -44,7 +44,7 @@ export class WebMcpTab {
     guest.on('render-process-gone', () => this.#reset(failure('OUTCOME_UNKNOWN', 'Guest exited')));
   }
 
-  end(): void {
+  dispose(): void {
     this.#reset(failure('OUTCOME_UNKNOWN', 'Guest destroyed'));
   }
 

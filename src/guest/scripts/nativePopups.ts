@@ -1,5 +1,6 @@
 import type { WebContents } from 'electron';
 import { pageCall } from '../../util/pageCall.ts';
+import { unexpected } from '../../util/unexpected.ts';
 import {
   canExecuteJs,
   executeScriptInIsolatedWorldWhenReady,
@@ -52,7 +53,7 @@ export function dismissNativeGuestPopups(
   }
   const created: PopupDismissalBatch = { worldId, [side]: { guard } };
   batches.set(guest, created);
-  flush(guest, created).catch(() => {});
+  flush(guest, created).catch(unexpected);
 }
 
 /** A batch that is no longer the page's was overtaken. */

@@ -83,7 +83,7 @@ export class GuestSecurity {
     this.#listen();
   }
 
-  end(): void {
+  dispose(): void {
     this.#exceptions.dispose();
   }
 

@@ -120,28 +120,47 @@ test('no request names the shell, whoever makes it', async (t) => {
   assert.match([...told].join(), /^Mozilla[^,]+, like Gecko\) Chrome\/\S+ Safari\/\S+ Hub\/\S+$/);
 });
 
+/** Whether the page gets the camera. Without one the engine finds none, once it may look. */
+const ASK_FOR_CAMERA = `navigator.mediaDevices.getUserMedia({ video: true })
+  .then(() => true, ({ name }) => name === 'NotFoundError')`;
+
 test('of the pages in one session only that before its user may cover the screen, and see the room', async (t) => {
   const [user, agent] = [openGuest(), openGuest()];
   const steered = openGuest(undefined, { remoteControlActive: true });
-  const hidden = openGuest(undefined, { visible: false });
   t.after(() => {
-    for (const guest of [user, agent, steered, hidden]) guest.close();
+    for (const guest of [user, agent, steered]) guest.close();
   });
   const rightsOf = async (guest: WebContents) => {
     await guest.loadURL(at('top.test', 'page'));
-    // Without a camera the engine finds none, once it may look.
     const code = `Promise.all([
       document.body.requestFullscreen().then(() => true, () => false),
-      navigator.mediaDevices.getUserMedia({ video: true })
-        .then(() => true, ({ name }) => name === 'NotFoundError'),
+      ${ASK_FOR_CAMERA},
     ])`;
     return guest.executeJavaScript(code, true);
   };
   setGuestAgentControlled(agent, true);
   assert.deepEqual(await rightsOf(user), [true, true]);
-  for (const guest of [agent, steered, hidden]) {
-    assert.deepEqual(await rightsOf(guest), [false, false]);
-  }
+  for (const guest of [agent, steered]) assert.deepEqual(await rightsOf(guest), [false, false]);
   setGuestAgentControlled(agent, false);
   assert.deepEqual(await rightsOf(agent), [true, true]);
+});
+
+test('a hidden page gets the camera once its user sees it, unless an agent comes first', async (t) => {
+  const tabs = [{ visible: false }, { visible: false }] as const;
+  const guests = tabs.map((tab) => openGuest(undefined, tab)) as [WebContents, WebContents];
+  t.after(() => {
+    for (const guest of guests) guest.close();
+  });
+  for (const guest of guests) {
+    await guest.loadURL(at('top.test', 'page'));
+    await guest.executeJavaScript(
+      `void ${ASK_FOR_CAMERA}.then((has) => { window.has = String(has) })`,
+    );
+  }
+  const answerOf = (guest: WebContents) => guest.executeJavaScript('window.has');
+  setGuestAgentControlled(guests[1], true);
+  assert.equal(await until('the refusal', () => answerOf(guests[1])), 'false');
+  assert.equal(await answerOf(guests[0]), undefined);
+  Object.assign(tabs[0], { visible: true });
+  assert.equal(await until('the camera', () => answerOf(guests[0])), 'true');
 });

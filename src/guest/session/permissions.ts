@@ -1,19 +1,28 @@
 import type { Session, WebContents } from 'electron';
-import { isBeforeItsUser } from '../beforeUser.ts';
+import { isBeforeItsUser, isHiddenFromItsUser } from '../beforeUser.ts';
+import { onDocumentGone } from '../documentEnd.ts';
+
+const CAMERA_AND_MICROPHONE = 'media';
 
 /** Permissions that a page gets only while it is shown to its user and nobody else drives it. */
 const PERMISSIONS_BEFORE_USER: ReadonlySet<string> = new Set([
   // These hide the Hub's own surfaces or the user's pointer, or swallow the keys that lead out.
   ...['fullscreen', 'automatic-fullscreen', 'pointerLock', 'keyboardLock'],
-  // Camera and microphone: an agent or a remote viewer would see and hear the room.
-  'media',
+  // An agent or a remote viewer would see and hear the room.
+  CAMERA_AND_MICROPHONE,
   'clipboard-read',
 ]);
 
-const configuredSessions = new WeakSet<Session>();
-
 /** No user would choose what is shown: a page that guesses the screen's id would record it all. */
 const RECORDING_PERMISSION = 'display-capture';
+
+/** How often a hidden tab that has asked for the camera is checked for being shown. */
+const SHOWN_POLL_MS = 200;
+
+const configuredSessions = new WeakSet<Session>();
+
+/** For each hidden page that has asked for the camera: settles with whether its document is shown at last. */
+const untilShownByPage = new WeakMap<WebContents, Promise<boolean>>();
 
 export function shouldDenyGuestPermission(
   page: WebContents | null | undefined,
@@ -26,11 +35,33 @@ export function shouldDenyGuestPermission(
   return isAside || !isBeforeItsUser(page);
 }
 
-/** Whatever the policy above doesn't deny is granted, as in a session without a say in it. */
+/** Grants whatever `shouldDenyGuestPermission` doesn't deny, as a session without this handler does. */
 export function configureSessionAgentPermissionPolicy(session: Session): void {
   if (configuredSessions.has(session)) return;
   configuredSessions.add(session);
-  session.setPermissionRequestHandler((page, permission, answer) =>
-    answer(!shouldDenyGuestPermission(page, permission)),
-  );
+  session.setPermissionRequestHandler((page, permission, answer) => {
+    const decide = () => answer(!shouldDenyGuestPermission(page, permission));
+    // A video call in a new tab asks while it loads, which is before the tab is shown.
+    const mayWait = permission === CAMERA_AND_MICROPHONE && page && isHiddenFromItsUser(page);
+    if (!mayWait) return decide();
+    void untilShown(page).then((isShown) => (isShown ? decide() : answer(false)));
+  });
+}
+
+function untilShown(page: WebContents): Promise<boolean> {
+  const known = untilShownByPage.get(page);
+  if (known) return known;
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const settle = (isShown: boolean) => {
+    clearInterval(timer);
+    unwatch();
+    untilShownByPage.delete(page);
+    resolve(isShown);
+  };
+  const timer = setInterval(() => {
+    if (!isHiddenFromItsUser(page)) settle(true);
+  }, SHOWN_POLL_MS).unref();
+  const unwatch = onDocumentGone(page, () => settle(false));
+  untilShownByPage.set(page, promise);
+  return promise;
 }
