@@ -20,24 +20,22 @@ export interface ChooserInput {
   backendNodeId?: number | undefined;
 }
 
-/** The way from the page's document to the input, by which the agent can name it. */
-export async function resolveConnectedDomPathForBackendNode(
-  guest: WebContents,
-  input: ChooserInput,
-): Promise<DomPath | undefined> {
-  const found = await callOnInput(guest, input, 'frameOwner');
-  return isRecord(found) && isValidDomPath(found.domPath) ? found.domPath : undefined;
+/** What its page says of an input, if it can. */
+export interface InputDescription {
+  /** The way from the page's document to the input, by which the agent can name it. */
+  domPath?: DomPath;
+  takesFolder?: boolean;
 }
 
-/** Whether the input asks for a whole folder. Never rejects. */
-export async function isFolderInput(guest: WebContents, backendNodeId?: number): Promise<boolean> {
-  try {
-    const { node } = await frameSessionsOf(guest).send('', 'DOM.describeNode', { backendNodeId });
-    // Names and values take turns.
-    return (node.attributes ?? []).some((name, at) => at % 2 === 0 && name === 'webkitdirectory');
-  } catch {
-    return false;
-  }
+/** Never rejects. */
+export async function describeInput(
+  guest: WebContents,
+  input: ChooserInput,
+): Promise<InputDescription> {
+  const found = await callOnInput(guest, input, 'describeInput');
+  if (!isRecord(found)) return {};
+  const { domPath, takesFolder } = found;
+  return { takesFolder: takesFolder === true, ...(isValidDomPath(domPath) && { domPath }) };
 }
 
 /** Gives the input files made of bytes. Without any it is emptied, and its page hears of that. */

@@ -11,7 +11,7 @@ import { isGuestOnBlankOrEmptyUrl } from '../urls/comparableOrigins.ts';
 import { isBlankPopupUrl } from '../urls/webOrigins.ts';
 import { syncPopupGuardIsolatedFlag } from './chooserFlag.ts';
 import { type AllowedChooserFrame, verifySameOriginChooserFrame } from './chooserFrames.ts';
-import { isFolderInput, resolveConnectedDomPathForBackendNode } from './fileInputs.ts';
+import { describeInput, type InputDescription } from './fileInputs.ts';
 import { isGuestOnProtectedIdp, isProtectedIdentityProviderOriginUrl } from './protectedSignIns.ts';
 import { actionErr, idpBlockedErr, type UploadResult } from './uploadResults.ts';
 import {
@@ -46,7 +46,7 @@ interface PendingFileChooser extends Omit<OpenChooser, 'loaderId' | 'takesFolder
   chooserId: string;
   /** Where it has opened; nothing if the agent has no business there. */
   opened: Promise<AllowedChooserFrame | undefined>;
-  takesFolder: Promise<boolean>;
+  input: Promise<InputDescription>;
   timer: NodeJS.Timeout;
 }
 
@@ -134,7 +134,8 @@ export class GuestFileChoosers {
       return actionErr(`File chooser ${chooserId} is no longer active`);
     }
     const superseded = actionErr('File chooser was superseded or cancelled');
-    const [opened, takesFolder] = await Promise.all([pending.opened, pending.takesFolder]);
+    const opened = await pending.opened;
+    const { takesFolder = false } = await pending.input;
     if (this.#pending !== pending) return superseded;
     if (!opened) {
       this.#cancelPending();
@@ -235,25 +236,27 @@ export class GuestFileChoosers {
     }
     this.#cancelPending();
     const timer = setTimeout(() => this.#cancelPending(), this.#options.chooserTimeoutMs).unref();
+    const opened = verifySameOriginChooserFrame(this.guest, frameId);
     this.#pending = {
       frameId,
       backendNodeId,
       multiple: mode === 'selectMultiple',
       timer,
       chooserId: this.#options.nextChooserId(),
-      opened: verifySameOriginChooserFrame(this.guest, frameId),
-      takesFolder: isFolderInput(this.guest, backendNodeId),
+      opened,
+      input: opened.then((frame) =>
+        frame ? describeInput(this.guest, { ...frame, frameId, backendNodeId }) : {},
+      ),
     };
     void this.#report(this.#pending, this.guest.getURL());
   }
 
   async #report(chooser: PendingFileChooser, url: string): Promise<void> {
-    const [opened, takesFolder] = await Promise.all([chooser.opened, chooser.takesFolder]);
+    const opened = await chooser.opened;
     if (this.#pending !== chooser) return;
     if (!opened || !this.#policy.enabled || this.#isOnProtectedIdp) return this.#cancelPending();
-    const { loaderId, origin: frameOrigin, frameUrl } = opened;
-    const input = { ...chooser, loaderId };
-    const domPath = await resolveConnectedDomPathForBackendNode(this.guest, input);
+    const { origin: frameOrigin, frameUrl } = opened;
+    const { domPath, takesFolder = false } = await chooser.input;
     if (this.#pending !== chooser || this.guest.isDestroyed()) return;
     const tab = this.context?.();
     const host = tab?.hostSender ?? this.owner;
