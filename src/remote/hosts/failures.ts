@@ -1,5 +1,6 @@
 import type { BaseWindow } from 'electron';
-import { type RemoteError, toRemoteError } from '../errors/remoteError.ts';
+import { unexpected } from '../../util/unexpected.ts';
+import { RemoteError, toRemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
 import { errorSheet } from '../questions/sheets.ts';
@@ -10,6 +11,7 @@ export const isTeardown = ({ code, userCancelled }: RemoteError) =>
   code === 'CANCELLED' && !userCancelled;
 
 export function logError({ label }: Pick<HostEntry, 'label'>, title: string, failure: unknown) {
+  if (!(failure instanceof RemoteError)) unexpected(failure);
   const { code, message } = toRemoteError(failure);
   console.error(`[SSH] ${label}: ${title}: ${code} ${sanitizeRemoteText(message)}`);
 }
@@ -24,6 +26,6 @@ export function reportError(
 ): void {
   const error = toRemoteError(failure);
   if (error.code === 'CANCELLED') return;
-  logError(host, title, error);
+  logError(host, title, failure);
   void questions.showSheet(window, errorSheet(title, host.label, error));
 }

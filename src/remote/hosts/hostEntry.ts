@@ -1,3 +1,4 @@
+import { unexpected } from '../../util/unexpected.ts';
 import type { SshConnection, SshSession } from '../connection/sshConnection.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
 import type { ServerProcess } from '../displace.ts';
@@ -107,7 +108,7 @@ export class Hosts {
     const { link } = host;
     if (!('connection' in link)) return;
     host.link = { state: 'down' };
-    const teardown = link.connection.dispose().catch(() => {});
+    const teardown = link.connection.dispose().catch(unexpected);
     this.#teardowns.add(teardown);
     void teardown.then(() => this.#teardowns.delete(teardown));
   }

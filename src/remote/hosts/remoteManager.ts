@@ -166,7 +166,7 @@ export class RemoteManager {
     } catch (failure) {
       const error = toRemoteError(failure);
       const label = typedHost.trim();
-      logError({ label }, 'SSH connection failed', error);
+      logError({ label }, 'SSH connection failed', failure);
       return { ok: false, code: error.code, message: userMessage(error, label) };
     }
   }
@@ -199,7 +199,7 @@ export class RemoteManager {
       const error = toRemoteError(failure);
       if (error.code === 'CANCELLED') return;
       const label = typedHost.trim();
-      logError({ label }, 'SSH connection failed', error);
+      logError({ label }, 'SSH connection failed', failure);
       await this.questions.showSheet(parent, connectFailedSheet(label, error));
     }
   }

@@ -9,6 +9,7 @@ import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { startShell } from '../../../test/shell.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { SshHost } from '../../../test/sshHost.ts';
+import { until } from '../../../test/until.ts';
 import { HostQuestions } from '../questions/hostQuestions.ts';
 import type { MarkedSshPrompt } from './askOnWindow.ts';
 import { ARMING_MS } from './promptMessages.ts';
@@ -116,11 +117,11 @@ test('a real ssh gets in with what the user answers', ON_LINUX, async () => {
   await using client = new SshClient(host, { askpass: { nodeBinary: process.execPath, ask } });
   const connected = client.connection.connect();
 
-  while (openBoxes.length === 0) await sleep(20);
+  await until('a question', () => openBoxes.length);
   assert.equal(openBoxes[0]?.options.message, 'Trust box?');
   await sayYes();
   const promptWindow = () => BaseWindow.getAllWindows().find((window) => window !== parent);
-  while (!promptWindow()?.isVisible()) await sleep(20);
+  await until('the prompt', () => promptWindow()?.isVisible());
   const { webContents } = promptWindow() as BrowserWindow;
   const title = 'document.querySelector("h1").textContent';
   assert.equal(await webContents.executeJavaScript(title), 'Passphrase for key');

@@ -156,7 +156,7 @@ export class Connects {
       const error = toRemoteError(failure);
       const canDoWithout = displace?.kind === 'replace' && !host.disposed;
       if (!canDoWithout || error.code === 'CANCELLED') throw error;
-      logError(host, 'Could not restart the SSH server', error);
+      logError(host, 'Could not restart the SSH server', failure);
       return this.#doWithOlderServer(host, rights, displace.server, error);
     }
   }

@@ -124,7 +124,7 @@ export class Reconnects {
     } catch (failure) {
       const error = toRemoteError(failure);
       if (host.disposed || isTeardown(error)) return;
-      logError(host, 'Reconnect failed', error);
+      logError(host, 'Reconnect failed', failure);
       const { otherHost } = error;
       // The home's server is another one by now: that of the windows was taken over.
       const hasMoved = otherHost !== undefined && otherHost.pid !== host.lastServerPid;

@@ -1,5 +1,6 @@
 import { app, type Session, type WebContents } from 'electron';
 import { certFingerprint256 } from '../../../util/lsTrust.ts';
+import { unexpected } from '../../../util/unexpected.ts';
 import { isRemoteContents, markRemoteSession, remoteBackendOf } from '../../../windows/backends.ts';
 import { removeSessionPreloads } from '../../../windows/sessionPreloads.ts';
 import { isOwnMicrophoneCheck, isOwnMicrophoneRequest } from './microphone.ts';
@@ -61,8 +62,9 @@ function filterRequests(session: Session, policy: () => RemoteSessionPolicy): vo
     try {
       cancel = shouldBlockRemoteRequest(url, policy().allowedOrigin());
       if (cancel) policy().onBlocked(url);
-    } catch {
+    } catch (error) {
       // A request that can't be judged isn't sent, and one that can't be reported is judged all the same.
+      unexpected(error);
     }
     answer({ cancel });
   });
@@ -82,7 +84,10 @@ function decidePermissions(session: Session, policy: () => RemoteSessionPolicy):
   };
   session.setPermissionRequestHandler((...request) => {
     const answer = request[2];
-    decide(request).then(answer, () => answer(false));
+    decide(request).then(answer, (error) => {
+      unexpected(error);
+      answer(false);
+    });
   });
 
   // The page looks here before it asks, so the microphone counts as allowed until the user refuses.
@@ -96,7 +101,8 @@ function decidePermissions(session: Session, policy: () => RemoteSessionPolicy):
         isOwnMicrophoneCheck(permission, origin, details, allowedOrigin()) &&
         !microphoneRefused()
       );
-    } catch {
+    } catch (error) {
+      unexpected(error);
       return false;
     }
   });

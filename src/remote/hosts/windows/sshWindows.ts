@@ -131,7 +131,7 @@ export class SshWindows {
   showFailure(host: HostEntry, title: string, failure: unknown): void {
     const error = toRemoteError(failure);
     if (host.disposed || isTeardown(error)) return;
-    logError(host, title, error);
+    logError(host, title, failure);
     this.showPage(host, { state: 'disconnected', detail: userMessage(error, host.label) });
   }
 
@@ -211,7 +211,7 @@ export class SshWindows {
   #failLoad(host: HostEntry, link: UpLink, window: BrowserWindow, failure: unknown): void {
     const error = toRemoteError(failure);
     if (error.code === 'CANCELLED' || host.link !== link) return;
-    logError(host, 'Could not load its window', error);
+    logError(host, 'Could not load its window', failure);
     const detail = userMessage(error, host.label);
     void this.showPageIn(window, host, { state: 'disconnected', detail, canStop: true });
   }
