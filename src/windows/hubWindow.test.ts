@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { after, before, test } from 'node:test';
 import { BaseWindow, Menu } from 'electron';
 import { checkNoPageIsLeft, startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { setupApplicationMenu } from './applicationMenu.ts';
 import { createWindow } from './hubWindow.ts';
 import {
@@ -84,7 +85,7 @@ test('a window for another server follows its own rules', async (t) => {
   assert.equal(window.getTitle(), `${'🚢'.repeat(25)}... (SSH: host)`);
 
   const links = ['https://elsewhere.example/new', 'https://elsewhere.example/#t=secret'];
-  const left = once(page, 'will-navigate');
+  const left = once(page, 'will-frame-navigate');
   await page.executeJavaScript(`open('${links[0]}'); void (location.href = '${links[1]}')`);
   await left;
   assert.deepEqual(outside, links);
@@ -106,6 +107,7 @@ test('the menu reloads a page with a new token in place of its used one', async 
   await once(page, 'did-finish-load');
   const view = Menu.getApplicationMenu()?.items.find(({ label }) => label === 'View');
   for (const item of view?.submenu?.items.slice(0, 2) ?? []) item.click({}, window, page);
+  await until('both reloads', () => reloaded.length === 2);
   assert.deepEqual(reloaded, [url, url]);
   await closeAll();
 });

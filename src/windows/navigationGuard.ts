@@ -30,7 +30,7 @@ export function localNavigation(
   };
 }
 
-/** Electron hands all other addresses to programs of this machine, also when a mere frame goes there. */
+/** Frames inside a Hub page show these. Electron starts a program of this machine for any other scheme. */
 const SHOWN_IN_FRAMES = /^(https?|about|blob|data|plugin|chrome-extension):/i;
 
 /** Keeps a Hub page where its policy lets it. */
@@ -56,10 +56,7 @@ export function guardNavigation(contents: WebContents, policy: NavigationPolicy)
     event.preventDefault();
     openOutside(event.url);
   };
-  contents.on('will-navigate', guard);
-  contents.on('will-frame-navigate', (event) => {
-    if (!event.isMainFrame) guard(event);
-  });
+  contents.on('will-frame-navigate', guard);
   contents.on('will-redirect', guard);
   contents.setWindowOpenHandler(({ url, referrer }) => {
     // Frames of others have no say in what a Hub window shows.
