@@ -1,4 +1,4 @@
-import { app, type Session } from 'electron';
+import { app, type Session, type WebContents } from 'electron';
 import { isBrowserStreamSession } from '../browserStream/capture/captureSession.ts';
 import { configureWebviewBrowserContents } from '../guest/configureGuest.ts';
 import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
@@ -19,15 +19,37 @@ export function prepareNewSessionsAndPages(
     configureSessionWebAuthn(session);
     configureSessionPromptPreload(session);
   });
+  refuseClientCertificates();
   app.on('web-contents-created', (_event, contents) => {
     const { session } = contents;
     if (isHardened(session) || isRemoteContents(contents)) return;
+    refuseBluetoothDevices(contents);
     deviceChooserController.configureSession(session);
     configureSessionWebAuthn(session);
     configureSessionPromptPreload(session);
     if (contents.getType() !== 'webview') return;
     configureWebviewBrowserContents(contents);
     void configureWebviewSessionProxy(session);
+  });
+}
+
+/**
+ * Electron would answer a site with the first certificate installed, which can name the user. Pages of SSH
+ * hosts have the same rule in their own hardening. Requests without a page keep Electron's choice.
+ */
+function refuseClientCertificates(): void {
+  app.on('select-client-certificate', (event, contents, _url, _certificates, choose) => {
+    if (!contents || isRemoteContents(contents)) return;
+    event.preventDefault();
+    choose();
+  });
+}
+
+/** Electron would give a page the first device in reach. */
+function refuseBluetoothDevices(contents: WebContents): void {
+  contents.on('select-bluetooth-device', (event, _devices, choose) => {
+    event.preventDefault();
+    choose('');
   });
 }
 
