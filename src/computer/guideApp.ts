@@ -1,6 +1,7 @@
 /** How the application appears in the system's list of those with a right. */
 import { closeSync, openSync, readSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { visibleText } from '../util/invisible.ts';
 import { truncateUtf8 } from '../util/utf8.ts';
 
 const MAX_NAME_BYTES = 256;
@@ -53,8 +54,7 @@ const decodeXml = (text: string): string =>
     },
   );
 
-const displaySafe = (text: string) =>
-  truncateUtf8(text.replace(/\p{Cc}/gu, '').trim(), MAX_NAME_BYTES);
+const displaySafe = (text: string) => truncateUtf8(visibleText(text), MAX_NAME_BYTES);
 
 function readPlist(path: string): string {
   try {

@@ -1,8 +1,8 @@
 import { ActuatorStatus } from '../actuator/proto/gen/actuator_pb.js';
 import { dropOldest } from '../util/dropOldest.ts';
+import { visibleText } from '../util/invisible.ts';
 import { truncateUtf8 } from '../util/utf8.ts';
 import type { ComputerActuator } from './actuator.ts';
-import { visibleText } from './agents.ts';
 
 /** Most agents that are kept stopped, and most that are kept taken over. */
 const MAX_STOPPED_AGENTS = 64;

@@ -1,6 +1,7 @@
 import type { IncomingRequest } from '../actuator/contract.ts';
 import type { ComputerRequestSchema } from '../actuator/proto/gen/computer_payload_pb.js';
 import { dropOldest } from '../util/dropOldest.ts';
+import { visibleText } from '../util/invisible.ts';
 import { truncateUtf8 } from '../util/utf8.ts';
 import type { ComputerActor, SurfaceRect } from './driver/contract.ts';
 import { AGENT_COLOR_COUNT, MAX_ACTOR_LABEL_BYTES, MAX_APP_NAME_BYTES } from './limits.ts';
@@ -58,9 +59,6 @@ export function actorOf(request: IncomingRequest<typeof ComputerRequestSchema>):
   const label = truncateUtf8(visibleText(request.payload.actorLabel), MAX_ACTOR_LABEL_BYTES);
   return { id, ...(label && { label }), colorIndex: agentColorIndex(id) };
 }
-
-/** Without the characters that could pass a text off as other text on the screen. */
-export const visibleText = (text: string) => text.replace(/[\p{Cc}\p{Cf}]/gu, '').trim();
 
 /** FNV-1a over the id's UTF-16 code units. */
 export function agentColorIndex(id: string): number {

@@ -11,6 +11,7 @@ import { getActiveLsPort } from '../languageServer/endpoint.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { getActiveWslDistro } from '../languageServer/wsl/distros.ts';
 import type { StorageManager } from '../store/storageManager.ts';
+import { replaceMisleading } from '../util/invisible.ts';
 import { returnsInstead } from '../util/lifecycle.ts';
 import { ERR_ABORTED } from '../util/netErrors.ts';
 import { getPageScriptPath } from '../util/paths.ts';
@@ -249,7 +250,7 @@ function wslBadge(): string {
 
 function shorten(title: string): string {
   // By characters, so that no emoji is cut in two. A page may not turn round what follows its title.
-  const characters = [...title.replace(/\p{Bidi_Control}/gu, '')];
+  const characters = [...replaceMisleading(title, '')];
   if (characters.length <= MAX_TITLE_LENGTH) return characters.join('');
   return `${characters.slice(0, MAX_TITLE_LENGTH).join('')}...`;
 }

@@ -49,9 +49,9 @@ test('a failure is told once, with the words of the host marked as its own', () 
 });
 
 test("a host's text loses what could deceive a reader", () => {
-  const text = 'a\tb\r\nc\u202Ed\u200De';
-  assert.equal(sanitizeRemoteText(text), 'a b  c d\u200De');
-  assert.equal(sanitizeRemoteText(text, 500, { keepNewlines: true }), 'a b\nc d\u200De');
+  const text = 'a\tb\r\nc\u202Ed\u200De\u00ADf';
+  assert.equal(sanitizeRemoteText(text), 'a b  c d\u200De f');
+  assert.equal(sanitizeRemoteText(text, 500, { keepNewlines: true }), 'a b\nc d\u200De f');
   assert.equal(sanitizeRemoteText('x'.repeat(500)), 'x'.repeat(500));
   assert.equal(sanitizeRemoteText('x'.repeat(501)), `${'x'.repeat(500)}…`);
 });
