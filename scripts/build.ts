@@ -39,7 +39,7 @@ export async function buildMain(outfile = 'dist/main.cjs'): Promise<void> {
     format: 'cjs',
     platform: 'node',
     target: 'node24',
-    external: ['electron', ...Object.keys(manifest.dependencies)],
+    external: ['electron', 'original-fs', ...Object.keys(manifest.dependencies)],
     loader: { '.sh': 'text' },
   });
 }

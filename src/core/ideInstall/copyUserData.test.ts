@@ -12,7 +12,6 @@ import {
   writeFileSync,
 } from 'node:fs';
 import fs from 'node:fs/promises';
-import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -29,10 +28,12 @@ test('data that lies behind a link is copied whole or not at all', posix, (t) =>
   for (const name of ['a', 'b', 'c']) writeFileSync(inDir(`elsewhere/${name}`), 'small');
 
   const module = import.meta.resolve('./copyUserData.ts');
+  const register = import.meta.resolve('../../../shell/register.ts');
   const script = `(await import(process.argv[1])).copyUserData('data', process.argv[2])`;
   /** In a process that can write no more than 32 blocks into a file, as if the disk were full. */
   const copyTo = (name: string) => {
-    const node = [process.execPath, '--input-type=module', '-e', `await ${script}`, module, name];
+    const options = ['--import', register, '--input-type=module', '-e', `await ${script}`];
+    const node = [process.execPath, ...options, module, name];
     const args = ['-c', 'ulimit -f 32; exec "$@"', 'sh', ...node];
     execFileSync('sh', args, { cwd: dir, stdio: 'pipe' });
   };
@@ -59,8 +60,6 @@ test('a file that cannot be read or is replaced meanwhile costs no other', async
     if (from.endsWith('new')) renameSync(from, join(source, 'deep/old'));
     await copyFile(from, to);
   });
-  syncBuiltinESMExports();
-  t.after(syncBuiltinESMExports);
   await copyUserData(source, destination);
   assert.deepEqual(readdirSync(destination, { recursive: true }).sort(), [
     'a',
@@ -95,8 +94,6 @@ test('names that are no UTF-8 are copied, and deep folders are read once', anyNa
     if (String(path).endsWith('gone')) throw Object.assign(new Error(), { code: 'ENOENT' });
     return lstatSync(path);
   });
-  syncBuiltinESMExports();
-  t.after(syncBuiltinESMExports);
   for (let folder = deep; folder !== '.'; folder = dirname(folder)) {
     writeFileSync(join(dir, folder, 'gone'), '');
   }

@@ -1,16 +1,7 @@
 import { existsSync } from 'node:fs';
-import {
-  copyFile,
-  lstat,
-  mkdir,
-  readdir,
-  readlink,
-  realpath,
-  rename,
-  rm,
-  symlink,
-} from 'node:fs/promises';
 import { sep } from 'node:path';
+// Electron's `node:fs` takes `*.asar` files, which extensions may hold, for folders.
+import { promises as fs } from 'original-fs';
 
 /** What costs a single file or folder, and not the whole copy. */
 const UNREADABLE: readonly unknown[] = ['EACCES', 'EPERM', 'EBUSY', 'EIO'];
@@ -30,7 +21,7 @@ export async function copyUserData(source: string, destination: string): Promise
     return;
   }
   // A folder that the user keeps elsewhere would be copied as a mere link.
-  const folder = await realpath(source, { encoding: 'buffer' });
+  const folder = await fs.realpath(source, { encoding: 'buffer' });
   if (existsSync(destination)) await copyFolder(folder, Buffer.from(destination));
   else await copyAnew(folder, destination);
   console.log(`[IDE Wizard] Copied user data: ${source} → ${destination}`);
@@ -39,11 +30,11 @@ export async function copyUserData(source: string, destination: string): Promise
 /** Half a copy would pass for a whole one, so it gets its name last. */
 async function copyAnew(source: Buffer, destination: string): Promise<void> {
   const half = unfinished(destination);
-  const remove = () => rm(half, { recursive: true, force: true });
+  const remove = () => fs.rm(half, { recursive: true, force: true });
   await remove();
   try {
     await copyFolder(source, Buffer.from(half));
-    await rename(half, destination);
+    await fs.rename(half, destination);
   } catch (error) {
     // It may be what has filled the disk.
     await remove();
@@ -56,9 +47,9 @@ async function copyFolder(source: Buffer, destination: Buffer): Promise<void> {
   const copied = new Set<string>();
   for (let pass = 1, isWhole = false; !isWhole && pass <= MAX_PASSES; pass++) {
     isWhole = true;
-    const names = await readdir(source, { encoding: 'buffer' });
-    const { mode } = await lstat(source);
-    await mkdir(destination, { recursive: true, mode: mode | 0o700 });
+    const names = await fs.readdir(source, { encoding: 'buffer' });
+    const { mode } = await fs.lstat(source);
+    await fs.mkdir(destination, { recursive: true, mode: mode | 0o700 });
     for (const name of names) {
       const key = name.toString('latin1');
       if (copied.has(key)) continue;
@@ -78,13 +69,13 @@ async function copyFolder(source: Buffer, destination: Buffer): Promise<void> {
 const inFolder = (folder: Buffer, name: Buffer) => Buffer.concat([folder, Buffer.from(sep), name]);
 
 async function copyEntry(source: Buffer, destination: Buffer): Promise<void> {
-  const ours = await lstat(source);
+  const ours = await fs.lstat(source);
   if (ours.isDirectory()) return copyFolder(source, destination);
-  const theirs = await lstat(destination).catch(() => undefined);
+  const theirs = await fs.lstat(destination).catch(() => undefined);
   if (ours.isSymbolicLink()) {
-    if (!theirs) await symlink(await readlink(source, { encoding: 'buffer' }), destination);
+    if (!theirs) await fs.symlink(await fs.readlink(source, { encoding: 'buffer' }), destination);
   } else if (ours.isFile() && !(theirs && theirs.mtimeMs >= ours.mtimeMs)) {
-    await copyFile(source, destination);
+    await fs.copyFile(source, destination);
   }
   // Nothing else can be copied, such as a socket left over from a running editor.
 }

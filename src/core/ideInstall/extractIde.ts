@@ -1,14 +1,15 @@
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
+// Electron's `node:fs` takes `*.asar` files, which editors hold, for folders.
+import { promises as fs } from 'original-fs';
 
 /** A tool may warn of every single file, and would be killed for a mebibyte of that. */
 const run = (tool: string, args: string[]) =>
   promisify(execFile)(tool, args, { maxBuffer: Number.POSITIVE_INFINITY });
-const remove = (path: string) => rm(path, { recursive: true, force: true });
+const remove = (path: string) => fs.rm(path, { recursive: true, force: true });
 
 /** Installs a downloaded build. A failed install never passes for an installed IDE. */
 export async function extractIde(
@@ -16,7 +17,7 @@ export async function extractIde(
   installPath: string,
   platform = process.platform,
 ): Promise<void> {
-  await mkdir(dirname(installPath), { recursive: true });
+  await fs.mkdir(dirname(installPath), { recursive: true });
   switch (platform) {
     case 'darwin':
       return installBundle(archivePath, installPath);
@@ -31,10 +32,10 @@ export async function extractIde(
 }
 
 async function installBundle(archivePath: string, installPath: string): Promise<void> {
-  const folder = await mkdtemp(join(tmpdir(), 'velmora-ide-extract-'));
+  const folder = await fs.mkdtemp(join(tmpdir(), 'velmora-ide-extract-'));
   try {
     await run('unzip', ['-o', '-q', archivePath, '-d', folder]);
-    const bundle = (await readdir(folder)).find((name) => name.endsWith('.app'));
+    const bundle = (await fs.readdir(folder)).find((name) => name.endsWith('.app'));
     if (!bundle) throw new Error('No .app bundle found in the downloaded archive');
     await replaceBundle(join(folder, bundle), installPath);
   } finally {
@@ -48,13 +49,13 @@ async function replaceBundle(bundle: string, installPath: string): Promise<void>
   const isReplacing = existsSync(installPath);
   if (isReplacing) {
     await remove(aside);
-    await rename(installPath, aside);
+    await fs.rename(installPath, aside);
   }
   try {
     await run('mv', [bundle, installPath]);
   } catch (error) {
     await remove(installPath);
-    if (isReplacing) await rename(aside, installPath);
+    if (isReplacing) await fs.rename(aside, installPath);
     throw error;
   }
   if (isReplacing) await remove(aside);
@@ -62,7 +63,7 @@ async function replaceBundle(bundle: string, installPath: string): Promise<void>
 
 async function unpack(archivePath: string, installPath: string): Promise<void> {
   const isNew = !existsSync(installPath);
-  await mkdir(installPath, { recursive: true });
+  await fs.mkdir(installPath, { recursive: true });
   try {
     await run('tar', ['-xzf', archivePath, '-C', installPath, '--strip-components=1']);
   } catch (error) {
