@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { SplitLines } from '../computerActuator/splitLines.ts';
+import { LineTooLong, SplitLines } from '../computerActuator/splitLines.ts';
 import { endWithApplication } from '../util/childProcesses.ts';
 import { isRecord } from '../util/isRecord.ts';
 import { parseJson } from '../util/parseJson.ts';
+import { unexpected } from '../util/unexpected.ts';
 import type { GuideApp } from './guideApp.ts';
 import type { PermissionPane } from './permissionPanes.ts';
 
@@ -106,7 +107,8 @@ function readLines(stream: Readable | null, read: (line: string) => void): void 
     .on('data', (chunk: Buffer) => {
       try {
         for (const line of lines.push(chunk)) read(line.toString());
-      } catch {
+      } catch (error) {
+        if (!(error instanceof LineTooLong)) unexpected(error);
         stream.destroy();
       }
     });

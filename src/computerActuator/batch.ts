@@ -8,6 +8,7 @@ import {
   type ComputerRequest,
   type ComputerResult,
 } from '../actuator/proto/gen/computer_payload_pb.js';
+import { unexpected } from '../util/unexpected.ts';
 import { truncateUtf8 } from '../util/utf8.ts';
 import { activityOf } from './actionActivity.ts';
 import { ActionCalls, type Reached } from './actionCalls.ts';
@@ -215,7 +216,10 @@ export class Batch {
       if (window) this.#result.showWindow(appId || action.app, window);
       return reached;
     } catch (error) {
-      if (!(error instanceof ComputerDriverError)) return refuse(String(error));
+      if (!(error instanceof ComputerDriverError)) {
+        unexpected(error);
+        return refuse(String(error));
+      }
       const { code, reason, message, blockedHost = '', appId = '' } = error;
       const isHeld = this.#isInput(action) && this.#calls.isHeldByOther(error);
       Object.assign(
@@ -297,6 +301,7 @@ export class Batch {
 
   #readFailed(what: string, error: unknown): void {
     const isDriverError = error instanceof ComputerDriverError;
+    if (!isDriverError) unexpected(error);
     if (isDriverError && error.code === 'USER_TAKEOVER') {
       this.#blind = true;
       this.#result.fail(ERR_TEXT.USER_TAKEOVER);
