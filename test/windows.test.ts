@@ -3,7 +3,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
+import { channelRules } from '../src/windows/bridge/channels.ts';
 import { Hub, isMac } from './hub.ts';
+import { MacHub } from './macHub.ts';
 
 test('windows reopen where they were left, as far as the displays allow', async (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'hub-test-'));
@@ -37,6 +39,17 @@ test('windows reopen where they were left, as far as the displays allow', async 
   const [restored] = await alone.hub.ask('windows');
   assert.deepEqual(restored?.bounds, { x: 410, y: 90, width: 1100, height: 900 });
   await alone.hub.quit();
+});
+
+test('the application hears pages on all channels that they know', async (t) => {
+  // Only there pages can watch and stop the agents that use the computer.
+  const { hub } = await MacHub.start(t);
+  const unheard = [];
+  for (const [channel, { kind }] of channelRules) {
+    if (!(await hub.ask('isHeard', channel, kind === 'invoke'))) unheard.push(channel);
+  }
+  assert.deepEqual(unheard, []);
+  await hub.quit();
 });
 
 describe('around a window', () => {

@@ -3,6 +3,7 @@ import { queryObjects } from 'node:v8';
 import { app } from '../app/app.ts';
 import { type Run, run } from '../app/runFacts.ts';
 import { WebContents, webContents } from '../contents/contents.ts';
+import { ipcMain } from '../messaging/ipc.ts';
 import { testAuthorities } from '../session/certificates.ts';
 import { type DeviceKind, devices } from '../session/devices.ts';
 import { addAuthenticator, removeAuthenticators } from '../session/passkeys.ts';
@@ -131,6 +132,9 @@ export const commands = {
   /** For a box that lets nobody do anything before it is answered. */
   answerComingBox: (button: string) => void comingAnswers.push(button),
   errorBoxes: () => errorBoxes,
+  /** Whether the application answers pages' calls on a channel, or hears their messages on it. */
+  isHeard: (channel: string, isCall: boolean) =>
+    isCall ? ipcMain.handlerOf(channel) !== undefined : ipcMain.listenerCount(channel) === 1,
   /** Answers the oldest open picker. False if there is none. */
   chooseFiles: (paths: string[]) => {
     const [picker] = openFileDialogs;

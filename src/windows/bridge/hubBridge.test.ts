@@ -4,11 +4,10 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { BaseWindow, BrowserWindow, ipcMain, MessageChannelMain, type WebContents } from 'electron';
+import { BaseWindow, BrowserWindow, MessageChannelMain, type WebContents } from 'electron';
 import { build } from 'esbuild';
 import {
   closePopup,
-  type IpcReceiver,
   itemsOf,
   opened,
   openFileDialogs,
@@ -17,7 +16,7 @@ import {
   shownNotifications,
 } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
-import { guestHandlers } from '../../guest/channels/guestHandlers.ts';
+import { until } from '../../../test/until.ts';
 import { StorageManager } from '../../store/storageManager.ts';
 import { registerIpcHandlers } from '../ipc/registerIpcHandlers.ts';
 import {
@@ -29,7 +28,6 @@ import {
 import { getHubCurtainColor } from '../surfaces.ts';
 import { buildViewStack } from '../viewStack.ts';
 import { forwardMaximizedState } from '../windowControls.ts';
-import { channelRules } from './channels.ts';
 
 const FLAGS = 'tarrow.developer.customFlagOverrides';
 
@@ -71,14 +69,6 @@ async function openHub(url: string, ...additionalArguments: string[]): Promise<W
 const windowOf = (contents: WebContents) =>
   getHubWindows().find((window) => getHubWebContents(window) === contents) as BaseWindow;
 
-async function until(what: string, isSo: () => unknown): Promise<void> {
-  for (let i = 0; i < 1500; i += 1) {
-    if (await isSo()) return;
-    await new Promise((resolve) => setTimeout(resolve, 10));
-  }
-  assert.fail(`Waited in vain for ${what}`);
-}
-
 const storedItems = () =>
   JSON.parse(readFileSync(join(shell.userData, 'app_storage.json'), 'utf8'));
 
@@ -111,7 +101,6 @@ before(async () => {
     takeDeepLink: () => null,
     appLogPath: () => join(shell.userData, 'none.log'),
     ideInstallPath: () => join(shell.userData, 'none'),
-    guests: guestHandlers({} as never),
   });
   page = await openHub(await serveHub());
 });
@@ -179,20 +168,6 @@ test('a page sees exactly the globals of its kind of window, and its frames see 
     Object.entries(globals).map(([name, members]) => [name, members.replace(/\s+/g, ' ')]);
   assert.deepEqual(await page.executeJavaScript(seen), expected(LOCAL));
   assert.deepEqual(await remote.executeJavaScript(seen), expected(SSH));
-});
-
-/** Answered by parts of the application that are still to come. */
-const LATER = /^(wcv|ssh|computer-\w+):/;
-
-test('every channel is answered, or by a part that is still to come', () => {
-  const receiver = ipcMain as unknown as IpcReceiver;
-  for (const [channel, { kind }] of channelRules) {
-    const isAnswered =
-      kind === 'invoke'
-        ? receiver.handlerOf(channel) !== undefined
-        : receiver.listenerCount(channel) === 1;
-    if (!isAnswered) assert.match(channel, LATER);
-  }
 });
 
 test('a page changes the store, and every page hears of it before the call is over', async () => {
