@@ -287,7 +287,7 @@ export class RtcSender {
       const index = session.slotOf(stream.streamId);
       const slot = session.slots[index];
       if (!slot) continue;
-      // Whoever misses a picture can't use the next ones.
+      // A viewer that has missed a picture can't use the next ones.
       if (session.isGated(stream)) slot.awaitingKey = true;
       else if (key || !slot.awaitingKey) {
         const sample = { slot: index, tsMs, key, payload };
@@ -311,15 +311,15 @@ export class RtcSender {
   }
 
   /** Keeps a place for a session while the transport makes it. */
-  async #inPlace<T>(sessionId: string, isRemote: boolean, open: () => Promise<T>): Promise<T> {
-    const sessions = [...this.#sessions.values()].map(({ remote }) => remote !== undefined);
-    const all = [...sessions, ...this.#opening.values()];
-    // Views elsewhere make room for the panes of this machine.
-    const inTheWay = isRemote ? all : all.filter((isRemote) => !isRemote);
-    this.#requirePlace(inTheWay.length);
+  async #inPlace<T>(sessionId: string, isRemote: boolean, make: () => Promise<T>): Promise<T> {
+    const open = [...this.#sessions.values()].map(({ remote }) => remote !== undefined);
+    const all = [...open, ...this.#opening.values()];
+    // Only other panes can keep a pane of this machine out: views elsewhere make room for it.
+    const taken = isRemote ? all : all.filter((isRemote) => !isRemote);
+    this.#requirePlace(taken.length);
     this.#opening.set(sessionId, isRemote);
     try {
-      return await open();
+      return await make();
     } finally {
       this.#opening.delete(sessionId);
     }
