@@ -308,6 +308,8 @@ function createServices(): void {
   settings = new SettingsService({ storageManager: store, sleepBlocker });
   updater = new AutoUpdater({
     app,
+    // An AppImage, from outside, is a single file.
+    executable: process.env.APPIMAGE || process.execPath,
     headless: HEADLESS,
     settingsService: settings,
     display: updateDisplay(hubPages),

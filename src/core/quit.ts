@@ -138,7 +138,8 @@ export function startAgainIfWanted(): void {
   const args = [...own, ...further, ...returnsWith.filter(isLink).slice(-1)];
   console.log('Starting again, as somebody has asked for it.');
   // An AppImage takes all its files along when it ends, the shell's own means of a restart too.
-  if (process.env.APPIMAGE) restartAfterQuit(args);
+  const { APPIMAGE } = process.env;
+  if (APPIMAGE) restartAfterQuit(APPIMAGE, args);
   else app.relaunch({ args });
 }
 

@@ -54,6 +54,7 @@ function setUp(options: Partial<AutoUpdaterOptions> & { packaged?: boolean; auto
       getAppPath: () => '',
       quit: () => log.push('quit'),
     },
+    executable: '/nowhere/Hub.AppImage',
     headless: false,
     platform: 'linux',
     settingsService: {

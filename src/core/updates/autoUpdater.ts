@@ -26,6 +26,8 @@ const SYSTEM_PACKAGE = /\.(deb|rpm|pacman)$/;
 
 export interface AutoUpdaterOptions {
   app: Pick<App, 'isPackaged' | 'getVersion' | 'getAppPath' | 'quit'>;
+  /** The file that starts the application, and gives way to an update on Linux. */
+  executable: string;
   headless: boolean;
   settingsService: Pick<SettingsService, 'getSetting' | 'onSettingChanged'>;
   display: UpdateDisplay;
@@ -60,10 +62,10 @@ export class AutoUpdater {
 
   /** Begins the regular checks, as far as the user wants them. */
   initAutoUpdater(): void {
-    const { settingsService } = this.#options;
+    const { app, executable, settingsService } = this.#options;
     const key = SettingKey.AUTO_CHECK_FOR_UPDATES;
     this.#updaterInitialized = true;
-    if (this.#options.app.isPackaged) void removeAbandonedUpdates();
+    if (app.isPackaged) void removeAbandonedUpdates(executable);
     setTimeout(async () => {
       this.setAutoUpdateChecking(await settingsService.getSetting(key));
     }, INITIAL_CHECK_DELAY_MS);
@@ -126,10 +128,10 @@ export class AutoUpdater {
   }
 
   async #replaceExecutable(client: UpdateClient, downloadedFile: string): Promise<void> {
-    const { app, headless, display } = this.#options;
+    const { app, executable, headless, display } = this.#options;
     this.#installingUpdate = true;
     try {
-      await layOutUpdate(downloadedFile);
+      await layOutUpdate(downloadedFile, executable);
     } catch (error) {
       this.#installingUpdate = false;
       delete process.env[TRIED_UPDATE];
@@ -140,15 +142,16 @@ export class AutoUpdater {
     client.autoInstallOnAppQuit = false;
     lifecycle.isUpdating = true;
     if (headless) console.log('[AutoUpdater] Headless mode: Scheduling post-quit restart.');
-    restartAfterQuit(headless ? HEADLESS_SWITCHES : []);
+    restartAfterQuit(executable, headless ? HEADLESS_SWITCHES : []);
     app.quit();
   }
 
   /** An AppImage's user finds the new version at the next start. */
   async installAtQuit(): Promise<void> {
-    if (!process.env.APPIMAGE || !this.#options.app.isPackaged || this.#installingUpdate) return;
+    const { app, executable } = this.#options;
+    if (!process.env.APPIMAGE || !app.isPackaged || this.#installingUpdate) return;
     const installerPath = (await this.#client)?.installerPath;
-    if (installerPath) await layOutUpdate(installerPath, { replaceNow: true });
+    if (installerPath) await layOutUpdate(installerPath, executable, { replaceNow: true });
   }
 
   getLastState(): UpdateStatus {

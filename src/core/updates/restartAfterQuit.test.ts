@@ -13,7 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
+import { until } from '../../../test/until.ts';
 
 const onLinux = { skip: process.platform !== 'linux' && 'replaces an AppImage' };
 
@@ -32,16 +32,17 @@ function setUp(t: TestContext, padding = '') {
   writeFileSync(update, program('new') + padding);
   const run = (code: string) => {
     const members = 'layOutUpdate, removeAbandonedUpdates, restartAfterQuit';
-    const script = `const { ${members} } = await import(process.argv[1]); ${code}`;
+    const script = `const { ${members} } = await import(process.argv[1]);
+      const [, , update, executable] = process.argv; ${code}`;
     const module = import.meta.resolve('./restartAfterQuit.ts');
-    const node = [process.execPath, '--input-type=module', '-e', script, module, update];
+    const node = [process.execPath, '--input-type=module', '-e', script];
+    const words = [executable, ...node, module, update, executable];
     // As an AppImage's runtime does, it leaves files open. No file may get more than 32 blocks.
-    const shell = 'ulimit -c 0; ulimit -f 32; exec 5<"$APPIMAGE.lock" 1023<&5; exec "$@"';
-    const env = { ...process.env, APPIMAGE: executable };
-    return execFileSync('bash', ['-c', shell, 'bash', ...node], { env, cwd: dir }).toString();
+    const shell = 'ulimit -c 0; ulimit -f 32; exec 5<"$0.lock" 1023<&5; exec "$@"';
+    return execFileSync('bash', ['-c', shell, ...words], { cwd: dir }).toString();
   };
   const restarted = async () => {
-    for (let i = 0; i < 200 && !existsSync(`${executable}.ran`); i++) await wait(50);
+    await until('the restart', () => existsSync(`${executable}.ran`));
     return readFileSync(`${executable}.ran`, 'utf8');
   };
   return { dir, run, restarted };
@@ -49,21 +50,23 @@ function setUp(t: TestContext, padding = '') {
 
 test('the update takes the place of the old version, and inherits nothing', onLinux, async (t) => {
   const { dir, run, restarted } = setUp(t);
-  run(`await layOutUpdate(process.argv[2]); restartAfterQuit(['--switch', 'a "b" $c'])`);
+  run(
+    `await layOutUpdate(update, executable); restartAfterQuit(executable, ['--switch', 'a "b" $c'])`,
+  );
   assert.equal(await restarted(), 'new --switch a "b" $c\n0\n');
   assert.ok(!readdirSync(dir).some((name) => /new$|^injected$/.test(name)));
 });
 
 test('an update that cannot be laid out fails before the quit', onLinux, async (t) => {
   const { dir, run, restarted } = setUp(t, 'x'.repeat(100_000));
-  const tell = 'await layOutUpdate(process.argv[2]).catch(({ code }) => console.log(code))';
-  assert.match(run(`${tell}; restartAfterQuit([])`), /\nEFBIG\n$/);
+  const tell = 'await layOutUpdate(update, executable).catch(({ code }) => console.log(code))';
+  assert.match(run(`${tell}; restartAfterQuit(executable, [])`), /\nEFBIG\n$/);
   assert.equal(await restarted(), 'old \n0\n');
   assert.ok(!readdirSync(dir).some((name) => name.endsWith('new')));
 });
 
 test('an update replaces the old version whole or not at all', onLinux, async (t) => {
-  const replace = `await layOutUpdate(process.argv[2], { replaceNow: true }).catch(() => {})`;
+  const replace = `await layOutUpdate(update, executable, { replaceNow: true }).catch(() => {})`;
   for (const [padding, version] of [
     ['', 'new'],
     ['x'.repeat(100_000), 'old'],
@@ -82,7 +85,7 @@ test('a copy that was broken off goes, one under way stays', onLinux, async (t) 
   const names = ['Hub.AppImage.1.new', 'Hub.AppImage.2.new', 'Other.AppImage.1.new'];
   for (const name of names) writeFileSync(join(dir, name), 'half');
   for (const name of [names[0], names[2]]) utimesSync(join(dir, name ?? ''), 0, 0);
-  run('await removeAbandonedUpdates()');
+  run('await removeAbandonedUpdates(executable)');
   assert.deepEqual(
     readdirSync(dir).filter((name) => name.endsWith('.new')),
     names.slice(1),

@@ -2,10 +2,8 @@ import { spawn } from 'node:child_process';
 import { copyFile, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
-/** The file that starts the application: an AppImage, from outside, is a single one. */
-const executable = () => process.env.APPIMAGE || process.execPath;
-/** Each run has its own: another profile may be updated from the same file. */
-const successor = () => `${executable()}.${process.pid}.new`;
+/** The update beside its executable. Each run has its own: another profile may be updated from the same file. */
+const successorOf = (executable: string) => `${executable}.${process.pid}.new`;
 /** Longer than any copy goes without a write, or a restart without an end of the run before. */
 const ABANDONED_AFTER_MS = 600_000;
 
@@ -33,17 +31,18 @@ exec "$(command -v bash || echo sh)" -c "$close" sh "$executable" "$@"
  */
 export async function layOutUpdate(
   downloadedFile: string,
+  executable: string,
   { replaceNow = false } = {},
 ): Promise<void> {
-  const file = successor();
-  console.log(`[AutoUpdater] Will manually replace ${executable()} with ${downloadedFile}`);
+  const file = successorOf(executable);
+  console.log(`[AutoUpdater] Will manually replace ${executable} with ${downloadedFile}`);
   try {
     await copyFile(downloadedFile, file);
     await using copy = await open(file);
     await copy.chmod(0o755);
     // A power cut after the replacement would leave an empty file.
     await copy.sync();
-    if (replaceNow) await rename(file, executable());
+    if (replaceNow) await rename(file, executable);
   } catch (error) {
     await rm(file, { force: true }).catch(() => {});
     throw error;
@@ -51,9 +50,9 @@ export async function layOutUpdate(
 }
 
 /** Removes what copies have left that were broken off, by a shutdown for instance. */
-export async function removeAbandonedUpdates(): Promise<void> {
-  const folder = dirname(executable());
-  const isUpdate = new RegExp(`^${RegExp.escape(basename(executable()))}\\.\\d+\\.new$`);
+export async function removeAbandonedUpdates(executable: string): Promise<void> {
+  const folder = dirname(executable);
+  const isUpdate = new RegExp(`^${RegExp.escape(basename(executable))}\\.\\d+\\.new$`);
   const names = await readdir(folder).catch(() => []);
   for (const name of names.filter((name) => isUpdate.test(name))) {
     const file = join(folder, name);
@@ -66,9 +65,9 @@ export async function removeAbandonedUpdates(): Promise<void> {
 }
 
 /** Leaves a script behind that starts the application again once it has quit. */
-export function restartAfterQuit(args: readonly string[]): void {
+export function restartAfterQuit(executable: string, args: readonly string[]): void {
   const fail = (error: unknown) => console.error('Failed to schedule restart:', error);
-  const words = [String(process.pid), executable(), successor(), ...args];
+  const words = [String(process.pid), executable, successorOf(executable), ...args];
   try {
     spawn('sh', ['-c', RESTART_SCRIPT, 'sh', ...words], { detached: true, stdio: 'ignore' })
       .on('error', fail)
