@@ -135,6 +135,10 @@ test("a host's page can't lay a box over a question of the application", ON_LINU
   await hub.ask('act', localWindow?.id ?? 0, 'focus');
   assert.equal(await hub.evaluate(next, "open('https://docs.example/'), confirm('Back?')"), false);
   assert.deepEqual(await hub.ask('opened'), []);
+
+  await hub.evaluate(next, "void addEventListener('beforeunload', () => alert('Stay'))");
+  await hub.ask('act', (await hub.windowOf(host)) ?? 0, 'close');
+  await hub.until('the window to close', async () => !(await hub.windowOf(host)));
   await hub.quit();
 });
 

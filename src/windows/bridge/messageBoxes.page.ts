@@ -24,6 +24,8 @@ export function installMessageBoxes({ ipcRenderer, webFrame }: BoxElectron): voi
 /** Sent to the page's own world as text, so it uses nothing but itself. */
 function replaceBoxes(): void {
   const ask = (eventName: string, text: unknown) => {
+    // As with the engine's boxes, a page that is being left can't hold that up.
+    if (/^(beforeunload|pagehide|unload)$/.test(window.event?.type ?? '')) return false;
     const event = new MessageEvent(eventName, { data: String(text), cancelable: true });
     return !performance.dispatchEvent(event);
   };
