@@ -5,12 +5,12 @@ import {
 } from '../src/builtinBrowser/browserRegistry.ts';
 import type { WcvAcquireRequest } from '../src/builtinBrowser/tabs/tab.ts';
 import { WcvZOrderController } from '../src/builtinBrowser/zOrderController.ts';
-import type { StorageManager } from '../src/store/storageManager.ts';
 import {
   CUSTOM_FLAG_OVERRIDES_STORAGE_KEY,
   WCV_THREE_LAYER_STACK_FLAG,
 } from '../src/util/product.ts';
 import { createWindow } from '../src/windows/hubWindow.ts';
+import { setMainStore } from '../src/windows/mainStore.ts';
 import { getHubWebContents } from '../src/windows/registry.ts';
 
 interface TabWindowOptions extends Partial<WcvBrowserRegistryOptions> {
@@ -30,10 +30,11 @@ export function openTabWindow(
     commandTimeoutMs,
   });
   const flags = JSON.stringify({ [WCV_THREE_LAYER_STACK_FLAG]: hasThreeLayers });
-  const store = {
+  setMainStore({
     getItemsSync: () => ({ [CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]: flags }),
-  } as unknown as StorageManager;
-  const window = createWindow('data:text/html,Hub', store);
+    updateItems: async () => {},
+  });
+  const window = createWindow('data:text/html,Hub');
   const page = getHubWebContents(window)!;
   t.after(() => {
     if (!window.isDestroyed()) window.destroy();

@@ -56,6 +56,7 @@ import { activateApplication } from '../windows/bringToFront.ts';
 import { openExternalSafely } from '../windows/externalLinks.ts';
 import { createWindow, type HubWindowOptions, showOrCreateWindow } from '../windows/hubWindow.ts';
 import { registerIpcHandlers } from '../windows/ipc/registerIpcHandlers.ts';
+import { setMainStore } from '../windows/mainStore.ts';
 import { loadHubWindowUrl } from '../windows/pageLoading.ts';
 import {
   getFocusedHubWindow,
@@ -304,6 +305,7 @@ function protectDebuggingPort(): void {
 
 function createServices(): void {
   void store.removeLeftovers();
+  setMainStore(store);
   const sleepBlocker = new SleepBlocker(powerSaveBlocker);
   settings = new SettingsService({ storageManager: store, sleepBlocker });
   updater = new AutoUpdater({
@@ -369,7 +371,7 @@ function showAboutPanel(): void {
 
 function openDevelopmentPage(url: string): void {
   console.log(`Starting in dev mode with URL: ${redactUrlTokens(url)}`);
-  createWindow(url, store);
+  createWindow(url);
   lifecycle.hasStartedMainApplication = true;
   openSshWindows();
 }
@@ -487,15 +489,10 @@ function forwardInput(): void {
 
 function showUserInterface(hubUrl: string): void {
   setupApplicationMenu({
-    openNewWindow() {
-      if (returnsInstead()) return;
-      const url = resolveLocalHubEntryUrl();
-      // Without the store: the engine gives all pages of a server the same zoom by itself.
-      if (url) createWindow(url, undefined, { rillow: true });
-    },
+    openNewWindow: () => openLocalWindow({ rillow: true }),
     updateActions: updater.updateActions,
   });
-  createWindow(hubUrl, store);
+  createWindow(hubUrl);
   const click = () => openLocalWindow({ rillow: true });
   app.dock?.setMenu(Menu.buildFromTemplate([{ label: 'New Window', click }]));
   createTray();
@@ -511,5 +508,5 @@ function resolveLocalHubEntryUrl(): string | undefined {
 function openLocalWindow(options?: HubWindowOptions): void {
   if (returnsInstead()) return;
   const url = resolveLocalHubEntryUrl();
-  if (url) createWindow(url, store, options);
+  if (url) createWindow(url, options);
 }

@@ -61,7 +61,7 @@ test('a window for another server follows its own rules', async (t) => {
   t.after(() => delete process.env.VMR_CUSTOM_WINDOW_CONTROLS);
   const log = t.mock.method(console, 'error', () => {});
   const outside: string[] = [];
-  const window = createWindow(PAGE, undefined, {
+  const window = createWindow(PAGE, {
     builtInBrowser: false,
     partition: 'persist:ssh-0123456789ab',
     additionalArguments: ['--vmr-backend=ssh'],
@@ -97,7 +97,7 @@ test('the menu reloads a page with a new token in place of its used one', async 
   setupApplicationMenu({ openNewWindow() {}, updateActions: {} });
   const reloaded: string[] = [];
   const url = `${PAGE}#t=used`;
-  const window = createWindow(url, undefined, {
+  const window = createWindow(url, {
     builtInBrowser: false,
     partition: 'persist:ssh-0123456789ab',
     reload: (address) => reloaded.push(address),

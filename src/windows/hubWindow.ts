@@ -10,7 +10,6 @@ import {
 import { getActiveLsPort } from '../languageServer/endpoint.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { getActiveWslDistro } from '../languageServer/wsl/distros.ts';
-import type { StorageManager } from '../store/storageManager.ts';
 import { replaceMisleading } from '../util/invisible.ts';
 import { returnsInstead } from '../util/lifecycle.ts';
 import { ERR_ABORTED } from '../util/netErrors.ts';
@@ -84,11 +83,7 @@ export interface HubWindowOptions {
  * Opens a Hub window on the page of a language server. Returns while the page still loads. Without an
  * address it is up to the caller to load one.
  */
-export function createWindow(
-  url: string,
-  store?: StorageManager,
-  options: HubWindowOptions = {},
-): HubWindow {
+export function createWindow(url: string, options: HubWindowOptions = {}): HubWindow {
   const { builtInBrowser = true, partition, navigationPolicy, titleSuffix = wslBadge() } = options;
   const showsLater = startInactive();
   bringIntoDock(showsLater);
@@ -106,7 +101,7 @@ export function createWindow(
   const window = builtInBrowser ? new BaseWindow(settings) : plainWindow(settings, hubPage);
   const record = registerHubWindow(window);
   record.hasCustomControls = hasCustomControls;
-  if (builtInBrowser) buildViewStack(window, record, hubPage, store);
+  if (builtInBrowser) buildViewStack(window, record, hubPage);
 
   if (state.isFullScreen) {
     if (!window.isFullScreen()) window.setFullScreen(true);
@@ -130,8 +125,7 @@ export function createWindow(
     if (!window.isDestroyed()) window.setTitle(shorten(title) + titleSuffix);
   });
   window.once('closed', () => closeViews(window, record));
-  const openWindow = (address: string) => openSibling(address, store);
-  guardNavigation(contents, navigationPolicy ?? localNavigation(window, openWindow));
+  guardNavigation(contents, navigationPolicy ?? localNavigation(window, openSibling));
   // A page that asks before it is left would stay on a server that is gone, in a window that can't close.
   contents.on('will-prevent-unload', (event) => event.preventDefault());
   limitDownloads(contents);
@@ -154,10 +148,10 @@ export function createWindow(
   const reloadPage = makeReloadable(contents, reload, isOutdated);
   record.reload = reloadPage;
   registerKeybindings(window, {
-    createNewWindow: options.onNewWindow ?? (() => openSibling(url, store)),
+    createNewWindow: options.onNewWindow ?? (() => openSibling(url)),
     reload: reloadPage,
   });
-  if (store) keepHubZoom(contents, store);
+  keepHubZoom(contents);
   zoomByWheel(window);
   if (showsLater) showAfterLoad(window, contents);
 
@@ -176,10 +170,10 @@ export function showOrCreateWindow(): void {
 }
 
 /** Opens a further window beside one that shows `url`, unless its server is gone. */
-function openSibling(url: string, store: StorageManager | undefined): void {
+function openSibling(url: string): void {
   const needsServer = !DEV_URL && url.startsWith(`${WINDOW_ORIGIN}:`);
   if (needsServer && getActiveLsPort() <= 0) return;
-  createWindow(resolveCurrentHubUrl(url), store, { rillow: true });
+  createWindow(resolveCurrentHubUrl(url), { rillow: true });
 }
 
 function initialState({ initialState: state, rillow }: HubWindowOptions): WindowState {

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { type BaseWindow, View } from 'electron';
 import { type BaseWindow as ShellWindow, windowPicture } from '../../shell/testing/index.ts';
 import { startShell } from '../../test/shell.ts';
 import { createWindow } from './hubWindow.ts';
+import { setMainStore } from './mainStore.ts';
 import { getHubView, getHubWebContents } from './registry.ts';
 import { setHubCurtainColor, setHubSurfaceTransparent } from './surfaces.ts';
 
@@ -32,7 +31,7 @@ for (const layers of ['two', 'three']) {
       'enable-wcv-three-layer-stack': String(layers === 'three'),
       hubSurfaceBackgroundColor: '#405060',
     };
-    writeFileSync(join(shell.userData, 'app_storage.json'), JSON.stringify(items));
+    setMainStore({ getItemsSync: () => items, updateItems: async () => {} });
     const window = createWindow('data:text/html,');
     const page = getHubWebContents(window);
     const hubView = getHubView(window);

@@ -1,6 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { pageAddress } from '../util/html.ts';
-import { getAppStoragePath } from '../util/paths.ts';
+import { mainStore } from './mainStore.ts';
 import { type HubWindow, hubWindowRecord } from './registry.ts';
 import { getThemeMode, THEME_COLORS } from './theme.ts';
 
@@ -15,21 +14,11 @@ function normalizeHexSurfaceColor(color: unknown): string | undefined {
   return /^#[0-9a-f]{6}$/i.test(text) ? text.toUpperCase() : undefined;
 }
 
-/** The main store's entries where no store is at hand: none if the file holds no object. */
-export function readStoredItems(): Record<string, unknown> {
-  try {
-    const items: unknown = JSON.parse(readFileSync(getAppStoragePath(), 'utf8'));
-    return items && typeof items === 'object' && !Array.isArray(items) ? { ...items } : {};
-  } catch {
-    return {};
-  }
-}
-
 /** The colour of a window's surfaces, or the one that a new window starts in. */
 export function getHubCurtainColor(window?: HubWindow): string {
   return (
     hubWindowRecord(window)?.curtainColor ??
-    normalizeHexSurfaceColor(readStoredItems()[HUB_SURFACE_COLOR_STORAGE_KEY]) ??
+    normalizeHexSurfaceColor(mainStore().getItemsSync()[HUB_SURFACE_COLOR_STORAGE_KEY]) ??
     THEME_COLORS[getThemeMode()].background
   );
 }

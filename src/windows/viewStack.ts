@@ -6,18 +6,13 @@ import {
   type WebPreferences,
 } from 'electron';
 import { isFlagOn } from '../store/flags.ts';
-import type { StorageManager } from '../store/storageManager.ts';
 import { getPageScriptPath } from '../util/paths.ts';
 import { WCV_THREE_LAYER_STACK_FLAG } from '../util/product.ts';
 import { WCV_THREE_LAYER_STACK_ARG } from './bridge/pageArguments.ts';
 import { attachCatcher } from './catcher.ts';
+import { mainStore } from './mainStore.ts';
 import type { HubWindowRecord } from './registry.ts';
-import {
-  buildHubCurtainDataUrl,
-  getHubCurtainColor,
-  readStoredItems,
-  TRANSPARENT,
-} from './surfaces.ts';
+import { buildHubCurtainDataUrl, getHubCurtainColor, TRANSPARENT } from './surfaces.ts';
 
 /**
  * Stacks the views of a local window, the lowest first. Two layers: a curtain hides parked tabs, and
@@ -28,10 +23,9 @@ export function buildViewStack(
   window: BaseWindow,
   record: HubWindowRecord,
   hubPage: WebPreferences,
-  store: StorageManager | undefined,
 ): void {
   const color = getHubCurtainColor();
-  const hasThreeLayers = isWcvThreeLayerStackEnabled(store);
+  const hasThreeLayers = isFlagOn(mainStore().getItemsSync(), WCV_THREE_LAYER_STACK_FLAG);
   record.curtainColor = color;
   const lowest = hasThreeLayers ? addClipView(record, color) : addCurtain(window, record, color);
   const hubView = new WebContentsView({
@@ -52,11 +46,6 @@ export function buildViewStack(
   // On Linux a resize that also moves the window comes before the content area has its final size.
   contentView.on('bounds-changed', fill);
   fill();
-}
-
-/** Whether new local windows get the three-layer stack. */
-function isWcvThreeLayerStackEnabled(store: StorageManager | undefined): boolean {
-  return isFlagOn(store?.getItemsSync() ?? readStoredItems(), WCV_THREE_LAYER_STACK_FLAG);
 }
 
 function addClipView(record: HubWindowRecord, color: string): View {

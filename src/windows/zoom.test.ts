@@ -3,7 +3,8 @@ import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import type { BaseWindow, WebContents } from 'electron';
 import type { StorageManager } from '../store/storageManager.ts';
-import { applyHubWindowZoom, keepHubZoom, setHubZoomStorageManager } from './zoom.ts';
+import { setMainStore } from './mainStore.ts';
+import { applyHubWindowZoom, keepHubZoom } from './zoom.ts';
 
 test('a page that ends its load keeps a zoom that is still being stored', async () => {
   let level = 0;
@@ -22,9 +23,8 @@ test('a page that ends its load keeps a zoom that is still being stored', async 
     writes++;
     return disk.promise.then(() => void Object.assign(stored, changes));
   };
-  const store = { getItemsSync: () => stored, updateItems } as unknown as StorageManager;
-  setHubZoomStorageManager(store);
-  keepHubZoom(page as unknown as WebContents, store);
+  setMainStore({ getItemsSync: () => stored, updateItems } as unknown as StorageManager);
+  keepHubZoom(page as unknown as WebContents);
 
   page.emit('did-finish-load');
   assert.equal(level, -1);

@@ -1,5 +1,5 @@
 import type { BaseWindow, Input, WebContents } from 'electron';
-import type { StorageManager } from '../store/storageManager.ts';
+import { mainStore } from './mainStore.ts';
 import { getFocusedHubWindow, getHubWebContents, getHubWindows } from './registry.ts';
 
 /** Main-store key of the one level that all Hub windows share. */
@@ -12,15 +12,9 @@ const MAX_ZOOM_LEVEL = Math.log(5) / Math.log(1.2);
 
 export type ZoomAction = 'in' | 'out' | 'reset';
 
-let store: StorageManager | undefined;
 /** While the latest level is on its way into the store, the pages know better. */
 let saving: Promise<void> | undefined;
 let latest = 0;
-
-/** The store that keeps the level from now on. */
-export function setHubZoomStorageManager(manager: StorageManager): void {
-  store = manager;
-}
 
 /** The window that a menu's zoom acts on. */
 export function resolveTargetHubWindow(window?: BaseWindow): BaseWindow | undefined {
@@ -50,7 +44,7 @@ export async function applyHubWindowZoom(
   const steps = { in: ZOOM_STEP, out: -ZOOM_STEP };
   const level = limitZoomLevel(action === 'reset' ? 0 : (page.getZoomLevel() || 0) + steps[action]);
   page.setZoomLevel(level);
-  if (store) await save(level, store);
+  await save(level);
 }
 
 const limitZoomLevel = (level: number) => Math.min(Math.max(level, MIN_ZOOM_LEVEL), MAX_ZOOM_LEVEL);
@@ -63,26 +57,26 @@ export function zoomByWheel(window: BaseWindow): void {
 }
 
 /** Gives the page the stored level after every load. */
-export function keepHubZoom(page: WebContents, store: StorageManager): void {
+export function keepHubZoom(page: WebContents): void {
   page.on('did-finish-load', () => {
     if (saving) return;
-    const level = Number.parseFloat(store.getItemsSync()[ZOOM_LEVEL_KEY] ?? '');
+    const level = Number.parseFloat(mainStore().getItemsSync()[ZOOM_LEVEL_KEY] ?? '');
     if (Number.isFinite(level)) page.setZoomLevel(level);
   });
 }
 
 /** A page may zoom faster than a disk writes: then only the latest level gets there. */
-function save(level: number, store: StorageManager): Promise<void> {
+function save(level: number): Promise<void> {
   latest = level;
-  saving ??= saveLatest(store).finally(() => {
+  saving ??= saveLatest().finally(() => {
     saving = undefined;
   });
   return saving;
 }
 
-async function saveLatest(store: StorageManager): Promise<void> {
+async function saveLatest(): Promise<void> {
   for (let saved: number | undefined; saved !== latest; ) {
     saved = latest;
-    await store.updateItems({ [ZOOM_LEVEL_KEY]: String(saved) });
+    await mainStore().updateItems({ [ZOOM_LEVEL_KEY]: String(saved) });
   }
 }

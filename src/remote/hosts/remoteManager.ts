@@ -83,7 +83,6 @@ export class RemoteManager {
     const windows = new SshWindows({
       hosts,
       questions,
-      mainStore,
       openLocalWindow,
       openUrl: (page, url) => this.openUrlFrom(page, url),
       onPageAction: (...pressed) => this.#onPageAction(...pressed),

@@ -19,6 +19,7 @@ import { startShell } from '../../../test/shell.ts';
 import { until } from '../../../test/until.ts';
 import { StorageManager } from '../../store/storageManager.ts';
 import { registerIpcHandlers } from '../ipc/registerIpcHandlers.ts';
+import { setMainStore } from '../mainStore.ts';
 import {
   getHubWebContents,
   getHubWindows,
@@ -58,7 +59,7 @@ async function serveHub(): Promise<string> {
 async function openHub(url: string, ...additionalArguments: string[]): Promise<WebContents> {
   const window = new BaseWindow({ titleBarOverlay: { height: 30 } });
   const record = registerHubWindow(window);
-  buildViewStack(window, record, { preload, additionalArguments }, store);
+  buildViewStack(window, record, { preload, additionalArguments });
   const contents = getHubWebContents(window) as WebContents;
   registerWindowWebContents(window, contents);
   forwardMaximizedState(window, () => contents);
@@ -90,6 +91,7 @@ before(async () => {
       }
     },
   });
+  setMainStore(store);
   registerIpcHandlers({
     storage: store,
     updater: {

@@ -5,7 +5,6 @@ import type { StorageManager } from '../../store/storageManager.ts';
 import { isRemoteContents } from '../backends.ts';
 import type { HubWindow } from '../registry.ts';
 import { updateTrayAgentCount } from '../tray.ts';
-import { setHubZoomStorageManager } from '../zoom.ts';
 import { ContextMenus } from './contextMenus.ts';
 import { linkHandlers, type RemoteLinks } from './linkHandlers.ts';
 import { microphoneHandlers } from './microphone.ts';
@@ -46,7 +45,6 @@ export interface IpcHandlerDeps {
 /** Answers the Hub pages. Returns the way to close a page's menu that would cover something else. */
 export function registerIpcHandlers(deps: IpcHandlerDeps) {
   const { storage, remote = () => undefined } = deps;
-  setHubZoomStorageManager(storage);
   const contextMenus = new ContextMenus((window) => remote()?.hostQuestionBusy(window) ?? false);
   const handlers: Handlers = {
     ...windowHandlers,

@@ -4,6 +4,7 @@ import { type BrowserWindow, ipcMain, session, type WebContents } from 'electron
 import { type IpcReceiver, shownNotifications } from '../../../shell/testing/index.ts';
 import type { StorageManager } from '../../store/storageManager.ts';
 import { registerRemoteWindow } from '../backends.ts';
+import { setMainStore } from '../mainStore.ts';
 import { registerWindowWebContents } from '../registry.ts';
 import { type IpcHandlerDeps, registerIpcHandlers } from './registerIpcHandlers.ts';
 
@@ -43,6 +44,7 @@ registerWindowWebContents(window, sshPage);
 const hostStore = { getItems: async () => ({ own: 'item' }), updateItems: async () => {} };
 const mainStore = { updateItems: note('main store'), getItemsSync: () => ({ secret: 'local' }) };
 let refreshFailure: string | undefined;
+setMainStore(mainStore as unknown as StorageManager);
 registerIpcHandlers({
   storage: mainStore as unknown as StorageManager,
   updater: {} as IpcHandlerDeps['updater'],

@@ -1,6 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { type BrowserWindow, session as sessions, type WebContents } from 'electron';
-import type { StorageManager } from '../../../store/storageManager.ts';
 import { registerRemoteWindow, windowsForHost } from '../../../windows/backends.ts';
 import { BACKEND_SWITCH } from '../../../windows/bridge/pageArguments.ts';
 import { bringToFront } from '../../../windows/bringToFront.ts';
@@ -29,8 +28,6 @@ export type HostOfWindow = Pick<HostEntry, 'hostId' | 'label' | 'configFile'>;
 
 interface SshWindowsOptions {
   hosts: Hosts;
-  /** Holds the zoom that all windows share. */
-  mainStore: StorageManager;
   questions: RemoteQuestions;
   openLocalWindow: () => void;
   openUrl: (page: WebContents, url: string) => void;
@@ -154,7 +151,7 @@ export class SshWindows {
    * steps, so that nobody ever meets it half confined.
    */
   #create(host: HostEntry, { bounds, inactive = false }: Placement): BrowserWindow {
-    const { hosts, questions, mainStore, openLocalWindow, openUrl, onPageAction } = this.#options;
+    const { hosts, questions, openLocalWindow, openUrl, onPageAction } = this.#options;
     const { hostId, label } = host;
     const allowedOrigin = () => {
       const link = hosts.linkOf(hostId);
@@ -170,7 +167,7 @@ export class SshWindows {
       microphoneRefused: () => questions.isMicrophoneRefused(hostId),
     });
     installRemoteSidecarProtocol(session, () => hosts.linkOf(hostId)?.connection);
-    const window = createWindow('', mainStore, {
+    const window = createWindow('', {
       rillow: true,
       initialState: bounds,
       inactive,
