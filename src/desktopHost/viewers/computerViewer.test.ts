@@ -241,6 +241,12 @@ test('the user is asked about one device at a time, and their answer holds', asy
   assert.deepEqual(await ask('b'.repeat(16), past), ['UNKNOWN_SESSION', 'no such view']);
 });
 
+test('devices cannot push the lines about pairings out of the log', async () => {
+  const { close, log } = desktop();
+  for (let i = 0; i < 100; i++) await close('a');
+  assert.equal(log.length, 20);
+});
+
 test('a view that nobody may have any more is closed, also while it opens', async () => {
   const { prompts, offer, close, closed, state, sender, handler, log } = desktop();
   const device = new ViewerDevice();

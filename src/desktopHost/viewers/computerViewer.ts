@@ -35,6 +35,8 @@ const MAX_DESKTOP_LABEL = 64;
 /** Each address is work for the program that connects, and that program serves all viewers. */
 const MAX_ICE_SERVERS = 16;
 const MAX_ICE_SERVER_URLS = 8;
+/** Devices can send requests without end, which would push the lines about pairings out of the log. */
+const MAX_LOGGED_REQUESTS_PER_MINUTE = 20;
 const SESSION_ID = /^[\w-]{16,128}$/;
 /** Why the user wasn't asked, or not to the end: the device may try again. */
 const PASSING_REASON = /^(busy|rate_limited|agent_active)\b/;
@@ -81,8 +83,7 @@ export class ComputerViewerHandler
   readonly #nonces = new NonceCache();
   /** The offers under way, by their sessions. */
   readonly #offers = new Map<string, { isClosed: boolean }>();
-  /** Each offer that is refused would be a line, and push the word of a pairing out of the log. */
-  readonly #mayLogRefusal = atMostIn(60_000, 1);
+  readonly #mayLogRequest = atMostIn(60_000, MAX_LOGGED_REQUESTS_PER_MINUTE);
   /** The question that the user sees now. */
   #prompt: { deviceId: string; offers: number; answer: Promise<void> } | undefined;
 
@@ -183,9 +184,7 @@ export class ComputerViewerHandler
     if (!root) throw new ViewRefusal('NO_STREAMS', 'no root conversation');
     const proof = verifyDeviceProof(device, root, fingerprint);
     if (!proof.ok) {
-      if (this.#mayLogRefusal()) {
-        this.#options.log(`[DesktopHost] remote view refused: ${proof.error}`);
-      }
+      this.#logRequest(`remote view refused: ${proof.error}`);
       throw new ViewRefusal('INVALID_DEVICE', proof.error);
     }
     if (!this.#nonces.use(device!.nonce, deadlineMs)) {
@@ -237,12 +236,11 @@ export class ComputerViewerHandler
   }
 
   #close(id: string, { reason }: ComputerViewerClose): Result {
-    const { sender, log } = this.#options;
     const why = plainText(reason) || 'no reason';
-    log(`[DesktopHost] remote view ${id.slice(0, 8)} closed by the LS (${why})`);
+    this.#logRequest(`remote view ${id.slice(0, 8)} closed by the LS (${why})`);
     const offer = this.#offers.get(id);
     if (offer) offer.isClosed = true;
-    sender.close(id);
+    this.#options.sender.close(id);
     return {};
   }
 
@@ -277,9 +275,13 @@ export class ComputerViewerHandler
       return;
     }
     const why = textOf(reason);
-    log(`[DesktopHost] pairing denied for ${fingerprint} (${logLabel(why || 'no answer')})`);
+    this.#logRequest(`pairing denied for ${fingerprint} (${logLabel(why || 'no answer')})`);
     const code = PASSING_REASON.test(why) ? 'PAIRING_PENDING' : 'PAIRING_DENIED';
     throw new ViewRefusal(code, why || 'the user did not allow it');
+  }
+
+  #logRequest(text: string): void {
+    if (this.#mayLogRequest()) this.#options.log(`[DesktopHost] ${text}`);
   }
 }
 
