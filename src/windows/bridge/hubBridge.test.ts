@@ -43,6 +43,7 @@ let shell: Awaited<ReturnType<typeof startShell>>;
 let preload: string;
 let store: StorageManager;
 let page: WebContents;
+let closeContextMenu: (window: BaseWindow) => void;
 const servers: Server[] = [];
 
 /** Serves the Hub page on a port of its own, as each run of the language server does. */
@@ -92,7 +93,7 @@ before(async () => {
     },
   });
   setMainStore(store);
-  registerIpcHandlers({
+  ({ closeContextMenu } = registerIpcHandlers({
     storage: store,
     updater: {
       getLastState: () => ({ type: 'idle' }),
@@ -103,7 +104,7 @@ before(async () => {
     takeDeepLink: () => null,
     appLogPath: () => join(shell.userData, 'none.log'),
     ideInstallPath: () => join(shell.userData, 'none'),
-  });
+  }));
   page = await openHub(await serveHub());
 });
 
@@ -277,10 +278,17 @@ test('a context menu gives the chosen id, also when its end is reported first', 
   choose('Deep');
   assert.equal(await chosen, 'deep');
 
-  const dismissed = show();
-  await until('the menu', () => popup);
-  await page.executeJavaScript('electronNative.closeContextMenu()');
-  assert.equal(await dismissed, null);
+  const ways = [
+    () => page.executeJavaScript('electronNative.closeContextMenu()'),
+    () => closeContextMenu(windowOf(page)),
+  ];
+  for (const close of ways) {
+    const dismissed = show();
+    await until('the menu', () => popup);
+    await close();
+    assert.equal(popup, undefined);
+    assert.equal(await dismissed, null);
+  }
   assert.equal(await page.executeJavaScript('electronNative.showContextMenu([])'), null);
 });
 
