@@ -76,7 +76,7 @@ test('a request survives the server: sent again, it is answered on the new sessi
   );
 });
 
-test('what was reported and updated while the server was down rides on the next Subscribe', async () => {
+test('reports and updates made while the server is down go out with the next Subscribe', async () => {
   const { ls, port } = await serve();
   const { client } = connect(() => port);
   const { handler } = viewer();
@@ -96,7 +96,7 @@ test('what was reported and updated while the server was down rides on the next 
   assert.deepEqual(message.hello, anyPack(ComputerViewerHelloSchema, hello('newer')));
   assert.deepEqual(message.conversationIds, ['c1']);
   await updated;
-  // The fence is told again, the initial status isn't.
+  // The fence is reported again, the initial status isn't.
   const replayed = await ls.next('reportStatus');
   assert.deepEqual(replayed.message.status, message.initialPauses[0]);
   assert.equal(replayed.message.sessionToken, session.token);
@@ -146,7 +146,7 @@ test('an update without a session waits for the next Subscribe, unless a newer o
   };
   const lost = registration.update({ hello: hello('lost') });
   await until('an update', () => updates().length === 1);
-  // Answers come in order: after this one the update is known to be refused.
+  // Answers come in order: by this one the update has been refused.
   await registration.reportStatus({ status: ActuatorStatus.HEALTHY });
   await longerThanDebounce();
   assert.equal(updates().length, 1);
@@ -172,7 +172,7 @@ test('an update without a session waits for the next Subscribe, unless a newer o
   assert.equal(updates()[2]?.message.replaceConversationIds, false);
 });
 
-test('what cannot go out as it is reaches the agent as an error', async () => {
+test('a result that cannot be sent reaches the agent as an error', async () => {
   const { ls, port } = await serve();
   ls.ack = { actuatorTypeCompatible: true, limits: { maxFulfillBytes: 1000, maxErrorBytes: 40 } };
   const { client } = connect(() => port);
@@ -254,14 +254,14 @@ test('an answer that the server refused is sent again when it asks again soon', 
     throw refused;
   };
   await contexts[1]?.fulfill(result('sdp'));
-  // The machine sleeps, and with it every timer.
+  // The computer sleeps: its clock goes on, its timers don't.
   const { now } = Date;
   t.mock.method(Date, 'now', () => now() + 31_000);
   session.request({ requestId: 'r2', payload, attempt: 2 });
   await until('a third request', () => contexts.length === 3);
 });
 
-test('an answer under way moves to the session that asks for it again', async () => {
+test('an answer that is being sent moves to the session that asks for it again', async () => {
   const { ls, port } = await serve();
   const { client } = connect(() => port);
   const { handler, contexts } = viewer();

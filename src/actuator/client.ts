@@ -34,14 +34,14 @@ const DEFAULTS = {
 
 /**
  * Serves actuators to the language server: one stream for each registered type, requests in,
- * results out. Nothing is dialled before `start`.
+ * results out. It connects to nothing before `start`.
  */
 export class ActuatorClient {
   readonly #host: ClientHost;
   readonly #registrations = new Map<string, ActuatorRegistration>();
   readonly #newInstanceId: () => string;
   #stop = new AbortController();
-  /** The latest stop, once there was one. */
+  /** Resolves when the latest `stop` is done. */
   #stopped: Promise<void> | undefined;
 
   constructor(options: ActuatorClientOptions) {
@@ -83,14 +83,14 @@ export class ActuatorClient {
       this.#endRun();
       this.#stop = new AbortController();
       this.#host.stopSignal = this.#stop.signal;
-      // The server must not hand this run what the old one may still be doing.
+      // So that the server doesn't send this run the requests that the former one may still be doing.
       this.#host.clientInstanceId = this.#newInstanceId();
     }
     this.#host.running = true;
     for (const registration of this.#registrations.values()) registration.start();
   }
 
-  /** Says goodbye for every type, then gives up on requests and on undelivered answers. */
+  /** Tells the server that all actuators go away, then gives up on requests and undelivered answers. */
   async stop(): Promise<void> {
     if (this.#host.running) {
       this.#host.running = false;
@@ -108,7 +108,7 @@ export class ActuatorClient {
     const { signal } = this.#stop;
     const registrations = [...this.#registrations.values()];
     await Promise.all(registrations.map((registration) => registration.shutdown()));
-    // A start meanwhile has ended this run already, and the requests are the new run's.
+    // `start` may have been called meanwhile: it ended this run, and the requests belong to the next.
     if (!signal.aborted) this.#endRun();
   }
 

@@ -12,8 +12,8 @@ import type {
 import type { BackoffOptions } from './reconnect.ts';
 
 /**
- * What an actuator type brings along. Nothing but `hello` is waited for, and nothing that throws
- * here ends the stream.
+ * Serves one actuator type. The client waits for `hello` alone, and an error thrown by any other method
+ * doesn't end the stream.
  */
 export interface ActuatorHandler<
   Hello extends DescMessage = DescMessage,
@@ -29,27 +29,27 @@ export interface ActuatorHandler<
     readonly result: Result;
     readonly notice?: DescMessage;
   };
-  /** Asked before every attempt to subscribe. */
+  /** Called before every attempt to subscribe. */
   hello(): HelloResult<Hello> | Promise<HelloResult<Hello>>;
-  /** Requests aren't serialised: many may run at once, but never one id twice. */
+  /** Requests run side by side, but never two with the same id. */
   onRequest(
     request: IncomingRequest<Request>,
     context: RequestContext<Result>,
   ): void | Promise<void>;
-  /** `replaying` goes out again on this stream right after. */
+  /** Right after this call the client sends the reports in `replaying` again. */
   onSubscribed?(ack: SubscribeAck, replaying: readonly ActuatorStatusReport[]): void;
   onNotice?(notice: ActuatorNotice): void;
   /** An acknowledged stream ended; `resubscribe()` from here reconnects without a wait. */
   onStreamLost?(reason: string): void;
-  /** A retry is about to wait. */
+  /** The client is about to wait before it subscribes again. */
   onSubscribeFailed?(failure: SubscribeFailure): void;
 }
 
 export interface HelloResult<Hello extends DescMessage = DescMessage> {
   hello: MessageShape<Hello>;
-  /** The conversations served. */
+  /** The conversations that the actuator serves. */
   conversationIds: readonly string[];
-  /** HEALTHY or DEGRADED; a status reported since wins. */
+  /** HEALTHY or DEGRADED. Ignored once `reportStatus` has told how the actuator fares. */
   initialStatus?: StatusReportInit;
 }
 
@@ -57,7 +57,7 @@ export interface IncomingRequest<Request extends DescMessage = DescMessage> {
   requestId: string;
   rootConversationId: string;
   rillowId: string;
-  /** On the language server's clock; 0 when it set none. */
+  /** By the language server's clock; 0 if it set no deadline. */
   deadlineUnixMs: number;
   redispatchable: boolean;
   attempt: number;
@@ -80,9 +80,9 @@ export type BlobInit = Pick<Blob, 'name' | 'data' | 'mimeType' | 'widthPx' | 'he
 
 export type FulfillResult = (
   | { status: 'delivered' }
-  /** The server refused it for good. */
+  /** The server refused the answer for good. */
   | { status: 'rejected'; code: Code; reason: string }
-  /** The request's deadline came first. */
+  /** The request's deadline passed before the server took the answer. */
   | { status: 'expired' }
   /** The client was stopped. */
   | { status: 'stopped' }
@@ -102,7 +102,7 @@ export interface SubscribeFailure {
 
 export interface StatusReportInit {
   status: ActuatorStatus;
-  /** Empty: the whole actuator. */
+  /** The conversation that the report is about. Empty: the whole actuator. */
   rootConversationId?: string;
   degradedReason?: DegradedReason;
   detail?: string;
@@ -116,7 +116,7 @@ export interface ActuatorUpdate<Hello extends DescMessage = DescMessage> {
 export type RegistrationState =
   'stopped' | 'connecting' | 'subscribed' | 'backoff' | 'unimplemented';
 
-/** An actuator type's hold on its client. */
+/** An actuator that is registered on a client. */
 export interface Registration<Hello extends DescMessage = DescMessage> {
   readonly actuatorType: string;
   readonly actuatorId: string;
@@ -132,13 +132,13 @@ export interface Registration<Hello extends DescMessage = DescMessage> {
   reportStatus(init: StatusReportInit): Promise<boolean>;
   /** Subscribes afresh without a wait, also after `unsubscribe`. */
   resubscribe(): void;
-  /** Says goodbye and leaves the client. */
+  /** Tells the language server that the actuator goes away, and takes it off the client. */
   unsubscribe(): Promise<void>;
 }
 
 /**
- * The only way to the language server. Called again after every lost stream, so it must be cheap;
- * a throw counts as a failed call.
+ * Makes the transport to the language server. The client calls it again after every lost stream, so it
+ * must be cheap. An error thrown here counts as a failed call.
  */
 export type TransportFactory = () => Transport;
 
@@ -154,7 +154,7 @@ export interface ActuatorClientOptions {
   /** Which application this is. */
   clientName: string;
   clientVersion: string;
-  /** Without it each run of the client has an id of its own. */
+  /** Default: a new id for each run of the client. */
   clientInstanceId?: string;
   logger?: ActuatorLogger;
   backoff?: BackoffOptions;
@@ -163,7 +163,7 @@ export interface ActuatorClientOptions {
   /** How long a stream may be silent, and how long a handler's hello may take. */
   heartbeatTimeoutMs?: number;
   updateDebounceMs?: number;
-  /** The least time that an answer gets. */
+  /** Shortest timeout of a call that delivers an answer. */
   fulfillRpcTimeoutMs?: number;
   /** For the jitter of every backoff. */
   random?: () => number;

@@ -14,7 +14,7 @@ import { ActuatorLimitsSchema, FulfillRequestSchema } from './proto/gen/actuator
 const limits = (init: MessageInitShape<typeof ActuatorLimitsSchema>) =>
   create(ActuatorLimitsSchema, init);
 
-test('names are held to their patterns', () => {
+test('actuator types and ids that the server would refuse are refused here', () => {
   for (const type of ['computer', 'browser_viewer', 'a'.repeat(32)]) validateActuatorType(type);
   for (const type of ['', '1a', 'Computer', 'a\n', 'a'.repeat(33)]) {
     assert.throws(() => validateActuatorType(type), { message: `invalid actuator type "${type}"` });

@@ -8,7 +8,7 @@ import {
   FulfillRequestSchema,
 } from './proto/gen/actuator_pb.js';
 
-/** The protocol's own limits; those without a counterpart in the server's ack are fixed. */
+/** Limits of the actuator protocol. The server's ack may replace those that it has a field for. */
 export const ENVELOPE_LIMITS = {
   maxActuatorTypeBytes: 32,
   maxActuatorIdBytes: 128,
@@ -23,7 +23,7 @@ export const ENVELOPE_LIMITS = {
 /** What the agent reads in place of a result that breaks a limit. */
 export const RESULT_EXCEEDS_LIMITS = 'result exceeds limits';
 
-/** A value that the language server would refuse. */
+/** Thrown for a value that the language server would refuse. */
 export class ActuatorLimitError extends Error {
   override name = 'ActuatorLimitError';
 }
@@ -82,8 +82,8 @@ export function clampErrorMessage(message: string, limits?: Limits): string {
 }
 
 /**
- * The answer's size on the wire. Throws for what can't be encoded, yet doesn't copy the blobs'
- * data: screenshots are large.
+ * Bytes that an answer takes on the wire. Throws if the answer can't be encoded, yet doesn't copy the
+ * blobs' data: screenshots are large.
  */
 export function fulfillSize(request: FulfillRequest): number {
   let size = toBinary(FulfillRequestSchema, { ...request, blobs: [] }).length;
@@ -95,7 +95,7 @@ export function fulfillSize(request: FulfillRequest): number {
   return size;
 }
 
-/** With its tag and its length, which takes a byte for each 7 bits. */
+/** Bytes of a field with its tag and its length, which takes a byte for each 7 bits. */
 function fieldSize(length: number): number {
   return 1 + Math.ceil((32 - Math.clz32(length | 1)) / 7) + length;
 }

@@ -2,39 +2,39 @@ import { type Client, createClient } from '@connectrpc/connect';
 import type { ActuatorClientOptions, ActuatorHandler } from './contract.ts';
 import { type ActuatorLimits, ActuatorService } from './proto/gen/actuator_pb.js';
 
-/** What the registrations see of their client. */
+/** The client's state that its registrations share. */
 export interface ClientHost extends Required<ActuatorClientOptions> {
   running: boolean;
-  /** Ends the retries of the present run. */
+  /** Aborted when the client stops: ends the retries. */
   stopSignal: AbortSignal;
-  /** Dropped whenever the way to the language server may have changed. */
+  /** Made anew after each lost stream, as the language server may have another port then. */
   service: Client<typeof ActuatorService> | undefined;
 }
 
-/** What the parts of one registration share. */
+/** The state that the parts of one registration share. */
 export interface Link {
   readonly host: ClientHost;
   readonly handler: ActuatorHandler;
-  /** Begins every line in the log. */
+  /** Prefix of the registration's lines in the log. */
   readonly label: string;
-  /** Meant to run: between start and shutdown. */
+  /** True between start and shutdown. */
   active: boolean;
   unsubscribed: boolean;
   /** Names the acknowledged stream; empty while there is none. */
   sessionToken: string;
-  /** Of the latest ack that carried any: they hold across streams. */
+  /** From the latest ack that had any: limits hold across streams. */
   limits: ActuatorLimits | undefined;
   /** The language server's clock minus ours. */
   clockSkewMs: number;
 }
 
-/** Throws while there is no way to the language server. */
+/** Throws while no language server runs. */
 export function service(host: ClientHost): Client<typeof ActuatorService> {
   host.service ??= createClient(ActuatorService, host.transportFactory());
   return host.service;
 }
 
-/** Calls into the handler, whose failures end here. */
+/** Calls the handler, and logs what it throws. */
 export function guard({ host, label }: Link, name: string, call: () => unknown): void {
   Promise.try(call).catch((error) => host.logger.error(`${label} ${name} threw`, error));
 }

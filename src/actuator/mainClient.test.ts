@@ -48,7 +48,7 @@ const APPLICATION = `
   });
 `;
 
-test('the main client follows the server to its new port, says goodbye and lets go', async () => {
+test('the main client follows the server to its new port, and lets the process end once stopped', async () => {
   const first = await serve();
   writeFileSync(VMR_LS_PINNED_CERT_PATH, first.certificate.cert);
   const args = ['--import', './shell/register.ts', '--input-type=module-typescript', '-e'];

@@ -16,12 +16,12 @@ function getMain() {
   return main;
 }
 
-/** Handlers may register before the language server is up: nothing is dialled before the start. */
+/** Handlers may register before the language server runs: the client connects once it is started. */
 export function getMainActuatorClient(): ActuatorClient {
   return getMain().client;
 }
 
-/** Starts the client, or moves the running one. */
+/** Starts the client, or moves the running one to another port. */
 export function startMainActuatorClient(port: number, csrf: string): void {
   connection = { port, csrf };
   if (started) return getMainActuatorClient().onPortChanged();
@@ -36,7 +36,7 @@ export function mainActuatorClientPortChanged(port: number): void {
   if (started) getMainActuatorClient().onPortChanged();
 }
 
-/** Says goodbye for every actuator type. Never fails. */
+/** Tells the language server that all actuators go away. Never fails. */
 export async function stopMainActuatorClient(): Promise<void> {
   if (!main || !started) return;
   started = false;
@@ -45,7 +45,7 @@ export async function stopMainActuatorClient(): Promise<void> {
   } catch (error) {
     console.error('[ActuatorClient:hub-main] stop failed:', error);
   } finally {
-    // A start meanwhile goes on with them.
+    // A client that was started meanwhile uses the same transports.
     if (!started) main.transports.close();
   }
 }

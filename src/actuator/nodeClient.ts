@@ -1,7 +1,7 @@
 import { ActuatorClient } from './client.ts';
 import { nodeTransportFactory } from './nodeTransport.ts';
 
-/** Where the language server is now. */
+/** How to reach the running language server. */
 export interface LsConnection {
   port: number;
   /** The admin CSRF token. */
@@ -14,7 +14,7 @@ export interface NodeActuatorClientOptions {
   connection: () => LsConnection | undefined;
 }
 
-/** Whoever owns the pair closes `transports` after stopping `client`. */
+/** The caller stops `client` first and closes `transports` after that. */
 export function createNodeActuatorClient(options: NodeActuatorClientOptions) {
   const { clientName, clientVersion, connection } = options;
   const tag = `[ActuatorClient:${clientName}]`;

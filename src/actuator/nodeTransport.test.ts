@@ -13,7 +13,7 @@ import { ActuatorService } from './proto/gen/actuator_pb.js';
 
 afterEach(cleanUp);
 
-test('only a pinned certificate gets anything after the handshake', async () => {
+test('only a server with a pinned certificate gets any data after the handshake', async () => {
   const expired = makeCertificate({ days: -1 });
   const elsewhere = makeCertificate({ address: '127.0.0.2' });
   const pinnedCertsPem = [expired.cert, elsewhere.cert];
@@ -90,7 +90,7 @@ test('transports for one port share a session, which another port or a close end
   const closed = assert.rejects(moved.next(), /actuator transport closed/);
   transports.close();
   await closed;
-  // Nothing pings what has ended: that would throw where nobody can catch it.
+  // No ping goes to the ended connection: it would throw outside of every call.
   t.mock.timers.tick(20_000);
   await (await subscribe()).next();
   transports.close();
@@ -128,7 +128,7 @@ test('a connection that closes while it is pinged holds up no later call', async
   for (; sleptMs < 180_000; sleptMs += 60_000) await assert.rejects(call(), answered);
 });
 
-test('a handshake that gets no answer ends, and a connection may be idle', async (t) => {
+test('a TLS handshake without an answer times out, and an idle connection does not', async (t) => {
   const mute = createTcpServer().listen(0, '127.0.0.1');
   t.after(() => mute.close());
   await once(mute, 'listening');
@@ -173,7 +173,7 @@ test('a connection that was idle for long serves the next call', async (t) => {
   t.mock.timers.tick(899_999);
   const [connection] = connections();
   assert.ok(connection);
-  // The call first asks whether the connection still lives.
+  // The call first checks the connection by a ping.
   const ping = t.mock.method(connection, 'ping');
   const late = call();
   for (let i = 0; i < 1000 && ping.mock.callCount() === 0; i++) await undefined;
@@ -193,7 +193,7 @@ test('a call at the moment when the server ends an idle connection gets a new on
   assert.equal(connections().length, 2);
 });
 
-test('a call that the server drops without a word fails at once', async () => {
+test('a call whose stream the server closes without an answer fails at once', async () => {
   const certificate = makeCertificate();
   const server = http2.createSecureServer(certificate).listen(0, '127.0.0.1');
   await once(server.unref(), 'listening');

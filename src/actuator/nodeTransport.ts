@@ -8,8 +8,8 @@ import type { TransportFactory } from './contract.ts';
 const LS_HOST = '127.0.0.1';
 
 /**
- * Only while a call is open: the session manager would go on pinging a connection that it ended. Nor may it
- * end an idle one: if a call asks at that moment whether it still lives, it loops for good.
+ * Idle connections get no pings, as the session manager would go on pinging one that it has ended. Nor does
+ * it end idle connections: a call that checks one at that moment would loop forever.
  */
 const PINGS = {
   pingIntervalMs: 15_000,
@@ -17,14 +17,15 @@ const PINGS = {
   idleConnectionTimeoutMs: Number.POSITIVE_INFINITY,
 };
 
-/** More than any request needs; without it one message may take all memory. */
+/** Largest message that the language server may send: without a limit one could take all memory. */
 const MAX_MESSAGE_BYTES = 64 * 2 ** 20;
 
 const ignore = () => {};
 
 /**
- * Its base forgets a connection that has ended before the error comes, which would end the process, and
- * lets a call wait on whose stream the server has closed without a word.
+ * Works around two faults of its base class. A connection that ends may emit an error after the base has
+ * removed its listener, which would end the process; and a call would wait forever if the server closed its
+ * stream without an answer.
  */
 class SessionManager extends Http2SessionManager {
   override async request(...call: Parameters<Http2SessionManager['request']>) {
@@ -41,7 +42,7 @@ class SessionManager extends Http2SessionManager {
 export interface NodeTransportOptions {
   /** The language server's port now; throws while there is none. */
   getPort: () => number;
-  /** The admin token, asked for at every call. */
+  /** Returns the language server's admin token. Called for each request. */
   getCsrfToken: () => string;
   host?: string;
   pinnedCertsPem?: readonly string[];
@@ -58,7 +59,7 @@ export function nodeTransportFactory(
   const { getPort, getCsrfToken, host = LS_HOST, pinnedCertsPem } = options;
   let lastLine = '';
   const log = (line: string) => {
-    // Each of many tries to connect says the same.
+    // Each failed attempt to connect would log the same line.
     if (line !== lastLine) options.log?.(line);
     lastLine = line;
   };
@@ -100,7 +101,7 @@ export function csrfInterceptor(getCsrfToken: () => string): Interceptor {
   };
 }
 
-/** The HTTP/2 layer writes nothing before the socket says `secureConnect`: before the verdict. */
+/** HTTP/2 writes nothing before `secureConnect`, which the socket emits once the certificate is trusted. */
 export function createPinnedConnection(
   host: string,
   port: number,
@@ -116,8 +117,8 @@ export function createPinnedConnection(
       log(`[ActuatorTransport] accepted the pinned LS certificate despite ${error}`),
     onRefused: (reason) => log(`[ActuatorTransport] ${reason}`),
   });
-  // The session manager waits without end for a handshake that is stuck, and for the answer to a ping
-  // when the connection closes without an error meanwhile; every later call then waits with it.
+  // The session manager has no timeout for the handshake, nor for a ping if the connection closes without
+  // an error meanwhile. All later calls would wait as well.
   const stuck = () => socket.destroy(new Error('TLS handshake timed out'));
   socket.setTimeout(PINGS.pingTimeoutMs, stuck);
   socket.once('secureConnect', () => socket.setTimeout(0, stuck));

@@ -25,7 +25,7 @@ const errorInfo = (reason: string) =>
     .string(reason)
     .finish();
 
-test('delays grow to the ceiling, jitter included, and start over', () => {
+test('delays grow up to the limit, jitter included, and start over after a reset', () => {
   for (const [draw, expected] of [
     [0, [800, 1600, 3200, 6400, 8000, 8000]],
     [0.5, [1000, 2000, 4000, 8000, 10_000, 10_000]],
@@ -45,7 +45,7 @@ test('delays grow to the ceiling, jitter included, and start over', () => {
   );
 });
 
-test('the reason comes from the first telling detail, else from a whole word of the text', () => {
+test("the server's reason is read from the error's details, else from its text", () => {
   for (const [error, expected] of [
     [failure(Code.Internal, 'ACTUATOR_REPLACED', errorInfo(''), errorInfo('WHY')), 'WHY'],
     [
@@ -59,7 +59,7 @@ test('the reason comes from the first telling detail, else from a whole word of 
   }
 });
 
-test('an ended stream is retried by its cause, and fixed waits leave the series alone', () => {
+test('the wait after an ended stream depends on why it ended, and fixed waits do not advance the backoff', () => {
   const backoff = new Backoff({ ...DEFAULT_BACKOFF, jitter: 0 });
   const timing = { backoff, unimplementedRetryMs: 30_000, typeUnavailableRetryMs: 40_000 };
   const retry = (delayMs: number, reason: string, state = 'backoff') => ({

@@ -1,7 +1,7 @@
 import { BinaryReader, WireType } from '@bufbuild/protobuf/wire';
 import { Code, ConnectError } from '@connectrpc/connect';
 
-/** What the language server puts into the ErrorInfo detail of a failed call. */
+/** The reasons that the language server puts into the ErrorInfo detail of a failed call. */
 const ActuatorErrorReason = {
   BINARY_REQUIRED: 'ACTUATOR_BINARY_REQUIRED',
   TYPE_UNAVAILABLE: 'ACTUATOR_TYPE_UNAVAILABLE',
@@ -17,19 +17,19 @@ const ActuatorErrorReason = {
 
 export interface BackoffOptions {
   initialMs: number;
-  /** Ceiling of every delay, jitter included. */
+  /** Upper limit of every delay, jitter included. */
   maxMs: number;
   /** Relative spread around the delay. */
   jitter: number;
 }
 
 export const DEFAULT_BACKOFF: BackoffOptions = { initialMs: 1000, maxMs: 10_000, jitter: 0.2 };
-/** After the server said that it has no actuator service at all. */
+/** Delay before the next attempt if the server has no actuator service. */
 export const DEFAULT_UNIMPLEMENTED_RETRY_MS = 30_000;
-/** After the server refused the actuator type or the protocol version. */
+/** Delay before the next attempt if the server refused the actuator type or the protocol version. */
 export const DEFAULT_TYPE_UNAVAILABLE_RETRY_MS = 30_000;
 
-/** The delay before a retry, counted from 0. */
+/** The delay after a failed attempt. The first attempt is number 0. */
 export function backoffDelayMs(
   attempt: number,
   { initialMs, maxMs, jitter }: BackoffOptions,
@@ -83,7 +83,7 @@ export function decideReconnect(
   });
   if (!error) return retry('stream closed by server', timing.backoff.next());
   const rpcError = ConnectError.from(error);
-  // The code comes first: a server without the service can't mean anything by a reason.
+  // Checked before the reason, which means nothing from a server without the service.
   if (rpcError.code === Code.Unimplemented) {
     return {
       action: 'retry',

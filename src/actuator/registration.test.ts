@@ -10,7 +10,7 @@ import { ActuatorStatus } from './proto/gen/actuator_pb.js';
 
 afterEach(cleanUp);
 
-test('each end of a stream leads to its retry', async () => {
+test('the client subscribes again however a stream ends', async () => {
   const { ls, port } = await serve();
   const { client } = connect(() => port, { unimplementedRetryMs: 7, typeUnavailableRetryMs: 8 });
   const { handler, events } = viewer();
@@ -63,7 +63,7 @@ test('resubscribe from within onStreamLost reconnects without a wait', async () 
   assert.deepEqual(events, []);
 });
 
-test('a stream that is given up is cancelled, and an ack is one without a session too', async () => {
+test('a stream that the client gives up is cancelled, and an ack counts without a session token too', async () => {
   const { ls, port, sessions } = await serve();
   ls.ack = { actuatorTypeCompatible: true, sessionToken: '' };
   const { client } = connect(() => port);
@@ -84,7 +84,7 @@ test('a stream that is given up is cancelled, and an ack is one without a sessio
   await until('the loss of the stream', () => events.at(-1) === 'lost resubscribe');
 });
 
-test('a replaced actuator gives up until it is told to resubscribe', async () => {
+test('a replaced actuator stays away until `resubscribe` is called', async () => {
   const { ls, port } = await serve();
   const { client } = connect(() => port);
   const { handler, contexts } = viewer();
@@ -101,7 +101,7 @@ test('a replaced actuator gives up until it is told to resubscribe', async () =>
   await ls.next('subscribe');
 });
 
-test('whatever the server sends keeps a stream alive', async (t) => {
+test('every message of the server keeps its stream alive', async (t) => {
   const { ls, port } = await serve();
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { client } = connect(() => port, { heartbeatTimeoutMs: 100 });
@@ -182,7 +182,7 @@ test('a start overtakes a stop: the old requests are given up, the new ones are 
   await stopped;
   assert.equal(contexts[1]?.abandoned, false);
 
-  // The old run's late answer leaves the new run's request of the same id alone.
+  // A late answer of the former run doesn't settle the new run's request with the same id.
   assert.equal((await contexts[0]?.fulfill(result('old')))?.status, 'rejected');
   session.request({ requestId: 'r1', payload });
   assert.deepEqual(await contexts[1]?.fulfill(result('new')), { status: 'delivered' });
@@ -190,7 +190,7 @@ test('a start overtakes a stop: the old requests are given up, the new ones are 
   assert.equal(ls.journal.filter(({ call }) => call === 'fulfill').length, 2);
 });
 
-test('unsubscribe frees the place, which a resubscribe takes again only while it is free', async () => {
+test('after `unsubscribe` another handler can register, and `resubscribe` works only as long as none has', async () => {
   const { ls, port } = await serve();
   const { client, log } = connect(() => port);
   const { handler, events } = viewer();
@@ -230,7 +230,7 @@ test('a Hello that is too large is retried until it shrinks', async () => {
   assert.match(log[0] ?? '', /cannot subscribe: hello is 70004 B, max 65536 B$/);
 });
 
-test('the limits of a server end with it', async () => {
+test('the limits of one server do not apply to the next', async () => {
   for (const isAway of [false, true]) {
     const [old, next] = [await serve(), await serve()];
     old.ls.ack = { actuatorTypeCompatible: true, limits: { maxHelloBytes: 1 } };
@@ -247,7 +247,7 @@ test('the limits of a server end with it', async () => {
   }
 });
 
-test('a server that stays away is told of once', async () => {
+test('a server that stays away is logged once', async () => {
   const { client, log } = connect(() => 1);
   let failures = 0;
   client.register(viewer({ onSubscribeFailed: () => failures++ }).handler);

@@ -28,9 +28,9 @@ const ACTUATOR_PROTOCOL_VERSION = 1;
 /** How long a shutdown waits for a pending ack, to say goodbye on the session that it opens. */
 const SHUTDOWN_ACK_WAIT_MS = 2000;
 
-/** A failure that repeats is logged again after that time. */
+/** How long a failure that repeats stays out of the log. */
 const SAME_FAILURE_MS = 3_600_000;
-const MAX_LOGGED_REASON = 256;
+const MAX_LOGGED_REASON_CHARS = 256;
 
 type StreamEnd = ReconnectDecision & { acked: boolean };
 
@@ -48,20 +48,20 @@ export class ActuatorRegistration implements Registration {
   readonly #backoff: Backoff;
 
   #looping = false;
-  /** The attempt under way: the handler's hello, then the stream. */
+  /** Ends the current attempt: the handler's hello, then the stream. */
   #attempt: AbortController | undefined;
-  /** The current stream has its ack, which may name no session. */
+  /** The server has acknowledged the current stream, perhaps without a session token. */
   #isAcked = false;
   /** Aborted once the open Subscribe has its ack, or can't get one any more. */
   #awaitedAck: AbortController | undefined;
-  /** The wait before the next attempt. */
+  /** Ends the wait before the next attempt. */
   #wait: AbortController | undefined;
   /** `resubscribe` asked for a new stream. */
   #forceReconnect = false;
   /** A shutdown began since the current stream started. */
   #shuttingDown = false;
   #shutdown: Promise<void> | undefined;
-  /** Tells a shutdown that a start has overtaken it. */
+  /** Counts starts and shutdowns, so that a shutdown notices a later start. */
   #generation = 0;
   #saidUnimplemented = false;
   #loggedFailure = { reason: '', atMs: 0 };
@@ -121,7 +121,7 @@ export class ActuatorRegistration implements Registration {
     this.#wait?.abort();
   }
 
-  /** Another server has other limits. */
+  /** Subscribes afresh on a language server that may have other limits. */
   followServer(): void {
     this.#link.limits = undefined;
     this.resubscribe();
@@ -135,7 +135,7 @@ export class ActuatorRegistration implements Registration {
     await this.shutdown();
   }
 
-  /** Takes its place on the client, unless another holds it. */
+  /** Adds itself to the client. False if the same actuator is already registered there. */
   join(): boolean {
     const { label } = this.#link;
     if (this.#peers.has(label)) return false;
@@ -151,7 +151,7 @@ export class ActuatorRegistration implements Registration {
       this.#shutdown = undefined;
       // The server may have been replaced meanwhile.
       this.#link.limits = undefined;
-      // Whatever is still under way belongs to the old run.
+      // Attempts and waits that are still under way belong to the former run.
       this.#attempt?.abort();
       this.#awaitedAck?.abort();
       this.#wait?.abort();
@@ -340,7 +340,7 @@ export class ActuatorRegistration implements Registration {
     this.state = state;
     if (state === 'backoff') {
       if (this.#isNew(reason)) {
-        const text = reason.slice(0, MAX_LOGGED_REASON);
+        const text = reason.slice(0, MAX_LOGGED_REASON_CHARS);
         host.logger.info(`${label} stream lost (${text}); reconnecting in ${delayMs} ms`);
       }
     } else {
@@ -351,7 +351,7 @@ export class ActuatorRegistration implements Registration {
       }
       this.#saidUnimplemented = true;
     }
-    // There before the handler hears of it, which may cut the wait short at once.
+    // Set before the handler is called, as the handler may end the wait at once by `resubscribe`.
     this.#wait = new AbortController();
     const { signal } = this.#wait;
     guard(this.#link, 'onSubscribeFailed', () =>
@@ -361,7 +361,7 @@ export class ActuatorRegistration implements Registration {
     this.#wait = undefined;
   }
 
-  /** The same every few seconds would push all else out of the log. */
+  /** False if the same failure was logged recently: repeated every few seconds it would fill the log. */
   #isNew(reason: string): boolean {
     const now = performance.now();
     const { reason: last, atMs } = this.#loggedFailure;
@@ -375,7 +375,7 @@ export class ActuatorRegistration implements Registration {
   }
 }
 
-/** By this name the transport tells a stream that is given up from one that has failed. */
+/** The transport tells a cancelled stream from a failed one by this error's name. */
 function cancellation(reason: string): Error {
   return Object.assign(new Error(reason), { name: 'AbortError' });
 }

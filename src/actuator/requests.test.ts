@@ -32,7 +32,7 @@ async function start(options?: Partial<ActuatorClientOptions>, serverAheadMs = 0
   return { ls, client, log, request };
 }
 
-test('a request is given up at its deadline on the clock of the server, and may still be answered', async () => {
+test("a request is given up at its deadline by the server's clock, and may still be answered", async () => {
   const { ls, request } = await start({}, 5 * DAY_MS);
   const later = await request('later', DAY_MS);
   const context = await request('soon', 30);
@@ -43,7 +43,7 @@ test('a request is given up at its deadline on the clock of the server, and may 
   assert.equal((await ls.next('fulfill')).message.outcome.case, 'payload');
 });
 
-test('a deadline beyond the reach of timers is no deadline passed', async () => {
+test('a deadline that is longer than any timer does not pass at once', async () => {
   const { request } = await start();
   const context = await request('far', 100 * DAY_MS);
   await new Promise((resolve) => setTimeout(resolve, 20));
@@ -82,7 +82,7 @@ test('without a deadline a request has two minutes, and is forgotten half a minu
 });
 
 test('delivery is retried until the deadline or the stop, whichever comes first', async () => {
-  // Two waits of no time, one beyond the deadline, and one that the stop must cut short.
+  // Two retries without a wait, one beyond the deadline, and one whose wait the stop must end.
   const draws = [0, 0, 1, 0.01];
   const { ls, client, log, request } = await start({
     backoff: { initialMs: 10 * DAY_MS, maxMs: 10 * DAY_MS, jitter: 1 },

@@ -19,9 +19,11 @@ import {
 import { Backoff, connectErrorReason, isTerminalFulfillError } from './reconnect.ts';
 import { after, MAX_TIMER_MS, sleep } from './timers.ts';
 
+/** Time for a request that came without a deadline. */
 const MISSING_DEADLINE_MS = 120_000;
 /** How long after its deadline a request may still be answered before it is forgotten. */
 const UNFULFILLED_RETENTION_MS = 30_000;
+/** How long, and how many, answers are kept that the server didn't take. */
 const FULFILLED_CACHE_TTL_MS = 30_000;
 const FULFILLED_CACHE_MAX = 64;
 
@@ -29,9 +31,9 @@ type Answer = Pick<MessageInitShape<typeof FulfillRequestSchema>, 'outcome' | 'b
 
 class RequestEntry implements RequestContext {
   readonly requestId: string;
-  /** The session that the answer goes out on: of the stream that asked last. */
+  /** Session token for the answer: that of the latest stream that brought this request. */
   replyToken: string;
-  /** On our clock. */
+  /** By this computer's clock. */
   readonly deadlineMs: number;
   isSettled = false;
   readonly #requests: Requests;
@@ -84,23 +86,23 @@ class RequestEntry implements RequestContext {
 
 interface Undelivered {
   request: FulfillRequest;
-  /** On the clock: a timer stands still while the machine sleeps. */
+  /** By the wall clock, as timers stand still while the computer sleeps. */
   untilMs: number;
   timer: NodeJS.Timeout;
 }
 
-/** Turns each request of a registration into exactly one answer. */
+/** Gives each request of a registration exactly one answer. */
 export class Requests {
   readonly #link: Link;
   readonly #inFlight = new Map<string, RequestEntry>();
-  /** Answers that the language server didn't take, oldest first: it may ask for them again. */
+  /** Answers that the language server didn't take, oldest first. It may send their requests again. */
   readonly #undelivered = new Map<string, Undelivered>();
 
   constructor(link: Link) {
     this.#link = link;
   }
 
-  /** Takes a request of the acknowledged stream. */
+  /** Hands a request to the handler, unless the same one runs already or has its answer. */
   dispatch(request: ActuatorRequest): void {
     const { label, handler, host, clockSkewMs, sessionToken } = this.#link;
     const { requestId, rootConversationId, rillowId, redispatchable, attempt } = request;
@@ -169,7 +171,7 @@ export class Requests {
     }
   }
 
-  /** Gives up on everything under way. Late answers still go out. */
+  /** Gives up on all requests that still run. Late answers still go out. */
   abandonAll(reason: string): void {
     const entries = [...this.#inFlight.values()];
     this.#inFlight.clear();
@@ -221,7 +223,7 @@ export class Requests {
     return { outcome: { case: 'error', value: { code, message } } };
   }
 
-  /** Whatever can't be sent must show here, and not at each attempt. */
+  /** Encodes the answer once. One that can't be sent is replaced by an error here, before any attempt. */
   #build(
     requestId: string,
     answer: () => Answer,

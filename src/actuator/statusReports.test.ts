@@ -85,7 +85,7 @@ test('live reports overtake the replay, and what they replace is not told again'
   ]);
 });
 
-test('a report that got lost is owned up to and told again; a delivered resume is not', async () => {
+test('a report that got lost counts as undelivered and is sent again; a delivered resume is not', async () => {
   const { ls, client, registration } = await start();
   client.start();
   await ls.next('subscribe');
@@ -126,7 +126,7 @@ test('observation times strictly increase', async () => {
   assert.ok(Math.abs((times[0] ?? 0) - Date.now()) < 60_000);
 });
 
-test('what happens while the actuator is away is told once it returns', async () => {
+test('reports made while the actuator is unsubscribed go out once it returns', async () => {
   const { ls, client, registration } = await start();
   const report = (status: ActuatorStatus, rootConversationId = '') =>
     registration.reportStatus({ status, rootConversationId });

@@ -8,10 +8,11 @@ import {
   ActuatorStatusReportSchema,
 } from './proto/gen/actuator_pb.js';
 
-/** The per-call timeout of Update and of a live report. */
+/** Timeout of an Update call and of a live report. */
 export const CONTROL_RPC_TIMEOUT_MS = 10_000;
-/** Shorter, so that a slow server can't hold live reports back for long. */
+/** Timeout of a repeated report. Short, so that a slow server can't hold live reports back for long. */
 const REPLAY_RPC_TIMEOUT_MS = 3000;
+/** Most pauses that are reported one by one. */
 const MAX_FENCES = 256;
 
 const { HEALTHY, DEGRADED, USER_TAKEOVER, USER_STOP, USER_RESUME, GOING_AWAY } = ActuatorStatus;
@@ -52,9 +53,9 @@ interface Job {
  */
 export class StatusReports {
   readonly #link: Link;
-  /** In the order of last writing. */
+  /** The latest report of each kind and conversation, in the order of writing. */
   readonly #remembered = new Map<string, ActuatorStatusReport>();
-  /** Too many fences: one over the whole actuator stands for all. */
+  /** There were too many fences: one over the whole actuator stands for all of them. */
   #collapsed = false;
   #lastObservedMs = 0;
   #initialStatus: ActuatorStatusReport | undefined;
@@ -114,7 +115,7 @@ export class StatusReports {
     });
   }
 
-  /** Returns what is to be sent, if anything. */
+  /** Returns the report that the server must get, if any. */
   #remember(report: ActuatorStatusReport): ActuatorStatusReport | undefined {
     if (!statusDimension(report.status)) return report;
     if (report.status === USER_RESUME) {
@@ -142,7 +143,7 @@ export class StatusReports {
     });
   }
 
-  /** Undelivered resumes give way to fences, the oldest first. */
+  /** Drops the oldest undelivered resumes if there are too many reports: fences matter more. */
   #trimResumes(): void {
     const controls = [...this.#remembered.values()].filter(isControl);
     const resumes = controls.filter(({ status }) => status === USER_RESUME);
@@ -189,7 +190,7 @@ export class StatusReports {
     const { host, handler, label } = this.#link;
     const isLatest = () => this.#remembered.get(keyOf(report)) === report;
     if (replay && !(this.#link.active && isLatest())) return false;
-    // A goodbye: void once the registration runs again or the stream is another.
+    // A goodbye is void once the registration runs again or has another stream.
     if (sessionToken && (this.#link.active || this.#link.sessionToken !== sessionToken)) {
       return false;
     }

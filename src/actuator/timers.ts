@@ -1,4 +1,4 @@
-/** The longest timer there is: beyond it the runtime fires at once. */
+/** Longest delay of a timer: Node fires longer ones at once. */
 export const MAX_TIMER_MS = 2 ** 31 - 1;
 
 /** A timer that doesn't keep the process alive. */
@@ -6,7 +6,7 @@ export function after(ms: number, run: () => void): NodeJS.Timeout {
   return setTimeout(run, Math.min(Math.max(ms, 0), MAX_TIMER_MS)).unref();
 }
 
-/** Waits; the signal ends the wait early, and the caller looks at it to tell. */
+/** Resolves after the delay, or as soon as the signal is aborted. */
 export function sleep(ms: number, signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     if (signal.aborted) return resolve();

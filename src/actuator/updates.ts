@@ -6,7 +6,7 @@ import { type Link, service } from './link.ts';
 import { CONTROL_RPC_TIMEOUT_MS } from './statusReports.ts';
 import { after } from './timers.ts';
 
-/** New values on their way to the language server, and who waits for them. */
+/** New values on their way to the language server, and the calls of `update` that wait for them. */
 interface Update {
   hello?: Any;
   conversationIds?: readonly string[];
@@ -15,15 +15,15 @@ interface Update {
 
 /**
  * What an actuator advertises while it runs. Changes are gathered into one call; without a stream
- * they ride on the next Subscribe.
+ * they go out with the next Subscribe.
  */
 export class Updates {
   readonly #link: Link;
-  /** The newest value of each kind: an older one that comes back unsent is dropped. */
+  /** The newest value of each kind. An older one that couldn't be sent is dropped. */
   readonly #latest: Omit<Update, 'waiters'> = {};
   #pending: Update | undefined;
   #inFlight: Update | undefined;
-  /** Went into the current Subscribe, which isn't acknowledged yet. */
+  /** The update that is part of the current Subscribe, until that is acknowledged. */
   #carried: Update | undefined;
   #timer: NodeJS.Timeout | undefined;
 
@@ -49,7 +49,7 @@ export class Updates {
     });
   }
 
-  /** Sends what is pending once it has been quiet for a moment. */
+  /** Sends the pending update once no other has come for a moment. */
   schedule(): void {
     if (!this.#pending || !this.#link.sessionToken || this.#inFlight) return;
     clearTimeout(this.#timer);
@@ -80,12 +80,12 @@ export class Updates {
     if (carried) this.#putBack(carried);
   }
 
-  /** Ends every promise of `update`: as done, or with the error. */
+  /** Settles all promises of `update`: resolves them, or rejects them with the error. */
   settleAll(error?: Error): void {
     const pending = this.#takePending();
     const updates = [this.#carried, this.#inFlight, pending];
     this.#carried = undefined;
-    // Emptied, so that the end of the call under way finds nobody to tell.
+    // Emptied, so that the call under way doesn't settle them again.
     const waiters = updates.flatMap((update) => update?.waiters.splice(0) ?? []);
     for (const { resolve, reject } of waiters) error ? reject(error) : resolve();
   }
