@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { test } from 'node:test';
+import { until } from './until.ts';
 
 const root = resolve(import.meta.dirname, '..');
 const onLinux = { skip: process.platform !== 'linux' && 'elsewhere Electron needs no switches' };
@@ -33,9 +34,7 @@ test(
       },
     });
     let output = '';
-    const said = async (text: string) => {
-      while (!output.includes(text)) await once(start.stdout, 'data');
-    };
+    const said = (text: string) => until(text, () => output.includes(text));
     start.stdout.setEncoding('utf8').on('data', (chunk) => (output += chunk));
     await said('--mine\n');
     const sandbox = process.getuid?.() === 0 ? ' --no-sandbox' : '(?: --no-sandbox)?';

@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { ServerScript } from '../../standins/languageServer/script.ts';
 import { ScriptedServer } from '../../standins/languageServer/scriptedServer.ts';
 import { restoreEnvironment } from '../../test/environment.ts';
+import { until } from '../../test/until.ts';
 import { getActiveLsCsrfToken, getActiveLsPort } from './endpoint.ts';
 import { type LanguageServerHandle, LanguageServerHost } from './host.ts';
 import { findLsBinary } from './lsBinary.ts';
@@ -72,10 +73,6 @@ function start(options: Partial<LsStartOptions> = {}): Promise<LanguageServerHan
   });
 }
 
-async function until(condition: () => boolean): Promise<void> {
-  while (!condition()) await pause(5);
-}
-
 function logged(t: TestContext): () => string {
   const methods = (['log', 'warn', 'error'] as const).map((name) =>
     t.mock.method(console, name, () => {}),
@@ -106,10 +103,10 @@ test('a start tells the port, a stop ends the server, and no token is on a comma
   await Promise.all([host.killLanguageServer(), host.killLanguageServer()]);
   assert.equal(server.eventsOf('signal').length, 1);
   assert.throws(() => process.kill(pid, 0));
-  await until(() => told.exits === 1);
+  await until('the end of the server', () => told.exits === 1);
   assert.deepEqual([getActiveLsPort(), getActiveLsCsrfToken()], [0, '']);
   const log = join(server.dir, 'language_server.log');
-  await until(() => readFileSync(log, 'utf8').includes('listening on'));
+  await until('the port in the log', () => readFileSync(log, 'utf8').includes('listening on'));
 });
 
 test('a sleep longer than the time for a start does not end it', async () => {
@@ -118,7 +115,7 @@ test('a sleep longer than the time for a start does not end it', async () => {
   const script = join(server.dir, 'server');
   writeFileSync(script, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
   const starting = start();
-  await until(() => existsSync(`${script}.up`));
+  await until('the script', () => existsSync(`${script}.up`));
   // Nothing goes on meanwhile, and then the timers come first.
   host.getLsProcess()?.kill('SIGSTOP');
   for (const end = performance.now() + 1100; performance.now() < end; );
@@ -149,7 +146,10 @@ for (const [name, options, input, ends] of INPUTS) {
         .eventsOf('stdin')
         .map(({ text }) => text)
         .join('');
-    await until(() => read() === input && (!ends || server.eventsOf('stdinEnd').length === 1));
+    await until(
+      'the input',
+      () => read() === input && (!ends || server.eventsOf('stdinEnd').length === 1),
+    );
     assert.equal(server.eventsOf('stdinEnd').length, ends ? 1 : 0);
   });
 }
@@ -198,7 +198,9 @@ test('of too many wishes of the server only some are heard', async (t) => {
   const body = `echo listening on fixed port at 5 for HTTP; ${wishes}; echo the end; sleep 60`;
   writeFileSync(join(server.dir, 'server'), `#!/bin/sh\n${body}\n`, { mode: 0o755 });
   await start();
-  await until(() => readFileSync(join(server.dir, 'language_server.log'), 'utf8').includes('end'));
+  await until('the last line', () =>
+    readFileSync(join(server.dir, 'language_server.log'), 'utf8').includes('end'),
+  );
   assert.ok(told.opened.length > 0 && told.opened.length <= 10);
   assert.ok(log().length < 10_000);
 });
@@ -219,7 +221,7 @@ test('a port that is reported during a stop fails the start', async () => {
   const body = `trap 'echo listening on fixed port at 5 for HTTP; exit' TERM; : > "$0.up"; while :; do sleep 0.01; done`;
   writeFileSync(script, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
   const failed = assert.rejects(start(), /aborted during shutdown/);
-  await until(() => existsSync(`${script}.up`));
+  await until('the script', () => existsSync(`${script}.up`));
   await host.killLanguageServer();
   await failed;
   assert.deepEqual([told.ports, getActiveLsPort()], [[], 0]);
@@ -231,7 +233,7 @@ test('a server deaf to the polite signal is killed', async (t) => {
   const { process: child } = await start();
   await host.killLanguageServer();
   assert.match(log(), /\(PID \d+\) did not exit gracefully within 0\.3s\. Sending SIGKILL\./);
-  await until(() => child.signalCode === 'SIGKILL');
+  await until('the end by force', () => child.signalCode === 'SIGKILL');
 });
 
 for (const [name, taskkill, signals] of [
@@ -258,7 +260,7 @@ test('a crash is reported with its trace, and the server comes back', async (t) 
   setUp();
   await start();
   await server.command({ do: 'crash' });
-  await until(() => told.ports.length === 2);
+  await until('the second port', () => told.ports.length === 2);
   assert.equal(getActiveLsPort(), told.ports[1]);
   assert.equal(told.exits, 1);
   assert.match(
@@ -274,13 +276,13 @@ test('a process that holds the output open does not hold up the restart', async 
   const body = 'echo listening on fixed port at 5 for HTTP; echo panic: late >&2; sleep 3 & exit 1';
   writeFileSync(script, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
   await start();
-  await until(() => told.ports.length === 2);
+  await until('the second port', () => told.ports.length === 2);
   assert.match(log(), /panic: late/);
 
   // Whoever stops it before the end of its output has come stops a crashed server too.
-  await until(() => told.exits === 2);
+  await until('the second end', () => told.exits === 2);
   await host.killLanguageServer();
-  await until(() => log().split('panic: late').length === 3);
+  await until('the late trace', () => log().split('panic: late').length === 3);
   await pause(20);
   assert.equal(log().split('Attempting restart').length, 2);
 });
@@ -290,12 +292,12 @@ test('the fourth crash of a run is the last', async (t) => {
   setUp();
   await start();
   for (const [index, seconds] of [0, 30, 40, 30].entries()) {
-    await until(() => told.ports.length === index + 1);
+    await until('the next port', () => told.ports.length === index + 1);
     now += seconds * 1000;
     process.kill((await server.next('start', index + 1)).pid, 'SIGKILL');
-    await until(() => told.exits === index + 1);
+    await until('the next end', () => told.exits === index + 1);
   }
-  await until(() => getActiveLsCsrfToken() === '');
+  await until('the token to be forgotten', () => getActiveLsCsrfToken() === '');
   assert.equal(told.ports.length, 4);
   assert.match(log(), /Language server crashed: killed by signal SIGKILL/);
   assert.match(log(), /Attempting restart 3\/3/);
@@ -316,7 +318,7 @@ test('a crash long after the last begins a new run; a restart on request counts 
   for (const [index, [kind, seconds]] of steps.entries()) {
     now += seconds * 1000;
     await server.command(kind === 'exit' ? { do: 'exit', code: 42 } : { do: 'crash' });
-    await until(() => told.ports.length === index + 2);
+    await until('the next port', () => told.ports.length === index + 2);
   }
   const attempts = [...log().matchAll(/Attempting restart (\d)\/3/g)].map(([, count]) => count);
   assert.deepEqual(attempts, ['1', '2', '1']);
@@ -328,7 +330,7 @@ test('a stop during the pause after a crash ends it all quietly', async (t) => {
   setUp();
   await start();
   await server.command({ do: 'crash' });
-  await until(() => log().includes('Attempting restart'));
+  await until('the restart', () => log().includes('Attempting restart'));
   await host.killLanguageServer();
   await pause(60);
   assert.equal(server.eventsOf('start').length, 1);
@@ -357,7 +359,9 @@ test('web addresses that the server wants opened are, and no others', async (t) 
   ]) {
     await server.command({ do: 'print', line });
   }
-  await until(() => log().includes('  Please visit the following URL to authorize.'));
+  await until('the address', () =>
+    log().includes('  Please visit the following URL to authorize.'),
+  );
   assert.deepEqual(told.opened, ['https://docs.example/a?b=c', 'HTTP://plain.example']);
   assert.match(log(), /\n {2}https:\/\/accounts\.quorvane\.example\/o\/oauth2\/auth\?client=1\n=/);
 });

@@ -4,6 +4,7 @@ import { connect as connectTo } from 'node:net';
 import { afterEach, beforeEach, test } from 'node:test';
 import { type Client, Code, createClient } from '@connectrpc/connect';
 import { createConnectTransport } from '@connectrpc/connect-node';
+import { until } from '../../test/until.ts';
 import { type HostBridgeServerHandle, startHostBridgeServer } from './hostBridge.ts';
 import { HostBridgeService } from './proto/gen/host_bridge_pb.js';
 
@@ -104,7 +105,7 @@ test('whoever knocks again and again fills neither the log nor the open files', 
   const sockets = Array.from({ length: 60 }, () =>
     connectTo(port, '127.0.0.1').on('close', () => refused++),
   );
-  while (refused < 10) await new Promise(setImmediate);
+  await until('ten refused connections', () => refused >= 10);
   for (const socket of sockets) socket.destroy();
 });
 

@@ -4,7 +4,7 @@ import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../../test/until.ts';
 import { extractPort, followOutput, LineSplitter } from './lsOutput.ts';
 
 test('a port line is one wherever it stands and however it is written', () => {
@@ -55,9 +55,7 @@ test('a new server begins its log anew, and late lines of the old one leave no g
   t.after(() => rmSync(dir, { recursive: true }));
   const path = join(dir, 'log');
   const log = () => readFileSync(path, 'utf8');
-  const logged = async (line: string) => {
-    while (!log().endsWith(`${line}\n`)) await pause(5);
-  };
+  const logged = (line: string) => until(line, () => log().endsWith(`${line}\n`));
   const former = spawn('sh', ['-c', 'echo former; read line; echo late']);
   t.after(() => former.kill());
   const formerEnd = followOutput(former, path, () => {});
@@ -78,12 +76,11 @@ test('a log that has grown long begins anew, and loses no line', async (t) => {
   const print = `seq ${lines} | sed "s/$/ $(head -c 1000 /dev/zero | tr '\\0' x)/"`;
   await followOutput(spawn('sh', ['-c', print]), path, () => {});
   const read = (file: string) => readFileSync(file, 'utf8').split('\n').slice(0, -1);
-  let logged: string[] = [];
   // The end of the log may still be on its way.
-  while (logged.length < lines) {
-    await pause(5);
-    logged = [...read(`${path}.old`), ...read(path)];
-  }
+  const logged = await until('the last line', () => {
+    const all = [...read(`${path}.old`), ...read(path)];
+    return all.length === lines && all;
+  });
   assert.ok(logged.every((line, index) => Number.parseInt(line, 10) === index + 1));
   assert.ok(statSync(path).size < 20_000_000);
 });

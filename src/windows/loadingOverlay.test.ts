@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { after, before, test } from 'node:test';
 import { BrowserWindow, webContents } from 'electron';
 import { checkNoPageIsLeft, startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { attachLoadingOverlay } from './loadingOverlay.ts';
 
 let stop: () => Promise<void>;
@@ -35,7 +36,7 @@ test('the overlay covers the window until the first load that succeeds', limited
   await page.loadURL('data:text/html,ready');
   assert.equal(window.contentView.children.length, views - 1);
   // The overlay has a page of its own, which goes with it.
-  while (webContents.getAllWebContents().length > 1) await new Promise(setImmediate);
+  await until('its end', () => webContents.getAllWebContents().length === 1);
   await page.loadURL('data:text/html,again');
   window.destroy();
   await checkNoPageIsLeft();

@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { until } from '../../../test/until.ts';
 import { remoteNotification, runFirstFound } from './notifications.ts';
 
 test("an SSH page's notification names its host and stays within bounds", () => {
@@ -23,9 +24,7 @@ test('the first settings program that exists is run', async () => {
   const [ran, spared] = [join(folder, 'ran'), join(folder, 'spared')];
   try {
     runFirstFound(['no-such-program-here', `echo > "${ran}"`, `echo > "${spared}"`]);
-    for (let i = 0; i < 500 && !existsSync(ran); i += 1) {
-      await new Promise((resolve) => setTimeout(resolve, 10));
-    }
+    await until('the program', () => existsSync(ran));
     await new Promise((resolve) => setTimeout(resolve, 50));
     assert.deepEqual([existsSync(ran), existsSync(spared)], [true, false]);
   } finally {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { errorBoxes, openBoxes, openFileDialogs } from '../../../shell/testing/index.ts';
+import { until } from '../../../test/until.ts';
 import { setActiveWslDistro } from '../../languageServer/wsl/distros.ts';
 import { workspaceHandlers } from './workspacePickers.ts';
 
@@ -10,10 +11,9 @@ test('in WSL, folders are offered and handed over as the distribution sees them'
   process.env.HUB_STANDIN_WSL_HOME = '/home/me';
   setActiveWslDistro('Ubuntu');
   const chosen = workspaceHandlers['dialog:open-workspaces']?.({} as never);
-  while (openFileDialogs.length === 0) await new Promise(setImmediate);
-  const [dialog] = openFileDialogs;
-  assert.equal(dialog?.options.defaultPath, '\\\\wsl.localhost\\Ubuntu\\home\\me');
-  dialog?.choose(['C:\\work', '\\\\wsl$\\Debian\\home', '\\\\wsl$\\Ubuntu\\home\\me\\it']);
+  const dialog = await until('the dialog', () => openFileDialogs[0]);
+  assert.equal(dialog.options.defaultPath, '\\\\wsl.localhost\\Ubuntu\\home\\me');
+  dialog.choose(['C:\\work', '\\\\wsl$\\Debian\\home', '\\\\wsl$\\Ubuntu\\home\\me\\it']);
   assert.deepEqual(await chosen, ['/mnt/c/work', '/home/me/it']);
   assert.deepEqual(
     [errorBoxes.map(({ title }) => title), openBoxes.map(({ options }) => options.message)],

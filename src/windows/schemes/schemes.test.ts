@@ -195,7 +195,7 @@ test('requests that wait for news leave the sidecar within reach', async (t) => 
   const ask = (path: string) => handlePluginRequest(new Request(`plugin://news${path}`));
   // The frames that asked may have gone since: nobody tells.
   const waits = Array.from({ length: 5 }, () => ask('/wait?token=secret'));
-  while (held.length < 5) await new Promise(setImmediate);
+  await until('all that wait', () => held.length === 5);
   assert.equal((await ask('/soon')).status, 200);
   const { now } = performance;
   t.mock.method(performance, 'now', () => now.call(performance) + 60_000);
