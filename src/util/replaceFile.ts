@@ -1,9 +1,16 @@
-import { mkdirSync, renameSync, rmSync, type WriteFileOptions, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** Writes a file whole: a crash leaves the old one or the new one. Makes its folder if need be. */
-export function replaceFileSync(file: string, text: string, options?: WriteFileOptions): void {
+/**
+ * Writes a file whole: a crash or a power cut leaves the old one or the new one. Makes its folder if need be.
+ */
+export function replaceFileSync(
+  file: string,
+  text: string,
+  { mode }: { mode?: number } = {},
+): void {
   const next = `${file}.${process.pid}.tmp`;
+  const options = { mode, flush: true };
   mkdirSync(dirname(file), { recursive: true });
   try {
     writeFileSync(next, text, options);
