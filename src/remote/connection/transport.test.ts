@@ -84,10 +84,13 @@ test('a host may answer what it likes', { timeout: 20_000 }, async () => {
   await assert.rejects(endless.text(), { name: 'TimeoutError' });
   assert.deepEqual(seen, ['POST /moved', 'POST /moved', 'GET /', 'GET /odd', 'GET /endless']);
 
-  const cookiesOf = async (sidecar: string) =>
-    (await sidecars.fetch(`${url}/cookies`, new Request(`plugin://${sidecar}/`))).text();
+  const cookiesOf = async (sidecar: string, init?: RequestInit) =>
+    (await sidecars.fetch(`${url}/cookies`, new Request(`plugin://${sidecar}/`, init))).text();
   const shown = [await cookiesOf('a'), await cookiesOf('a'), await cookiesOf('b')];
   assert.deepEqual(shown, ['', 'session=1', '']);
+  // The engine names the page's origin wherever a request may change something.
+  const posted = { method: 'POST', headers: { origin: 'plugin://a' } };
+  assert.equal(await cookiesOf('a', posted), 'session=1');
   await close();
 });
 
