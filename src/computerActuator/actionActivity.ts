@@ -31,8 +31,8 @@ export function activityOf(
   };
 }
 
-const within = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
-const share = (value: number) => (Number.isFinite(value) ? within(value, 0, 1) : 0.5);
+const bounded = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
+const share = (value: number) => (Number.isFinite(value) ? bounded(value, 0, 1) : 0.5);
 
 /** Where in its window an element action is shown. */
 export function hintedPlacement(
@@ -46,9 +46,9 @@ export function hintedPlacement(
     y: window.y + share(hint.v) * window.height,
   };
   if (!element) return { point };
-  const width = within(element.width, 0, window.width);
-  const height = within(element.height, 0, window.height);
-  const x = within(point.x - width / 2, window.x, window.x + window.width - width);
-  const y = within(point.y - height / 2, window.y, window.y + window.height - height);
+  const width = bounded(element.width, 0, window.width);
+  const height = bounded(element.height, 0, window.height);
+  const x = bounded(point.x - width / 2, window.x, window.x + window.width - width);
+  const y = bounded(point.y - height / 2, window.y, window.y + window.height - height);
   return { point, bounds: { x, y, width, height } };
 }

@@ -13,7 +13,7 @@ import {
 import { clamp, DEFAULT_LONG_EDGE_PX, MAX_LONG_EDGE_PX, MIN_LONG_EDGE_PX } from './limits.ts';
 import { type DriverCall, toDriverPolicy } from './operations.ts';
 
-/** What a call got hold of. */
+/** What a surface call reached: an element, an accessibility tree or a window, and its app. */
 export interface Reached extends Partial<SurfaceElementTarget> {
   tree?: SurfaceAxSnapshot;
   window?: SurfaceWindowCapture;
@@ -24,16 +24,16 @@ type AppCall = Extract<DriverCall, { kind: 'bindApp' | 'axSnapshot' | 'windowScr
 
 const REF = /^(?:[\w-]+\.)?s(\d+):e\d+$/;
 
-/** The surface's side of one batch: makes its calls, each within the apps that it may reach. */
+/** Makes the surface calls of one batch, each limited to the apps that it may reach. */
 export class ActionCalls {
-  /** Of the latest background action: the one whose tree tells what became of it. */
+  /** The app of the latest background action, whose accessibility tree shows what the action did. */
   lastApp = '';
   readonly #actuator: ComputerActuator;
   readonly #request: ComputerRequest;
   readonly #run: ComputerRun;
-  /** The batch adds the apps that the user allowed it to open. */
+  /** Ids of the apps that the batch may reach. Those that it opens are added: the user allowed them. */
   readonly #allowed: Set<string>;
-  /** The apps that no other agent works in, in lower case. */
+  /** Ids of the apps that no other agent works in, in lower case. */
   readonly #locked: Set<string>;
   /** The apps of this batch's snapshots, by epoch. */
   readonly #snapshotApps = new Map<string, string>();
@@ -46,7 +46,7 @@ export class ActionCalls {
     this.#locked = new Set(request.lockedBundleIds.map((id) => id.toLowerCase()));
   }
 
-  /** For calls that read, and for those that work an app's elements. */
+  /** Options of calls that read, and of those that use an app's accessibility elements. */
   get confined(): SurfaceCallOptions {
     const policy = toDriverPolicy(this.#allowed, this.#request.urlPolicy);
     return { ...this.#caller, policy };
@@ -85,7 +85,7 @@ export class ActionCalls {
       throw new ComputerDriverError('ACTION_FAILED', text);
     }
     if (!('ref' in call)) return this.#performOnApp(driver, call);
-    // A failure must not lead to the app of an earlier action.
+    // Should this call fail, the batch must not show the tree of an earlier action's app.
     this.lastApp = '';
     try {
       const target = clickRef
@@ -109,14 +109,14 @@ export class ActionCalls {
   }
 
   get #confinesToLocks(): boolean {
-    return this.#actuator.multi && this.#locked.size > 0;
+    return this.#actuator.isMultiAgent && this.#locked.size > 0;
   }
 
   get #caller(): Omit<SurfaceCallOptions, 'policy'> {
     return { signal: this.#run.context.signal, actor: this.#run.actor };
   }
 
-  /** Input must not land in an app that another agent works in. */
+  /** Options of calls that post input, which must not land in an app that another agent works in. */
   get #input(): SurfaceCallOptions {
     const { policy, ...caller } = this.confined;
     const isHeld = (id: string) => !this.#confinesToLocks || this.#locked.has(id.toLowerCase());
@@ -175,7 +175,7 @@ export class ActionCalls {
     throw new ComputerDriverError('ACTION_FAILED', text, { reason: 'ACTION_NOT_SUPPORTED' });
   }
 
-  /** Of two possible apps none is taken: the refs of its tree would pass for the other's. */
+  /** Empty if it could be one of several apps: refs in the wrong app's tree would mislead the model. */
   #appOfRef(ref: string): string {
     const app = this.#snapshotApps.get(REF.exec(ref)?.[1] ?? '');
     if (app) return app;

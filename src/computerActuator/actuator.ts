@@ -24,16 +24,16 @@ import { ERR_TEXT } from './errors.ts';
 import { MAX_APP_NAME_BYTES } from './limits.ts';
 import { hasBackgroundAction, isForegroundBatch } from './operations.ts';
 
-/** How often a wait inside a batch looks whether it is still wanted. */
+/** How often a wait inside a batch checks whether the batch may go on. */
 const WAIT_STEP_MS = 100;
-/** What the user did is given up then, if the language server doesn't take it. */
+/** Attempts on one stream to report a Stop, a takeover or a hand-back of the user. */
 const MAX_REPORT_TRIES = 3;
 const REPORT_BACKOFF = { initialMs: 250, maxMs: 2000, jitter: 0 };
 
-/** Named by the status that it is reported with. */
+/** Why all agents are paused, as the status that the language server is told. */
 export type PauseStatus = ActuatorStatus.USER_STOP | ActuatorStatus.USER_TAKEOVER;
 
-/** The user has ended the turn of every agent. What it cut off stays cut off. */
+/** The user has ended the turn of every agent. The runs that this cut off don't go on after it. */
 export interface Pause {
   readonly status: PauseStatus;
 }
@@ -45,21 +45,21 @@ export interface ComputerRun {
   readonly rootConversationId: string;
   /** The language server's stream that brought the request. */
   readonly stream: SubscribeAck | undefined;
-  /** 0: none. */
+  /** Time since the epoch; 0 without a deadline. */
   readonly deadlineMs: number;
   /** Accepted while the surface could serve one agent at a time only. */
   readonly singleAgent: boolean;
   abandoned: boolean;
   pause: Pause | undefined;
-  /** What the user said to this agent alone. */
+  /** Set if the user has stopped or taken over this agent alone. */
   agentFence: 'stopped' | 'paused' | undefined;
   /** Resolves after the answer. */
   settled: Promise<void>;
-  /** Ends the script that it runs. */
+  /** Ends the request's script while that runs. */
   script?: AbortController;
 }
 
-/** What the host hears of, each time as a copy. */
+/** What the host shows of the agents. */
 export interface ComputerActuatorState {
   agentActive: boolean;
   paused: boolean;
@@ -72,7 +72,7 @@ export interface ComputerActuatorState {
 
 export interface ComputerActuatorOptions {
   driver: ComputerSurfaceDriver;
-  /** Called often, also when nothing has changed. */
+  /** Called often, also when nothing has changed, with a new object each time. */
   onState?: (state: ComputerActuatorState) => void;
   onAgentActivity?: (activity: AgentActivity) => void;
   log?: (line: string) => void;
@@ -86,7 +86,7 @@ export class ComputerActuator {
   readonly driver: ComputerSurfaceDriver;
   readonly agents = new Agents();
   readonly runs = new Set<ComputerRun>();
-  /** By agent: the run being served. */
+  /** The run that is being served for each agent, by the agent's id. */
   readonly currents = new Map<string, ComputerRun>();
   /** Answers that the language server hasn't taken yet. */
   readonly answers = new Set<Promise<void>>();
@@ -94,19 +94,19 @@ export class ComputerActuator {
   readonly now: () => number;
   registration: Registration<typeof ComputerHelloSchema> | undefined;
   enabled = true;
-  /** Each stream has its own; none while disconnected. */
+  /** The ack of the current stream, by which streams are told apart. Absent while disconnected. */
   stream: SubscribeAck | undefined;
-  /** The surface serves agents side by side. */
-  multi = false;
+  /** The surface serves several agents side by side. */
+  isMultiAgent = false;
   pause: Pause | undefined;
-  /** What an answer may hold, at the latest word of the server. */
+  /** The language server's limits for answers. */
   limits: ActuatorLimits | undefined;
-  /** Resolves when the server has been told all that the user did, or can't be. */
+  /** Resolves when the language server knows all that the user did to the agents, or can't be told. */
   told: Promise<unknown> = Promise.resolve();
   readonly #options: ComputerActuatorOptions;
   /** The run that the user's pointer and keyboard belong to. */
   #pointerHolder: ComputerRun | undefined;
-  /** One agent's fence covers the whole surface, which served one agent at a time then. */
+  /** The whole surface is fenced because of one agent, as it served one at a time then. */
   #isFencedForOne = false;
 
   constructor(options: ComputerActuatorOptions) {
@@ -120,7 +120,7 @@ export class ComputerActuator {
     (this.#options.log ?? console.log)(`[ComputerActuator] ${text}`);
   }
 
-  /** What ends a run, in the words for the model. The user's own word goes before all. */
+  /** Why a run may not go on, as the model reads it. What the user did comes before other reasons. */
   fenceOf(run: ComputerRun): string | undefined {
     const pause = run.pause ?? this.pause;
     if (pause) {
@@ -134,12 +134,12 @@ export class ComputerActuator {
     return this.isAbandoned(run) ? ERR_TEXT.ABANDONED : undefined;
   }
 
-  /** A run that has been answered is over, whatever still comes back for it. */
+  /** Also true of runs that were answered, whatever the surface still returns for them. */
   isAbandoned(run: ComputerRun): boolean {
     return run.abandoned || run.context.abandoned || !this.runs.has(run);
   }
 
-  /** Gives up on a run, which still answers. */
+  /** Gives up on a run, which still gets an answer. */
   abandon(run: ComputerRun, reason: string): void {
     if (run.abandoned) return;
     run.abandoned = true;
@@ -156,13 +156,13 @@ export class ComputerActuator {
 
   /** The part of the surface that an agent's fence covers. */
   scopeOf(actorId: string): AbortScope | undefined {
-    return this.multi ? { actorId } : undefined;
+    return this.isMultiAgent ? { actorId } : undefined;
   }
 
-  /** Fences an agent on the surface. Where that would hit all agents, only while it is at work. */
+  /** Fences an agent on the surface. Where that stops all agents, only while this one is at work. */
   abortAgent(actorId: string): void {
-    if (!this.multi && !this.currents.has(actorId)) return;
-    this.#isFencedForOne ||= !this.multi;
+    if (!this.isMultiAgent && !this.currents.has(actorId)) return;
+    this.#isFencedForOne ||= !this.isMultiAgent;
     this.driver.abort(this.scopeOf(actorId));
   }
 
@@ -204,7 +204,7 @@ export class ComputerActuator {
     return this.registration.reportStatus({ ...init, detail });
   }
 
-  /** Tells what the user did, again where it gets lost: the server could hold agents back for good. */
+  /** Reports what the user did. Tries again, since an agent may wait forever for a report that got lost. */
   reportControl(init: StatusReportInit): Promise<void> {
     const told = this.#reportUntilTold(init);
     this.holdAnswers(told);
@@ -225,7 +225,7 @@ export class ComputerActuator {
     }
   }
 
-  /** What the user did to an agent since has been reported already. */
+  /** False if the user has done something else to the agent since: that was reported already. */
   isDue({ status, rootConversationId: id }: StatusReportInit): boolean {
     return !id || this.agents.takeovers.has(id) === (status === ActuatorStatus.USER_TAKEOVER);
   }
@@ -260,12 +260,12 @@ export class ComputerActuator {
   }
 
   pushState(): void {
-    // At once: a script could do much until it is looked at the next time.
+    // Without waiting for the next check of its fence, until which a script could do much.
     for (const run of this.runs) if (run.script && this.fenceOf(run)) run.script.abort();
     this.#options.onState?.(this.state());
   }
 
-  /** Why a request may not begin, if so. An agent appears with its first batch. */
+  /** Why a request may not begin, if so. Otherwise its agent is listed from now on. */
   admit(request: ComputerRequest, run: ComputerRun): string | undefined {
     const fence = this.fenceOf(run);
     const isTakenOver = fence === ERR_TEXT.AGENT_PAUSED && this.agents.takeovers.has(run.actor.id);
@@ -304,7 +304,7 @@ export class ComputerActuator {
 
   activity(run: ComputerRun, event: ActivityEvent): void {
     const { actor, rootConversationId } = run;
-    // What cut the run off has removed the agent's row for good.
+    // The agent's row was removed when the run was cut off, and must not come back.
     if ((run.pause || this.isAbandoned(run)) && !this.agents.rows.has(actor.id)) return;
     const activity = { ...event, actor: { ...actor }, rootConversationId };
     this.agents.noteActivity({ ...activity, actor }, this.now());

@@ -17,7 +17,7 @@ afterEach(cleanUpDesktops);
 
 const helloOf = (message: { hello?: Any }) => anyUnpack(message.hello!, ComputerHelloSchema)!;
 
-test('the server learns what the desktop is, and hears of changes by itself', async () => {
+test('the language server is told of the desktop, and of each change to it', async () => {
   const { ls, surface, registration, subscribe } = await desktop({ refreshIntervalMs: 50 });
   const hello = helloOf(subscribe);
   assert.equal(hello.appConfinementVersion, 3);
@@ -26,7 +26,7 @@ test('the server learns what the desktop is, and hears of changes by itself', as
   assert.equal(hello.mainDisplay?.widthPoints, 1512);
   assert.equal(subscribe.initialStatus?.status, ActuatorStatus.HEALTHY);
 
-  // A look may begin before the update of the one before has gone through, and repeats it then.
+  // A refresh that begins before the former one's update has gone through repeats that update.
   const told = async (isNew: (hello: ComputerHello) => boolean) => {
     while (!isNew(helloOf((await ls.next('update')).message)));
   };
@@ -40,7 +40,7 @@ test('the server learns what the desktop is, and hears of changes by itself', as
   assert.equal(registration.state().connected, true);
 });
 
-test('a refused update is told again', async () => {
+test('an update that the server refused is sent again', async () => {
   const { ls, surface, registration, log } = await desktop();
   surface.description.osVersion = '16';
   ls.onCall = () => {
@@ -54,7 +54,7 @@ test('a refused update is told again', async () => {
   assert.equal(ls.journal.filter(({ call }) => call === 'update').length, 2);
 });
 
-test('the level follows what the surface and the host allow', async () => {
+test('the advertised level of app confinement is the lowest that surface and host allow', async () => {
   for (const [prepare, cap, expected] of [
     ['axSelect', undefined, 2],
     [undefined, 1, 1],
@@ -68,7 +68,7 @@ test('the level follows what the surface and the host allow', async () => {
   }
 });
 
-test('an executor that crashed comes back with its fences', async () => {
+test('the fences are put up again after a crash of the executor', async () => {
   const { surface, registration, run, journal } = await desktop();
   const click = { ...seen, actions: [action('CLICK')] };
   registration.stopAgent('a');
@@ -87,7 +87,7 @@ test('an executor that crashed comes back with its fences', async () => {
   ]);
 });
 
-test('a recovery that the server did not hear of is told again', async () => {
+test('a recovery whose report got lost is reported again', async () => {
   const { ls, surface, journal } = await desktop();
   surface.executor({ state: 'exited', reason: 'x' });
   await until('two entries in the journal', () => journal().length === 2);
@@ -100,7 +100,7 @@ test('a recovery that the server did not hear of is told again', async () => {
   assert.deepEqual(journal().slice(2), ['HEALTHY', 'HEALTHY']);
 });
 
-test('a look at the surface from before a crash says nothing of its health', async () => {
+test('a description from before a crash does not report the surface as healthy', async () => {
   const { surface, registration, journal } = await desktop();
   surface.description.permissions.accessibility = false;
   surface.onDescribe = () => {
@@ -115,7 +115,7 @@ test('a look at the surface from before a crash says nothing of its health', asy
   ]);
 });
 
-test('a new stream opens with the health of now', async () => {
+test('a new stream opens with the current health', async () => {
   let own: ComputerHealth | undefined = { healthy: false, reason: 'executor_not_installed' };
   const { ls, subscribe, reconnect } = await desktop({ initialHealth: () => own });
   assert.equal(subscribe.initialStatus?.degradedReason, DegradedReason.EXECUTOR_NOT_INSTALLED);
@@ -126,7 +126,7 @@ test('a new stream opens with the health of now', async () => {
   assert.equal(message.initialStatus?.status, ActuatorStatus.HEALTHY);
 });
 
-test('a new stream opens with the health of now, also while the server hears of an older one', async () => {
+test('a new stream opens with the current health, also while an older report is being sent', async () => {
   let own: ComputerHealth | undefined;
   const { ls, client, registration } = await desktop({ initialHealth: () => own });
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();

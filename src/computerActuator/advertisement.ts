@@ -16,11 +16,11 @@ import { confinementVersion } from './operations.ts';
 import { advertKey, buildHello } from './wire.ts';
 
 export interface AdvertisementOptions {
-  /** What the host itself knows; it goes before what the surface says. */
+  /** The health that the host itself knows of. It wins over what the surface says. */
   initialHealth?: () => ComputerHealth | undefined;
   /** Can only lower the level of app confinement. */
   maxConfinementVersion?: () => number | undefined;
-  /** May become available later. */
+  /** Absent: the host never runs scripts. `available` may change. */
   script?: { available?: () => boolean };
 }
 
@@ -28,12 +28,12 @@ export interface AdvertisementOptions {
 export class Advertisement {
   readonly #actuator: ComputerActuator;
   readonly #options: AdvertisementOptions;
-  /** What the language server knows. */
+  /** Keys of the Hello and of the health that the language server was told last. */
   #lastAdvert = '';
   #lastHealth = '';
-  /** Counts the executor's exits: what was seen before one says nothing of the health after it. */
+  /** Counts the executor's exits: a description from before one says nothing about the health after it. */
   #exits = 0;
-  /** Counts the fresh looks at a new executor or for a new stream, which a refresh gives way to. */
+  /** Counts new executors and new streams. A refresh that began before one must not overwrite its Hello. */
   #freshLooks = 0;
 
   constructor(actuator: ComputerActuator, options: AdvertisementOptions) {
@@ -58,8 +58,8 @@ export class Advertisement {
     const actuator = this.#actuator;
     const exits = this.#exits;
     const description = await actuator.driver.describe();
-    actuator.multi = supportsMultiAgent(actuator.driver);
-    this.#lastAdvert = this.#advertKey(description, actuator.multi);
+    actuator.isMultiAgent = supportsMultiAgent(actuator.driver);
+    this.#lastAdvert = this.#advertKey(description, actuator.isMultiAgent);
     this.#freshLooks++;
 
     const health = this.#currentHealth(description);
@@ -73,13 +73,13 @@ export class Advertisement {
       this.#lastHealth = key;
     }
     return {
-      hello: this.#buildHello(description, actuator.multi),
+      hello: this.#buildHello(description, actuator.isMultiAgent),
       conversationIds: [],
       initialStatus: toStatusReport(health),
     };
   }
 
-  /** Says anew what has changed. Never fails. */
+  /** Tells the language server what has changed on the surface. Never fails. */
   async refreshHello(): Promise<void> {
     const actuator = this.#actuator;
     const { driver } = actuator;
@@ -90,17 +90,17 @@ export class Advertisement {
     try {
       const description = await driver.describe();
       if (!connected() || freshLooks !== this.#freshLooks) return;
-      const multi = supportsMultiAgent(driver);
-      const key = this.#advertKey(description, multi);
+      const isMultiAgent = supportsMultiAgent(driver);
+      const key = this.#advertKey(description, isMultiAgent);
       if (key !== this.#lastAdvert) {
-        await actuator.registration?.update({ hello: this.#buildHello(description, multi) });
+        await actuator.registration?.update({ hello: this.#buildHello(description, isMultiAgent) });
         if (freshLooks !== this.#freshLooks) {
-          // That may have told of an executor that is gone.
+          // The update may have described an executor that is gone.
           this.#lastAdvert = '';
           void this.refreshHello();
           return;
         }
-        actuator.multi = multi;
+        actuator.isMultiAgent = isMultiAgent;
         this.#lastAdvert = key;
         actuator.log(`re-advertised ${key}`);
       }
@@ -118,7 +118,7 @@ export class Advertisement {
     const key = healthKey(health);
     this.#lastHealth = key;
     const isTold = await this.#actuator.report(toStatusReport(health));
-    // The next stream opens with what was reported without one. Else the next look tells it again.
+    // A report made without a stream opens the next one. One that failed is repeated by the next refresh.
     if (!isTold && stream && this.#lastHealth === key) this.#lastHealth = 'not told';
   }
 
@@ -140,13 +140,13 @@ export class Advertisement {
     const actuator = this.#actuator;
     const { driver, agents } = actuator;
     if (actuator.pause) {
-      // Another one, so that a lift under way sees that there is a new fence.
+      // A new object, by which a lift that is under way notices the new fence.
       actuator.pause = { ...actuator.pause };
       driver.abort();
     }
-    actuator.multi = supportsMultiAgent(driver);
+    actuator.isMultiAgent = supportsMultiAgent(driver);
     this.#freshLooks++;
-    if (actuator.multi) {
+    if (actuator.isMultiAgent) {
       for (const actorId of [...agents.stopped, ...agents.takeovers.keys()]) {
         driver.abort({ actorId });
       }
@@ -171,14 +171,14 @@ export class Advertisement {
     return this.#options.initialHealth?.() ?? healthOf(description);
   }
 
-  #buildHello(description: SurfaceDescription, multi: boolean): ComputerHello {
-    const hello = buildHello(description, this.level(description), multi);
+  #buildHello(description: SurfaceDescription, isMultiAgent: boolean): ComputerHello {
+    const hello = buildHello(description, this.level(description), isMultiAgent);
     hello.supportsScript = this.scriptAvailable();
     return hello;
   }
 
-  #advertKey(description: SurfaceDescription, multi: boolean): string {
+  #advertKey(description: SurfaceDescription, isMultiAgent: boolean): string {
     const script = this.scriptAvailable() ? 'script' : '';
-    return `${advertKey(description, this.level(description), multi)}|${script}`;
+    return `${advertKey(description, this.level(description), isMultiAgent)}|${script}`;
   }
 }

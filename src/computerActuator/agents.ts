@@ -20,12 +20,12 @@ export interface AgentRow {
   actor: ComputerActor;
   rootConversationId: string;
   mode: AgentMode;
-  /** Where its latest action went. */
+  /** The app of the agent's latest action. */
   appName: string;
   lastActivityMs: number;
-  /** By the user, for good. */
+  /** The user has stopped the agent for good. */
   stopped: boolean;
-  /** Taken over by the user. */
+  /** The user has taken the agent over. */
   paused: boolean;
 }
 
@@ -43,13 +43,13 @@ export interface AgentActivity {
   rootConversationId: string;
 }
 
-/** What happened, before it is known whose doing it was. */
+/** An activity without the agent. */
 export type ActivityEvent = Omit<AgentActivity, 'actor' | 'rootConversationId'>;
 
 export interface Takeover {
-  /** The language server knows of it. */
+  /** The language server knows of the takeover. */
   reported: boolean;
-  /** The agent's lease has ended since: it is listed only so that it can be handed back. */
+  /** The agent's lease has ended since. It stays listed only so that it can be handed back. */
   leaseEnded: boolean;
 }
 
@@ -67,12 +67,13 @@ export function agentColorIndex(id: string): number {
   return (hash >>> 0) % AGENT_COLOR_COUNT;
 }
 
-/** What is known of the agents: who works, where, and what the user said to each. */
+/** Keeps track of the agents: which ones work, where, and which the user has stopped or taken over. */
 export class Agents {
   /** In the order of their first appearance. */
   readonly rows = new Map<string, Omit<AgentRow, 'stopped' | 'paused'>>();
   /** The conversations whose lease is active; the empty one stands for an unnamed owner. */
   readonly owners = new Set<string>();
+  /** Agents that work with the user's screen, pointer and keyboard. */
   readonly foreground = new Set<string>();
   readonly stopped = new Set<string>();
   readonly takeovers = new Map<string, Takeover>();
@@ -93,7 +94,7 @@ export class Agents {
     return this.#conversations.has(id) || this.owners.has(id);
   }
 
-  /** What the user said to this agent alone. A stop says more than a takeover. */
+  /** Whether the user has stopped or taken over this agent alone. A stop wins over a takeover. */
   fenceOf(id: string): 'stopped' | 'paused' | undefined {
     if (this.stopped.has(id)) return 'stopped';
     return this.takeovers.has(id) ? 'paused' : undefined;
@@ -116,7 +117,7 @@ export class Agents {
     dropOldest(this.#appNames, MAX_KNOWN_APPS);
   }
 
-  /** Notes what an agent did, for its row. */
+  /** Updates the agent's row. */
   noteActivity({ kind, mode, ok, appId, actor, rootConversationId }: AgentActivity, now: number) {
     const row = this.rows.get(actor.id);
     let appName = row?.appName ?? '';

@@ -13,7 +13,7 @@ const press = action('AX_PRESS', { ref: 's1:e1' });
 const picture = action('WINDOW_SCREENSHOT', { app: 'Notes' });
 const notes = { allowedBundleIds: ['example.notes'] };
 
-test('a batch acts in order and shows what came of it', async () => {
+test('a batch does its actions in order and shows the result', async () => {
   const { surface, request, answer, activities } = await desktop();
   request('a 1', {
     ...seen,
@@ -44,7 +44,7 @@ test('a batch acts in order and shows what came of it', async () => {
   assert.deepEqual(activities[0]?.point, { x: 10, y: 20 });
 });
 
-test('what does not fit the surface is refused before any input', async () => {
+test('a request that does not fit the surface is refused before any input', async () => {
   const { surface, run, activities } = await desktop();
   const cases = [
     [{ actions: [click] }, /^GEOMETRY_CHANGED: /, ['capture']],
@@ -76,7 +76,7 @@ test('a surface that confines too little gets no input, and the server hears of 
   assert.deepEqual(surface.names, []);
 });
 
-test('the last frame is of what was acted on last', async () => {
+test('the final screenshot shows what the last action was on', async () => {
   const { surface, request, answer } = await desktop();
   const cases = [
     [[click], false, []],
@@ -132,7 +132,7 @@ test('a failed element action is followed by the tree of its own app, or by none
   }
 });
 
-test('a tree that is gone after the actions is told, not failed', async () => {
+test('a window that the actions have closed is noted in place of its tree, and is no failure', async () => {
   const { surface, run } = await desktop();
   surface.onCall = ({ name }) => {
     const text = 'ACTION_FAILED: no window\n of Notes';
@@ -187,7 +187,7 @@ test('a Stop at any wait wins, and hides what was read of the desktop', async ()
   }
 });
 
-test('nothing is read behind a fence that went up a moment before', async () => {
+test('nothing is read once a fence is up, also if that was a moment ago', async () => {
   const { surface, registration, run } = await desktop();
   for (let moment = 0; moment < 20; moment++) {
     surface.onCall = async ({ name }) => {
@@ -198,7 +198,7 @@ test('nothing is read behind a fence that went up a moment before', async () => 
         await registration.stop();
       })();
     };
-    // The surface itself tells of calls behind its fence.
+    // The surface notes calls behind its fence, and the clean-up fails on them.
     await run(`a ${moment}`, { ...seen, actions: [click], captureAfter: true });
     await registration.resume();
   }

@@ -43,24 +43,24 @@ import { toProtoRect } from './wire.ts';
 
 const { SCREENSHOT, WAIT, TYPE } = ComputerActionType;
 
-/** After these failures the desktop isn't looked at again. */
+/** Codes of failures after which the desktop isn't read any more. */
 const ENDS_READING = new Set(['PERMISSION_MISSING', 'SCREEN_LOCKED', 'USER_TAKEOVER']);
 
 export interface BatchOutput {
   result: ComputerResult;
-  /** The final frame. */
+  /** The final screenshot. */
   blob?: BlobInit;
-  /** What a script has named. */
+  /** Screenshots that a script took. */
   extraBlobs?: BlobInit[];
-  /** The tree that the last action read isn't whole. */
+  /** The accessibility tree that the last action read isn't complete. */
   axTruncated?: boolean;
 }
 
-/** The batch is one call of a script, which looks at the desktop by itself. */
+/** Given if the batch is one call of a script, which looks at the desktop by its own calls. */
 export interface ScriptCallContext {
-  /** Of a moment ago. */
+  /** Read shortly before the call. */
   description: SurfaceDescription;
-  /** Press the element as the user would. */
+  /** The element is clicked with the pointer, not pressed through accessibility. */
   clickRef: boolean;
   ended: () => boolean;
 }
@@ -74,9 +74,9 @@ export class Batch {
   readonly #script: ScriptCallContext | undefined;
   readonly #calls: ActionCalls;
   readonly #result = new BatchResult();
-  /** Only then the display is looked at: else the screen is the user's own. */
+  /** The batch works with the user's screen. Otherwise it never captures the display. */
   readonly #foreground: boolean;
-  /** Ends with a picture of the display. */
+  /** The batch ends with a screenshot of the display. */
   #capture: boolean;
   #screenshots = 0;
   /** Something was done whose effect may take a moment to show. */
@@ -122,7 +122,7 @@ export class Batch {
     return { result: result.message, blob: result.frame, axTruncated: result.isTreeCut };
   }
 
-  /** Why it doesn't even begin. */
+  /** Why the batch may not begin, if so. */
   #refusal(): string | undefined {
     if (this.#script?.ended()) return SCRIPT_ENDED;
     const { actions } = this.#request;
@@ -189,7 +189,7 @@ export class Batch {
     this.#tell(this.#script?.clickRef ? { ...activity, kind: 'click_ref' } : activity);
   }
 
-  /** Takes the user's pointer or keyboard; looking at the screen leaves them to others. */
+  /** Whether the action uses the user's pointer or keyboard, which a screenshot doesn't. */
   #isInput(action: ComputerAction): boolean {
     if (this.#script?.clickRef) return true;
     return isForegroundAction(action) && action.type !== SCREENSHOT;
@@ -234,7 +234,7 @@ export class Batch {
     }
   }
 
-  /** The tree after the actions, also after a failed one: the model has to recover in it. */
+  /** Reads the accessibility tree after the actions, also after a failed one: the model must recover. */
   async #readTree(): Promise<void> {
     const { driver } = this.#actuator;
     const { lastApp: appId, confined } = this.#calls;
@@ -311,7 +311,7 @@ export class Batch {
     }
   }
 
-  /** The user's word wins over whatever the surface said, and covers what was seen just before. */
+  /** A fence wins over the surface's own result, and hides what was read of the desktop. */
   #heedFence(): void {
     const fence = this.#fence;
     const { errorCode } = this.#result.message;
@@ -327,7 +327,7 @@ export class Batch {
     return this.#actuator.interruptibleWait(Math.min(ms, maxMs), this.#run, this.#script?.ended);
   }
 
-  /** To the host, unless the user has cut the run off. */
+  /** Reports an activity to the host, unless the user has cut the run off. */
   #tell(event: ActivityEvent): void {
     if (this.#fence || this.#result.message.errorCode === 'USER_TAKEOVER') return;
     this.#actuator.activity(this.#run, event);

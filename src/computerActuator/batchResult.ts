@@ -23,12 +23,12 @@ import {
   truncateSnapshot,
 } from './wire.ts';
 
-/** What the server gets to know of a batch, as it comes together. */
+/** Builds the result of a batch for the language server. */
 export class BatchResult {
   readonly message: ComputerResult = create(ComputerResultSchema, { ok: true });
-  /** The latest picture, which the message gives the size of. */
+  /** The latest screenshot, whose size is in the message. */
   frame: BlobInit | undefined;
-  /** The latest tree isn't whole. */
+  /** The latest accessibility tree isn't complete. */
   isTreeCut = false;
 
   get showsWindow(): boolean {
@@ -39,7 +39,7 @@ export class BatchResult {
     return this.message.focusedAppName !== '' || this.message.focusedBundleId !== '';
   }
 
-  /** Without a code the text begins with it. */
+  /** Without `errorCode` the text must begin with the code. */
   fail(error: string, errorCode?: string): void {
     Object.assign(this.message, failure(error, errorCode));
   }
@@ -80,7 +80,7 @@ export class BatchResult {
     this.message.browserPages = [];
   }
 
-  /** The display's size stays: it shows nothing of the user. */
+  /** Removes all that shows the user's desktop. The display's size stays. */
   hideDesktop(): void {
     this.dropFrame();
     this.message.axSnapshotText = '';

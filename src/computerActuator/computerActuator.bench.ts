@@ -8,7 +8,7 @@ import { truncateSnapshot } from './wire.ts';
 
 const STOPS = 20;
 
-/** How soon a Stop is felt, and what the largest texts of desktops and scripts cost. */
+/** Measures how soon a Stop takes effect, and how long the largest trees and script results take. */
 export async function bench(): Promise<void> {
   try {
     const { latest, done } = await stopAgents();
@@ -19,7 +19,7 @@ export async function bench(): Promise<void> {
   }
   for (const mib of [1, 8]) {
     const line = 's1:e1 button "Some element of a large page"\n';
-    // As it comes off the wire: in one piece.
+    // Joined into one flat string, as a text that was read from a pipe.
     const tree = Buffer.from(line.repeat((mib * 2 ** 20) / line.length)).toString();
     const start = performance.now();
     truncateSnapshot(tree, MAX_AX_SNAPSHOT_BYTES);

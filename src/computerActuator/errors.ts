@@ -22,7 +22,7 @@ export const SCRIPT_ENDED = 'INTERRUPTED: the script ended';
 
 export const codeOf = (text: string) => text.slice(0, text.indexOf(':'));
 
-/** For the script runner: what ends a script, or what it may catch. */
+/** Turns a text that begins with its code into a fault for the script runner. */
 export const faultOf = (message: string) => ({ code: codeOf(message), message });
 
 /** The fields of a failed result or action. */

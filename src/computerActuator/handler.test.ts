@@ -32,7 +32,7 @@ test('agents work side by side, but only one has the pointer', async () => {
   assert.deepEqual(journal().slice(1), ['b 1: POINTER_BUSY', 'b 2: ok', 'a 1: ok', 'b 3: ok']);
 });
 
-test('agents that bind their apps at the same moment are listed with their own', async () => {
+test('agents that bind apps at the same moment are each listed with their own app', async () => {
   const { surface, registration, request, answer } = await desktop();
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
   surface.onCall = () => held;
@@ -45,7 +45,7 @@ test('agents that bind their apps at the same moment are listed with their own',
   assert.deepEqual(apps.sort(), ['a Notes', 'b Browser']);
 });
 
-test('the fence from when agents took turns does not outlive that time', async () => {
+test('a fence over the whole surface is lifted once the surface serves several agents', async () => {
   const { surface, registration, request, answer, run } = await desktop({}, singleAgent);
   surface.onCall = ({ name }) => (name === 'click' ? never : undefined);
   request('a 1', click);
@@ -78,7 +78,7 @@ test('a newer request of an agent replaces the older ones, also those that still
   }
 });
 
-test('the end of a lease gives up on what is left of it, unless the user caused it', async () => {
+test("the end of a lease abandons the agent's requests, unless the user caused it", async () => {
   const { surface, registration, request, answer, lease } = await desktop();
   lease('a', true);
   lease('b', true);
@@ -109,7 +109,7 @@ test('an agent taken over stays listed after its lease, until it is handed back'
   assert.deepEqual(listed(), ['b']);
 });
 
-test('a lost stream leaves the runs alone', async () => {
+test('running requests outlive a lost stream', async () => {
   const lost: string[] = [];
   const { surface, registration, request, answer, reconnect } = await desktop({
     onStreamLost: (reason) => lost.push(reason),
@@ -125,7 +125,7 @@ test('a lost stream leaves the runs alone', async () => {
   assert.equal((await answer('a 1')).result.ok, true);
   assert.deepEqual(surface.names, ['click']);
   assert.deepEqual(lost, ['stream closed by server']);
-  // The server may be another one, which would never tell of this agent's end.
+  // The next server may be another one, which would never tell of this agent's end.
   assert.deepEqual(registration.state().agents, []);
 });
 
@@ -140,7 +140,7 @@ test('the user still takes the desktop from an agent whose stream was lost', asy
   assert.equal((await answer('a 1')).result.errorCode, 'USER_TAKEOVER');
 });
 
-test('the kill switch says goodbye, and can be thrown back and forth', async () => {
+test('the kill switch takes the actuator off the server, and can be turned on and off', async () => {
   const { ls, surface, registration, request, journal, log } = await desktop();
   surface.onCall = () => never;
   request('a 1', click);
@@ -157,7 +157,7 @@ test('the kill switch says goodbye, and can be thrown back and forth', async () 
   assert.equal(journal().filter((entry) => entry === 'subscribe').length, 2);
 });
 
-test('turned off, it does nothing that arrives while it says goodbye', async () => {
+test('a request that arrives while the kill switch takes effect is not carried out', async () => {
   const { ls, surface, registration, request, answer } = await desktop();
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
   ls.onCall = ({ call }) => (call === 'reportStatus' ? held : undefined);
@@ -169,7 +169,7 @@ test('turned off, it does nothing that arrives while it says goodbye', async () 
   assert.deepEqual(surface.names, []);
 });
 
-test('turned off while it connects, it stays off', async () => {
+test('an actuator that is turned off while it connects stays off', async () => {
   const { ls, registration, reconnect, journal } = await desktop();
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
   ls.onCall = ({ call }) => (call === 'subscribe' ? held : undefined);
@@ -181,7 +181,7 @@ test('turned off while it connects, it stays off', async () => {
   assert.equal(registration.state().connected, false);
 });
 
-test('after dispose every run has answered, and nothing is called any more', async () => {
+test('after dispose every request has its answer, and neither surface nor host is called', async () => {
   let states = 0;
   const { surface, registration, request, journal } = await desktop({ onState: () => states++ });
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
@@ -206,7 +206,7 @@ test('after dispose every run has answered, and nothing is called any more', asy
   assert.equal(states, after);
 });
 
-test('an actuator that cannot be registered leaves nobody listening', async () => {
+test('an actuator that cannot be registered leaves no listeners behind', async () => {
   const { client, surface } = await desktop();
   const second = new DesktopSurface();
   let listeners = 0;

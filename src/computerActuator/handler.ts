@@ -22,7 +22,6 @@ import { atMostIn } from '../util/perSecond.ts';
 import { within } from '../util/within.ts';
 import { ComputerActuator, type ComputerActuatorOptions, type ComputerRun } from './actuator.ts';
 import { Advertisement, type AdvertisementOptions } from './advertisement.ts';
-import { AgentControl } from './agentControl.ts';
 import { actorOf } from './agents.ts';
 import { Batch, type BatchOutput } from './batch.ts';
 import type { SurfaceUserInput } from './driver/contract.ts';
@@ -30,8 +29,9 @@ import { ERR_TEXT, failure } from './errors.ts';
 import { COMPUTER_ACTUATOR_TYPE, COMPUTER_ACTUATOR_TYPE_VERSION } from './limits.ts';
 import { ScriptExecution, type ScriptModeOptions } from './scripts/execution.ts';
 import { holdsFence, StopCycle } from './stopCycle.ts';
+import { UserControl } from './userControl.ts';
 
-/** How long the end waits for the server to take the last answers. */
+/** How long `dispose` waits for the server to take the last answers. */
 const LAST_ANSWERS_MS = 2000;
 /** A server that closes each stream at once would fill the log. */
 const MAX_STREAM_LINES_PER_HOUR = 40;
@@ -63,13 +63,13 @@ export class ComputerActuatorHandler
     request: ComputerRequestSchema,
     result: ComputerResultSchema,
   };
-  readonly control: AgentControl;
+  readonly control: UserControl;
   readonly stopCycle: StopCycle;
   readonly advertisement: Advertisement;
 
   readonly #actuator: ComputerActuator;
   readonly #options: ComputerActuatorHandlerOptions;
-  /** By agent: the end of its latest request. */
+  /** Resolves after the latest request of each agent, by the agent's id. */
   readonly #queues = new Map<string, Promise<void>>();
   readonly #unsubscribers: (() => void)[] = [];
   readonly #mayLogStream = atMostIn(3_600_000, MAX_STREAM_LINES_PER_HOUR);
@@ -80,12 +80,12 @@ export class ComputerActuatorHandler
     this.actuatorId = options.driver.surfaceId;
     this.#options = options;
     this.#actuator = new ComputerActuator(options);
-    this.control = new AgentControl(this.#actuator);
+    this.control = new UserControl(this.#actuator);
     this.stopCycle = new StopCycle(this.#actuator, this.control);
     this.advertisement = new Advertisement(this.#actuator, options);
   }
 
-  /** Before the client starts. */
+  /** To be called before the client starts. */
   register(client: ActuatorClient): void {
     const actuator = this.#actuator;
     const { driver } = actuator;
@@ -164,7 +164,7 @@ export class ComputerActuatorHandler
 
   onRequest(request: Request, context: Context): void {
     const actuator = this.#actuator;
-    const { agents, runs, multi, pause } = actuator;
+    const { agents, runs, isMultiAgent, pause } = actuator;
     const actor = actorOf(request);
     if (request.rillowId) {
       agents.noteConversation(actor.id);
@@ -172,7 +172,7 @@ export class ComputerActuatorHandler
     }
     // The language server waits for one request of an agent at most, or of all agents together.
     for (const run of runs) {
-      if (run.actor.id !== actor.id && (multi || !run.singleAgent)) continue;
+      if (run.actor.id !== actor.id && (isMultiAgent || !run.singleAgent)) continue;
       actuator.abandon(run, `superseded by ${request.requestId}`);
     }
     const run: ComputerRun = {
@@ -181,7 +181,7 @@ export class ComputerActuatorHandler
       rootConversationId: request.rootConversationId,
       stream: actuator.stream,
       deadlineMs: request.deadlineUnixMs,
-      singleAgent: !multi,
+      singleAgent: !isMultiAgent,
       abandoned: false,
       pause,
       agentFence: agents.fenceOf(actor.id),
@@ -195,7 +195,7 @@ export class ComputerActuatorHandler
     this.#enqueue(request, run);
   }
 
-  /** The kill switch. */
+  /** Follows the kill switch: takes the actuator off the client, or puts it back. */
   async setEnabled(on: boolean): Promise<void> {
     const actuator = this.#actuator;
     const { registration } = actuator;
@@ -234,7 +234,7 @@ export class ComputerActuatorHandler
     await within(LAST_ANSWERS_MS, Promise.all(actuator.answers));
   }
 
-  /** The client only says goodbye, for which it may still have to connect. */
+  /** The actuator is off the client, which may still connect to say so. */
   get #isLeaving(): boolean {
     return this.#unsubscribed !== undefined || !this.#actuator.registration;
   }
@@ -246,7 +246,7 @@ export class ComputerActuatorHandler
   #enqueue(request: Request, run: ComputerRun): void {
     const actuator = this.#actuator;
     const { id } = run.actor;
-    const earlier = actuator.multi ? [this.#queues.get(id)] : [...this.#queues.values()];
+    const earlier = actuator.isMultiAgent ? [this.#queues.get(id)] : [...this.#queues.values()];
     run.settled = Promise.all(earlier)
       .then(() => this.#serve(request, run))
       .finally(() => {

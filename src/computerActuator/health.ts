@@ -34,7 +34,7 @@ export function toStatusReport({ healthy, reason, detail }: ComputerHealth): Sta
   return detail ? { ...status, detail } : status;
 }
 
-/** Changes when the language server is to hear of it. */
+/** A text that changes whenever the language server must be told of the health. */
 export function healthKey({ healthy, reason, detail }: ComputerHealth): string {
   const state = healthy ? 'healthy' : `degraded:${reason ?? ''}`;
   return detail ? `${state}:${detail}` : state;

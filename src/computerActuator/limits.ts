@@ -3,12 +3,12 @@ export const COMPUTER_ACTUATOR_TYPE_VERSION = 1;
 
 /** The highest level of app confinement that this layer passes on. */
 export const HANDLER_CONFINEMENT_VERSION = 3;
-/** What input needs. */
+/** Level of app confinement that input needs. */
 export const FOREGROUND_CONFINEMENT_VERSION = 2;
-/** What background actions and scripts need. */
+/** Level of app confinement that background actions and scripts need. */
 export const BACKGROUND_CONFINEMENT_VERSION = 3;
 
-// The language server's own limits, which change with it: it refuses a whole result for one field.
+// Limits of the language server, to be changed with it: it refuses a whole result for one field.
 export const MAX_TITLE_BYTES = 512;
 export const MAX_FOCUSED_BYTES = 512;
 export const MAX_VERSION_BYTES = 128;
@@ -18,9 +18,9 @@ export const MAX_LONG_EDGE_PX = 2048;
 export const MAX_WAIT_MS = 5000;
 export const MAX_SETTLE_MS = 5000;
 export const MAX_ACTIONS = 20;
-/** In code points. */
+/** Code points of one text that is typed or set. */
 export const MAX_TEXT_RUNES = 2000;
-/** On each axis. */
+/** Lines of one scroll, on each axis. */
 export const MAX_SCROLL_LINES = 20;
 export const MAX_BROWSER_PAGES = 16;
 export const MAX_APP_ID_BYTES = 256;
@@ -29,12 +29,12 @@ export const MAX_URL_BYTES = 2048;
 export const MAX_OFF_DISPLAY_BYTES = 1024;
 export const MAX_AX_SNAPSHOT_BYTES = 32 * 1024;
 
-/** The size of the palette in which surfaces draw agents. */
+/** Number of colours in which agents are shown. */
 export const AGENT_COLOR_COUNT = 8;
 export const MAX_ACTOR_LABEL_BYTES = 64;
 export const MAX_APP_NAME_BYTES = 128;
 
-/** A whole number within the bounds; what is no number counts as 0. */
+/** A whole number within the bounds. `NaN` counts as 0. */
 export function clamp(value: number, low: number, high: number): number {
   return Math.min(Math.max(Math.trunc(value) || 0, low), high);
 }

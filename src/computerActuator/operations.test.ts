@@ -11,7 +11,7 @@ import { agentColorIndex } from './agents.ts';
 import { driverCallFor, geometryChanged } from './operations.ts';
 import { AX_SNAPSHOT_TRUNCATED_NOTICE, truncateSnapshot } from './wire.ts';
 
-test('every action becomes one call of the surface', () => {
+test('every action becomes one call of the surface driver', () => {
   const modifiers = ['cmd'];
   const at = { xPoints: 1, yPoints: 2 };
   for (const [type, fields, expected] of [
@@ -77,7 +77,7 @@ test('points are only used on the display that they were taken from', () => {
   }
 });
 
-test('a tree is cut between its lines', () => {
+test('an accessibility tree is cut between its lines', () => {
   const lines = Array.from({ length: 40 }, (_, i) => `s1:e${i} “OK”`).join('\n');
   assert.equal(truncateSnapshot(lines, 1000), lines);
   const cut = truncateSnapshot(lines, 200).split('\n');
@@ -87,11 +87,11 @@ test('a tree is cut between its lines', () => {
   assert.equal(truncateSnapshot('x'.repeat(300), 200), AX_SNAPSHOT_TRUNCATED_NOTICE);
 });
 
-test('an agent keeps its colour', () => {
+test("an agent's colour follows from its id", () => {
   assert.deepEqual([agentColorIndex('abc'), agentColorIndex('')], [3, 5]);
 });
 
-test('the indicator stays within the window', () => {
+test('the place that is shown for an element action stays within its window', () => {
   const window = { x: 100, y: 100, width: 400, height: 300 };
   const element = { x: 0, y: 0, width: 1000, height: 10 };
   assert.deepEqual(hintedPlacement({ u: 2, v: -1 }, window, element), {

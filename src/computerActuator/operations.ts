@@ -21,7 +21,7 @@ import {
 
 const Type = ComputerActionType;
 
-/** These only read an app, or work it through its accessibility elements. */
+/** Actions that only read an app, or use its accessibility elements. */
 const BACKGROUND_ACTIONS = new Set([
   Type.BIND_APP,
   Type.AX_SNAPSHOT,
@@ -41,11 +41,11 @@ const POINTER_ACTIONS = new Set([
 
 const isBackgroundAction = ({ type }: ComputerAction) => BACKGROUND_ACTIONS.has(type);
 
-/** Takes the screen, the pointer or the keyboard from the user. So does whatever is unknown here. */
+/** Whether an action uses the user's screen, pointer or keyboard, as unknown ones are assumed to. */
 export const isForegroundAction = (action: ComputerAction) =>
   action.type !== Type.WAIT && !isBackgroundAction(action);
 
-/** Aims at a point of the display. */
+/** Whether an action aims at a point of the display. */
 export const isPointerAction = ({ type, hasPoint }: ComputerAction) =>
   POINTER_ACTIONS.has(type) || (type === Type.SCROLL && hasPoint);
 
@@ -59,7 +59,7 @@ export const hasBackgroundAction = ({ actions }: ComputerRequest) =>
 export const requiredConfinement = (request: ComputerRequest) =>
   hasBackgroundAction(request) ? BACKGROUND_CONFINEMENT_VERSION : FOREGROUND_CONFINEMENT_VERSION;
 
-/** What a surface enforces of what this layer knows; a cap can only lower it. */
+/** The highest level of app confinement that the surface and this layer support. `max` can lower it. */
 export function confinementVersion(
   { appConfinementVersion: claimed }: SurfaceDescription,
   max?: number,
@@ -73,7 +73,7 @@ export function confinementVersion(
 /** An action's name towards the host, such as `ax_press`. */
 export const actionKind = ({ type }: ComputerAction) => (Type[type] ?? 'unspecified').toLowerCase();
 
-/** Whether the request's points may lie elsewhere on the display of now. */
+/** Whether the display may have changed since the request's points were chosen. */
 export function geometryChanged(request: ComputerRequest, live: SurfaceDisplay): boolean {
   const {
     expectedDisplayId: id,
@@ -102,7 +102,7 @@ export function toDriverPolicy(
   return policy;
 }
 
-/** The surface's member that does an action, and its arguments. */
+/** A call of the surface driver: `kind` is the driver's method. */
 export type DriverCall =
   | { kind: 'mouse'; action: SurfaceMouseAction }
   | { kind: 'key'; keys: string }
@@ -115,7 +115,7 @@ export type DriverCall =
   | { kind: 'axScroll'; ref: string; lines: ScrollLines }
   | { kind: 'windowScreenshot'; appId: string; windowId?: number };
 
-/** Nothing for screenshots, for waits and for what this layer doesn't know. */
+/** The call that performs an action. Nothing for screenshots, waits and unknown actions. */
 export function driverCallFor(action: ComputerAction): DriverCall | undefined {
   const { xPoints: x, yPoints: y, app, ref, text } = action;
   const modifiers = [...action.modifiers];

@@ -8,20 +8,20 @@ const DEFAULT_REFRESH_INTERVAL_MS = 5000;
 
 export interface RegisterComputerActuatorOptions
   extends Omit<ComputerActuatorHandlerOptions, 'sleep' | 'now'> {
-  /** Not started yet. */
+  /** Must not be started yet. */
   client: ActuatorClient;
   /** How often the surface is looked at for changes; 0: never. */
   refreshIntervalMs?: number;
 }
 
-/** What the host does with its actuator. */
+/** What the host can do with its computer actuator. */
 export interface ComputerActuatorRegistration {
   readonly actuatorId: string;
   /** The user's Stop of all agents. Resolves when it is done, or waits for a stream. */
   stop(detail?: string): Promise<void>;
-  /** Goes on with a Stop that isn't done; nothing stays paused. */
+  /** Completes a Stop that isn't done yet. Once it is, no agent is held back any more. */
   resume(): Promise<void>;
-  /** For good. */
+  /** Stops an agent for good. */
   stopAgent(actorId: string): void;
   /** The user takes over the agent's app, until it is handed back. */
   pauseAgent(actorId: string): void;
@@ -32,7 +32,7 @@ export interface ComputerActuatorRegistration {
   refreshHello(): Promise<void>;
   setEnabled(on: boolean): Promise<void>;
   state(): ComputerActuatorState;
-  /** Before the surface stops: nothing reaches it after this. */
+  /** To be called before the surface stops, which gets no call after this. */
   dispose(): Promise<void>;
 }
 

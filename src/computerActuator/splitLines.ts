@@ -1,12 +1,13 @@
 const LINE_FEED = 0x0a;
+/** Largest buffer that is kept from one line to the next. */
 const MAX_KEPT_BYTES = 2 ** 20;
 
 export class LineTooLong extends Error {}
 
-/** Puts lines together from chunks, however small: takes linear time and no more than a line holds. */
+/** Splits chunks of any size into lines, in linear time and with the memory of one line. */
 export class SplitLines {
   readonly #maxBytes: number;
-  /** Has room for more than the unfinished line. */
+  /** The unfinished line, with room for more. */
   #buffer = Buffer.alloc(0);
   #size = 0;
 
@@ -23,7 +24,6 @@ export class SplitLines {
       const line = this.#buffer.subarray(0, this.#size);
       this.#size = 0;
       yield line;
-      // One large line is no reason to keep so much for good.
       if (this.#buffer.length > MAX_KEPT_BYTES) this.#buffer = Buffer.alloc(0);
     }
     this.#append(chunk.subarray(start));

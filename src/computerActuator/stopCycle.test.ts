@@ -63,7 +63,7 @@ test('the resume waits for answers to requests that still came while it waited',
   assert.deepEqual(taken, ['USER_STOP', 'a 1', 'b 1', 'c 1', 'USER_RESUME']);
 });
 
-test('while the user holds the desktop, requests are refused in the words of the latest pause', async () => {
+test('while the user has the desktop, requests are refused with the text of the latest pause', async () => {
   const { surface, registration, request, journal } = await clicking();
   const { promise: lifting, resolve: lift } = Promise.withResolvers<void>();
   surface.onClearAbort = () => lifting;
@@ -94,7 +94,7 @@ test('while the user holds the desktop, requests are refused in the words of the
   );
 });
 
-test('a report that the stream lost goes out again on the next one, and only then the fence falls', async () => {
+test('a report that got lost with its stream goes out on the next one, and only then the fence is lifted', async () => {
   const { ls, surface, registration, reconnect, journal } = await clicking();
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
   ls.onCall = ({ call }) => (call === 'reportStatus' ? held : undefined);
@@ -117,7 +117,7 @@ test('a report that the stream lost goes out again on the next one, and only the
   assert.deepEqual(reports, ['subscribe', report, 'subscribe', report, resumed]);
 });
 
-test('a resume that the server does not take is sent again, three times at most', async () => {
+test('a resume whose report fails is sent again, three times at most', async () => {
   const stopWith = async (failures: number) => {
     const { ls, registration, journal } = await desktop();
     ls.onCall = (received) => {
@@ -132,7 +132,7 @@ test('a resume that the server does not take is sent again, three times at most'
   await Promise.all([stopWith(2), stopWith(9)]);
 });
 
-test('an agent that is taken over before the server takes the resume stays so there too', async () => {
+test('an agent that is taken over before the server gets the resume stays taken over there too', async () => {
   const { ls, registration, run, journal } = await desktop();
   await run('b 1', press);
   ls.onCall = (received) => {
@@ -184,7 +184,7 @@ test('real input beside background work only lifts the fence of the surface', as
   assert.deepEqual(journal(), ['subscribe', 'a 1: ok', 'a 2: ok']);
 });
 
-test('what only the surface saw of the user ends the turn too', async () => {
+test('a takeover that only the surface has noticed ends the turn too', async () => {
   const { surface, run, journal } = await desktop();
   surface.onCall = () => {
     throw new ComputerDriverError('USER_TAKEOVER', 'USER_TAKEOVER: seen first');
@@ -197,7 +197,7 @@ test('what only the surface saw of the user ends the turn too', async () => {
   ]);
 });
 
-test('a fence that the surface cannot lift keeps the desktop paused until someone tries again', async () => {
+test('a fence that the surface cannot lift keeps the desktop paused until the next attempt', async () => {
   const { surface, registration, log, journal, run } = await desktop();
   surface.onClearAbort = () => {
     throw new Error('executor is busy');
@@ -230,7 +230,7 @@ test('a Stop during the lift fences the surface again', async () => {
   };
   surface.userInput('mouse');
   await until('the resume', () => journal().at(-1) === resumed);
-  // The third one makes up for the lift, which may have come after the second.
+  // The third fence is needed as the lift may have come after the second.
   assert.deepEqual(fences, ['up', 'up', 'down', 'up', 'down']);
   assert.deepEqual(journal().slice(1), [
     'USER_TAKEOVER real input: mouse @time',

@@ -2,20 +2,20 @@ import type { StatusReportInit } from '../actuator/contract.ts';
 import { ActuatorStatus, type SubscribeAck } from '../actuator/proto/gen/actuator_pb.js';
 import { within } from '../util/within.ts';
 import type { ComputerActuator, PauseStatus } from './actuator.ts';
-import type { AgentControl } from './agentControl.ts';
 import type { AbortScope } from './driver/contract.ts';
+import type { UserControl } from './userControl.ts';
 
-/** How long the fence waits for the runs that it cut off to answer. */
+/** How long the fence stays up for the runs that it cut off to be answered. */
 const FENCED_SETTLE_MS = 2000;
 
 const { USER_STOP, USER_TAKEOVER, USER_RESUME } = ActuatorStatus;
 
 interface QueuedReport extends StatusReportInit {
-  /** The agent that it is about; empty: all. */
+  /** The agent that the report is about. Empty: all agents. */
   rootConversationId: string;
-  /** The client has it, for the time without a stream. */
+  /** The client has the report and sends it with the next stream. */
   handed?: true;
-  /** Lets the answers go that tell of the same. */
+  /** Releases the answers that wait for this report. */
   done?: () => void;
 }
 
@@ -33,7 +33,7 @@ export const holdsFence = ({ activePauses }: SubscribeAck) =>
  */
 export class StopCycle {
   readonly #actuator: ComputerActuator;
-  readonly #control: AgentControl;
+  readonly #control: UserControl;
   readonly #queue: QueuedReport[] = [];
   /** Agents whose takeover ended with the turn: their own fences are still up. */
   #released: { id: string; reported: boolean }[] = [];
@@ -42,7 +42,7 @@ export class StopCycle {
   /** Resolves at the next pause. */
   #nextPause = Promise.withResolvers<void>();
 
-  constructor(actuator: ComputerActuator, control: AgentControl) {
+  constructor(actuator: ComputerActuator, control: UserControl) {
     this.#actuator = actuator;
     this.#control = control;
   }
@@ -63,7 +63,7 @@ export class StopCycle {
     await this.drive();
   }
 
-  /** Goes on with what is left to do, if anything. */
+  /** Does what is left to do, if anything. */
   drive(): Promise<void> {
     if (this.#running) return this.#running.promise;
     this.#running = Promise.withResolvers();
@@ -136,7 +136,7 @@ export class StopCycle {
     const { driver, pause, agents } = actuator;
     const lifted: AbortScope[] = [];
     await driver.clearAbort();
-    for (const { id: actorId } of actuator.multi ? this.#released : []) {
+    for (const { id: actorId } of actuator.isMultiAgent ? this.#released : []) {
       if (agents.takeovers.has(actorId)) continue;
       await driver.clearAbort({ actorId });
       lifted.push({ actorId });
@@ -157,8 +157,8 @@ export class StopCycle {
   }
 
   /**
-   * An answer after the resume would have the language server put its fence up again. Each waits until the
-   * pause that it tells of is reported, which a further pause isn't yet.
+   * Waits for the answers of all runs that were cut off: one that came after the resume would make the
+   * language server put its fence up again. A further pause ends the wait, as answers wait for its report.
    */
   async #fencedSettled(): Promise<void> {
     await within(FENCED_SETTLE_MS, Promise.race([this.#allAnswered(), this.#nextPause.promise]));

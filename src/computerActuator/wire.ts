@@ -1,4 +1,4 @@
-/** From the surface's records to the messages of the wire, each field within its limit. */
+/** Turns the surface's records into protocol messages, each field within its limit. */
 import { create } from '@bufbuild/protobuf';
 import {
   type ComputerBrowserPage,
@@ -54,7 +54,7 @@ export function buildHello(
   });
 }
 
-/** Changes with whatever the Hello tells of the surface. */
+/** A text that changes with every value of the Hello. */
 export function advertKey(
   { mainDisplay: display, permissions, osVersion, executorVersion }: SurfaceDescription,
   level: number,

@@ -3,14 +3,14 @@
  * capability is a new optional member, so that older surfaces keep working.
  *
  * Positions are points from the top left corner of the main display, in one space for all displays.
- * An app goes by its platform's id, where a member says so also by its display name.
+ * Apps are named by their platform's id. Parameters called `app` also take a display name.
  */
 
 /** The agent that a call is made for. */
 export interface ComputerActor {
   id: string;
   label?: string;
-  /** Into the palette in which surfaces draw agents. */
+  /** Index into the palette in which surfaces draw agents. */
   colorIndex: number;
 }
 
@@ -35,7 +35,7 @@ export interface SurfaceCallOptions {
   actor?: ComputerActor;
 }
 
-/** Without an agent: the whole surface. */
+/** What a fence covers: one agent, or without one the whole surface. */
 export interface AbortScope {
   actorId?: string;
 }
@@ -107,7 +107,7 @@ export type SurfaceMouseAction =
       y: number;
       /** Absent: a single click. */
       clickCount?: 2;
-      /** Absent: the left one. */
+      /** Absent: the left button. */
       button?: 'right';
       modifiers: string[];
     }
@@ -149,7 +149,7 @@ export interface SurfaceRect {
   height: number;
 }
 
-/** What an element action reached. */
+/** The app, element and window that an element action reached. */
 export interface SurfaceElementTarget {
   appId: string;
   bounds?: SurfaceRect;
@@ -166,20 +166,20 @@ export interface SurfaceWindow {
   scaleFactor: number;
 }
 
-/** Real input: not posted by the surface itself. */
+/** Input of the user, not posted by the surface itself. */
 export interface SurfaceUserInput {
   reason: string;
   observedAtMs: number;
 }
 
-/** The process that does the surface's work came up or went down. */
+/** The executor, a process that does the surface's work, has started or ended. */
 export type SurfaceExecutorEvent = { state: 'ready' } | { state: 'exited'; reason: string };
 
 /** Every call fails with a `ComputerDriverError`. */
 export interface ComputerSurfaceDriver {
   /** Must stay the same when the application starts again. */
   readonly surfaceId: string;
-  /** Asked all the time, so it must be cheap. */
+  /** Called every few seconds, so it must be cheap. */
   describe(options?: { signal?: AbortSignal }): Promise<SurfaceDescription>;
   capture(options: SurfaceCallOptions & { maxLongEdgePx: number }): Promise<SurfaceCapture>;
   mouse(action: SurfaceMouseAction, options: SurfaceCallOptions): Promise<void>;
@@ -270,11 +270,11 @@ export function supportsMultiAgent(
 export class ComputerDriverError extends Error {
   override name = 'ComputerDriverError';
   readonly code: string;
-  /** Refused by the page policy. */
+  /** The host that the page policy refused. */
   readonly blockedHost: string | undefined;
-  /** Reached before the failure. */
+  /** The app that the call had reached before it failed. */
   readonly appId: string | undefined;
-  /** Finer than the code. */
+  /** Names the cause more exactly than the code. */
   readonly reason: string | undefined;
 
   constructor(

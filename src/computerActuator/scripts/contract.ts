@@ -2,21 +2,21 @@ import type { ChildProcess, SpawnOptions } from 'node:child_process';
 
 export const MAX_SCRIPT_TIMEOUT_MS = 120_000;
 
-/** Sizes, counts and codes only: never anything that the script says. */
+/** Gets sizes, counts and codes only, never anything that the script says. */
 type ScriptLog = (event: string, fields: Record<string, string | number | boolean>) => void;
 
 export interface ScriptRunnerOptions {
   binaryPath: string;
   log?: ScriptLog;
   spawnFn?: (path: string, args: string[], options: SpawnOptions) => ChildProcess;
-  /** A process's resident memory, when that can be told. */
+  /** Resolves with a process's resident memory, if that can be told. */
   rssBytes?: (pid: number) => Promise<number | undefined>;
   allowedScriptErrorCodes?: ReadonlySet<unknown>;
 }
 
 export interface ScriptRunOptions {
   timeoutMs?: number;
-  /** Its reason may name the code and the message that the run ends with. */
+  /** The abort reason may hold the `code` and the `message` that the run ends with. */
   signal?: AbortSignal;
   onRpc: (
     method: string,

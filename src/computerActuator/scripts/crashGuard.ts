@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 
 /**
- * Kills a script's process group as soon as the application has crashed: a script that loops doesn't notice
- * that its pipes are closed. Returns what ends the guard.
+ * Kills a script's process group once the application has crashed, since a script in an endless loop doesn't
+ * notice that its pipes are closed. Returns the function that ends the guard.
  */
 export function guardAgainstCrash(groupId: number): () => void {
-  // Its input ends with the application, however that ends.
+  // The shell waits for the end of its input, which comes with the application's end.
   const guard: ChildProcess = spawn(
     '/bin/sh',
     ['-c', 'read -r _; kill -s KILL -- "-$0"', String(groupId)],
@@ -16,7 +16,7 @@ export function guardAgainstCrash(groupId: number): () => void {
     },
   );
   guard.on('error', () => {});
-  // Where file handles have run out there is none.
+  // Absent if there are no file descriptors left.
   guard.stdin?.on('error', () => {});
   return () => guard.kill('SIGKILL');
 }

@@ -23,7 +23,7 @@ const runner = () =>
 const script: ScriptModeRunner = { run: (...args) => runner().run(...args) };
 const notes = { allowedBundleIds: ['example.notes'] };
 
-test('a script works in an app beside the user, and hands back what it found', async () => {
+test('a script works in an app beside the user, and returns what it found', async () => {
   const { surface, request, answer, subscribe, activities } = await desktop({ script });
   assert.ok(subscribe.hello);
   request('a 1', {
@@ -59,7 +59,7 @@ test('a script works in an app beside the user, and hands back what it found', a
   assert.equal(activities.filter(({ kind }) => kind === 'done').length, 1);
 });
 
-test("a stale ref is the script's own business, the limits of the desktop are not", async () => {
+test('a script may catch a stale ref, but not a refusal of the desktop', async () => {
   const { run } = await desktop({ script });
   const caught = await run('a 1', {
     ...notes,
@@ -110,7 +110,7 @@ test('a Stop kills a script in the middle of a click, and shows nothing of the d
   assert.doesNotMatch(log.join('\n'), /secret|desktop\./);
 });
 
-test('points of a script are of the display that it saw last', async () => {
+test("a script's points refer to the display that it saw last", async () => {
   const { surface, run } = await desktop({ script });
   const look = 'await desktop.screenshot(); await desktop.click({ x: 1, y: 1 });';
   const fields = { ...seen, foreground: true };
@@ -135,7 +135,7 @@ test('a script that ends while it acts leaves nothing running', async () => {
   const { surface, run } = await desktop({ script: scripts });
   surface.onCall = ({ name }) => {
     if (name !== 'bindApp') return undefined;
-    // A limit of its own might pass before the script acts.
+    // A short time limit might pass before the script acts.
     scripts.abort('SCRIPT_TIMEOUT', 'too late');
     return new Promise(() => {});
   };
@@ -151,7 +151,7 @@ test('a script that ends while it acts leaves nothing running', async () => {
   assert.equal((await run('a 2', bind)).ok, true);
 });
 
-test('a script that is cut off with its lease leaves no agent listed', async () => {
+test('an agent whose script ends with its lease is not listed any more', async () => {
   const { surface, registration, request, answer, lease } = await desktop({ script });
   lease('a', true);
   const source = "await desktop.bindApp({ app: 'Notes' }); await desktop.sleep({ ms: 5000 })";
@@ -179,7 +179,7 @@ test('scripts are refused where there are none, and announced once there are', a
   assert.match(large.error, /^SCRIPT_ERROR: the return value is 262145 bytes as JSON/);
 });
 
-test('of screenshots too many for one answer, the latest that the server takes are kept', () => {
+test('if there are too many screenshots for one answer, it has the latest that the server takes', () => {
   const data = new Uint8Array(1000);
   const blob = { name: 'screenshot', mimeType: 'image/png', data, widthPx: 8, heightPx: 6 };
   const widths: Record<string, number> = { a: 8, b: 8, c: 8, wide: 9 };
@@ -205,7 +205,7 @@ test('of screenshots too many for one answer, the latest that the server takes a
   }
 });
 
-test('a last picture that the server would refuse does not cost the answer', async () => {
+test('a final screenshot that the server would refuse does not cost the answer', async () => {
   const { ls, run, reconnect, registration } = await desktop({ script });
   ls.ack = { actuatorTypeCompatible: true, limits: { maxBlobBytes: 1 } };
   await reconnect();
@@ -219,7 +219,7 @@ test('a last picture that the server would refuse does not cost the answer', asy
   assert.deepEqual([result.scriptValueJson, result.screenshotWidthPx], ['1', 0]);
 });
 
-test('a call that comes back after its script has ended claims nothing', async (t) => {
+test('a call that returns after its script has ended does not take the pointer', async (t) => {
   const scripts = runner();
   const { surface, registration, request, answer, run, lease } = await desktop({ script: scripts });
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
@@ -235,7 +235,7 @@ test('a call that comes back after its script has ended claims nothing', async (
     });
     return held;
   };
-  // After a picture of the display the next call looks at the surface again.
+  // After a screenshot of the display the next call describes the surface anew.
   surface.onCall = () => {
     surface.onDescribe = lookAgain;
   };

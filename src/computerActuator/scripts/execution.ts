@@ -23,21 +23,22 @@ import { attachScriptScreenshots, verdictOn } from './result.ts';
 
 const SCRIPT_TIMEOUT_MS = 30_000;
 const MIN_SCRIPT_TIMEOUT_MS = 1000;
-/** Kept of the request's time, so that the answer arrives while it is still waited for. */
+/** Part of the request's time that is kept free for the answer. */
 const SCRIPT_END_RESERVE_MS = 12_000;
-/** A fence ends a script at once; this catches what slipped through. */
+/** How often a running script's fence is checked, beside the checks at each change of state. */
 const SCRIPT_FENCE_POLL_MS = 50;
-/** How long a call may take to return that the script's end cut short. */
+/** How long a call may take to return after the script's end has cut it short. */
 const SCRIPT_DRAIN_MS = 3000;
-/** How long a look at the surface serves the script's calls. */
+/** How long a description of the surface is reused for the script's calls. */
 const SCRIPT_DESCRIBE_TTL_MS = 5000;
-/** With less time left there is no tree at the end, and no frame either. */
+/** Time that must be left for an accessibility tree after the script. */
 const SCRIPT_SNAPSHOT_MIN_MS = 6000;
+/** Time that must be left for a screenshot after the script. */
 const SCRIPT_FRAME_MIN_MS = 3000;
-/** What a slow look at the desktop must leave for the answer. */
+/** Time that a slow screenshot or tree must leave for the answer. */
 const SCRIPT_ANSWER_MS = 1000;
 
-/** After these the desktop isn't shown. */
+/** Codes of failed scripts after which the desktop isn't shown. */
 const SCRIPT_NO_FRAME = new Set([
   'USER_STOP',
   'USER_TAKEOVER',
@@ -49,7 +50,7 @@ const SCRIPT_NO_FRAME = new Set([
   'TCC_REVOKED',
 ]);
 
-/** What a result says of its frame. */
+/** Fields of a result that describe its screenshot. */
 const FRAME_FIELDS = [
   'screenshotWidthPx',
   'screenshotHeightPx',
@@ -63,10 +64,10 @@ const FRAME_FIELDS = [
 ] as const;
 
 const { SCREENSHOT, WAIT, AX_SNAPSHOT, WINDOW_SCREENSHOT, BIND_APP } = ComputerActionType;
-/** All others may change what there is to see. */
+/** Actions that leave the screen as it is. */
 const CHANGES_NOTHING = new Set([SCREENSHOT, WAIT, AX_SNAPSHOT, WINDOW_SCREENSHOT, BIND_APP]);
 
-/** Runs agents' scripts for the actuator. */
+/** How the host runs agents' scripts. */
 export interface ScriptModeRunner {
   /** Absent: always. */
   available?: () => boolean;
@@ -86,11 +87,11 @@ export class ScriptExecution {
   readonly #request: ComputerRequest;
   readonly #run: ComputerRun;
   readonly #mediator: ScriptRpcMediator;
-  /** Nothing of the script starts any more. */
+  /** The script is over: no further call of it may start. */
   #ended = false;
   #description: SurfaceDescription | undefined;
   #describedAt = 0;
-  /** The display that the script's points are of: the one that it saw last. */
+  /** The display that the script saw last, to which its points refer. */
   #expected: Pick<
     ComputerRequest,
     'expectedDisplayId' | 'expectedWidthPoints' | 'expectedHeightPoints'
@@ -150,7 +151,7 @@ export class ScriptExecution {
       const mode = request.foreground ? 'foreground' : 'background';
       actuator.activity(run, { kind: 'done', mode, ok: !fence && result.ok });
     }
-    // It goes before whatever the script said, and hides what was seen since.
+    // A fence wins over the script's own outcome, and hides what was read of the desktop since.
     return fence
       ? { result: create(ComputerResultSchema, { ...ledger, ...failure(fence) }) }
       : output;
@@ -179,7 +180,8 @@ export class ScriptExecution {
       return ERR_TEXT.GEOMETRY_CHANGED;
     }
     // For the whole script: no other agent's input may come between two of its calls.
-    if (foreground && actuator.multi && !actuator.claimPointer(run)) return ERR_TEXT.POINTER_BUSY;
+    if (foreground && actuator.isMultiAgent && !actuator.claimPointer(run))
+      return ERR_TEXT.POINTER_BUSY;
     return actuator.fenceOf(run);
   }
 
@@ -220,7 +222,7 @@ export class ScriptExecution {
     }
   }
 
-  /** Waits for a call that the end cut short. Returns whether it came back. */
+  /** Waits for the call that the script's end cut short, if any. Returns whether the call has returned. */
   async #drain(): Promise<boolean> {
     const actuator = this.#actuator;
     const run = this.#run;
@@ -306,7 +308,7 @@ export class ScriptExecution {
   async #showEnd(output: BatchOutput): Promise<void> {
     const { captureAfter, axSnapshotAfter, foreground } = this.#request;
     const { limits = create(ActuatorLimitsSchema) } = this.#actuator;
-    // These calls are the host's own.
+    // The calls from here on are the host's own.
     this.#ended = false;
     const hasTimeToSettle = this.#timeLeftMs - this.#settleMs >= SCRIPT_SNAPSHOT_MIN_MS;
     if ((captureAfter || axSnapshotAfter) && this.#unsettled && hasTimeToSettle) {
@@ -316,7 +318,7 @@ export class ScriptExecution {
     if (captureAfter && (foreground || app) && this.#timeLeftMs >= SCRIPT_FRAME_MIN_MS) {
       const type = foreground ? SCREENSHOT : WINDOW_SCREENSHOT;
       const frame = await this.#look({ type, app: foreground ? '' : app });
-      // One that the server doesn't take would cost the whole answer.
+      // A screenshot that the server refuses would cost the whole answer.
       if (frame?.blob && !blobLimitViolation(frame.blob, limits)) {
         output.blob = frame.blob;
         const { result } = frame;
@@ -332,7 +334,7 @@ export class ScriptExecution {
     attachScriptScreenshots(output, screenshots, limits);
   }
 
-  /** The script's outcome stands, whether or not there is something to see of it. */
+  /** Returns nothing if the desktop can't be read: the script's outcome stands all the same. */
   async #look(
     action: MessageInitShape<typeof ComputerActionSchema>,
   ): Promise<BatchOutput | undefined> {

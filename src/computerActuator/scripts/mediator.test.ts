@@ -19,7 +19,7 @@ const blob = {
   heightPx: 6,
 };
 
-/** A mediator over a desktop where all goes well, unless the test says otherwise. */
+/** A mediator whose calls all succeed, unless the test says otherwise. */
 function mediate(options: Partial<ScriptMediatorOptions> = {}) {
   const actions: ComputerAction[] = [];
   const slept: number[] = [];
@@ -68,7 +68,7 @@ test('calls become actions, and the ledger never holds what was typed', async ()
   assert.equal(actions[2]?.hasPoint, false);
 });
 
-test('bad arguments are told in words that a script can act on', async () => {
+test('a script learns which argument of its call is wrong', async () => {
   const cases: [string, object, string][] = [
     ['click', { x: '1', y: 2 }, 'x must be a number in -100000..100000'],
     ['scroll', { x: 1 }, 'y must be a number in -100000..100000'],
@@ -92,7 +92,7 @@ test('bad arguments are told in words that a script can act on', async () => {
   assert.equal(await background.call('click'), `kill FOREGROUND_NOT_DECLARED: ${needs}`);
 });
 
-test('the app that was checked is the one that is reached', async () => {
+test("a script's call reaches the very app that was checked, not another one of that name", async () => {
   const { call, actions, ledger } = mediate();
   await call('bindApp', { app: 'Notes' });
   await call('bindApp', { app: 'EXAMPLE.notes' });
@@ -110,7 +110,7 @@ test('the app that was checked is the one that is reached', async () => {
   assert.match(String(await busy.call('bindApp', { app: 'Notes' })), /^error APP_LOOKUP_FAILED: /);
 });
 
-test('a script has its budgets', async () => {
+test('a script may make a limited number of calls and screenshots', async () => {
   const { mediator, call, ledger } = mediate();
   assert.equal(await call('constructor'), 'kill PROTOCOL_VIOLATION: unknown script call');
   for (let i = 1; i <= 16; i++) {
@@ -126,7 +126,7 @@ test('a script has its budgets', async () => {
   assert.deepEqual(mediator.completedOps()[0]?.seq, 41);
 });
 
-test('misses may be caught until there are too many in a row', async () => {
+test('a script may catch failures until there are too many in a row', async () => {
   let text = 'STALE_REF: gone';
   const { call, ledger } = mediate({
     exec: async ({ type }) => (type === ComputerActionType.AX_PRESS ? fail(text) : succeed()),
@@ -156,7 +156,7 @@ test('failures get the codes that scripts know', () => {
   }
 });
 
-test('input calls keep their distance', async () => {
+test('input calls keep a minimum time between them', async () => {
   const { call, slept } = mediate();
   await call('click', { x: 1, y: 1 });
   await call('axPress', { ref: 's1:e1' });
@@ -164,7 +164,7 @@ test('input calls keep their distance', async () => {
   assert.deepEqual(slept, [30]);
 });
 
-test('a call that outlives its script is entered once, and not answered', async () => {
+test('a call that outlives its script is listed once, and gets no result', async () => {
   const { promise, resolve } = Promise.withResolvers<BatchOutput>();
   const { mediator, call, ledger } = mediate({ exec: () => promise });
   const late = call('screenshot');

@@ -25,7 +25,7 @@ export const SCRIPT_LIMITS = {
 } as const;
 const MAX_OP_APP_BYTES = 255;
 
-/** Misses in the user interface, which a script may work around. */
+/** Codes of failures that a script may catch and work around. */
 const CATCHABLE_CODES = new Set([
   'STALE_REF',
   'ELEMENT_NOT_FOUND',
@@ -43,7 +43,7 @@ export interface ScriptMediatorOptions {
   allowedAppIds: readonly string[];
   /** The request said that it takes the user's screen, pointer and keyboard. */
   foreground: boolean;
-  /** Fails when it can't tell. */
+  /** Looks up the id of an app. Fails if the surface can't tell. */
   resolveApp?: (app: string) => Promise<string | undefined>;
   /** Runs one action as a batch of its own. */
   exec: (action: ComputerAction, meta: { clickRef: boolean }) => Promise<BatchOutput>;
@@ -57,7 +57,7 @@ export interface ScriptScreenshot {
   appId: string;
 }
 
-/** A call under way, as the ledger will show it. */
+/** A call of the script, as the ledger will list it. */
 interface Op {
   method: string;
   app: string;
@@ -75,7 +75,7 @@ export class ScriptRpcMediator {
   readonly screenshots: ScriptScreenshot[] = [];
   readonly #options: ScriptMediatorOptions;
   readonly #allowed: Set<string>;
-  /** What names of apps stand for. */
+  /** Ids of apps by the names that the script used, in lower case. */
   readonly #resolved = new Map<string, string>();
   readonly #ledger: LedgerEntry[] = [];
   readonly #inFlight = new Map<Op, Promise<unknown>>();
@@ -110,7 +110,7 @@ export class ScriptRpcMediator {
     return this.#entries;
   }
 
-  /** The script is over: nothing more runs for it. */
+  /** To be called once the script is over: refuses all further calls. */
   close(): void {
     this.#closed = true;
   }
@@ -123,7 +123,7 @@ export class ScriptRpcMediator {
     await Promise.all(this.#inFlight.values());
   }
 
-  /** For calls that don't come back in time. */
+  /** Lists calls that didn't return in time as interrupted. */
   abandonInflight(): void {
     for (const op of this.#inFlight.keys()) this.#enter(op, 'INTERRUPTED');
   }
@@ -287,7 +287,7 @@ const SCRIPT_CODES: ReadonlyMap<string, string> = new Map([
   ['PERMISSION_MISSING', 'TCC_REVOKED'],
 ]);
 
-/** The surface's words tell more than its code; the first that fits counts. */
+/** Codes for failures that only the surface's text tells apart. The first match counts. */
 const FAILURE_TEXTS: readonly (readonly [RegExp, string])[] = [
   [/WINDOW_CONTROL:/, 'WINDOW_CONTROL'],
   [/password field|secure text field/i, 'SECURE_FIELD_REFUSED'],

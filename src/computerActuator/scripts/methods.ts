@@ -10,7 +10,7 @@ const MAX_WINDOW_ID = 2 ** 32 - 1;
 const MAX_POINTS = 100_000;
 const MODIFIERS = ['cmd', 'shift', 'option', 'ctrl', 'fn'];
 
-// The language server's own forms.
+// The same patterns as in the language server.
 const REF_RE = /^[\w.:-]{1,64}$/;
 const APP_RE = /^[^\p{Cc}\p{Cf}]{1,255}$/u;
 const NAME_RE = /^[\w .:-]{1,64}$/;
@@ -29,15 +29,15 @@ export interface ScriptCall {
 }
 
 export interface ScriptMethod {
-  /** Needs the user's screen, pointer or keyboard. */
+  /** Uses the user's screen, pointer or keyboard. */
   foreground?: true;
   /** Posts input, which takes a moment to be processed. */
   input?: true;
-  /** Throws an `InvalidArgument`. */
+  /** Checks the script's arguments. Throws an `InvalidArgument`. */
   call: (params: Params) => ScriptCall;
 }
 
-/** The message goes to the script. */
+/** Thrown for a wrong argument of a script's call. The script gets the message. */
 export class InvalidArgument extends Error {}
 
 const Type = ComputerActionType;

@@ -19,7 +19,7 @@ const MAX_SCRIPT_SHOT_APP_ID_BYTES = 255;
 const MAX_SCRIPT_STACK_BYTES = 2048;
 const MAX_SCRIPT_ERROR_BYTES = 4096;
 
-/** What a script's outcome says in the result. */
+/** The fields by which the result tells of a script's outcome. */
 export function verdictOn(outcome: ScriptOutcome) {
   if (outcome.ok) {
     const bytes = utf8Length(outcome.valueJson);
@@ -34,7 +34,7 @@ export function verdictOn(outcome: ScriptOutcome) {
   return failure(truncateUtf8(text, MAX_SCRIPT_ERROR_BYTES), code);
 }
 
-/** As many of the latest screenshots as the server takes: one too many would lose the whole answer. */
+/** Adds as many of the latest screenshots as the server takes: one more would cost the whole answer. */
 export function attachScriptScreenshots(
   output: BatchOutput,
   screenshots: readonly ScriptScreenshot[],

@@ -19,10 +19,11 @@ import {
 import { guardAgainstCrash } from './crashGuard.ts';
 
 export const MAX_STDOUT_LINE_BYTES = 4 * 1024 * 1024;
-/** Reading a call stops the main loop for as long as the call is: only a return value may be long. */
+/** Longest line with a call. Parsing blocks the event loop, so only return values may be longer. */
 const MAX_RPC_LINE_BYTES = 64 * 1024;
-/** What a line has for each part of its value. A value with more of them is larger than 256 KiB. */
+/** Each part of a JSON value has at least one of these characters, so they tell how long parsing takes. */
 const MARKS = new Set(Buffer.from('",:[{'));
+/** Values with more marks are over 256 KiB, which is more than an agent may get. */
 const MAX_MARKS = 300_000;
 const MAX_STDERR_BYTES = 64 * 1024;
 const STDERR_HEAD_BYTES = 2048;
@@ -30,7 +31,7 @@ const MAX_SCRIPT_ERROR_TEXT_BYTES = 2048;
 const DEFAULT_SCRIPT_TIMEOUT_MS = 30_000;
 const RSS_POLL_INTERVAL_MS = 150;
 const MAX_SCRIPT_RSS_BYTES = 256 * 1024 * 1024;
-/** After the exit, for what is still in the pipes. */
+/** How long output may still come through the pipes after the exit. */
 const EXIT_CLOSE_GRACE_MS = 500;
 const MAX_RPC_METHOD_LENGTH = 64;
 
@@ -49,7 +50,7 @@ const DEFAULT_SCRIPT_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'WINDOW_OFF_DISPLAY',
 ]);
 
-/** One child. It isn't trusted: whatever breaks the protocol or a limit ends it. */
+/** Runs one script in a child process. Breaking the protocol or a limit ends the child. */
 export class ScriptRun {
   readonly #options: ScriptRunnerOptions;
   readonly #runOptions: ScriptRunOptions;
@@ -65,7 +66,7 @@ export class ScriptRun {
   #child: ChildProcess | undefined;
   #settled = false;
   #lastCall = 0;
-  /** Not answered yet. */
+  /** Id of the call that has no answer yet. */
   #openCall: number | undefined;
   #rpcCount = 0;
   #stderrBytes = 0;
@@ -327,14 +328,14 @@ function abortFault(reason: unknown): ScriptFault {
   return { code, message: typeof message === 'string' ? message : fallback };
 }
 
-/** Tells how much work a line is to read, in a fraction of the time that this takes. */
+/** Estimates the work of parsing a line, in a fraction of the time that parsing takes. */
 function marksIn(line: Buffer): number {
   let marks = 0;
   for (let i = 0; i < line.length; i++) if (MARKS.has(line[i]!)) marks++;
   return marks;
 }
 
-/** Scripts whose memory `ps` is to tell next, and its answer about all of them. */
+/** Process ids for the next `ps`, and its answer: resident bytes by process id. */
 const askedPids = new Set<number>();
 let sizes: Promise<ReadonlyMap<number, number>> | undefined;
 
@@ -346,7 +347,7 @@ async function defaultRssBytes(pid: number): Promise<number | undefined> {
 }
 
 async function rssOfAsked(): Promise<ReadonlyMap<number, number>> {
-  // Whatever is asked within the same interval waits for the end of it.
+  // All requests within one interval share the `ps` at its end.
   await delay(RSS_POLL_INTERVAL_MS - (performance.now() % RSS_POLL_INTERVAL_MS));
   // Two columns in one `-o` would be a single one on macOS, with the rest as its header.
   const args = ['-o', 'pid=', '-o', 'rss=', '-p', [...askedPids].join()];

@@ -27,7 +27,7 @@ const run = (source: string, options: Partial<ScriptRunOptions> = {}) =>
 const brief = (outcome: ScriptOutcome) =>
   outcome.ok ? outcome.valueJson : `${outcome.code} ${outcome.killed}: ${outcome.message}`;
 
-test('a script asks the host, and returns a value', async () => {
+test('a script calls the host, and returns a value', async () => {
   const asked: unknown[] = [];
   const source = `
     const { n } = await desktop.double({ n: 21 });
@@ -152,7 +152,7 @@ test('a script cannot pass itself off as the host', async () => {
   }
 });
 
-test('the host ends a run with a reason of its own', async () => {
+test('the host can end a run with its own code and message', async () => {
   const endless = 'await desktop.ask()';
   const never = () => new Promise<never>(() => {});
   const kill = { code: 'POINTER_BUSY', message: 'busy' };
@@ -187,7 +187,7 @@ test('the host ends a run with a reason of its own', async () => {
   assert.equal(runner.abort(), false);
 });
 
-test('what does not start is told apart, and nothing of the script is logged', async () => {
+test('a program that does not start is reported as such, and nothing of the script is logged', async () => {
   const log: unknown[] = [];
   const missing = new ScriptRunner({
     binaryPath: '/nowhere/desktop-script',
@@ -205,7 +205,7 @@ test('what does not start is told apart, and nothing of the script is logged', a
   assert.equal(missing.lastDiagnostics?.sourceSha256Prefix, '2bb80d537b1d');
 });
 
-test('whatever a script has started ends with it', async () => {
+test('processes that a script has started end with it', async () => {
   const outcome = await run(`
     const { spawn } = await import('node:child_process');
     return spawn('/bin/sleep', ['60'], { stdio: 'ignore' }).pid;`);

@@ -78,7 +78,7 @@ test('an agent is reported as taken over once the server can know it', async () 
   ]);
 });
 
-test('a hand back that is taken back and given again lifts the fence twice and reports once', async () => {
+test('a hand-back that is cancelled and repeated lifts the fence twice and is reported once', async () => {
   const { surface, registration, run, journal } = await desktop();
   await run('a 1', bind);
   registration.pauseAgent('a');
@@ -105,7 +105,7 @@ test('a hand back that is taken back and given again lifts the fence twice and r
   assert.deepEqual(journal().slice(4), ['USER_TAKEOVER a Notes', 'a 2: AGENT_PAUSED']);
 });
 
-test('a hand back that the server does not take is told again', async () => {
+test('a hand-back whose report fails is reported again', async () => {
   const { ls, registration, run, journal } = await desktop();
   await run('a 1', bind);
   registration.pauseAgent('a');
@@ -142,7 +142,7 @@ test('a Stop ends every takeover with the turn', async () => {
   assert.equal((await run('c 2', bind)).errorCode, 'AGENT_STOPPED');
 });
 
-test('of too many takeovers the first becomes a stop, of too many stops the first is forgotten', async () => {
+test('with too many takeovers the first becomes a stop, with too many stops the first is forgotten', async () => {
   const { registration, run, journal } = await desktop();
   await run('a0 1', bind);
   for (let i = 0; i <= 64; i++) registration.pauseAgent(`a${i}`);

@@ -16,17 +16,17 @@ interface HandBack {
   state: 'clearing' | 'restart' | 'cancelled';
 }
 
-/** What the user says to one agent, while the others go on: stop it, take it over, hand it back. */
-export class AgentControl {
+/** Lets the user stop one agent, take it over and hand it back, while the others go on. */
+export class UserControl {
   readonly #actuator: ComputerActuator;
-  /** In progress, by agent. */
+  /** Hand-backs in progress, by the agent's id. */
   readonly #handBacks = new Map<string, HandBack>();
 
   constructor(actuator: ComputerActuator) {
     this.#actuator = actuator;
   }
 
-  /** For good: nothing lifts it. */
+  /** Stops an agent for good. */
   stopAgent(actorId: string): void {
     const { agents } = this.#actuator;
     if (!actorId || agents.stopped.has(actorId)) return;
@@ -54,7 +54,7 @@ export class AgentControl {
     agents.takeovers.set(actorId, { reported, leaseEnded: false });
     this.#fenceRuns(actorId, 'paused');
     const [oldest = ''] = agents.takeovers.keys();
-    // Never just let go: the language server keeps that agent waiting.
+    // If its takeover were just forgotten, the language server would keep that agent waiting forever.
     if (agents.takeovers.size > MAX_STOPPED_AGENTS) this.stopAgent(oldest);
     this.#leave(actorId, 'taken over');
     if (reported) this.#report(USER_TAKEOVER, actorId, this.takeoverDetail(actorId));
@@ -94,7 +94,7 @@ export class AgentControl {
     await Promise.allSettled([...this.#handBacks.values()].map(({ done }) => done));
   }
 
-  /** A pause of all ends every takeover with the turn. Returns who was taken over. */
+  /** A pause of all agents ends every takeover too. Returns the agents that were taken over. */
   endTakeovers(): { id: string; reported: boolean }[] {
     const { takeovers } = this.#actuator.agents;
     const ended = [...takeovers].map(([id, { reported }]) => ({ id, reported }));
@@ -111,7 +111,7 @@ export class AgentControl {
       do {
         handBack.state = 'clearing';
         // Agents without fences of their own share the one that a pause holds.
-        if (actuator.multi || !actuator.pause) await actuator.clearAgent(actorId);
+        if (actuator.isMultiAgent || !actuator.pause) await actuator.clearAgent(actorId);
       } while (is('restart'));
     } finally {
       this.#handBacks.delete(actorId);
@@ -128,7 +128,7 @@ export class AgentControl {
     if (takeover.reported) await this.#report(USER_RESUME, actorId, 'user hand back');
   }
 
-  /** Returns whether there was one. */
+  /** Returns whether a hand-back was in progress. */
   #cancelHandBack(actorId: string): boolean {
     const handBack = this.#handBacks.get(actorId);
     if (handBack) handBack.state = 'cancelled';
