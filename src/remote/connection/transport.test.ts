@@ -126,6 +126,26 @@ test("what was asked as ssh ended isn't repeated to the next owner of its port",
   await assert.rejects(answer, { name: 'AbortError' });
 });
 
+test("a plug-in's old requests for news make room for newer ones", async (t) => {
+  if (!server.listening) await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { sidecars, close } = await openTransport('223344556677', await new Forwarder().listen());
+  const ask = (path: string, plugin = 'news') =>
+    sidecars.fetch(url + path, new Request(`plugin://${plugin}/`));
+  const waits = Array.from({ length: 5 }, () => ask('/never'));
+  const ended: number[] = [];
+  for (const [i, wait] of waits.entries()) wait.catch(() => ended.push(i));
+  // Opens the session, in which all of them then wait.
+  await ask('/');
+  const { now } = performance;
+  t.mock.method(performance, 'now', () => now.call(performance) + 60_000);
+  await ask('/', 'other');
+  assert.deepEqual(ended, []);
+  await ask('/');
+  assert.deepEqual(ended, [0]);
+  await close();
+});
+
 test("a host can't fill the memory with sidecars, however often it reconnects", async () => {
   let created = 0;
   app.on('session-created', () => created++);

@@ -1,5 +1,6 @@
 import { type Session, session as sessions } from 'electron';
 import { fetchWithoutFollowing } from '../../windows/schemes/fetchWithoutFollowing.ts';
+import { takeConnection } from '../../windows/schemes/takeConnection.ts';
 
 /** The application's own requests to a host, all through the tunnel of its connection. */
 export interface Transport {
@@ -73,9 +74,9 @@ export async function openTransport(hostId: string, socksPort: number): Promise<
     return session;
   };
   const closing = new AbortController();
-  const send = (url: string, request: Request, session: Session) => {
+  const send = (url: string, request: Request, session: Session, ...ends: AbortSignal[]) => {
     // A page may take its time to hand over the body, which only then goes on its way.
-    const signal = AbortSignal.any([request.signal, closing.signal]);
+    const signal = AbortSignal.any([request.signal, closing.signal, ...ends]);
     const asked = new Request(request, { signal });
     return fetchWithoutFollowing(url, asked, session, ON_ITS_OWN_CONNECTION);
   };
@@ -87,7 +88,11 @@ export async function openTransport(hostId: string, socksPort: number): Promise<
     sidecars: {
       fetch: async (url, request) => {
         checkTransportUrl(url);
-        return send(url, request, await sidecarSession(new URL(request.url).host));
+        const { host } = new URL(request.url);
+        const session = await sidecarSession(host);
+        const server = `${hostId} ${host} ${new URL(url).port}`;
+        using connection = takeConnection(server, request.method);
+        return await send(url, request, session, connection.signal);
       },
     },
     close: async () => {

@@ -28,3 +28,24 @@ test('what a page has the server do is never cut short', (t) => {
   assert.deepEqual([work?.signal.aborted, news?.signal.aborted], [false, true]);
   for (const wait of [work, news, ...others, late]) wait?.[Symbol.dispose]();
 });
+
+test('what a page asks for at once is served in the end, however slow its server is', (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
+  const take = () => takeConnection('http://127.0.0.1:1');
+  const waits = Array.from({ length: 30 }, take);
+  const pass = (ms: number) => {
+    now += ms;
+    t.mock.timers.tick(ms);
+  };
+  pass(15_000);
+  // From now on an answer begins every two seconds, and the page asks for more after each.
+  for (let answered = 0; answered < 30; answered++) {
+    waits[answered]?.[Symbol.dispose]();
+    waits.push(take());
+    pass(2000);
+  }
+  assert.equal(waits.filter(({ signal }) => signal.aborted).length, 0);
+  for (const wait of waits) wait[Symbol.dispose]();
+});

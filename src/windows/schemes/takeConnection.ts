@@ -1,7 +1,9 @@
 /** As many as the engine opens to a server. */
 const MAX_CONNECTIONS = 6;
-/** A request that waits longer is mostly one for news. */
+/** After so long without the beginning of any answer, a server's requests are mostly ones for news. */
 const NEWS_AFTER_MS = 10_000;
+/** How long what a page has asked for together, of a server that is slow, is left in peace. */
+const PATIENCE_MS = 60_000;
 const LOOK_AGAIN_MS = 1000;
 
 interface Waiting extends Disposable {
@@ -9,41 +11,50 @@ interface Waiting extends Disposable {
   signal: AbortSignal;
 }
 
-/** Since when each has waited, the longest first. What works for its page never gives way. */
-type Waits = Map<AbortController, { since: number; isWork: boolean }>;
+/** The requests that a server has not begun to answer. */
+interface Queue {
+  /** The oldest first. What works for its page never gives way. */
+  waits: Map<AbortController, { since: number; isWork: boolean }>;
+  answeredAt: number;
+}
 
-const waiting = new Map<string, Waits>();
+const queues = new Map<string, Queue>();
 
 /**
  * To be held until a server begins to answer. The engine doesn't tell when a frame has gone, and what it had
  * asked for would take all connections in the end: where none is left, the oldest request for news gives way.
  */
-export function takeConnection(origin: string, method = 'GET'): Waiting {
-  const waits = waiting.get(origin) ?? new Map();
-  waiting.set(origin, waits);
-  makeRoom(waits, MAX_CONNECTIONS - 1);
+export function takeConnection(server: string, method = 'GET'): Waiting {
+  const queue = queues.get(server) ?? { waits: new Map(), answeredAt: -Infinity };
+  const { waits } = queue;
+  queues.set(server, queue);
+  const since = performance.now();
+  makeRoom(queue, since, MAX_CONNECTIONS - 1);
   const own = new AbortController();
-  waits.set(own, { since: performance.now(), isWork: method !== 'GET' });
-  // All others may be young yet, and nobody else may ever ask.
-  const lookAgain = () => makeRoom(waits, MAX_CONNECTIONS + 1);
+  waits.set(own, { since, isWork: method !== 'GET' });
+  // All others may be young yet, and no later request may ever come.
+  const lookAgain = () => makeRoom(queue, since, MAX_CONNECTIONS + 1);
   const timer =
     waits.size > MAX_CONNECTIONS ? setInterval(lookAgain, LOOK_AGAIN_MS).unref() : undefined;
   return {
     signal: own.signal,
     [Symbol.dispose]() {
       clearInterval(timer);
-      waits.delete(own);
-      if (waits.size === 0 && waiting.get(origin) === waits) waiting.delete(origin);
+      if (waits.delete(own)) queue.answeredAt = performance.now();
+      if (waits.size === 0 && queues.get(server) === queue) queues.delete(server);
     },
   };
 }
 
-/** Ends the oldest request for news, if so many wait. */
-function makeRoom(waits: Waits, tooMany: number): void {
-  const found = waits.size >= tooMany && [...waits].find(([, { isWork }]) => !isWork);
+/** Ends the oldest request for news in favour of one that was asked at that time, if so many wait. */
+function makeRoom({ waits, answeredAt }: Queue, askedAt: number, tooMany: number): void {
+  const found = waits.size >= tooMany && waits.entries().find(([, { isWork }]) => !isWork);
   if (!found) return;
   const [oldest, { since }] = found;
-  if (performance.now() - since <= NEWS_AFTER_MS) return;
+  const now = performance.now();
+  if (now - Math.max(since, answeredAt) <= NEWS_AFTER_MS) return;
+  const cameTogether = askedAt - since <= NEWS_AFTER_MS;
+  if (cameTogether && now - since <= PATIENCE_MS) return;
   waits.delete(oldest);
   oldest.abort(new Error('gave way to a newer request'));
 }
