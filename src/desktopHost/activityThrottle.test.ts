@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { AgentActivity } from '../computerActuator/agents.ts';
 import { ActivityThrottle } from './activityThrottle.ts';
 
-test('typing is thinned out, but its end arrives, and nothing overtakes it', (t) => {
+test('viewers hear less often that an agent types, but of the latest text, and in order', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1000 });
   t.mock.method(performance, 'now', Date.now);
   const sent: string[] = [];

@@ -2,7 +2,7 @@ import type { AgentActivity } from '../computerActuator/agents.ts';
 import { dropOldest } from '../util/dropOldest.ts';
 
 const MIN_INTERVAL_MS = 66;
-/** They come in bursts, a piece of the text at a time. */
+/** Kinds of activities that come in bursts, one for each piece of a text. */
 const TYPING: ReadonlySet<string> = new Set(['ax_set_value', 'type']);
 const MAX_AGENTS = 256;
 
@@ -14,8 +14,8 @@ interface AgentPace {
 }
 
 /**
- * Thins out what agents type, so that viewers keep up. The latest piece always arrives, and before
- * whatever the agent does next.
+ * Limits how often viewers hear that an agent types. The latest such activity always arrives, and before
+ * the agent's next one of another kind.
  */
 export class ActivityThrottle {
   readonly #output: (activity: AgentActivity) => void;
@@ -37,7 +37,7 @@ export class ActivityThrottle {
     pace.timer ??= setTimeout(() => this.#flush(pace), waitMs).unref();
   }
 
-  /** What is pending never goes out. */
+  /** Drops all pending activities. */
   clear(): void {
     for (const { timer } of this.#paces.values()) clearTimeout(timer);
     this.#paces.clear();

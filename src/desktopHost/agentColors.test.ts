@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { AgentColors } from './agentColors.ts';
 
-test('agents that are present together look different', () => {
+test('agents that are present together have different colours', () => {
   const colors = new AgentColors();
-  // All three would like the same one.
+  // The ids of all three lead to the same colour.
   colors.sync(['a', 'i']);
   assert.deepEqual(
     ['a', 'i'].map((id) => colors.of(id)),

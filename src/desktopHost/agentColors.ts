@@ -6,14 +6,14 @@ import { AGENT_COLOR_COUNT } from '../computerActuator/limits.ts';
 export class AgentColors {
   readonly #slots = new Map<string, number>();
 
-  /** Those who left make room. */
+  /** Frees the colours of all agents that aren't listed. */
   sync(agentIds: readonly string[]): void {
     const present = new Set(agentIds);
     for (const id of this.#slots.keys()) if (!present.has(id)) this.#slots.delete(id);
     for (const id of present) this.of(id);
   }
 
-  /** An agent keeps its colour, which is that of its id wherever that one is free. */
+  /** The index of an agent's colour, which it keeps. It follows from the agent's id if that colour is free. */
   of(agentId: string): number {
     const known = this.#slots.get(agentId);
     if (known !== undefined) return known;

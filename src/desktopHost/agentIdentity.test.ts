@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { overlayColorHex, overlayColorIndex, overlayLabel } from './agentIdentity.ts';
 
-test('an agent looks the same everywhere, and its name only like a name', () => {
+test("an agent's colour follows from its id, and its label holds nothing invisible", () => {
   assert.deepEqual(
     ['a', 'agent-1', 'agent-2'].map((id) => overlayColorIndex(id)),
     [4, 0, 1],

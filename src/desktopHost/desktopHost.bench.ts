@@ -1,7 +1,7 @@
 import { DesktopPrograms } from '../../standins/desktop/program.ts';
 import { DesktopHelper } from './helper/desktopHelper.ts';
 
-/** What large pictures cost on their way from the helper, whose lines come in pieces of 64 KiB. */
+/** Measures how long large screenshots take to read. The helper's lines come in chunks of 64 KiB. */
 export async function bench(): Promise<void> {
   using programs = new DesktopPrograms();
   const helper = new DesktopHelper({ binaryPath: programs.helper, log: () => {} });

@@ -60,7 +60,7 @@ test('a new helper gets the fences of the one that died, and work goes on', asyn
   assert.equal(programs.requests('click').length, 3);
 });
 
-test('scripts are offered only once their executable has proved itself', async () => {
+test('scripts are offered only once their executable has passed its self-test', async () => {
   const programs = new DesktopPrograms();
   programs.installScript();
   const { ls, log, run, message } = await start({ scriptPath: programs.script }, programs);
@@ -88,7 +88,7 @@ test('the kill switch takes the desktop away from agents, and gives it back', as
   await ls.next('subscribe');
 });
 
-test('whatever the helper says of the focus takes one line of the log', async () => {
+test('an event about the focus takes one line of the log, whatever it holds', async () => {
   const { host, log } = await start();
   const app_id = 'x'.repeat(300);
   const code = `say({ event: 'focus_restored', reason: 'r', app_id: '${app_id}', restore_requested: 1 })`;
@@ -101,7 +101,7 @@ test('whatever the helper says of the focus takes one line of the log', async ()
   );
 });
 
-test('what an agent works in is shown until it has left, or the user is done with it', async () => {
+test("an agent's window is streamed until its lease has ended and the user is done with it", async () => {
   const programs = new DesktopPrograms();
   const { host, session, run } = await start({ preview: { rtcPath: programs.sidecar } }, programs);
   const manager = host.preview!.manager;
@@ -130,7 +130,7 @@ test('what an agent works in is shown until it has left, or the user is done wit
   const stopped = host.stopAll('test');
   assert.deepEqual(shown(), []);
   await stopped;
-  // The fence is down again, but nobody has given the agents new work.
+  // The fence is lifted again, but no agent has new work.
   assert.deepEqual(shown(), []);
   await run('a 3', look('example.notes'));
   await until('one stream', () => shown().length === 1);

@@ -24,38 +24,38 @@ import type { ControlMessage, ViewedAgent } from './viewers/viewerProtocol.ts';
 
 type Log = (line: string) => void;
 
-/** Viewers can send a Stop as often as they like. */
+/** Logged lines about viewers' messages, of which a viewer can send any number. */
 const MAX_LOGGED_MESSAGES_PER_MINUTE = 60;
-/** A server that closes each stream at once would fill the log. */
+/** Logged lines about new streams: a server that closes each at once would fill the log. */
 const MAX_LOGGED_CONNECTS_PER_HOUR = 20;
 
 export interface DesktopHostOptions {
   client: ActuatorClient;
-  /** For the log. */
+  /** Names the client in the log. */
   clientName?: string;
   helperPath: string;
   helperArgs?: string[];
-  /** Of all native programs but the one that runs scripts, which gets none. */
+  /** Environment of all native programs but the one that runs scripts, which gets none. */
   helperEnv?: NodeJS.ProcessEnv;
-  /** Without it agents can't run scripts. */
+  /** Program that runs agents' scripts. Without it they can't run any. */
   scriptPath?: string;
-  /** Tells of the desktop as long as no agent has needed the helper. */
+  /** Describes the desktop as long as no agent has needed the helper. */
   idleProbe?: () => Promise<SurfaceInformation>;
   killSwitch?: () => boolean;
   maxConfinementVersion?: () => number | undefined;
-  /** Language servers know the desktop by it. */
+  /** The id by which language servers know this desktop. */
   actuatorId: string;
-  /** Lets people watch the agents. */
+  /** Lets Hub pages watch the agents. */
   preview?: {
-    /** Where the program lies that sends the pictures to them. */
+    /** Program that sends the video to viewers. */
     rtcPath: string;
     maxSlots?: number;
   };
-  /** Lets devices elsewhere watch too. Needs the preview. */
+  /** Lets remote devices watch too. Needs `preview`. */
   remoteView?: {
-    /** What they show as the name of this computer. */
+    /** Name of this computer on those devices. */
     desktopLabel: string;
-    /** Keeps the devices that the user has agreed to. */
+    /** File with the devices that the user has paired. */
     pairingFile: string;
   };
   onState?: (state: ComputerActuatorState) => void;
@@ -72,7 +72,7 @@ export function startDesktopHost(options: DesktopHostOptions): DesktopHostHandle
 class DesktopHost {
   readonly helper: DesktopHelper;
   readonly driver: MacComputerSurfaceDriver;
-  /** Absent while it is being made, which is when the first state comes. */
+  /** Absent while `registerComputerActuator` runs, which already reports the first state. */
   readonly registration: ComputerActuatorRegistration | undefined;
   readonly preview: LivePreview | undefined;
   readonly #remoteViewers: ComputerViewerHandler | undefined;
@@ -155,7 +155,7 @@ class DesktopHost {
     }
     this.helper.onEvent('typing', (event) => {
       const activity = typingActivity(event, this.#state?.agents ?? []);
-      // The user's own typing is nobody's business.
+      // After a takeover it is the user who types, which viewers must not see.
       if (activity && !this.#takeovers.has(activity.actor.id)) this.#onActivity(activity);
     });
     logFocusEvents(this.helper, log);
@@ -164,14 +164,14 @@ class DesktopHost {
     this.#killSwitchTimer = setInterval(followKillSwitch, KILL_SWITCH_POLL_MS).unref();
   }
 
-  /** For good, while the other agents go on. */
+  /** Stops one agent for good. */
   stopAgent(actorId: string): void {
     this.#takeovers.end(actorId);
     this.registration?.stopAgent(actorId);
     this.driver.forgetPreviewTargets(actorId);
   }
 
-  /** The user works in the agent's window now, and the agent waits. */
+  /** The agent waits from now on, while the user works in its window. */
   takeOver(actorId: string): void {
     const agent = this.#state?.agents.find(({ actor }) => actor.id === actorId);
     if (!agent) return this.#log('[DesktopHost] takeOver: not an agent of this lease');
@@ -182,7 +182,7 @@ class DesktopHost {
     if (await this.#takeovers.handBack(actorId)) this.#showAgents();
   }
 
-  /** The user's Stop. */
+  /** The user's Stop of all agents. */
   async stopAll(detail: string): Promise<void> {
     this.#isUserStopped = true;
     this.#takeovers.clear();
@@ -196,17 +196,17 @@ class DesktopHost {
     await this.registration?.resume();
   }
 
-  /** Takes back what the user has agreed to. Returns whether the device was paired, or watched. */
+  /** Unpairs a device and ends its views. Returns whether it was paired or had a view. */
   revokeViewerDevice(deviceId: string): boolean {
     return this.#remoteViewers?.revokeDevice(deviceId) ?? false;
   }
 
-  /** Viewers are told why the agents do nothing. */
+  /** Tells viewers that the screen is locked, which is why the agents do nothing. */
   setScreenLocked(isLocked: boolean): void {
     this.preview?.sender.setScreenLocked(isLocked);
   }
 
-  /** The helper goes last: until then it may still have to answer what was begun. */
+  /** Stops the helper last, as it may still have to answer earlier requests. */
   stop(): Promise<void> {
     this.#stopped ??= this.#stop();
     return this.#stopped;
@@ -233,7 +233,7 @@ class DesktopHost {
       const ids = `actuator_type=computer actuator_id=${actuatorId} client=${clientName}`;
       this.#log(`[ComputerUse] subscribed ${ids}`);
     }
-    // The pause has ended every agent's turn, and what the user said to single ones with it.
+    // The pause has ended every agent's turn, and all takeovers with it.
     if (state.paused) this.#takeovers.clear();
     this.#followLease(former?.agents ?? [], agents);
     if (state.agentActive && !state.paused) this.#isUserStopped = false;
@@ -320,7 +320,7 @@ class DesktopHost {
     }
   }
 
-  /** Somebody elsewhere may stop the agents of their own conversation, and nothing else. */
+  /** A remote viewer may stop the agents of its own conversation, and do nothing else. */
   #obeyRemote(message: ControlMessage, root: string): void {
     if (message.t === 'takeOver' || message.t === 'handBack') {
       return this.#logMessage(`remote ${message.t} ignored (P3-3)`);

@@ -1,11 +1,11 @@
 import type { DesktopHelper } from './helper/desktopHelper.ts';
 import { textOf } from './helper/helperValues.ts';
 
-const MAX_TEXT = 256;
-/** All others are texts. */
+const MAX_LOGGED_CHARS = 256;
+/** The only field that is a boolean. All others are texts. */
 const FLAG = 'restore_requested';
 
-/** What the log tells of an event, and the event's field for it. */
+/** By event: the words in the log, each with the event's field that it shows. */
 const FOCUS_EVENTS: Record<string, Record<string, string>> = {
   focus_restored: {
     reason: 'reason',
@@ -23,13 +23,13 @@ const FOCUS_EVENTS: Record<string, Record<string, string>> = {
   },
 };
 
-/** The helper keeps the agents' apps from taking the focus. The log shows how often it has to. */
+/** Logs each time the helper had to keep an agent's app from taking the focus. */
 export function logFocusEvents(helper: DesktopHelper, log: (line: string) => void): void {
   for (const [name, fields] of Object.entries(FOCUS_EVENTS)) {
     helper.onEvent(name, (event) => {
       const words = Object.entries(fields).map(([word, field]) => {
         const value = event[field];
-        return `${word}=${field === FLAG ? value === true : textOf(value).slice(0, MAX_TEXT)}`;
+        return `${word}=${field === FLAG ? value === true : textOf(value).slice(0, MAX_LOGGED_CHARS)}`;
       });
       log(`[DesktopHost] ${name} ${words.join(' ')}`);
     });

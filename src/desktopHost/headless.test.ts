@@ -26,7 +26,7 @@ function run(env: Record<string, string>, platform = [ON_MAC]): ChildProcess {
   });
 }
 
-test('without a server to serve, or a Mac, the host says so and ends', async () => {
+test("without a language server's port, or on another system than macOS, the host says so and ends", async () => {
   const port = 'VMR_LS_PORT must be the language server port';
   const csrf = 'VMR_LS_CSRF must be the language server CSRF token';
   const cases: [Record<string, string>, string][] = [
@@ -45,7 +45,7 @@ test('without a server to serve, or a Mac, the host says so and ends', async () 
   );
 });
 
-test('the host serves agents without the Hub, and says goodbye once', async () => {
+test('the host serves agents without the Hub, and tells the language server when it ends', async () => {
   using programs = new DesktopPrograms();
   const { ls, port, certificate } = await serve();
   const certificatePath = join(programs.dir, 'cert.pem');

@@ -1,6 +1,6 @@
 /**
- * Serves a Mac's desktop to a language server without the Hub: `node src/desktopHost/headless.ts`. All it
- * has to know stands in its environment.
+ * Serves a Mac's desktop to a language server without the Hub: `node src/desktopHost/headless.ts`. Its settings
+ * come from environment variables.
  */
 import { existsSync, mkdirSync } from 'node:fs';
 import { homedir, hostname } from 'node:os';
@@ -15,12 +15,12 @@ import { clampVideoSlots } from './viewers/viewerProtocol.ts';
 const CLIENT_NAME = 'desktop-host';
 const STOP_LIMIT_MS = 10_000;
 const KEEP_ALIVE_MS = 60_000;
-/** Devices elsewhere can make the host log, as often as they like. */
+/** Remote devices can send any number of requests that are logged. */
 const MAX_LOG_LINES_PER_SECOND = 200;
 const PROGRAM_DIR = join(import.meta.dirname, '../../bin');
 
 interface HeadlessConfig {
-  /** Of the language server. */
+  /** Port of the language server. */
   port: number;
   /** The language server's admin token. */
   csrf: string;
@@ -28,9 +28,9 @@ interface HeadlessConfig {
   scriptPath: string;
   rtcPath: string;
   stateDir: string;
-  /** Whether devices elsewhere may watch the agents. */
+  /** Whether remote devices may watch the agents. */
   remoteView: boolean;
-  /** Whether there is anything to watch. */
+  /** Whether the agents' windows are streamed at all. */
   preview: boolean;
   previewSlots: number;
 }
@@ -57,7 +57,7 @@ function headlessConfig(env = process.env): HeadlessConfig | string {
   };
 }
 
-/** Returns what ends it. */
+/** Starts the host. Returns the function that stops it. */
 function runHeadless(config: HeadlessConfig): () => Promise<void> {
   const { port, csrf, helperPath, scriptPath, rtcPath, stateDir } = config;
   mkdirSync(stateDir, { recursive: true, mode: 0o700 });
@@ -103,16 +103,16 @@ function main(): void {
     process.exitCode = 2;
     return;
   }
-  // Whoever reads our log may go before we do.
+  // The program that reads this log may end first, which must not end the host.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   const stop = runHeadless(config);
-  // Switched off or without a server, nothing else would.
+  // Keeps the process alive while the kill switch is on or no server answers.
   setInterval(() => {}, KEEP_ALIVE_MS);
   let isStopping = false;
   const quit = () => {
     if (isStopping) return;
     isStopping = true;
-    // A helper can hold on to an action for minutes.
+    // The helper may take minutes to end an action.
     void within(STOP_LIMIT_MS, stop()).finally(() => process.exit(0));
   };
   process.on('SIGINT', quit).on('SIGTERM', quit);

@@ -32,7 +32,7 @@ test('a desktop keeps its id, whatever its computer is called later', (t) => {
   assert.match(String(mock.calls[0]?.arguments[0]), /could not persist actuator id: Error: EISDIR/);
 });
 
-test('the kill switch acts by its file or by exactly "0", the cap by a whole number', (t) => {
+test('the kill switch is turned on by its file or by exactly "0", the cap by a whole number', (t) => {
   const path = join(dir, 'off');
   const engaged = (VMR_DESKTOP_ENDPOINT?: string) =>
     killSwitchEngaged({ VMR_DESKTOP_ENDPOINT }, path);

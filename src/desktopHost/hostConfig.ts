@@ -1,11 +1,11 @@
-/** What every desktop host settles before it starts, be it part of the Hub or on its own. */
+/** What a desktop host reads before it starts, in the Hub and on its own. */
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
-/** While it exists no agent can use the desktop, whatever it holds. */
+/** While this file exists, whatever it holds, no agent can use the desktop. */
 const KILL_SWITCH_FILE = '/tmp/vmr_desktop_endpoint_off';
 export const KILL_SWITCH_POLL_MS = 2000;
 
@@ -16,8 +16,8 @@ export function makeActuatorId(host = hostname()): string {
 }
 
 /**
- * The id by which language servers know this desktop. It is kept, as what the user has said of a desktop
- * goes by it, and the name of a computer changes.
+ * The id by which language servers know this desktop. It is kept in a file, as it must stay the same when the
+ * computer gets another name.
  */
 export function persistedActuatorId(path: string): string {
   const kept = readText(path).trim();

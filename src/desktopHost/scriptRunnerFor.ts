@@ -1,7 +1,7 @@
 import type { ScriptModeRunner } from '../computerActuator/scripts/execution.ts';
 import { ScriptRunner } from '../computerActuator/scripts/runner.ts';
 
-/** Each script gets a runner of its own. What it says or does is never logged. */
+/** Runs each agent's script in a runner of its own. Nothing of what scripts say or do is logged. */
 export function scriptRunnerFor(
   binaryPath: string,
   log: (line: string) => void,

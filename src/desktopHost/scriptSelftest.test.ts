@@ -23,7 +23,7 @@ const report = {
   js: JSON.stringify(engine),
 };
 
-test('one thing that gets through fails the whole report', () => {
+test('a single attempt that gets out of the sandbox fails the self-test', () => {
   const passes = (change: object) =>
     selftestPassed(`log\n${JSON.stringify({ ...report, ...change })}\n\n`);
   assert.equal(passes({}), true);
@@ -46,7 +46,7 @@ test('one thing that gets through fails the whole report', () => {
   assert.equal(selftestPassed(`${JSON.stringify(report)}\nbye`), false);
 });
 
-test('each executable proves itself once', async (t) => {
+test('each executable is tested once', async (t) => {
   const path = join(dir, 'script');
   const log: string[] = [];
   const verify = () => scriptSandboxVerified(path, (line) => log.push(line));
@@ -63,7 +63,7 @@ test('each executable proves itself once', async (t) => {
   assert.equal(readFileSync(runs, 'utf8'), 'selftest \n');
   program('exit 1');
   assert.deepEqual([await verify(), await verify()], [false, false]);
-  // Not the process itself, but something that it left behind keeps the output open.
+  // A process that the self-test left behind keeps the output open.
   program('/bin/sleep 2 & exec /bin/sleep 30');
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const late = verify();

@@ -11,10 +11,10 @@ const SELFTEST_PROBES = 9;
 const SELFTEST_TIMEOUT_MS = 15_000;
 const MAX_SELFTEST_OUTPUT = 64 * 1024;
 
-/** By the digest of the executable: one test for each, and its verdict stands as long as we run. */
+/** Results by the executable's digest. Each executable is tested once in a run of the application. */
 const verdicts = new Map<string, Promise<boolean>>();
 
-/** Whether scripts are locked up in this executable, which has to prove it. Never rejects. */
+/** Has the executable test its own sandbox. Resolves with whether that holds, and never rejects. */
 export async function scriptSandboxVerified(
   path: string,
   log: (line: string) => void,
@@ -39,7 +39,7 @@ async function runSelftest(
   return hasPassed;
 }
 
-/** Without a code where it didn't come to an end by itself. */
+/** The self-test's output and exit code. There is no code if it didn't end by itself in time. */
 async function outputOf(path: string): Promise<{ code: number | null; stdout: string }> {
   let stdout = '';
   try {
@@ -59,7 +59,7 @@ async function outputOf(path: string): Promise<{ code: number | null; stdout: st
   }
 }
 
-/** Whether the output ends with a report in which nothing got through. */
+/** Whether the output ends with a report by which the sandbox stopped every attempt to get out. */
 export function selftestPassed(output: string): boolean {
   const report = parse(output.trim().split('\n').at(-1));
   const { probes, network_outbound_denied, fds_open_after_close, env_foreign, js } = report;

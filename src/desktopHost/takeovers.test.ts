@@ -17,7 +17,7 @@ function takeovers() {
   return { tiles, calls };
 }
 
-test('an agent is taken over and handed back once, a stopped one never', async () => {
+test('an agent can be taken over and handed back once, a stopped one never', async () => {
   const { tiles, calls } = takeovers();
   assert.equal(tiles.take(agent('s', true)), false);
   assert.deepEqual([tiles.take(agent('a')), tiles.take(agent('a'))], [true, false]);

@@ -1,24 +1,25 @@
 import type { AgentRow } from '../computerActuator/agents.ts';
 
-/** Nobody works in an agent's window for so long and then hands it back. */
+/** A takeover that lasts longer counts as forgotten. */
 export const TAKEOVER_MAX_MS = 15 * 60_000;
 
 interface TakeoverHooks {
   pauseAgent: (actorId: string) => void;
   resumeAgent: (actorId: string) => Promise<void>;
-  /** The takeover of an agent that had left meanwhile is over. */
+  /** Called at the end of a takeover whose agent has no lease any more. */
   onReleased: (actorId: string) => void;
   onExpired: (actorId: string) => void;
 }
 
 /**
- * The agents that the user has taken over from their tiles. One that leaves meanwhile is kept, as if
- * stopped, so that its tile stays until the user is done.
+ * The agents that the user has taken over from their tiles. An agent whose lease ends meanwhile stays listed
+ * as stopped, so that its tile stays until the user is done.
  */
 export class Takeovers {
   readonly #hooks: TakeoverHooks;
-  /** An agent is taken over exactly as long as it has one. */
+  /** By the agent's id. An agent is taken over exactly as long as it has a timer. */
   readonly #timers = new Map<string, NodeJS.Timeout>();
+  /** Agents that are taken over and have no lease any more. */
   readonly #retained = new Map<string, AgentRow>();
 
   constructor(hooks: TakeoverHooks) {
@@ -37,7 +38,7 @@ export class Takeovers {
     return true;
   }
 
-  /** False when there was nothing to hand back. */
+  /** Resolves with false if the agent wasn't taken over. */
   async handBack(actorId: string): Promise<boolean> {
     const hasLeft = this.#retained.has(actorId);
     if (!this.end(actorId)) return false;
@@ -45,7 +46,7 @@ export class Takeovers {
     return true;
   }
 
-  /** Without a hand-back: the agent doesn't go on. */
+  /** Ends a takeover without handing the agent back: it doesn't go on. */
   end(actorId: string): boolean {
     if (!this.has(actorId)) return false;
     clearTimeout(this.#timers.get(actorId));
@@ -54,7 +55,7 @@ export class Takeovers {
     return true;
   }
 
-  /** Returns whether the agent is kept. */
+  /** To be called when an agent's lease has ended. Returns whether the agent stays listed. */
   leftLease(agent: AgentRow): boolean {
     if (!this.has(agent.actor.id)) return false;
     this.#retained.set(agent.actor.id, { ...agent, stopped: true });
@@ -65,7 +66,7 @@ export class Takeovers {
     this.#retained.delete(actorId);
   }
 
-  /** With those that are kept. */
+  /** Adds the agents that stay listed without a lease. */
   view(agents: readonly AgentRow[]): AgentRow[] {
     const present = new Set(agents.map(({ actor }) => actor.id));
     const kept = [...this.#retained.values()].filter(({ actor }) => !present.has(actor.id));

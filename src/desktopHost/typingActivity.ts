@@ -3,7 +3,7 @@ import type { HelperEvent } from './helper/helperChild.ts';
 import { someText } from './helper/helperValues.ts';
 import { boundsOf } from './helper/surfaceWire.ts';
 
-/** What viewers are shown while an agent types: where, never what. */
+/** The activity by which viewers see where an agent types, never what. */
 export function typingActivity(
   { actor_id, bounds: place, bundle_id }: HelperEvent,
   agents: readonly AgentRow[],

@@ -22,14 +22,14 @@ function start(options: Partial<DesktopHelperOptions> = {}) {
   });
   helpers.push(helper);
   helper.onExit((how) => exits.push(how));
-  /** Lets the program do what no good one does. */
+  /** Has the program run code by which it misbehaves. */
   const run = (code: string, timeoutMs?: number) => helper.call('run', { code }, timeoutMs);
   return { helper, log, exits, run };
 }
 
 const HANG = 'return new Promise(() => {})';
 
-test('each call gets its own reply, whatever else the helper says', async () => {
+test('each call gets its own reply, whatever else the helper writes', async () => {
   const { helper, log, run } = start();
   const heard: unknown[] = [];
   for (const name of ['exit', 'odd', 'newListener']) {
@@ -56,10 +56,10 @@ test('each call gets its own reply, whatever else the helper says', async () => 
   ]);
 });
 
-test('a helper that hangs is replaced, and all who wait for it hear so', async () => {
+test('a helper that hangs is replaced, and all its calls fail', async () => {
   const { helper, exits, run } = start();
   const late = run(HANG, 300);
-  // It waits for its turn, and says nothing of the helper.
+  // This call waits for its turn, so its timeout doesn't mean that the helper hangs.
   const other = run(HANG, 100);
   assert.equal((await late).error, "ACTION_FAILED: helper op 'run' timed out after 300ms");
   assert.equal(helper.running, false);
@@ -68,14 +68,14 @@ test('a helper that hangs is replaced, and all who wait for it hear so', async (
   assert.deepEqual(exits, ['code=null, signal=SIGKILL']);
 });
 
-test('a helper that is deaf to an abort ends, however long its work may take', async () => {
+test('a helper that does not answer an abort is killed, however long its work may take', async () => {
   const { helper, run } = start();
   const work = run('for (;;);');
   assert.match(String((await helper.call('abort', {}, 300)).error), /timed out after 300ms$/);
   assert.match(String((await work).error), /helper exited \(code=null, signal=SIGKILL\)/);
 });
 
-test('a sleep of the computer costs no helper its life', async (t) => {
+test('a helper is not killed because the computer has slept', async (t) => {
   const { run } = start();
   await run('');
   const work = run('return new Promise((resolve) => setTimeout(resolve, 150))', 100);
@@ -84,7 +84,7 @@ test('a sleep of the computer costs no helper its life', async (t) => {
   assert.equal((await work).ok, true);
 });
 
-test('a line without an end costs the helper its life', async () => {
+test('a helper that writes an endless line is killed', async () => {
   const { run } = start();
   const endless = `const more = 'x'.repeat(2 ** 20);
     const write = () => globalThis.process.stdout.write(more, write);
@@ -92,7 +92,7 @@ test('a line without an end costs the helper its life', async () => {
   assert.match(String((await run(endless)).error), /helper exited \(code=null, signal=SIGKILL\)/);
 });
 
-test('a helper that ends starts again, later each time until it is ready', async (t) => {
+test('a helper that ends is started again, after longer and longer waits until it is ready', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const failing = start({ binaryPath: '/bin/false' });
   failing.helper.start();
@@ -110,8 +110,8 @@ test('a helper that ends starts again, later each time until it is ready', async
   }
 });
 
-test('a program that cannot be started fails its callers and is not tried again', async () => {
-  // The second is refused before there is a process.
+test('a program that cannot be started fails its calls and is not tried again', async () => {
+  // `spawn` throws for the second path.
   for (const binaryPath of ['/missing', '/\0']) {
     const { helper, log, exits } = start({ binaryPath });
     const replies = await Promise.all([helper.call('a'), helper.call('b')]);
@@ -125,7 +125,7 @@ test('a program that cannot be started fails its callers and is not tried again'
   }
 });
 
-test('stopped, a helper ends and stays down', async () => {
+test('a helper that is stopped ends and is not started again', async () => {
   const { helper, exits, run } = start();
   const waiting = run(HANG);
   const { pid } = await run('return { pid: globalThis.process.pid }');
@@ -138,7 +138,7 @@ test('stopped, a helper ends and stays down', async () => {
   assert.deepEqual([helper.running, helper.started, exits], [false, true, []]);
 });
 
-test('media that a helper does not take is dropped', async () => {
+test('media that a helper does not read is dropped', async () => {
   const { helper, run } = start({ mediaOut: true });
   const part = new Uint8Array(2 ** 20);
   assert.equal(helper.writeMedia(part), false);

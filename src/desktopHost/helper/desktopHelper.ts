@@ -14,12 +14,12 @@ const FIRST_RESTART_DELAY_MS = 500;
 const MAX_RESTART_DELAY_MS = 10_000;
 
 export interface DesktopHelperOptions extends HelperProgram {
-  /** Begins its lines in the log. */
+  /** Prefix of the program's lines in the log. */
   name?: string;
   log?: (line: string) => void;
 }
 
-/** What those who only use a helper see of it. */
+/** The part of a helper that the surface driver uses. */
 export type DesktopHelperLike = Pick<
   DesktopHelper,
   'call' | 'probe' | 'running' | 'started' | 'onTakeover' | 'onReady' | 'onExit'
@@ -27,14 +27,14 @@ export type DesktopHelperLike = Pick<
 
 /**
  * Keeps a native helper program running from the first call on, and starts it again whenever it ends.
- * Whatever happens to it, its callers get an answer.
+ * Every call gets a reply, whatever happens to the program.
  */
 export class DesktopHelper {
   readonly #options: DesktopHelperOptions;
   /** The helper chooses the names of its events, so each gets a prefix that keeps it apart. */
   readonly #emitter = new EventEmitter().setMaxListeners(0);
   #child: HelperChild | undefined;
-  /** Over all restarts: a late reply can't meet another call. */
+  /** Id of the latest call. It counts on over restarts, so that no reply can be taken for another call's. */
   #lastId = 0;
   #isStopped = false;
   #hasStarted = false;
@@ -45,7 +45,7 @@ export class DesktopHelper {
     this.#options = options;
   }
 
-  /** Whether it has ever been started. */
+  /** Whether the program has ever been started. */
   get started(): boolean {
     return this.#hasStarted;
   }
@@ -68,12 +68,12 @@ export class DesktopHelper {
     return this.#ensureStarted().call(++this.#lastId, op, fields, timeoutMs);
   }
 
-  /** Has no reply, and starts nothing. */
+  /** Sends a message without a reply. Doesn't start the program. */
   notify(op: string, fields: object = {}): void {
     if (this.running) this.#child?.send({ ...fields, op });
   }
 
-  /** False when it was dropped. */
+  /** Returns false if the bytes were dropped. */
   writeMedia(bytes: Uint8Array): boolean {
     return this.#child?.writeMedia(bytes) ?? false;
   }
@@ -84,7 +84,7 @@ export class DesktopHelper {
     throw new Error(typeof reply.error === 'string' ? reply.error : 'helper probe failed');
   }
 
-  /** For good. */
+  /** Ends the program for good. */
   stop(): void {
     this.#isStopped = true;
     clearTimeout(this.#restartTimer);
@@ -105,7 +105,7 @@ export class DesktopHelper {
     this.onEvent('ready', listener);
   }
 
-  /** It ended although nobody had stopped it. */
+  /** The listener hears of each end of the program that `stop` didn't cause. */
   onExit(listener: (how: string) => void): void {
     this.#emitter.on('exit', listener);
   }
@@ -121,7 +121,7 @@ export class DesktopHelper {
 
   #ensureStarted(): HelperChild {
     if (this.#child?.isRunning) return this.#child;
-    // Killed, it may take a while to end. Nobody waits for that, but all must hear of it.
+    // A killed program may take a while to end. It counts as ended now.
     if (this.#child) this.#lose(this.#child, 'code=null, signal=SIGKILL');
     this.#child ??= this.#spawn();
     return this.#child;
@@ -130,7 +130,7 @@ export class DesktopHelper {
   #spawn(): HelperChild {
     this.#log(`spawning ${this.#options.binaryPath} serve`);
     this.#hasStarted = true;
-    // None goes on with a record that its predecessor began.
+    // A parser for each run: the former one may have ended in the middle of a record.
     const frames = new FrameParser((record) => {
       this.#emitter.emit('frame', record);
     }, this.#options.log);

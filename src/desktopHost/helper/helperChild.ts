@@ -5,34 +5,36 @@ import { endWithApplication } from '../../util/childProcesses.ts';
 import { isRecord } from '../../util/isRecord.ts';
 import { parseJson } from '../../util/parseJson.ts';
 
-/** More than any picture of a display takes. */
+/** Longest line that a helper may write, which is more than any screenshot takes. */
 const MAX_LINE_BYTES = 64 * 2 ** 20;
+/** Media that a slow helper may leave unread before more is dropped. */
 const MAX_MEDIA_BACKLOG_BYTES = 2 * 2 ** 20;
-/** The computer has slept if a timer is later than this. */
+/** The computer must have slept if a timer fires later than this. */
 const MAX_TIMER_LAG_MS = 1000;
+/** Characters of an invalid line that are logged. */
 const EXCERPT_CHARS = 200;
 
-/** Where one of the native helper programs lies, and how it is run. */
+/** A native helper program, and how it is run. */
 export interface HelperProgram {
   binaryPath: string;
-  /** After `serve`. */
+  /** Arguments after `serve`. */
   args?: string[];
-  /** Absent: the application's own. */
+  /** Default: the application's own environment. */
   env?: NodeJS.ProcessEnv;
-  /** It sends frame records on descriptor 3. */
+  /** The program writes frame records to file descriptor 3. */
   framePipe?: boolean;
-  /** It takes media on descriptor 3. */
+  /** The program reads media from file descriptor 3. */
   mediaOut?: boolean;
-  /** It serves its requests side by side; others in order, except that an `abort` comes first. */
+  /** The program serves requests side by side. Others serve them in order, `abort` first. */
   isParallel?: boolean;
 }
 
-/** What a failed one says reaches the model as it stands. */
+/** The model reads the code and the text of a failed reply as they stand. */
 export interface HelperReply {
   ok: boolean;
   error_code?: unknown;
   error?: unknown;
-  /** Only in our own replies: the program couldn't be started. */
+  /** Set by this application if the program couldn't be started. */
   not_started?: unknown;
   [field: string]: unknown;
 }
@@ -64,8 +66,8 @@ export const helperFailure = (reason: string): HelperReply => ({
 });
 
 /**
- * One run of a helper program: requests go in and replies and events come out as lines of JSON. Once it
- * is left, nothing that it still says is heard.
+ * One run of a helper program: requests go in and replies and events come out as lines of JSON. After `leave`
+ * all further output is ignored.
  */
 export class HelperChild {
   readonly #listener: HelperChildListener;
@@ -89,7 +91,7 @@ export class HelperChild {
         stdio: framePipe || mediaOut ? ['pipe', 'pipe', 'pipe', 'pipe'] : 'pipe',
       });
     } catch (error) {
-      // Told later, like every other failed start.
+      // Reported asynchronously, like every other failed start.
       process.nextTick(() => this.#startFailed(error as Error));
       return;
     }
@@ -102,9 +104,9 @@ export class HelperChild {
     child.on('exit', (code, signal) => {
       if (!this.#isLeft) onExit(`code=${code}, signal=${signal}`);
     });
-    // By then it was asked to end, if there was time.
+    // A last resort: a regular quit has asked the program to end before.
     endWithApplication(child, 'SIGKILL');
-    // Where file handles have run out there are no pipes.
+    // The pipes are missing if there are no file descriptors left.
     child.stdin?.on('error', ({ message }) => log(`stdin error: ${message}`));
     child.stdout?.on('error', ({ message }) => log(`stdout error: ${message}`));
     child.stdout?.on('data', (chunk: Buffer) => this.#read(chunk));
@@ -126,8 +128,8 @@ export class HelperChild {
   }
 
   /**
-   * Never rejects. A program that doesn't answer in time is ended, with all that waits for it. The time
-   * begins anew after a sleep of the computer, and when earlier requests have kept this one from its turn.
+   * Never rejects. A program that doesn't reply in time is killed, which fails its other calls too. The timeout
+   * begins anew if the computer has slept, or if the program is still busy with earlier requests.
    */
   call(id: number, op: string, fields: object, timeoutMs: number): Promise<HelperReply> {
     return new Promise((resolve) => {
@@ -142,7 +144,7 @@ export class HelperChild {
     this.#process?.stdin?.write(`${JSON.stringify(message)}\n`);
   }
 
-  /** Drops what a slow helper has no room for, rather than keep it. */
+  /** Returns false if the bytes were dropped, as they are if the program reads too slowly. */
   writeMedia(bytes: Uint8Array): boolean {
     const media = this.#media;
     if (!media?.writable || media.writableLength > MAX_MEDIA_BACKLOG_BYTES) return false;
@@ -150,7 +152,7 @@ export class HelperChild {
     return true;
   }
 
-  /** Gives the same reply to all requests under way, and hears nothing of the program any more. */
+  /** Gives all open calls the same reply, and ignores the program from now on. */
   leave(reply: HelperReply): void {
     this.#isLeft = true;
     for (const { resolve, timer } of this.#waiting.values()) {
@@ -183,7 +185,7 @@ export class HelperChild {
   #timeOut({ id, op, timeoutMs, sentAtMs, resolve }: Waiting): void {
     this.#waiting.delete(id);
     resolve(helperFailure(`helper op '${op}' timed out after ${timeoutMs}ms`));
-    // One that serves its requests side by side may be slow with this one alone.
+    // A program that serves requests side by side may be slow with this one alone.
     const isAlive = this.#isParallel && this.#heardAtMs > sentAtMs;
     if (!isAlive) this.#process?.kill('SIGKILL');
   }
@@ -215,7 +217,7 @@ export class HelperChild {
     const message = parseJson(line);
     if (message === undefined) return log(`bad line: ${line.slice(0, EXCERPT_CHARS)}`);
     if (!isRecord(message)) return log(`non-object line: ${line.slice(0, EXCERPT_CHARS)}`);
-    // An event is one whatever else it holds.
+    // Every message with an `event` is one, whatever its other fields say.
     if (typeof message.event === 'string') return onEvent(message as HelperEvent);
     const { id } = message;
     const waiting = typeof id === 'number' && this.#waiting.get(id);

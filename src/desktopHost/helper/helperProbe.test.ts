@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { DesktopPrograms } from '../../../standins/desktop/program.ts';
 import { IdleHelperProbe, probeHelperOnce } from './helperProbe.ts';
 
-test('a helper tells of the desktop without being kept', async () => {
+test('a helper that is started only to describe the desktop ends at once', async () => {
   using programs = new DesktopPrograms();
   const { ok, helper_version } = await probeHelperOnce(programs.helper, {});
   assert.deepEqual([ok, helper_version], [true, '1.0']);
@@ -13,7 +13,7 @@ test('a helper tells of the desktop without being kept', async () => {
   await assert.rejects(probeHelperOnce('/bin/false', {}));
 });
 
-test('while the helper is idle its answer carries the grants of the application', async (t) => {
+test("the description of the desktop has the application's own grants while no helper runs", async (t) => {
   let runs = 0;
   let isFailing = false;
   const { mock: warn } = t.mock.method(console, 'warn', () => {});

@@ -11,7 +11,7 @@ export interface HelperGrants {
   screen_recording: boolean;
 }
 
-/** What can't be read counts as not given. */
+/** The grants as booleans. One that can't be read counts as missing. */
 export function soundGrants(read: () => HelperGrants): HelperGrants {
   try {
     const { accessibility, screen_recording } = read();
@@ -24,12 +24,12 @@ export function soundGrants(read: () => HelperGrants): HelperGrants {
   }
 }
 
-/** What a helper says of itself and of the desktop, in its own words. */
+/** A helper's description of itself and of the desktop. Its fields aren't checked yet. */
 export type SurfaceInformation = Record<string, unknown>;
 
 /**
- * Runs the helper once, only to ask it. It must look at no grant: even a look from a new process can make
- * macOS alert the user.
+ * Runs the helper just for its description of the desktop. It must not check any grant itself: even a check
+ * by a new process can make macOS alert the user.
  */
 export async function probeHelperOnce(
   binaryPath: string,
@@ -53,13 +53,13 @@ export async function probeHelperOnce(
 
 interface IdleHelperProbeOptions {
   probeOnce: () => Promise<SurfaceInformation>;
-  /** The application's own, which the helper shares. */
+  /** The grants of the application, which the helper shares. */
   hubGrants: () => HelperGrants;
-  /** What is known without the helper. */
+  /** Describes the desktop if the helper can't. */
   fallback: () => SurfaceInformation;
 }
 
-/** Tells of the desktop while no helper runs, so that none has to start before an agent needs it. */
+/** Describes the desktop while no helper runs, so that none has to start before an agent needs it. */
 export class IdleHelperProbe {
   readonly #options: IdleHelperProbeOptions;
   #running: Promise<SurfaceInformation> | undefined;
@@ -69,7 +69,7 @@ export class IdleHelperProbe {
     this.#options = options;
   }
 
-  /** Those who ask at the same time share one run. */
+  /** Calls at the same time share one run of the helper. */
   probe(): Promise<SurfaceInformation> {
     this.#running ??= this.#probe().finally(() => {
       this.#running = undefined;

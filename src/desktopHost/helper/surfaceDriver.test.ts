@@ -43,7 +43,7 @@ function surface({ started = true } = {}) {
   return { driver, calls, state };
 }
 
-test('pointer and keyboard reach the helper with their confinement, agent and time', async () => {
+test('pointer and keyboard requests tell the helper the allowed apps and the agent, and have fitting timeouts', async () => {
   const { driver, calls } = surface();
   const at = { x: 1, y: 2 };
   const modifiers = ['cmd'];
@@ -77,7 +77,7 @@ test('pointer and keyboard reach the helper with their confinement, agent and ti
   ]);
 });
 
-test('what a helper reports counts in its exact form only', async () => {
+test("malformed fields of the helper's replies are ignored", async () => {
   const { driver, state } = surface();
   const rect = { x: -5, y: 0.5, width: 10, height: 0 };
   state.reply = { bundle_id: 'example.notes', bounds: rect, window_bounds: rect };
@@ -123,7 +123,7 @@ test('what a helper reports counts in its exact form only', async () => {
   assert.equal(await driver.focused(), undefined);
 });
 
-test('only the answer that no app matches is a verdict on an app', async () => {
+test('an app counts as missing only if the helper says exactly that', async () => {
   const { driver, state } = surface();
   state.reply = { bundle_id: 'example.notes' };
   assert.equal(await driver.resolveApp('Notes'), 'example.notes');
@@ -133,7 +133,7 @@ test('only the answer that no app matches is a verdict on an app', async () => {
   await assert.rejects(driver.resolveApp('x'), { message: 'ACTION_FAILED: late' });
 });
 
-test('a helper that was never needed is left alone, one that crashed is asked itself', async () => {
+test('describing the desktop does not start a helper that was never needed', async () => {
   const idle = surface({ started: false });
   assert.equal((await idle.driver.describe()).executorVersion, 'idle');
   idle.driver.abort({ actorId: 'a' });
@@ -152,7 +152,7 @@ test('a helper that was never needed is left alone, one that crashed is asked it
   await assert.rejects(driver.describe(), /no geometry or grants/);
 });
 
-test('what agents reached last is remembered, with the rules that held there', async () => {
+test('the apps that agents reached last are remembered, with the rules of those calls', async () => {
   const { driver, state } = surface();
   const seen = () =>
     driver.previewTargets().map(({ actorId, appId, windowId }) => [actorId, appId, windowId]);
@@ -162,7 +162,7 @@ test('what agents reached last is remembered, with the rules that held there', a
     throw new Error('of no interest to the agent');
   });
   const caller = { policy: structuredClone(policy), actor };
-  // Named by its name: the window's id is that of another app, for all that is known.
+  // Here `app` is a display name, so the window's id may belong to another app.
   state.reply = { bundle_id: 'example.notes', window: { window_id: 4 } };
   await driver.axSnapshot({ appId: 'Notes', includeMenubar: false, windowId: 9, ...caller });
   state.reply = { bundle_id: 'example.notes' };

@@ -37,15 +37,16 @@ import {
   windowOf,
 } from './surfaceWire.ts';
 
-/** The helper may have to start an app, and waits for its first window. */
+/** Timeout of requests for which the helper may have to start an app and wait for its first window. */
 const OPEN_APP_TIMEOUT_MS = 25_000;
 const CAPTURE_TIMEOUT_MS = 15_000;
+/** Timeout of requests that only look something up. */
 const LOOK_TIMEOUT_MS = 5000;
 
 interface MacSurfaceOptions {
   helper: DesktopHelperLike;
   surfaceId: string;
-  /** Tells of the desktop as long as the helper was never needed. */
+  /** Describes the desktop as long as the helper was never needed. */
   idleProbe?: () => Promise<SurfaceInformation>;
 }
 
@@ -88,7 +89,7 @@ export class MacComputerSurfaceDriver
 
   async describe(): Promise<SurfaceDescription> {
     const { running, started } = this.#helper;
-    // One that has crashed is asked itself: all may not be well.
+    // After a crash the helper is asked itself, as it may not work any more.
     const information =
       this.#idleProbe && !running && !started
         ? await this.#idleProbe()
@@ -211,7 +212,7 @@ export class MacComputerSurfaceDriver
   async resolveApp(app: string): Promise<string | undefined> {
     const reply = await this.#helper.call('resolve_app', { app }, LOOK_TIMEOUT_MS);
     if (reply.ok === true) return someText(reply.bundle_id);
-    // No other failure says anything about the app.
+    // No other failure means that there is no such app.
     if (reply.error_code === 'APP_NOT_FOUND') return undefined;
     throw failure(reply);
   }
@@ -240,7 +241,7 @@ export class MacComputerSurfaceDriver
     return this.#hasAgentQueues;
   }
 
-  /** The helper handles it beside what it is doing, and a helper that doesn't run has no fences. */
+  /** The helper serves `abort` while it works. One that doesn't run has no fences. */
   abort(scope?: AbortScope): void {
     if (this.#helper.running) void this.#helper.call('abort', actorArgs({ id: scope?.actorId }));
   }
@@ -264,7 +265,7 @@ export class MacComputerSurfaceDriver
     return () => this.#executorListeners.delete(listener);
   }
 
-  /** What the agents' calls reached, the latest first. */
+  /** The apps and displays that the agents' calls reached, the latest first. */
   previewTargets(): PreviewTarget[] {
     return this.#targets.list();
   }

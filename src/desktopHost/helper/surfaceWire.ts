@@ -1,4 +1,4 @@
-/** Between the surface's records and the words of the desktop helper, which may send anything. */
+/** Converts between the surface's records and the desktop helper's messages, which may hold anything. */
 import {
   type ComputerActor,
   ComputerDriverError,
@@ -17,7 +17,7 @@ import { numberOf, someText, textOf, wholeOf } from './helperValues.ts';
 
 export const INPUT_TIMEOUT_MS = 10_000;
 const TYPING_MS_PER_CHARACTER = 60;
-/** Each is a key of its own: the helper taps it, waits, and looks twice who has the focus. */
+/** More time for a line break or a tab: the helper presses its key and checks the focus twice. */
 const TYPING_MS_PER_KEY = 300;
 const REASON = /^[A-Z][A-Z_]{1,63}$/;
 
@@ -35,7 +35,7 @@ export function policyArgs({ allowedAppIds, pagePolicy }: ConfinementPolicy): Po
   };
 }
 
-/** Nothing when the call serves no agent. */
+/** Empty if the call is made for no agent. */
 export function actorArgs(actor: Partial<ComputerActor> | undefined): { actor?: object } {
   if (!actor?.id) return {};
   const { id, label, colorIndex: color_index } = actor;
@@ -61,13 +61,13 @@ export function mouseOp(action: SurfaceMouseAction): { op: string; fields: objec
   return { op: action.button === 'right' ? 'right_click' : single, fields: { x, y, modifiers } };
 }
 
-/** How long the helper may type a text. */
+/** How long the helper may take to type a text. */
 export function typeTimeoutMs(text: string): number {
   const keys = text.match(/[\n\r\t]/g)?.length ?? 0;
   return INPUT_TIMEOUT_MS + [...text].length * TYPING_MS_PER_CHARACTER + keys * TYPING_MS_PER_KEY;
 }
 
-/** Its code and message reach the model as they stand. */
+/** The error for a failed reply, whose code and text the model reads as they stand. */
 export function failure(reply: HelperReply): ComputerDriverError {
   const { error_code: code, error, blocked_host, bundle_id, reason } = reply;
   return new ComputerDriverError(

@@ -24,7 +24,7 @@ function parser() {
 const record = (stream_id: unknown, payload = '') =>
   encodeFrameRecord({ stream_id }, Buffer.from(payload));
 
-/** A record that claims lengths of its own. */
+/** A record with made-up lengths. */
 function claiming(headerLength: number, payloadLength: number): Buffer {
   const bytes = Buffer.alloc(12 + headerLength, ' ');
   bytes.write('VMRF');
@@ -33,7 +33,7 @@ function claiming(headerLength: number, payloadLength: number): Buffer {
   return bytes;
 }
 
-test('records come out whole, however the pipe cuts them', () => {
+test('records are complete, however the pipe splits them', () => {
   const bytes = Buffer.concat([record('a', 'first'), record('b'), record('c', 'VMRF')]);
   for (const size of [1, 5, 13, bytes.length]) {
     const { frames, seen } = parser();
@@ -42,7 +42,7 @@ test('records come out whole, however the pipe cuts them', () => {
   }
 });
 
-test('what is no record is skipped, and the next one is found', () => {
+test('bytes that are no record are skipped, and the next record is found', () => {
   const long = { stream_id: 'x'.repeat(65) };
   const cases = [
     Buffer.from('rubbish'),
@@ -65,7 +65,7 @@ test('what is no record is skipped, and the next one is found', () => {
   assert.deepEqual(seen(), ['split ']);
 });
 
-test('a header says only what it says in the right form, and hides when in doubt', () => {
+test('malformed fields of a header are ignored, and a frame counts as redacted when in doubt', () => {
   const header = (fields: object) => frameHeaderOf({ stream_id: 's', ...fields });
   const bare = { streamId: 's', tsMs: 0, widthPx: 0, heightPx: 0, codec: '', key: false };
   assert.deepEqual(header({}), { ...bare, redacted: true, minimized: false });

@@ -1,4 +1,4 @@
-/** Pictures on their way between processes: a header in JSON, then one H.264 access unit. */
+/** The format in which processes pass on video frames: a header in JSON, then one H.264 access unit. */
 import { isRecord } from '../../util/isRecord.ts';
 import { parseJson } from '../../util/parseJson.ts';
 import { numberOf } from '../helper/helperValues.ts';
@@ -8,7 +8,7 @@ export const MAX_FRAME_HEADER_BYTES = 16 * 1024;
 export const MAX_FRAME_PAYLOAD_BYTES = 8 * 2 ** 20;
 const MAX_STREAM_ID_LENGTH = 64;
 const REDACT_REASON = /^[a-z][a-z_]{0,31}$/;
-/** The magic and the length of the header. */
+/** Bytes of the magic and of the header's length. */
 const PREFIX_BYTES = 8;
 const LENGTH_BYTES = 4;
 
@@ -27,12 +27,12 @@ export interface FrameHeader {
   tsMs: number;
   widthPx: number;
   heightPx: number;
-  /** The picture is black, as something in it must not be seen. */
+  /** The frame is black, as it would show something that must not be seen. */
   redacted: boolean;
   redactReason?: string;
   minimized: boolean;
   codec: string;
-  /** A decoder can start with it. */
+  /** The frame is a keyframe, with which a decoder can start. */
   key: boolean;
   window?: FrameWindow;
 }
@@ -42,13 +42,13 @@ export interface FrameRecord extends FrameHeader {
   payload: Buffer;
 }
 
-/** Puts the records together from chunks of any size, in linear time and with one record's memory. */
+/** Splits chunks of any size into records, in linear time and with the memory of one record. */
 export class FrameParser {
   readonly #onRecord: (record: FrameRecord) => void;
   readonly #log: (line: string) => void;
   #chunks: Buffer[] = [];
   #size = 0;
-  /** With fewer bytes there is nothing to do yet. */
+  /** Bytes that must have come before parsing can go on. */
   #needed = PREFIX_BYTES;
   #isInStep = true;
 
@@ -95,7 +95,7 @@ export class FrameParser {
     this.#isInStep = true;
     const header = frameHeaderOf(parseJson(bytes.toString('utf8', PREFIX_BYTES, headerEnd)));
     if (header) {
-      // A copy, so that nobody who keeps it keeps its neighbours too.
+      // A copy, since a kept part of the buffer would keep all of it in memory.
       this.#onRecord({ ...header, payload: Buffer.from(bytes.subarray(payloadStart, end)) });
     } else {
       this.#log('[DesktopHost] dropped a frame record with a bad header');
@@ -103,7 +103,7 @@ export class FrameParser {
     return bytes.subarray(end);
   }
 
-  /** Goes on with the next magic, of which the end may already be there. */
+  /** Skips to the next magic, or keeps the last bytes, which may be the beginning of one. */
   #resync(bytes: Buffer, reason: string): Buffer {
     if (this.#isInStep) {
       this.#log(`[DesktopHost] frame pipe out of sync (${reason}); resyncing`);
@@ -125,7 +125,7 @@ export function frameHeaderOf(value: unknown): FrameHeader | undefined {
   if (typeof streamId !== 'string' || !streamId || streamId.length > MAX_STREAM_ID_LENGTH) {
     return undefined;
   }
-  // Whatever isn't plainly shown is withheld.
+  // A frame counts as redacted unless the helper says that it isn't.
   const redacted = value.redacted !== false;
   const redactReason = redacted ? redactReasonOf(value.redact_reason) : undefined;
   const window = frameWindowOf(value.window);
@@ -156,7 +156,7 @@ export function frameWindowOf(value: unknown): FrameWindow | undefined {
   };
 }
 
-/** Why a picture is withheld, in a word that is safe to pass on. */
+/** The reason for a redacted frame, if it is a plain word that can be passed on. */
 export const redactReasonOf = (value: unknown): string | undefined =>
   typeof value === 'string' && REDACT_REASON.test(value) ? value : undefined;
 

@@ -5,9 +5,9 @@ import { SidecarRtcTransport } from '../viewers/rtcTransport.ts';
 import { PreviewManager } from './previewManager.ts';
 
 interface LivePreviewOptions {
-  /** Sends the pictures. */
+  /** Captures the windows that agents work in. */
   helper: DesktopHelper;
-  /** Carries them to the viewers. */
+  /** Sends the video to viewers. */
   sidecar: HelperProgram;
   /** How many streams a viewer can see at once. */
   maxSlots?: number;
@@ -15,7 +15,7 @@ interface LivePreviewOptions {
   log: (line: string) => void;
 }
 
-/** Leads the helper's pictures of the agents at work to whoever watches, and nowhere while nobody does. */
+/** Streams the windows that agents work in to viewers, as long as there are any. */
 export class LivePreview {
   readonly sender: RtcSender;
   readonly manager: PreviewManager;
@@ -45,7 +45,7 @@ export class LivePreview {
     });
   }
 
-  /** Before the helper stops, which has to be told. */
+  /** To be called before the helper stops, which must be told to end its streams. */
   async stop(): Promise<void> {
     this.sender.closeAll();
     this.#transport.stop();

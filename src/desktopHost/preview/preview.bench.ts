@@ -12,7 +12,7 @@ const sample = (bytes: number): RtcSample => ({
   payload: new Uint8Array(bytes),
 });
 
-/** What pictures cost on their way through the host, and that a sidecar that hangs costs no memory. */
+/** Measures what frames cost on their way through the host, and that a hanging sidecar takes no memory. */
 export async function bench(): Promise<void> {
   for (const kib of [64, 1]) {
     for (const mib of [2, 4, 8]) {

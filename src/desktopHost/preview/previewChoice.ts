@@ -1,10 +1,10 @@
-/** Which streams there should be: for whom, of what, and at what cost. */
+/** Chooses what is streamed, and at which size and frame rate. */
 import type { AgentMode } from '../../computerActuator/agents.ts';
 import type { PolicyArgs } from '../helper/surfaceWire.ts';
 import type { PreviewBudget, PreviewSource } from './previewStream.ts';
 import type { PreviewTarget } from './previewTargets.ts';
 
-/** Together the streams cost about as much as four at their best. */
+/** Limits by the number of streams. Together they cost about as much as four at full quality. */
 const BUDGET_TIERS: readonly (PreviewBudget & { upTo: number })[] = [
   { upTo: 4, longEdgePx: 1280, fps: 30 },
   { upTo: 8, longEdgePx: 960, fps: 24 },
@@ -16,15 +16,15 @@ export interface PreviewAgent {
   stopped: boolean;
   mode: AgentMode;
   root: string;
-  /** The user has taken it over from its tile. */
+  /** The user has taken the agent over. */
   userControl: boolean;
 }
 
-/** Who watches. */
+/** The viewers that there are now. */
 export interface PreviewDemand {
-  /** They see everything. */
+  /** Number of Hub pages that watch. They see every stream. */
   localViewers: number;
-  /** Each of the others sees the windows of one conversation's agents. */
+  /** Conversations that remote devices watch: each device sees the windows of one conversation's agents. */
   remoteRoots: ReadonlySet<string>;
 }
 
@@ -32,7 +32,7 @@ export interface WantedStream extends PreviewSource {
   target: PreviewTarget;
 }
 
-/** The latest targets come first: of two agents in one app the latest wins. */
+/** The latest targets must come first: if two agents work in one app, the latest gets the stream. */
 export function wantedStreams(
   targets: readonly PreviewTarget[],
   agents: ReadonlyMap<string, PreviewAgent>,
@@ -61,10 +61,10 @@ export function previewBudget(streams: number): PreviewBudget {
   return { longEdgePx, fps };
 }
 
-/** Asked for the same rules at every change of any agent. */
+/** Keys that were worked out before, as they are needed at every change of any agent. */
 const policyKeys = new WeakMap<PolicyArgs, string>();
 
-/** The same for the same rules. Their version doesn't count: it rises with every call. */
+/** Equal for equal rules. Their version is left out, as it rises with every call. */
 function previewPolicyKey(policy: PolicyArgs): string {
   const known = policyKeys.get(policy);
   if (known !== undefined) return known;

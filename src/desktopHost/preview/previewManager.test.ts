@@ -27,7 +27,7 @@ const target = (actorId: string, appId: string, fields: Partial<PreviewTarget> =
   ...fields,
 });
 
-/** A manager, what it asks of its helper, and what its viewers get. */
+/** A manager, its requests to the helper, and what its viewers get. */
 function preview() {
   const asked: string[] = [];
   const log: string[] = [];
@@ -38,7 +38,7 @@ function preview() {
     state: (_event: HelperEvent) => {},
     exit: (_how: string) => {},
   };
-  /** What the helper does instead of its ordinary answer. */
+  /** Replaces the helper's ordinary answers. */
   const answers: Record<string, (fields: Fields) => Fields | Promise<Fields> | undefined> = {};
   const manager = new PreviewManager({
     helper: {
@@ -96,7 +96,7 @@ function preview() {
   };
 }
 
-test('streams follow what is watched, and leave before the helper hears of it', async () => {
+test("streams follow the viewers' demand, and end for them before the helper is told", async () => {
   const { manager, show, shown, calls, frame, frames } = preview();
   const agents = [agent('a'), agent('b')];
   show([target('a', 'notes', { windowId: 5 }), target('b', 'mail')], agents);
@@ -109,7 +109,7 @@ test('streams follow what is watched, and leave before the helper hears of it', 
     'keyframe s2',
   ]);
   assert.deepEqual(shown(), ['s1 notes', 's2 mail']);
-  // A higher version of the same rules, and another window.
+  // The same rules in a higher version, and another window.
   show([target('a', 'notes', { windowId: 6 }), target('b', 'mail')], agents);
   assert.deepEqual(await calls(), ['retarget s1 6', 'keyframe s1']);
 
@@ -120,7 +120,7 @@ test('streams follow what is watched, and leave before the helper hears of it', 
   frame('s2');
   assert.deepEqual(frames, ['s2 1']);
   assert.deepEqual(await calls(), ['stop s1', 'start notes 1280', 'keyframe s3']);
-  // Of two agents in one app the latest wins.
+  // If two agents work in one app, the latest gets the stream.
   show([target('b', 'notes'), target('a', 'notes')], agents);
   assert.deepEqual(await calls(), ['stop s2', 'stop s3', 'start notes 1280', 'keyframe s4']);
 
@@ -131,7 +131,7 @@ test('streams follow what is watched, and leave before the helper hears of it', 
   assert.deepEqual([shown(), await calls()], [[], ['stop s5']]);
 });
 
-test('the whole display is shown only to local viewers, while an agent works there', async () => {
+test('the whole display is streamed only to Hub pages, while an agent works there', async () => {
   const { manager, show, calls } = preview();
   const display = target('a', '', { mode: 'display' });
   manager.setDemand(0, ['root a']);
@@ -168,7 +168,7 @@ test('all streams shrink before a fifth begins, and grow when it has gone', asyn
   await calls();
   show(targets, [agent('a')]);
   assert.deepEqual(await calls(), ['start a 960', 'keyframe s10']);
-  // The streams may be what ended it: they are too young to be sure.
+  // The streams had just begun, so they may have caused the crash.
   listeners.exit('');
   assert.deepEqual(await calls(), []);
 });
@@ -193,7 +193,7 @@ test('a stream that fails is tried again after a while', async (t) => {
   assert.deepEqual(await calls(), ['start notes 5 1280', 'keyframe s4']);
 });
 
-test('what has changed while a stream began ends it again, unseen', async () => {
+test('a stream that is not wanted any more once it has begun ends before viewers see it', async () => {
   const { manager, show, shown, calls, answers } = preview();
   manager.setDemand(1, []);
   const { promise, resolve } = Promise.withResolvers<Fields>();
@@ -207,7 +207,7 @@ test('what has changed while a stream began ends it again, unseen', async () => 
   assert.deepEqual(shown(), ['s2 notes']);
 });
 
-test('a new helper gets the streams, but no word of those of the old one', async () => {
+test('a new helper starts the streams anew, and is not told of those of the former one', async () => {
   const { manager, show, shown, calls, answers, listeners } = preview();
   manager.setDemand(1, []);
   show([target('a', 'notes'), target('a', 'mail')], [agent('a')]);
@@ -223,7 +223,7 @@ test('a new helper gets the streams, but no word of those of the old one', async
   assert.deepEqual(await calls(), ['start files 1280', 'keyframe s3']);
 });
 
-test('black pictures say why, and the first ones only that more will come', async () => {
+test('black frames have a reason, which is `starting` for the first ones', async () => {
   const { manager, show, state, calls, frame, listeners } = preview();
   manager.setDemand(1, []);
   show([target('a', 'notes')], [agent('a')]);
@@ -249,7 +249,7 @@ test('black pictures say why, and the first ones only that more will come', asyn
   assert.equal(seen(), 'redacted screen_locked');
 });
 
-test('the user works on in what they took over, and a Stop leaves them nothing', async () => {
+test('a stream goes on while the user has taken its agent over, and ends at a Stop', async () => {
   const { manager, show, state, calls } = preview();
   const targets = [target('a', 'notes')];
   manager.setDemand(1, ['root a']);

@@ -22,16 +22,16 @@ import type { PreviewTarget } from './previewTargets.ts';
 
 const START_TIMEOUT_MS = 10_000;
 const STOP_TIMEOUT_MS = 5000;
-/** How long a stream that failed isn't tried again. */
+/** How long a failed stream waits for its next attempt. */
 export const PREVIEW_RETRY_MS = 5000;
-/** How helpers say that they are too old for a request. */
+/** The error of a helper that is too old to know a request. */
 const UNKNOWN_OP = /unknown op|unsupported|no such op/i;
-/** The window that we took for the agent's is another app's. */
+/** The helper's error if the requested window belongs to another app. */
 const MISMATCH = 'window_app_mismatch';
 
-/** Gets the pictures. */
+/** Receives the streams and their frames. */
 interface PreviewSink {
-  /** All that run now, by their slots, after every change. */
+  /** Gets all running streams, ordered by slot, after every change. */
   onStreams: (streams: PreviewStream[]) => void;
   onFrame: (stream: PreviewStream, record: FrameRecord) => void;
 }
@@ -39,24 +39,24 @@ interface PreviewSink {
 interface PreviewManagerOptions {
   helper: Pick<DesktopHelper, 'call' | 'probe' | 'onFrame' | 'onEvent' | 'onExit'>;
   sink: PreviewSink;
-  /** As many as there are video tracks. */
+  /** Number of video tracks that a viewer has. */
   maxStreams?: number;
   log?: (line: string) => void;
 }
 
 interface PreviewSituation {
-  /** The latest first. */
+  /** The latest target comes first. */
   targets: readonly PreviewTarget[];
   agents: readonly PreviewAgent[];
-  /** The user has the desktop: what they do there is for local viewers only. */
+  /** The user has taken the desktop: remote devices must not see what they do there. */
   paused: boolean;
-  /** Nothing is shown any more. */
+  /** The user has stopped all agents: nothing is streamed any more. */
   userStopped: boolean;
 }
 
 /**
- * Lets the helper send pictures of what the agents work in, as long as somebody watches. A stream that is
- * no longer wanted is dropped at once; the requests to the helper follow one after another.
+ * Has the helper stream what the agents work in, as long as there are viewers. A stream that is no longer
+ * wanted is dropped here at once; the requests to the helper follow one after another.
  */
 export class PreviewManager {
   readonly #options: PreviewManagerOptions;
@@ -68,17 +68,18 @@ export class PreviewManager {
   #isPaused = false;
   #isUserStopped = false;
   #isStopped = false;
-  /** Streams whose end the helper told right behind the reply to their start, before that was taken in. */
+  /** Ids of streams that ended before the reply to their start was processed. */
   readonly #endedAtStart = new Set<unknown>();
-  /** Streams that are dropped here, but not yet by the helper. */
+  /** Ids of dropped streams that the helper must still be told to stop. */
   #leftovers: string[] = [];
-  /** Keys of streams that have failed, and what lets them start again. */
+  /** Streams that have failed, by key, with the timer that lets them start again. */
   readonly #resting = new Map<string, NodeJS.Timeout>();
   #queue: Promise<void> = Promise.resolve();
-  /** The last look in the queue hasn't begun, so it will see every change until then. */
+  /** The last `#reconcile` in the queue hasn't begun, so it will see all changes until then. */
   #isScheduled = false;
-  /** Whether this helper can change what a stream costs. */
+  /** Whether the helper can change the size and frame rate of a running stream. */
   #configureProbe: Promise<boolean> | undefined;
+  /** The helper doesn't know `preview_user_control`. */
   #refusesUserControl = false;
 
   constructor(options: PreviewManagerOptions) {
@@ -90,7 +91,7 @@ export class PreviewManager {
     helper.onExit(() => this.#onExit());
   }
 
-  /** Those that run, by their slots. */
+  /** The running streams, ordered by slot. */
   current(): PreviewStream[] {
     return [...this.#streams.values()].sort((a, b) => a.slot - b.slot);
   }
@@ -119,7 +120,7 @@ export class PreviewManager {
     if (this.#find(streamId)) void this.#call('preview_keyframe', { stream_id: streamId });
   }
 
-  /** For good. Resolves when the helper has been told. */
+  /** Ends all streams for good. Resolves when the helper has been told. */
   async stop(): Promise<void> {
     this.#isStopped = true;
     for (const timer of this.#resting.values()) clearTimeout(timer);
@@ -149,7 +150,7 @@ export class PreviewManager {
     return wantedStreams(this.#targets, this.#agents, this.#demand, this.#maxStreams);
   }
 
-  /** From now on nobody gets a frame of what isn't wanted any more. */
+  /** Drops the streams that aren't wanted any more: viewers get no further frame of them. */
   #prune(): void {
     const { size } = this.#streams;
     const wanted = new Map(this.#wanted().map((source) => [source.key, source]));
@@ -172,7 +173,7 @@ export class PreviewManager {
       .catch((error) => this.#log(`preview reconcile failed: ${error}`));
   }
 
-  /** Everything may change during each request, so each begins with a fresh look. */
+  /** Brings the helper's streams in line. All may change during a request, so each is chosen afresh. */
   async #reconcile(): Promise<void> {
     await this.#stopLeftovers();
     for (const { key, mode, target } of this.#wanted()) {
@@ -182,7 +183,7 @@ export class PreviewManager {
         await this.#retarget(stream, windowId);
       }
     }
-    // Those that run make room before others begin, but take it back only afterwards.
+    // Running streams shrink before others begin, but grow only afterwards.
     const { longEdgePx, fps } = previewBudget(this.#streams.size);
     if (this.#budget.longEdgePx < longEdgePx || this.#budget.fps < fps) await this.#rebudget();
     for (let next = this.#nextToStart(); next; next = this.#nextToStart()) await this.#start(next);
@@ -234,7 +235,7 @@ export class PreviewManager {
         const what = `window_id ${windowId} is not a window of that app`;
         this.#log(`BUG preview_start ${key} ${what}: ${reply.error}`);
       }
-      // It may have closed. The app has others.
+      // The window may have closed. Without an id the helper chooses another one of the app.
       reply = await this.#call('preview_start', fields, START_TIMEOUT_MS);
     }
     const streamId = textOf(reply.stream_id);
@@ -260,7 +261,7 @@ export class PreviewManager {
     });
     this.#applyUserControl();
     this.#tell();
-    // Its first one may have come before anybody waited for it.
+    // The stream's first keyframe may have come before the stream was known here.
     this.requestKeyframe(streamId);
   }
 
@@ -273,7 +274,7 @@ export class PreviewManager {
 
   async #retarget(stream: PreviewStream, windowId: number): Promise<void> {
     const { key, streamId: stream_id } = stream;
-    // Asked once, whatever the answer.
+    // Set before the reply, so that a window that the helper refuses isn't requested again.
     stream.targetWindowId = windowId;
     stream.window = undefined;
     const fields = { stream_id, window_id: windowId };
@@ -284,13 +285,13 @@ export class PreviewManager {
       return this.#log(`${bug}preview_retarget ${key} refused: ${reply.error_code} ${reply.error}`);
     }
     Object.assign(stream, firstPicture(reply));
-    // The helper has forgotten it.
+    // The helper forgets this when a stream moves to another window.
     if (stream.userControl) void this.#sendUserControl(stream);
     this.#tell();
     this.requestKeyframe(stream.streamId);
   }
 
-  /** Gives every stream its share of what all together may cost. */
+  /** Gives every stream the size and frame rate that fit the number of streams. */
   async #rebudget(): Promise<void> {
     const isStale = ({ budget }: PreviewStream) => !isSameBudget(budget, this.#budget);
     if (!this.current().some(isStale) || !(await this.#canConfigure())) return;
@@ -308,7 +309,7 @@ export class PreviewManager {
     }
   }
 
-  /** Older helpers would queue a request that they don't know behind their work for the agents. */
+  /** Asked first, as older helpers would queue the unknown request behind their work for the agents. */
   async #canConfigure(): Promise<boolean> {
     this.#configureProbe ??= this.#options.helper.probe().then((information) => {
       if (information.preview_configure === true) return true;
@@ -346,7 +347,7 @@ export class PreviewManager {
     const { ok, error } = await this.#call('preview_user_control', { stream_id, on });
     if (!this.#isCurrent(stream)) return;
     if (ok === true) {
-      // Remote viewers go on from there.
+      // Remote devices need a keyframe to go on.
       if (!on) this.requestKeyframe(stream_id);
       return;
     }
@@ -380,14 +381,14 @@ export class PreviewManager {
     this.#schedule();
   }
 
-  /** All streams went with it. The next one may be another build, and counts them anew. */
+  /** The helper's streams ended with it. The next helper may be another version, and reuses their ids. */
   #onExit(): void {
     this.#leftovers = [];
     this.#configureProbe = undefined;
     this.#refusesUserControl = false;
     const { size } = this.#streams;
     for (const { key, startedAtMs } of this.#streams.values()) {
-      // The stream may be what ended it.
+      // A stream that had just begun may have caused the crash.
       if (performance.now() - startedAtMs < PREVIEW_RETRY_MS) this.#retryLater(key);
     }
     this.#streams.clear();

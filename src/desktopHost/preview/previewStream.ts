@@ -7,18 +7,18 @@ import {
   redactReasonOf,
 } from './frameRecords.ts';
 
-/** Black pictures that begin every live stretch. They are no verdict. */
+/** Black frames with which the helper begins to stream a window. They don't mean that it is hidden. */
 const HELD_FRAMES = 3;
-/** The helper's own reason for them. */
+/** The helper's reason for these frames. */
 const HELD = 'hold';
 
-/** The most that a stream may cost. */
+/** Limits of a stream's size and frame rate. */
 export interface PreviewBudget {
   longEdgePx: number;
   fps: number;
 }
 
-/** What a stream shows. Where any of it changes, another stream takes its place. */
+/** What a stream shows. If any of this changes, another stream takes its place. */
 export interface PreviewSource {
   key: string;
   mode: 'window' | 'display';
@@ -27,11 +27,11 @@ export interface PreviewSource {
   actorId: string;
   /** The conversation that the agent belongs to; may be empty. */
   root: string;
-  /** The rules that every picture is held to. */
+  /** Identifies the rules that say what the stream may show. */
   policyKey: string;
 }
 
-/** A picture that the helper sends now. */
+/** A stream that the helper sends now. */
 export interface PreviewStream extends PreviewSource {
   streamId: string;
   /** The app that the helper found. */
@@ -43,14 +43,14 @@ export interface PreviewStream extends PreviewSource {
   /** By `performance.now()`. */
   startedAtMs: number;
   state: 'live' | 'minimized' | 'redacted';
-  /** Always there while it is redacted. */
+  /** Always set while the state is `redacted`. */
   redactReason: string | undefined;
   window: FrameWindow | undefined;
-  /** The user works in it: it goes on although its agent is fenced. */
+  /** The user works in the window: the stream goes on although its agent is held back. */
   userControl: boolean;
-  /** Remote viewers get nothing of it. */
+  /** Remote devices get no frame of the stream. */
   remoteGated: boolean;
-  /** Black pictures to come that say nothing. */
+  /** How many black frames may still come that don't mean anything. */
   heldFrames: number;
 }
 
@@ -82,7 +82,7 @@ export function noteFrame(stream: PreviewStream, record: FrameRecord): boolean {
   );
 }
 
-/** The same for an event, which comes where no frame may. */
+/** Takes in an event about the stream's state. Returns whether viewers must hear of it. */
 export function noteState(stream: PreviewStream, state: unknown, reason: unknown): boolean {
   if (state !== 'live' && state !== 'minimized' && state !== 'redacted') return false;
   if (state === 'minimized') stream.heldFrames = HELD_FRAMES;

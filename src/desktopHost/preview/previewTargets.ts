@@ -1,12 +1,13 @@
 import { dropOldest } from '../../util/dropOldest.ts';
 import { isRecord } from '../../util/isRecord.ts';
+import { unexpected } from '../../util/unexpected.ts';
 import type { HelperReply } from '../helper/helperChild.ts';
 import { textOf, wholeOf } from '../helper/helperValues.ts';
 import type { PolicyArgs } from '../helper/surfaceWire.ts';
 
 export const MAX_PREVIEW_TARGETS = 32;
 
-/** What a call of an agent's reached, so that the user can be shown it. */
+/** An app or a display that an agent's call reached, and that viewers can be shown. */
 export interface PreviewTarget {
   /** Empty when the call named no agent. */
   actorId: string;
@@ -14,7 +15,7 @@ export interface PreviewTarget {
   /** Empty for the display. */
   appId: string;
   windowId?: number;
-  /** Of the call that reached it, in the helper's words: the picture is held to the same. */
+  /** The rules of that call, as the helper takes them. They also say what viewers may see. */
   policyArgs: PolicyArgs;
   atMs: number;
 }
@@ -25,6 +26,7 @@ export interface HelperRequest extends Partial<PolicyArgs> {
   window_id?: number;
 }
 
+/** What each of the helper's requests reaches: an app's window, or the display. */
 const MODES: Record<string, PreviewTarget['mode']> = {
   bind_app: 'window',
   ax_snapshot: 'window',
@@ -47,11 +49,11 @@ const MODES: Record<string, PreviewTarget['mode']> = {
 
 /** Remembers where the agents last worked: each agent's display, and each of its apps. */
 export class PreviewTargets {
-  /** The latest comes last. */
+  /** The latest target comes last. */
   readonly #targets = new Map<string, PreviewTarget>();
   readonly #listeners = new Set<() => void>();
 
-  /** The latest comes first. */
+  /** The latest target comes first. */
   list(): PreviewTarget[] {
     return [...this.#targets.values()].reverse();
   }
@@ -61,7 +63,7 @@ export class PreviewTargets {
     return () => this.#listeners.delete(listener);
   }
 
-  /** Takes in what the helper has done. */
+  /** Notes what a successful request to the helper has reached. */
   note(op: string, request: HelperRequest, reply: Partial<HelperReply>): void {
     const { allowed_bundle_ids, url_policy } = request;
     const mode = MODES[op];
@@ -88,7 +90,7 @@ export class PreviewTargets {
     this.#tell();
   }
 
-  /** The agent has left, or was stopped. */
+  /** To be called when the agent has left or was stopped. */
   forget(actorId: string): void {
     const { size } = this.#targets;
     for (const [key, target] of this.#targets) {
@@ -101,8 +103,9 @@ export class PreviewTargets {
     for (const listener of [...this.#listeners]) {
       try {
         listener();
-      } catch {
-        // The agent's call has nothing to do with it.
+      } catch (error) {
+        // The agent's call must not fail for that.
+        unexpected(error);
       }
     }
   }

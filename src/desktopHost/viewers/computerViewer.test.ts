@@ -41,7 +41,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** A desktop with an agent of the conversation R at work, and those who want to watch it. */
+/** A desktop on which an agent of the conversation R works, and what devices can ask of it. */
 function desktop() {
   const log: string[] = [];
   const closed: string[] = [];
@@ -124,7 +124,7 @@ function desktop() {
   return { log, closed, prompts, state, sender, handler, work, ask, offer, close };
 }
 
-test('nobody is asked about a device that has not proved itself', async () => {
+test('the user is not asked about a device without a valid proof', async () => {
   const { prompts, offer, ask, work } = desktop();
   const device = new ViewerDevice();
   const good = device.proof(SDP, 'R');
@@ -152,7 +152,7 @@ test('nobody is asked about a device that has not proved itself', async () => {
       sdpWith(fingerprint('B'), fingerprint('C')),
       sdpWith(fingerprint('B').toUpperCase()),
       sdpWith(fingerprint('B').slice(0, -3)),
-      // Where another reader may see two of them.
+      // Another parser may find two fingerprints in these.
       `${SDP}a=x\ra=fingerprint:${fingerprint('C')}\r\n`,
       `${SDP} a=fingerprint:${fingerprint('C')}\r\n`,
     ].map((sdp): [Offer, string, string] => [{ sdp }, 'INVALID_SDP', fingerprints]),
@@ -191,10 +191,10 @@ test('nobody is asked about a device that has not proved itself', async () => {
   assert.deepEqual(prompts, []);
 });
 
-test('a key has one id, however its bytes are written', () => {
+test('a device has one id, however its key is encoded', () => {
   const proof = create(ComputerViewerDeviceSchema, new ViewerDevice().proof(SDP, 'R'));
   const spki = Buffer.from(proof.publicKeySpki, 'base64');
-  // With one half of its point, and a sign for the other.
+  // The compressed form of the same point.
   const head = Buffer.from('3039301306072a8648ce3d020106082a8648ce3d030107032200', 'hex');
   const short = Buffer.concat([head, Buffer.of(2 + (spki.at(-1)! & 1)), spki.subarray(27, 59)]);
   const idOf = (key: Buffer) => {
@@ -247,7 +247,7 @@ test('devices cannot push the lines about pairings out of the log', async () => 
   assert.equal(log.length, 20);
 });
 
-test('a view that nobody may have any more is closed, also while it opens', async () => {
+test('a view is closed once its device may not watch any more, also while it opens', async () => {
   const { prompts, offer, close, closed, state, sender, handler, log } = desktop();
   const device = new ViewerDevice();
   const gone = ['UNKNOWN_SESSION', 'closed while opening'];

@@ -29,37 +29,36 @@ import type { PairingStore } from './pairingStore.ts';
 import { MAX_SDP_BYTES, MAX_SESSIONS, type RtcSender } from './rtcSender.ts';
 import { ViewRefusal } from './viewRefusal.ts';
 
-/** The helper itself takes silence for a no after a minute. */
+/** A little longer than the minute after which the helper itself takes silence for a no. */
 const PAIRING_PROMPT_TIMEOUT_MS = 65_000;
 const MAX_DESKTOP_LABEL = 64;
-/** Each address is work for the program that connects, and that program serves all viewers. */
+/** Limits of an offer's ICE servers: each address is work for the sidecar, which serves all viewers. */
 const MAX_ICE_SERVERS = 16;
 const MAX_ICE_SERVER_URLS = 8;
 /** Devices can send requests without end, which would push the lines about pairings out of the log. */
 const MAX_LOGGED_REQUESTS_PER_MINUTE = 20;
 const SESSION_ID = /^[\w-]{16,128}$/;
-/** Why the user wasn't asked, or not to the end: the device may try again. */
+/** Reasons for which the helper couldn't ask the user now. The device may try again. */
 const PASSING_REASON = /^(busy|rate_limited|agent_active)\b/;
 
 type Result = MessageInitShape<typeof ComputerViewerResultSchema>;
 
 interface ComputerViewerOptions {
   client: ActuatorClient;
-  /** That of the desktop. */
+  /** The id by which language servers know this desktop. */
   actuatorId: string;
-  /** What devices show as the name of this computer. */
+  /** Name of this computer on the devices. */
   desktopLabel: string;
   sender: RtcSender;
   pairings: PairingStore;
-  /** Asks the user. */
+  /** Shows the pairing prompt. */
   helper: Pick<DesktopHelper, 'call'>;
   log: (line: string) => void;
 }
 
 /**
- * Lets devices elsewhere watch the agents of one conversation. Their requests come by way of the language
- * server, which is not trusted with whom it speaks for: a device proves that itself, and the user has to
- * agree to each, once.
+ * Lets remote devices watch the agents of one conversation. Their requests come through the language server,
+ * which isn't trusted to say who sent them: each device signs its offers, and the user must have paired it.
  */
 export class ComputerViewerHandler
   implements
@@ -81,10 +80,10 @@ export class ComputerViewerHandler
   readonly #options: ComputerViewerOptions;
   readonly #registration: Registration;
   readonly #nonces = new NonceCache();
-  /** The offers under way, by their sessions. */
+  /** Offers that have no answer yet, by their session ids. */
   readonly #offers = new Map<string, { isClosed: boolean }>();
   readonly #mayLogRequest = atMostIn(60_000, MAX_LOGGED_REQUESTS_PER_MINUTE);
-  /** The question that the user sees now. */
+  /** The pairing prompt that the user sees now. */
   #prompt: { deviceId: string; offers: number; answer: Promise<void> } | undefined;
 
   constructor(options: ComputerViewerOptions) {
@@ -102,20 +101,20 @@ export class ComputerViewerHandler
     return { hello, conversationIds: [] };
   }
 
-  /** Devices understand results alone, so a refusal is one too. */
+  /** Answers with a result also if it refuses the request, as devices understand nothing else. */
   async onRequest(
     { payload }: IncomingRequest<typeof ComputerViewerRequestSchema>,
     context: RequestContext<typeof ComputerViewerResultSchema>,
   ): Promise<void> {
     const result = await this.#answer(payload).catch(refusalResult);
     const { status } = await context.fulfill(create(ComputerViewerResultSchema, result));
-    // Without the answer nobody can watch.
+    // The device can't connect without the answer.
     if (result.answerSdp && status !== 'delivered') {
       this.#options.sender.close(viewId(payload.sessionId));
     }
   }
 
-  /** Returns whether the device was paired, or watched. */
+  /** Unpairs a device and closes its views. Returns whether it was paired or had a view. */
   revokeDevice(deviceId: string): boolean {
     const { sender, pairings, log } = this.#options;
     const views = sender.closeDevice(deviceId);
@@ -153,7 +152,7 @@ export class ComputerViewerHandler
     try {
       const deviceId = await this.#admit(offer);
       const result = await this.#open(id, deviceId, offer);
-      // Both can have changed meanwhile.
+      // The view may have been closed, and the device unpaired, while the view opened.
       if (!state.isClosed && pairings.isPaired(deviceId)) return result;
       sender.close(id);
       throw new ViewRefusal('UNKNOWN_SESSION', 'closed while opening');
@@ -162,7 +161,7 @@ export class ComputerViewerHandler
     }
   }
 
-  /** Resolves with the device, if it may watch what it wants to. The user is asked last. */
+  /** Resolves with the device's id if it may watch that conversation. Asks the user only in the end. */
   async #admit(offer: ComputerViewerOffer): Promise<string> {
     const { sdp, iceServers, rootConversationId: root, device } = offer;
     const deadlineMs = Number(offer.expiresUnixMs);
@@ -244,7 +243,7 @@ export class ComputerViewerHandler
     return {};
   }
 
-  /** One question at a time. A device that offers again meanwhile waits for the same answer. */
+  /** Asks the user to pair a device, one at a time. Its further offers wait for the same answer. */
   #pair(deviceId: string, label: string): Promise<void> {
     this.#prompt ??= {
       deviceId,
@@ -254,7 +253,7 @@ export class ComputerViewerHandler
       }),
     };
     const prompt = this.#prompt;
-    // More than can be open at once needn't wait.
+    // No more offers wait than sessions could be open.
     if (prompt.deviceId !== deviceId || ++prompt.offers > MAX_SESSIONS) {
       throw new ViewRefusal('PAIRING_PENDING', 'busy: another pairing prompt is open');
     }
@@ -285,11 +284,11 @@ export class ComputerViewerHandler
   }
 }
 
-/** The sender's name for a session of the language server's. */
+/** The sender's id for a session id of the language server. */
 const viewId = (sessionId: string) =>
   createHash('sha256').update(sessionId).digest('hex').slice(0, 32);
 
-/** What the user can compare with what the device shows. */
+/** The beginning of the device's id, as the user can compare it with the one that the device shows. */
 const fingerprintShort = (deviceId: string) =>
   deviceId.slice(0, 16).toUpperCase().match(/../g)?.join(':') ?? '';
 

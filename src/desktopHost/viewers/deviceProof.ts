@@ -1,6 +1,6 @@
 /**
- * How a viewer's device shows who it is. Whoever relays its offer can change all of it, so the device signs
- * the fingerprint by which its own end of the connection is known.
+ * Checks which device has made an offer. The language server relays offers and could change them, so the device
+ * signs the fingerprint of its own end of the encrypted connection.
  */
 import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto';
 import type { ComputerViewerDevice } from '../../actuator/proto/gen/computer_viewer_pb.js';
@@ -8,7 +8,7 @@ import { sanitizeLabel } from './deviceLabel.ts';
 
 /** Keeps a proof apart from all else that a device may sign. */
 const PROOF_CONTEXT = 'vmr-computer-view-v1';
-/** In characters of Base64. */
+/** Characters of the public key and of the signature, in Base64. */
 const MAX_SPKI_B64 = 1024;
 const MAX_SIG_B64 = 1024;
 const NONCE = /^[\w-]{16,64}$/;
@@ -19,8 +19,8 @@ type DeviceProofResult =
   { ok: true; deviceId: string; label: string } | { ok: false; error: string };
 
 /**
- * The fingerprint of a session description, as it is written there. Nothing if there are several, or if some
- * other reader might find another one.
+ * The fingerprint of a session description, as it is written there. Nothing if there are several, or if another
+ * parser might find a different one.
  */
 export function sdpFingerprint(sdp: string): string | undefined {
   const lines = sdp.split(/\r?\n/).filter((line) => /a=fingerprint/i.test(line));
@@ -35,7 +35,7 @@ export function sdpFingerprint(sdp: string): string | undefined {
 const proofMessage = (nonce: string, rootConversationId: string, fingerprint: string) =>
   Buffer.from([PROOF_CONTEXT, nonce, rootConversationId, fingerprint].join('\n'));
 
-/** By it a device is known from then on; its key isn't kept. One key has one id, however it was written. */
+/** A hash of the device's key. The key is encoded anew first, as it can be written in several ways. */
 function deviceId(key: KeyObject): string {
   const plainKey = createPublicKey({ key: key.export({ format: 'jwk' }), format: 'jwk' });
   const spki = plainKey.export({ type: 'spki', format: 'der' });

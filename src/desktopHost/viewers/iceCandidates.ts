@@ -1,4 +1,4 @@
-/** A session description lists the ways to one side. Some must not be told, and others not be used. */
+/** Filters the ICE candidates of a session description: the addresses at which one side can be reached. */
 
 interface FilteredSdp {
   sdp: string;
@@ -6,6 +6,7 @@ interface FilteredSdp {
   dropped: number;
 }
 
+/** Positions of fields in a candidate's line. */
 const ADDRESS = 4;
 const TYPE = 7;
 const LOOPBACK = /^(127(\.\d{1,3}){3}|::1|0:0:0:0:0:0:0:1)$/;
@@ -25,11 +26,11 @@ function filterCandidates(sdp: string, isWanted: (fields: string[]) => boolean):
   };
 }
 
-/** Only ways that don't leave this machine. */
+/** Keeps only loopback candidates, which don't leave this computer. */
 export const loopbackOnlySdp = (sdp: string): FilteredSdp =>
   filterCandidates(sdp, (fields) => LOOPBACK.test(fields[ADDRESS]!.trim().toLowerCase()));
 
-/** Without this machine's own addresses. */
+/** Drops candidates with this computer's own addresses. */
 export const noRawHostSdp = (sdp: string): FilteredSdp =>
   filterCandidates(
     sdp,

@@ -4,16 +4,16 @@ import { FRAME_META_MIN_INTERVAL_MS, type FrameMeta, frameMeta } from './viewerP
 
 interface Latest {
   message: FrameMeta;
-  /** What viewers see of it. */
+  /** The message without its time, to compare it with the next. */
   key: string;
   sentAtMs: number;
 }
 
-/** Knows where the picture of each stream lies and what it is, and when viewers must hear of it. */
+/** Keeps the latest `frame_meta` message of each stream, and says when viewers must get it. */
 export class LatestFrameMeta {
   readonly #latest = new Map<string, Latest>();
 
-  /** Nothing when viewers know it all, and were told just now. */
+  /** Returns the message for viewers. Nothing if they got the same one just now. */
   note(stream: PreviewStream, record: FrameRecord, colorIndex?: number): FrameMeta | undefined {
     const { streamId, appId, redactReason } = stream;
     const message = frameMeta(appId, record, redactReason, colorIndex);
@@ -21,7 +21,7 @@ export class LatestFrameMeta {
     const now = Date.now();
     const latest = this.#latest.get(streamId);
     if (latest?.key === key && now - latest.sentAtMs < FRAME_META_MIN_INTERVAL_MS) {
-      // For viewers who come later.
+      // Viewers who join later get the newest message.
       latest.message = message;
       return undefined;
     }
@@ -33,7 +33,7 @@ export class LatestFrameMeta {
     return this.#latest.get(streamId)?.message;
   }
 
-  /** Forgets all other streams. */
+  /** Forgets all streams but these. */
   keep(streams: readonly PreviewStream[]): void {
     const running = new Set(streams.map(({ streamId }) => streamId));
     for (const id of this.#latest.keys()) if (!running.has(id)) this.#latest.delete(id);

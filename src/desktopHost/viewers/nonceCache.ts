@@ -1,14 +1,15 @@
 import { dropOldest } from '../../util/dropOldest.ts';
 
 const MAX_NONCES = 4096;
+/** How long a nonce is remembered at least, however short the offer's deadline. */
 const MIN_LIFE_MS = 60_000;
 
-/** Remembers which proofs were used, for as long as somebody could use them again. */
+/** Remembers the nonces of accepted device proofs, so that no proof can be used twice. */
 export class NonceCache {
-  /** In the order in which they came. */
+  /** Expiry times by nonce, the oldest nonce first. */
   readonly #expiries = new Map<string, number>();
 
-  /** False if it was used before. */
+  /** Returns false if the nonce was used before. */
   use(nonce: string, expiresAtMs: number): boolean {
     const now = Date.now();
     for (const [known, expiry] of this.#expiries) {

@@ -43,7 +43,7 @@ test('devices stay paired until they are revoked, whatever else the file holds',
   assert.equal(store.isPaired(b), true);
 });
 
-test('devices that cannot be read now are not lost to a new one', () => {
+test('a pairing file that cannot be read is not replaced by one with a new device alone', () => {
   const path = join(folder, 'endless');
   symlinkSync(path, path);
   const store = new PairingStore(path);

@@ -13,8 +13,8 @@ interface PairedDevice {
 }
 
 /**
- * The devices that the user lets watch, in a private file. It is read each time, and written in one go:
- * nobody comes between.
+ * The devices that the user has paired, in a private file. Every call reads the file anew and replaces it
+ * synchronously, so that no change gets lost.
  */
 export class PairingStore {
   readonly #path: string;
@@ -49,7 +49,7 @@ export class PairingStore {
     return true;
   }
 
-  /** Fails where there is something that can't be read now: a writer would lose it. */
+  /** Throws if the file exists but can't be read: replacing it would lose its devices. */
   #read(): PairedDevice[] {
     try {
       return parseDevices(readFileSync(this.#path, 'utf8'));
@@ -67,7 +67,7 @@ export class PairingStore {
     try {
       const text = JSON.stringify({ devices }, null, 2);
       writeFileSync(copy, text, { mode: 0o600, flag: 'wx', flush: true });
-      // The mask may have taken part of it.
+      // The umask may have removed some of these rights.
       chmodSync(copy, 0o600);
       renameSync(copy, this.#path);
     } finally {

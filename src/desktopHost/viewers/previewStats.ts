@@ -1,9 +1,9 @@
 import type { PreviewStream } from '../preview/previewStream.ts';
+import type { PreviewSession } from './previewSession.ts';
 import type { RtcSessionStats } from './rtcTransport.ts';
 import { slotMid } from './viewerProtocol.ts';
-import type { ViewerSession } from './viewerSession.ts';
 
-/** Counts what goes out, for one line of the log each second. */
+/** Counts the frames that were sent, for one line in the log each second. */
 export class PreviewStats {
   readonly #sent = new Map<string, { units: number; bytes: number }>();
 
@@ -12,9 +12,9 @@ export class PreviewStats {
     this.#sent.set(streamId, { units: sent.units + 1, bytes: sent.bytes + bytes });
   }
 
-  /** Begins anew. */
+  /** The line about the time since the last call. */
   takeLine(
-    sessions: readonly ViewerSession[],
+    sessions: readonly PreviewSession[],
     streams: readonly PreviewStream[],
     stats: readonly RtcSessionStats[],
   ): string {

@@ -97,12 +97,12 @@ function sender() {
   return { rtc, send, said, samples, calls, log, state, events: () => events, remote };
 }
 
-test('only ways on this machine lead to the pane, and four viewers are all', async () => {
+test('a Hub page is reached over loopback only, and there are at most four viewers', async () => {
   const { rtc, calls, state } = sender();
   const lan = candidate('192.168.0.2');
   state.offer = description(lan);
   await assert.rejects(rtc.open(), /no loopback ICE candidate gathered/);
-  // A line may end as it likes.
+  // With every kind of line end.
   state.offer = `${description(candidate('127.0.0.1'), lan, 'a=x')}\n${lan}\n`;
   const { sdp, sessionId } = await rtc.open();
   assert.deepEqual(sdp.match(/candidate.*/g), [candidate('127.0.0.1').slice(2)]);
@@ -130,7 +130,7 @@ test('only ways on this machine lead to the pane, and four viewers are all', asy
   await rtc.open();
 });
 
-test('views elsewhere never keep a pane of this machine out', async () => {
+test('remote devices never keep a Hub page out', async () => {
   const { rtc, state, events, remote } = sender();
   rtc.setAgents([agent('a', 'R')], false);
   const { promise, resolve } = Promise.withResolvers<void>();
@@ -143,19 +143,19 @@ test('views elsewhere never keep a pane of this machine out', async () => {
   await assert.rejects(Promise.all(opening), /VIEWER_LIMIT/);
   const open = () => ids.filter((view) => rtc.hasSession(view)).map(([digit]) => digit);
   assert.deepEqual(open(), ['1', '2', '3']);
-  // One that connected stays rather than one that only holds its place.
+  // The view that never connected makes room, not the connected one.
   events().onDcOpen(id('1'));
   await rtc.open();
   assert.deepEqual(open(), ['1', '3']);
 });
 
-test('each track waits for a picture that stands alone, whenever it misses one', async (t) => {
+test('a video track waits for a keyframe whenever it has missed a frame', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const { rtc, send, samples, calls, state, events } = sender();
   await rtc.open();
   const { sessionId } = await rtc.open();
   calls.length = 0;
-  // The pane has two tracks.
+  // The page has two tracks.
   rtc.setStreams([stream(1), stream(2)]);
   assert.deepEqual(calls.splice(0), ['keyframes', 'keyframes']);
   for (const key of [false, true, false]) send(stream(1), frame(key));
@@ -180,7 +180,7 @@ test('each track waits for a picture that stands alone, whenever it misses one',
   assert.deepEqual(calls, ['demand 0']);
 });
 
-test('a device elsewhere sees one conversation, and only as long as that works', async () => {
+test('a remote device sees one conversation, and only as long as an agent of it runs', async () => {
   const { rtc, send, said, samples, calls, state, events, remote } = sender();
   await assert.rejects(remote('odd'), /INVALID_SESSION/);
   await assert.rejects(remote(id('1')), /NO_STREAMS: no computer agent of that conversation/);
@@ -211,7 +211,7 @@ test('a device elsewhere sees one conversation, and only as long as that works',
   rtc.setStreams([stream(3), stream(4)]);
   assert.deepEqual(said.splice(0), ['streams 0=s4 1=s3']);
 
-  // The user is working there.
+  // The user works in that window now.
   send(stream(3), frame(true));
   send(stream(3, 'R', { remoteGated: true }), frame(true, { widthPx: 2 }));
   for (const key of [false, true]) send(stream(3), frame(key, { widthPx: 2 }));
@@ -222,7 +222,7 @@ test('a device elsewhere sees one conversation, and only as long as that works',
   assert.deepEqual(calls.slice(-2), ['close 1', 'demand 0']);
 });
 
-test('viewers get what they ask for, though not too often', async (t) => {
+test("viewers' requests are served, though only a few in a second", async (t) => {
   t.mock.timers.enable({ apis: ['Date', 'setInterval'] });
   t.mock.method(performance, 'now', () => Date.now());
   const { rtc, send, calls, log, events, said } = sender();

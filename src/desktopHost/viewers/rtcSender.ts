@@ -6,6 +6,7 @@ import type { FrameRecord } from '../preview/frameRecords.ts';
 import type { PreviewStream } from '../preview/previewStream.ts';
 import { loopbackOnlySdp, noRawHostSdp } from './iceCandidates.ts';
 import { LatestFrameMeta } from './latestFrameMeta.ts';
+import { PreviewSession } from './previewSession.ts';
 import { PreviewStats } from './previewStats.ts';
 import type { IceServer, RtcTransport } from './rtcTransport.ts';
 import {
@@ -19,25 +20,24 @@ import {
   type ViewedAgent,
   videoMids,
 } from './viewerProtocol.ts';
-import { ViewerSession } from './viewerSession.ts';
 import { ViewRefusal } from './viewRefusal.ts';
 
-/** Panes of this machine and views elsewhere together. */
+/** Most sessions at once, of Hub pages and remote devices together. */
 export const MAX_SESSIONS = 4;
-/** Open panes renew more often than that. */
+/** How long a Hub page's session lasts without being renewed. */
 const SESSION_TTL_MS = 60_000;
-/** A device that renews at the last moment isn't cut off. */
+/** How long a remote session outlives its deadline, as a device may renew it at the last moment. */
 const REMOTE_GRACE_MS = 2000;
 export const MAX_SDP_BYTES = 64 * 1024;
 const TICK_MS = 1000;
 const SESSION_ID = /^[0-9a-f]{32}$/;
 
 export interface RtcSenderHooks {
-  /** A viewer wants something of the agents. The root is that of a remote one, which may want less. */
+  /** Gets a viewer's commands. `root` is the conversation of a remote device, which may do less. */
   onControl: (message: ControlMessage, sessionId: string, root?: string) => void;
-  /** Who watches now. */
+  /** Hears of every change of the viewers. */
   onDemand: (localViewers: number, remoteRoots: string[]) => void;
-  /** Every stream should send a picture that stands alone. */
+  /** Every stream should send a keyframe. */
   onNeedKeyframe: () => void;
   onStreamKeyframe: (streamId: string) => void;
   log: (line: string) => void;
@@ -66,16 +66,16 @@ interface RemoteStreamInfo {
 }
 
 /**
- * Decides who sees what of the agents at work, and for how long. The pictures come from the helper as they
- * are to be shown, and go on to the transport untouched.
+ * Decides which viewer gets which streams, and for how long. The frames come from the helper as viewers may
+ * see them, and go to the transport unchanged.
  */
 export class RtcSender {
   readonly #transport: RtcTransport;
   readonly #hooks: RtcSenderHooks;
   readonly #slotCount: number;
-  /** In the order of their opening. */
-  readonly #sessions = new Map<string, ViewerSession>();
-  /** Sessions that the transport is still making, and whether each is for a device elsewhere. */
+  /** By id, in the order of their opening. */
+  readonly #sessions = new Map<string, PreviewSession>();
+  /** Ids of sessions that the transport is still opening, and whether each is for a remote device. */
   readonly #opening = new Map<string, boolean>();
   #streams: readonly PreviewStream[] = [];
   #agents: readonly ViewedAgent[] = [];
@@ -83,11 +83,11 @@ export class RtcSender {
   #isScreenLocked = false;
   readonly #latestMeta = new LatestFrameMeta();
   readonly #stats = new PreviewStats();
-  /** Pictures that stand alone are large: one for each that is lost would keep a slow sidecar slow. */
+  /** Keyframes are large: one for every lost frame would keep a slow sidecar slow. */
   readonly #mayReplaceLost = atMostInAnySecond(1);
-  /** A picture was lost, and its replacement hasn't been asked for yet. */
+  /** A frame was lost, and no keyframe has been requested since. */
   #hasLost = false;
-  /** A viewer may send nonsense as often as it likes, which would push all else out of the log. */
+  /** Invalid messages are logged once a minute, as a viewer can send any number of them. */
   readonly #mayLogRefusal = atMostIn(60_000, 1);
   #timer: NodeJS.Timeout | undefined;
 
@@ -110,7 +110,7 @@ export class RtcSender {
     });
   }
 
-  /** For the pane of this machine, which answers the offer. */
+  /** Opens a session for a Hub page, which must answer the offer. */
   async open(): Promise<{ sessionId: string; type: 'offer'; sdp: string }> {
     const sessionId = randomBytes(16).toString('hex');
     const offer = await this.#inPlace(sessionId, false, () =>
@@ -126,8 +126,10 @@ export class RtcSender {
       offered.length > 0
         ? offered
         : Array.from({ length: this.#slotCount }, (_, slot) => slotMid(slot));
-    this.#makeRoomForPane();
-    this.#add(new ViewerSession({ id: sessionId, mids, expiresAtMs: Date.now() + SESSION_TTL_MS }));
+    this.#makeRoomForHubPage();
+    this.#add(
+      new PreviewSession({ id: sessionId, mids, expiresAtMs: Date.now() + SESSION_TTL_MS }),
+    );
     this.#log(
       `preview session ${brief(sessionId)} offered (${kept} loopback candidates, ${dropped} dropped)`,
     );
@@ -145,7 +147,7 @@ export class RtcSender {
       if (kept === 0) throw new Error('the answer has no loopback ICE candidate');
       await this.#transport.answer(sessionId, sdp);
     } catch (error) {
-      // It would hold its place for nothing.
+      // The session would keep its place until it expires.
       this.close(sessionId);
       throw error;
     }
@@ -154,7 +156,7 @@ export class RtcSender {
     );
   }
 
-  /** False when the session is gone. */
+  /** Extends a Hub page's session. Returns false if there is no such session. */
   renew(sessionId: string): boolean {
     const session = this.#sessions.get(sessionId);
     if (!session || session.remote) return false;
@@ -162,7 +164,7 @@ export class RtcSender {
     return true;
   }
 
-  /** For a device elsewhere, whose right to it was checked. */
+  /** Opens a session for a remote device. The caller has checked that the device may watch. */
   async openRemote(
     request: RemoteOpenRequest,
   ): Promise<{ sdp: string; streams: RemoteStreamInfo[] }> {
@@ -178,7 +180,7 @@ export class RtcSender {
     const { sdp, kept, dropped } = noRawHostSdp(answer.sdp);
     try {
       this.#requireRunningAgent(root);
-      // A pane of this machine may have taken the place.
+      // A Hub page may have taken the place.
       this.#requirePlace(this.#sessions.size);
       if (deadlineMs <= Date.now()) {
         throw refusal('UNKNOWN_SESSION', 'the view expired while it opened');
@@ -190,7 +192,7 @@ export class RtcSender {
       throw error;
     }
     const expiresAtMs = deadlineMs + REMOTE_GRACE_MS;
-    const session = new ViewerSession({ id, mids, expiresAtMs, remote: { root, deviceId } });
+    const session = new PreviewSession({ id, mids, expiresAtMs, remote: { root, deviceId } });
     this.#add(session);
     this.#log(
       `remote view ${brief(id)} answered (${mids.length} slots, ${kept} candidates, ${dropped} raw host dropped)`,
@@ -217,7 +219,7 @@ export class RtcSender {
     this.#drop(sessionId);
   }
 
-  /** Returns how many sessions the device had. */
+  /** Closes all sessions of a remote device. Returns how many there were. */
   closeDevice(deviceId: string): number {
     const sessions = [...this.#sessions.values()].filter(
       ({ remote }) => remote?.deviceId === deviceId,
@@ -287,7 +289,7 @@ export class RtcSender {
       const index = session.slotOf(stream.streamId);
       const slot = session.slots[index];
       if (!slot) continue;
-      // A viewer that has missed a picture can't use the next ones.
+      // A viewer that has missed a frame can't decode the next ones until a keyframe.
       if (session.isGated(stream)) slot.awaitingKey = true;
       else if (key || !slot.awaitingKey) {
         const sample = { slot: index, tsMs, key, payload };
@@ -304,17 +306,17 @@ export class RtcSender {
     this.#hooks.log(`[DesktopHost] ${text}`);
   }
 
-  /** Asks for a whole picture now, or at a later tick if there was one just now. */
+  /** Requests keyframes now, or at the next tick if some were requested within the last second. */
   #replaceLost(): void {
     this.#hasLost = !this.#mayReplaceLost();
     if (!this.#hasLost) this.#hooks.onNeedKeyframe();
   }
 
-  /** Keeps a place for a session while the transport makes it. */
+  /** Reserves a place for a session while the transport opens it. */
   async #inPlace<T>(sessionId: string, isRemote: boolean, make: () => Promise<T>): Promise<T> {
     const open = [...this.#sessions.values()].map(({ remote }) => remote !== undefined);
     const all = [...open, ...this.#opening.values()];
-    // Only other panes can keep a pane of this machine out: views elsewhere make room for it.
+    // Only other Hub pages can keep a Hub page out: remote devices make room for it.
     const taken = isRemote ? all : all.filter((isRemote) => !isRemote);
     this.#requirePlace(taken.length);
     this.#opening.set(sessionId, isRemote);
@@ -330,13 +332,13 @@ export class RtcSender {
     throw refusal('VIEWER_LIMIT', `at most ${MAX_SESSIONS} preview sessions`);
   }
 
-  /** Ends a view elsewhere if all places are taken, one that never connected if there is one. */
-  #makeRoomForPane(): void {
+  /** Closes a remote session if all places are taken, if possible one that never connected. */
+  #makeRoomForHubPage(): void {
     if (this.#sessions.size < MAX_SESSIONS) return;
     const views = [...this.#sessions.values()].filter(({ remote }) => remote);
     const view = views.find(({ isOpen }) => !isOpen) ?? views[0];
     if (!view) return;
-    this.#log(`remote view ${brief(view.id)} makes room for the pane of this machine`);
+    this.#log(`remote view ${brief(view.id)} makes room for a Hub page`);
     this.close(view.id);
   }
 
@@ -345,7 +347,7 @@ export class RtcSender {
     throw refusal('NO_STREAMS', 'no computer agent of that conversation is running');
   }
 
-  #add(session: ViewerSession): void {
+  #add(session: PreviewSession): void {
     this.#sessions.set(session.id, session);
     this.#timer ??= setInterval(() => this.#tick(), TICK_MS).unref();
     this.#tellDemand();
@@ -368,12 +370,12 @@ export class RtcSender {
     this.#hooks.onDemand(sessions.filter(({ remote }) => !remote).length, [...roots]);
   }
 
-  #assign(session: ViewerSession): void {
+  #assign(session: PreviewSession): void {
     if (session.assign(this.#streams)) this.#hooks.onNeedKeyframe();
   }
 
-  /** The session's streams, by its tracks. */
-  #carried({ slots, mids }: ViewerSession): { stream: PreviewStream; mid: string }[] {
+  /** The streams that the session's video tracks carry, each with the track's name. */
+  #carried({ slots, mids }: PreviewSession): { stream: PreviewStream; mid: string }[] {
     return slots.flatMap(({ streamId }, index) => {
       const stream = this.#streams.find((stream) => stream.streamId === streamId);
       return stream ? [{ stream, mid: mids[index] ?? '' }] : [];
@@ -384,7 +386,7 @@ export class RtcSender {
     return this.#agents.find(({ actor }) => actor.id === actorId)?.actor.colorIndex;
   }
 
-  /** Tells where the picture lies and what it is. */
+  /** Tells viewers where on the screen a frame's window lies, and whether the frame is redacted. */
   #sendMeta(stream: PreviewStream, record: FrameRecord): void {
     const message = this.#latestMeta.note(stream, record, this.#colorOf(stream.actorId));
     if (!message) return;
@@ -394,7 +396,7 @@ export class RtcSender {
     }
   }
 
-  #sendAgents(session: ViewerSession): void {
+  #sendAgents(session: PreviewSession): void {
     this.#send(session, {
       v: PROTOCOL_V,
       t: 'agents',
@@ -404,7 +406,7 @@ export class RtcSender {
     });
   }
 
-  #sendStreams(session: ViewerSession): void {
+  #sendStreams(session: PreviewSession): void {
     const streams = this.#carried(session).map(({ stream, mid }) => {
       const { streamId, appId, bundleId, state, redactReason } = stream;
       const colorIndex = this.#colorOf(stream.actorId);
@@ -421,8 +423,8 @@ export class RtcSender {
     this.#send(session, { v: PROTOCOL_V, t: 'streams', streams });
   }
 
-  /** Whoever doesn't take messages yet is told all when they do. */
-  #send({ id, isOpen }: ViewerSession, message: HostMessage): void {
+  /** Skips a viewer whose data channel isn't open yet. It is told everything once that opens. */
+  #send({ id, isOpen }: PreviewSession, message: HostMessage): void {
     if (!isOpen) return;
     const text = encodeHostMessage(message);
     if (text) this.#transport.dcSend(id, text);
@@ -456,7 +458,7 @@ export class RtcSender {
     this.#hooks.onControl(message, sessionId, session.remote?.root);
   }
 
-  #onKeyframeWish(session: ViewerSession, streamId: string): void {
+  #onKeyframeWish(session: PreviewSession, streamId: string): void {
     const stream = this.#carried(session).find(
       ({ stream }) => stream.streamId === streamId,
     )?.stream;
@@ -481,9 +483,9 @@ export class RtcSender {
   }
 }
 
-/** The pane of this machine gets nothing but the text. */
+/** Repeats the code in the text, as a Hub page gets the text alone. */
 const refusal = (code: ViewRefusal['code'], text: string) =>
   new ViewRefusal(code, `${code}: ${text}`);
 
-/** Enough to tell sessions apart. */
+/** Enough of an id to tell sessions apart in the log. */
 const brief = (sessionId: string) => sessionId.slice(0, 8);

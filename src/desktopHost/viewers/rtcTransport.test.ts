@@ -7,7 +7,7 @@ import { writeProgram } from '../../../standins/desktop/program.ts';
 import { until } from '../../../test/until.ts';
 import { SidecarRtcTransport } from './rtcTransport.ts';
 
-/** Answers each request with the text that stands where that request has one, and then says odd things. */
+/** A sidecar that replies with the JSON in `offer_sdp`, and sends malformed events on request. */
 const SIDECAR = `
   import { createInterface } from 'node:readline';
   const say = (message) => console.log(JSON.stringify(message));
@@ -31,12 +31,12 @@ const SIDECAR = `
   }).on('close', () => process.exit());
 `;
 
-test('a sidecar that cannot be started is told from one that fails', async () => {
+test('a sidecar that cannot be started fails with a code of its own', async () => {
   const transport = new SidecarRtcTransport({ binaryPath: '/missing', log: () => {} });
   await assert.rejects(transport.openLocal('s', 6), { code: 'SPAWN_FAILED' });
 });
 
-test('only what the sidecar says in the right form counts', async () => {
+test('malformed messages of the sidecar are ignored', async () => {
   const dir = mkdtempSync(join(tmpdir(), 'rtc-'));
   const binaryPath = join(dir, 'sidecar');
   writeProgram(binaryPath, `data:text/javascript,${encodeURIComponent(SIDECAR)}`, 'run()');

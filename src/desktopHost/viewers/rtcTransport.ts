@@ -13,9 +13,9 @@ export interface RtcTransportEvents {
   onState: (sessionId: string, state: (typeof STATES)[number]) => void;
   onDcOpen: (sessionId: string) => void;
   onDcMessage: (sessionId: string, data: string) => void;
-  /** The viewer can't go on without a picture that stands alone. */
+  /** The viewer has lost frames and needs a keyframe. */
   onKeyframe: (sessionId: string, slot: number) => void;
-  /** All sessions are gone. */
+  /** The sidecar has ended, and all sessions with it. */
   onReset: () => void;
 }
 
@@ -28,7 +28,7 @@ export interface IceServer {
 export interface RtcSessionStats {
   sessionId: string;
   state: string;
-  /** Which way the media takes; never an address. */
+  /** Kind of network route that the media takes; never an address. */
   pair: (typeof PAIRS)[number] | 'none';
   bytesSent: number;
 }
@@ -40,10 +40,10 @@ export interface RtcSample {
   payload: Uint8Array;
 }
 
-/** Moves media and messages to viewers. Who may see what is up to its user. */
+/** Sends media and messages to viewers. Who may see what is decided by its caller. */
 export type RtcTransport = Pick<SidecarRtcTransport, keyof SidecarRtcTransport>;
 
-/** Leaves the connections to a program of their own, which also survives what viewers send. */
+/** Leaves the WebRTC connections to a program of their own: viewers can crash no more than that. */
 export class SidecarRtcTransport {
   readonly #sidecar: DesktopHelper;
 
@@ -74,8 +74,8 @@ export class SidecarRtcTransport {
   }
 
   /**
-   * Resolves with an offer that is complete: nothing is added to it later. Where the program couldn't be
-   * started, the error says so by its `code`.
+   * Resolves with an offer that already has all its ICE candidates. If the program couldn't be started, the
+   * error has the code `SPAWN_FAILED`.
    */
   async openLocal(sessionId: string, slots: number): Promise<string> {
     const fields = { session_id: sessionId, profile: 'local', slots };
@@ -114,7 +114,7 @@ export class SidecarRtcTransport {
     const { ok, type, sdp, mids, error } = reply;
     const isComplete = typeof sdp === 'string' && Array.isArray(mids);
     if (ok === true && type === 'answer' && isComplete && mids.every(isText)) return { sdp, mids };
-    // A viewer's bad offer may have got it halfway.
+    // The sidecar may have opened the session halfway before the offer failed.
     this.close(sessionId);
     throw new Error(textOf(error) || 'desktop rtc open failed: no answer');
   }
@@ -128,7 +128,7 @@ export class SidecarRtcTransport {
     this.#sidecar.notify('dc_send', { session_id: sessionId, data });
   }
 
-  /** False when the sample was dropped, as one is that the sidecar has no room for. */
+  /** Returns false if the sample was dropped, as it is if the sidecar reads too slowly. */
   sendSample(sessionId: string, { slot, tsMs, key, payload }: RtcSample): boolean {
     const header = { session_id: sessionId, slot, ts_ms: tsMs, key };
     return this.#sidecar.writeMedia(encodeFrameRecord(header, payload));

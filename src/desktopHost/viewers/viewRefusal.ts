@@ -1,4 +1,4 @@
-/** The codes that devices elsewhere understand. */
+/** The codes that remote devices understand. */
 type ViewRefusalCode =
   | 'UNKNOWN_SESSION'
   | 'INVALID_SDP'
@@ -8,7 +8,7 @@ type ViewRefusalCode =
   | 'PAIRING_DENIED'
   | 'VIEWER_LIMIT';
 
-/** Why a viewer doesn't get to see the agents. */
+/** Thrown if a viewer may not watch the agents. */
 export class ViewRefusal extends Error {
   readonly code: ViewRefusalCode;
 

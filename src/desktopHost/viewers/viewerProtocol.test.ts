@@ -10,7 +10,7 @@ import {
   videoMids,
 } from './viewerProtocol.ts';
 
-test('a viewer may ask a few things, in their exact form', () => {
+test("a viewer's message counts only in its exact form", () => {
   const parse = (message: unknown) => parseViewerMessage(JSON.stringify(message));
   assert.deepEqual(parse({ v: 1, t: 'stopAll', more: 1 }), { v: 1, t: 'stopAll' });
   const takeOver = { v: 1, t: 'takeOver', actorId: 'a' };
@@ -38,7 +38,7 @@ test('a viewer may ask a few things, in their exact form', () => {
   assert.equal(parseViewerMessage(padded(MAX_DC_MESSAGE_BYTES + 1)), undefined);
 });
 
-test('any setting gives a number of video slots', () => {
+test('every setting gives a valid number of video slots', () => {
   const odd = [undefined, 0, -1, 4.5, '3.0', '-2', '', true, Number.NaN, Infinity];
   assert.deepEqual(
     odd.map(clampVideoSlots),
@@ -55,7 +55,7 @@ test('the video tracks of a description are found by their names', () => {
   assert.deepEqual(videoMids(sdp.join('\n')), ['v0', 'v1']);
 });
 
-test('what the host tells of a frame fits one message', () => {
+test('a message that is too large for the data channel is not sent', () => {
   const header = (redacted: boolean) => frameHeaderOf({ stream_id: 's', redacted })!;
   assert.equal(frameMeta('app', header(false), 'policy').redactReason, undefined);
   const meta = frameMeta('app', header(true), 'policy', 0);

@@ -1,4 +1,4 @@
-/** What the host and whoever watches the agents say to each other, as JSON on a data channel. */
+/** The messages between the host and the viewers of its agents, as JSON on a WebRTC data channel. */
 import type { AgentActivity, AgentRow } from '../../computerActuator/agents.ts';
 import { isRecord } from '../../util/isRecord.ts';
 import { parseJson } from '../../util/parseJson.ts';
@@ -10,11 +10,11 @@ export const PROTOCOL_V = 1;
 export const MAX_DC_MESSAGE_BYTES = 64 * 1024;
 const DEFAULT_VIDEO_SLOTS = 6;
 const MAX_VIDEO_SLOTS = 12;
-/** How often a stream repeats what its viewers know already. */
+/** Shortest time between two `frame_meta` messages that say the same of a stream. */
 export const FRAME_META_MIN_INTERVAL_MS = 200;
-/** Black pictures with which the helper begins. Every other reason is a verdict. */
+/** The reason for the black frames with which a stream begins. With every other reason something is hidden. */
 export const REDACT_STARTING = 'starting';
-/** A verdict that the helper doesn't name. */
+/** Used if the helper hides something and names no reason. */
 export const REDACT_POLICY = 'policy';
 
 const ACTOR_ID = /^[\x21-\x7e]{1,128}$/;
@@ -71,10 +71,10 @@ type ViewerMessage = { v: typeof PROTOCOL_V } & (
   | { t: 'keyframe'; streamId: string }
 );
 
-/** What a viewer wants of the agents. */
+/** A viewer's command for the agents. */
 export type ControlMessage = Exclude<ViewerMessage, { t: 'keyframe' }>;
 
-/** How many streams a viewer can see at once, from a setting that anybody may have written. */
+/** The number of streams that a viewer can see at once, from a setting that may hold anything. */
 export function clampVideoSlots(value: unknown): number {
   const count = typeof value === 'string' && DIGITS.test(value) ? Number(value) : value;
   if (!Number.isInteger(count) || (count as number) <= 0) return DEFAULT_VIDEO_SLOTS;
@@ -123,7 +123,7 @@ export function encodeHostMessage(message: HostMessage): string | undefined {
   return utf8Length(text) > MAX_DC_MESSAGE_BYTES ? undefined : text;
 }
 
-/** What a viewer asks, without anything else that it sent along; nothing if it may not ask that. */
+/** A viewer's message, reduced to the fields that are known. Nothing if it isn't valid. */
 export function parseViewerMessage(data: unknown): ViewerMessage | undefined {
   if (typeof data !== 'string' || utf8Length(data) > MAX_DC_MESSAGE_BYTES) return undefined;
   const message = parseJson(data);

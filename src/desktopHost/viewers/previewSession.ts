@@ -1,40 +1,40 @@
 import { atMostInAnySecond } from '../../util/perSecond.ts';
 import type { PreviewStream } from '../preview/previewStream.ts';
 
-/** How often in any second a viewer may ask for what costs others work. */
+/** Requests of each kind that a viewer may send within a second. */
 const MAX_ASKS_PER_SECOND = 4;
 
-/** A video track of a session. */
+/** What a video track of a session carries. */
 interface VideoSlot {
-  /** Empty: it carries nothing. */
+  /** Empty while the track carries nothing. */
   streamId: string;
-  /** Until a picture comes that stands alone, nothing is sent. */
+  /** No frame is sent until the next keyframe. */
   awaitingKey: boolean;
 }
 
-interface ViewerSessionOptions {
+interface PreviewSessionOptions {
   id: string;
-  /** Of the video tracks, in order. */
+  /** Names of the video tracks, in order. */
   mids: string[];
   expiresAtMs: number;
-  /** A device elsewhere, which sees one conversation's agents only. Absent: this machine's own pane. */
+  /** A remote device, which sees only the agents of one conversation. Absent for a Hub page. */
   remote?: { root: string; deviceId: string };
 }
 
 /** One viewer, and what each of its video tracks shows. */
-export class ViewerSession {
+export class PreviewSession {
   readonly id: string;
   readonly mids: readonly string[];
-  readonly remote: ViewerSessionOptions['remote'];
+  readonly remote: PreviewSessionOptions['remote'];
   readonly slots: readonly VideoSlot[];
   readonly mayAskForKeyframe = atMostInAnySecond(MAX_ASKS_PER_SECOND);
   readonly mayReportLoss = atMostInAnySecond(MAX_ASKS_PER_SECOND);
   readonly mayControl = atMostInAnySecond(MAX_ASKS_PER_SECOND);
   expiresAtMs: number;
-  /** It takes messages. */
+  /** The viewer's data channel is open. */
   isOpen = false;
 
-  constructor({ id, mids, expiresAtMs, remote }: ViewerSessionOptions) {
+  constructor({ id, mids, expiresAtMs, remote }: PreviewSessionOptions) {
     this.id = id;
     this.mids = mids;
     this.remote = remote;
@@ -42,12 +42,12 @@ export class ViewerSession {
     this.slots = mids.map(() => ({ streamId: '', awaitingKey: true }));
   }
 
-  /** Whether something of that conversation is for this viewer. */
+  /** Whether the viewer may know of the agents of that conversation. */
   mayKnow(root: string): boolean {
     return !this.remote || this.remote.root === root;
   }
 
-  /** The viewer gets nothing of it now. */
+  /** Whether the viewer gets no frames of the stream now. */
   isGated({ remoteGated }: PreviewStream): boolean {
     return this.remote !== undefined && remoteGated;
   }
@@ -74,7 +74,7 @@ export class ViewerSession {
     return this.slots.map((_, index) => streams.find(({ slot }) => slot === index)?.streamId);
   }
 
-  /** A remote viewer has few tracks: none stays empty, and none changes without need. */
+  /** A remote device may have few tracks: none stays empty, and none changes its stream without need. */
   #packed(streams: readonly PreviewStream[]): (string | undefined)[] {
     const waiting = streams
       .filter(({ mode, root }) => mode === 'window' && this.mayKnow(root))
