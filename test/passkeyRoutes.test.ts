@@ -150,8 +150,13 @@ test('the user chooses among several accounts, and is not asked about one', asyn
   await page.call('navigate', 'tab', `${origin}/elsewhere`);
   await left;
   assert.deepEqual(await hub.ask('boxes'), []);
+
+  const hidden = hub.evaluate(tab, get);
+  await hub.until('the box', async () => (await hub.ask('boxes')).length > 0);
   await page.call('hide', 'tab');
-  assert.equal(await hub.evaluate(tab, get), 'NotAllowedError', 'nobody sees the page');
+  assert.equal(await hidden, 'NotAllowedError');
+  assert.deepEqual(await hub.ask('boxes'), []);
+  assert.equal(await hub.evaluate(tab, get), 'NotAllowedError', 'a hidden page opens no box');
 });
 
 async function isSettled(promise: Promise<unknown>): Promise<boolean> {

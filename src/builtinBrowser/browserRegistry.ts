@@ -49,7 +49,7 @@ export interface WcvBrowserRegistryOptions {
   passkeys?: {
     configureSessionWebAuthn(session: Session): void;
     /** Whoever can't see the tab, or leaves it to the agent, must not be asked in its name. */
-    cancelCableForGuest(webContentsId: number): void;
+    cancelForGuest(webContentsId: number): void;
   };
   openExternal: (url: string) => Promise<void>;
   getAppMetrics: () => ProcessMetric[];
@@ -342,7 +342,7 @@ export class WcvBrowserRegistry {
     notifyGuestAgentControlArmed(webContentsId);
     if (tab.htmlFullscreen) leaveFullscreen(tab, true);
     deviceChooserController.cancelForGuest(webContentsId);
-    this.options.passkeys?.cancelCableForGuest(webContentsId);
+    this.options.passkeys?.cancelForGuest(webContentsId);
   }
 
   #endStep(tab: WcvTabEntry): void {

@@ -10,6 +10,7 @@ import {
 import { isBeforeItsUser } from '../guest/beforeUser.ts';
 import { ownerOfFrame } from '../guest/devices/deviceLists.ts';
 import { onDocumentGone } from '../guest/documentEnd.ts';
+import { GuestParts } from '../guest/guestParts.ts';
 import { HEADLESS } from '../util/runMode.ts';
 import {
   getFocusedHubWindow,
@@ -20,6 +21,13 @@ import { unaskedLimitOfPages } from '../windows/unasked.ts';
 
 /** A page needs no click to ask for passkeys, nor for the next box after the user has closed one. */
 const mayAsk = unaskedLimitOfPages();
+
+/** Each guest's open account boxes; its frames may ask at the same time. */
+const openBoxes = new GuestParts(() => new Set<AbortController>());
+
+export function closeAccountBoxes(guestId: number): void {
+  for (const box of openBoxes.find(guestId) ?? []) box.abort();
+}
 
 export interface AccountChooserOptions {
   isHeadless: boolean;
@@ -45,9 +53,9 @@ export async function chooseAccount(
   if (!window || window.isDestroyed()) return undefined;
   const page = ownerOfFrame(frame);
   if (page && !(isBeforeItsUser(page) && mayAsk(page))) return undefined;
-  // Whoever leaves the page has no use for the question any more.
-  const isOver = new AbortController();
-  const unwatch = page && onDocumentGone(page, () => isOver.abort());
+  const box = new AbortController();
+  const boxes = page && openBoxes.of(page).add(box);
+  const unwatch = page && onDocumentGone(page, () => box.abort());
   try {
     const response = await showMessageBox(window, {
       type: 'question',
@@ -57,11 +65,12 @@ export async function chooseAccount(
       buttons: [...accounts.map(formatWebAuthnAccountLabel), 'Cancel'],
       defaultId: 0,
       cancelId: accounts.length,
-      signal: isOver.signal,
+      signal: box.signal,
     });
     return accounts[response]?.credentialId;
   } finally {
     unwatch?.();
+    boxes?.delete(box);
   }
 }
 

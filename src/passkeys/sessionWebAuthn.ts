@@ -1,7 +1,12 @@
 /** Prepares browsing sessions for pages that sign in with passkeys. */
 import { session as electronSession, type Session } from 'electron';
 import { getPageScriptPath } from '../util/paths.ts';
-import { type AccountChooserOptions, CHOOSER_DEFAULTS, chooseAccount } from './accountChooser.ts';
+import {
+  type AccountChooserOptions,
+  CHOOSER_DEFAULTS,
+  chooseAccount,
+  closeAccountBoxes,
+} from './accountChooser.ts';
 import { type CableIpcOptions, registerCableWebAuthnIpcHandlers } from './cableIpc.ts';
 import { cancelCableForGuest } from './cableSignIns.ts';
 
@@ -38,7 +43,10 @@ export const configureSessionWebAuthn = createWebAuthnSessionConfigurator();
 /** What the tabs of the built-in browser do for their pages. */
 export const tabPasskeys = {
   configureSessionWebAuthn,
-  cancelCableForGuest,
+  cancelForGuest(guestId: number): void {
+    cancelCableForGuest(guestId);
+    closeAccountBoxes(guestId);
+  },
 };
 
 /** Pages reach phones on macOS alone: elsewhere nothing listens for their adverts. */

@@ -36,7 +36,7 @@ export function parkTab(tab: WcvTabEntry): void {
   tab.visible = false;
   tab.slide.set(false);
   deviceChooserController.cancelForGuest(webContentsId);
-  registry.options.passkeys?.cancelCableForGuest(webContentsId);
+  registry.options.passkeys?.cancelForGuest(webContentsId);
   if (guest.isDestroyed()) removeFromWindow(tab);
   if (pane.clip) parkInClip(tab);
   else if (!guest.isDestroyed()) parkBelowCurtain(tab);
