@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, type TestContext, test } from 'node:test';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { until } from '../../../test/until.ts';
 import type { CaptureInputEvent } from '../wire/channelMessages.ts';
 import { BrowserViewerTabDriver } from './tabDriver.ts';
 import { BrowserViewerTabSnapshotController } from './tabSnapshot.ts';
@@ -103,6 +104,21 @@ test('a page that is slower than the mouse feels where it is now, and every clic
     ['mouseWheel', 2, -20],
     ['mouseWheel', 1, 1],
   ]);
+});
+
+test('a button that its viewer lets go while the page stands still does not stay down', async (t) => {
+  const { registry, say, input, release } = await openSlowTab(t);
+  const { guest } = registry.getEntry(tabKey)!;
+  await guest.executeJavaScript(`void addEventListener('mouseup', () => { isUp = true; })`);
+  await input({ kind: 'pointerdown', x: 5, y: 5 });
+  const slow = say('slow');
+  const letGo = input({ kind: 'pointerup', x: 5, y: 5 });
+  const late = performance.now() + 5000;
+  const clock = t.mock.method(performance, 'now', () => late);
+  release();
+  await Promise.all([slow, letGo]);
+  clock.mock.restore();
+  await until('the release', () => guest.executeJavaScript('window.isUp'));
 });
 
 test('a tab takes input as soon as it has its new page, however long that loads', async (t) => {

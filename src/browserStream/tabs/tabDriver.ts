@@ -9,8 +9,11 @@ import type { CaptureViewerMessage } from '../wire/channelMessages.ts';
 import { actionOfMessage, mergeActions, type TabAction } from './tabActions.ts';
 import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnapshot.ts';
 
-/** How many messages of data channels may wait for their tab: one that stops the agent, and others. */
-const MAX_WAITING = { stop: 1, other: 64 };
+/**
+ * Messages of data channels that may wait for their tab, by kind. Releases of buttons and keys count by
+ * themselves, or one could be refused whose press still waits.
+ */
+const MAX_WAITING = { stop: 1, release: 64, other: 64 };
 /** How long a page may hold up its tab's next action: it can load, or show a dialog, for ever. */
 const PATIENCE_MS = 5000;
 /** How long a viewer's input may wait for its turn: less, or what came with the slow one would run as well. */
@@ -59,8 +62,7 @@ export class BrowserViewerTabDriver {
           throw failed('Tab is under active agent control; stop the agent first');
         }
       }
-      if (isLate()) throw failed('The page does not answer');
-      await this.#perform(entry, action);
+      await this.#performInTime(entry, action, isLate);
       return this.#snapshot.buildBrowserTabInfo(this.#requireLive(tabKey, closed));
     }).catch((error) => this.#explain(tabKey, error, closed, 'Browser control action failed'));
   }
@@ -93,7 +95,7 @@ export class BrowserViewerTabDriver {
   ): Promise<void> {
     const action = actionOfMessage(message);
     if (!action) return;
-    const kind = action.type === 'stop' ? 'stop' : 'other';
+    const kind = kindOf(action);
     const wish: Wish = { action, mayControl };
     const mayRun = (entry: WcvTabEntry | undefined): entry is WcvTabEntry =>
       entry !== undefined && (kind === 'stop' || (!entry.isAgentStepActive && wish.mayControl()));
@@ -110,14 +112,14 @@ export class BrowserViewerTabDriver {
     const done = this.#enqueue(tabKey, async (entry) => {
       queue.waiting[kind]--;
       if (queue.last === wish) queue.last = undefined;
-      if (mayRun(entry) && !isLate()) await this.#perform(entry, wish.action);
+      if (mayRun(entry)) await this.#performInTime(entry, wish.action, isLate);
     });
     queue.last = wish;
     await done.catch(() => {});
   }
 
   #queueOf(tabKey: string): TabTaskQueue {
-    const waiting = { stop: 0, other: 0 };
+    const waiting = { stop: 0, release: 0, other: 0 };
     const queue = this.#queues.get(tabKey) ?? { tail: Promise.resolve(), total: 0, waiting };
     this.#queues.set(tabKey, queue);
     return queue;
@@ -144,6 +146,17 @@ export class BrowserViewerTabDriver {
       if (!isForeseen) unexpected(error);
     });
     return result;
+  }
+
+  async #performInTime(
+    entry: WcvTabEntry,
+    action: TabAction,
+    isLate: () => boolean,
+  ): Promise<void> {
+    if (!isLate()) return this.#perform(entry, action);
+    // The page may have got the press before it stood still.
+    if (kindOf(action) === 'release') this.#services.controller.letGoOfInput(entry.tabKey);
+    throw failed('The page does not answer');
   }
 
   async #perform(entry: WcvTabEntry, action: TabAction): Promise<void> {
@@ -198,6 +211,13 @@ export class BrowserViewerTabDriver {
     this.#requireLive(tabKey, closed);
     throw failed(error.message || otherwise);
   }
+}
+
+function kindOf(action: TabAction): keyof typeof MAX_WAITING {
+  if (action.type === 'stop') return 'stop';
+  const isPointerOrKey = action.type === 'mouse' || action.type === 'key';
+  const isRelease = isPointerOrKey && ['mouseReleased', 'keyUp'].includes(action.params.type);
+  return isRelease ? 'release' : 'other';
 }
 
 /** Input is for what its viewer sees now: a page that stands still must not hold up the way out of it. */
