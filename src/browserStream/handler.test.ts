@@ -116,6 +116,12 @@ test('who does not renew loses the tab, which then may be closed again', async (
   await until('the end of the session', () => !isWatched());
   assert.equal(await errorOf(renew(at(1))), 'UNKNOWN_SESSION: Unknown viewer session');
   await ask(offer());
+  clock.now -= second;
+  assert.equal(
+    await errorOf(renew(at(30 * second))),
+    '',
+    'a clock put right by a second ends nothing',
+  );
   clock.now -= 3600 * second;
   await until('its end with the clock set back', () => !isWatched());
 });

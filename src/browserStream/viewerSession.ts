@@ -31,9 +31,13 @@ export function clientDeadline(requested: bigint, now: number): number {
   return requested > 0n ? Math.min(Number(requested), latest) : latest;
 }
 
-/** A lease that ends later than any given now could is over, too: the clock has been set back. */
+/**
+ * Whether a lease has ended. One that still has far more time than any lease is given has outlived a
+ * clock that was set back; by less than the grace, clocks are put right all the time.
+ */
 export const isOver = ({ expiresAtMs }: Lease, now: number): boolean =>
-  now >= expiresAtMs || expiresAtMs > leaseUntil(clientDeadline(0n, now)).expiresAtMs;
+  now >= expiresAtMs ||
+  expiresAtMs - now > BROWSER_VIEWER_SESSION_TTL_MS + 2 * BROWSER_VIEWER_HOST_LEASE_GRACE_MS;
 
 /** A session whose viewer has been let in. */
 export type OpenViewerSession = ViewerSession & Required<Pick<ViewerSession, 'tab' | 'lease'>>;
