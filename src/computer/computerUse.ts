@@ -34,7 +34,7 @@ import { resolveMaxPreviewSlots } from './previewSlots.ts';
 import type { PreviewViewers } from './previewViewers.ts';
 import { watchScreenLock } from './screenLock.ts';
 
-/** The helper that ships with this version of the application, for when it can't speak for itself. */
+/** Describes the helper that ships with this version of the application, in case it can't be run. */
 const BUNDLED_HELPER = {
   protocol_version: 1,
   helper_version: '0.2.0',
@@ -43,7 +43,7 @@ const BUNDLED_HELPER = {
 };
 
 interface ComputerUseOptions {
-  /** Are told when agents are at work. */
+  /** The Hub pages, which are told when agents are at work. */
   viewers: PreviewViewers | undefined;
   store: Pick<StorageManager, 'getItemsSync'>;
 }
@@ -58,7 +58,7 @@ const idleHelperProbe = new IdleHelperProbe({
   fallback: shellHelperProbe,
 });
 
-/** Lets the language server's agents use this Mac. Never fails: the application goes on without it. */
+/** Lets the language server's agents use this Mac. Never throws: the application goes on without it. */
 export function registerComputerUse(options: ComputerUseOptions): void {
   if (process.platform !== 'darwin' || host) return;
   try {
@@ -70,7 +70,7 @@ export function registerComputerUse(options: ComputerUseOptions): void {
   }
 }
 
-/** For the quit, once it is settled. */
+/** Stops computer use when the application quits. */
 export async function unregisterComputerUse(): Promise<void> {
   const former = host;
   host = undefined;
@@ -78,10 +78,10 @@ export async function unregisterComputerUse(): Promise<void> {
   await former?.stop();
 }
 
-/** Lets Hub pages watch. */
+/** The video streams of the agents' windows, if Hub pages may watch them. */
 export const computerPreview = (): LivePreview | undefined => host?.preview;
 
-/** Whether nobody can watch only because the program is missing that sends the pictures. */
+/** Whether agents can't be watched only because the program that sends the video isn't installed. */
 export const previewSidecarMissing = (): boolean => isSidecarMissing;
 
 export async function stopAllComputerAgents(detail: string): Promise<void> {
@@ -92,7 +92,7 @@ export function stopComputerAgent(actorId: string): void {
   host?.stopAgent(actorId);
 }
 
-/** Tells the language server at once that a grant has changed. */
+/** Tells the language server at once if a grant of macOS has changed. */
 export async function refreshComputerHello(): Promise<void> {
   await host?.registration?.refreshHello();
 }
@@ -106,7 +106,7 @@ function hostOptions({ viewers, store }: ComputerUseOptions): DesktopHostOptions
     client: getMainActuatorClient(),
     clientName: 'hub-main',
     helperPath: desktopHelperPath(),
-    // It refuses to act on the Hub itself.
+    // By these the helper knows the Hub, on which no agent may act.
     helperArgs: [
       '--hub-pid',
       String(process.pid),

@@ -1,4 +1,4 @@
-/** What computer use, and the native programs that it starts, get to see of the environment. */
+/** The environment variables of computer use, and the paths of its native programs. */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
@@ -7,11 +7,12 @@ type Environment = NodeJS.ProcessEnv;
 
 const HELPER_ENV_ALLOWLIST = ['PATH', 'HOME', 'TMPDIR', 'LANG'];
 
-/** No switch for developers acts in a packaged build. */
+/** Without the developers' switches in a packaged build. */
 export function cuaEnv(env: Environment, isPackaged: boolean): Environment {
   return isPackaged ? pick(env, (name) => !name.startsWith('VMR_')) : env;
 }
 
+/** The environment of the native programs. */
 export function helperEnv(env: Environment, isPackaged: boolean): Environment {
   return isPackaged ? pick(env, (name) => HELPER_ENV_ALLOWLIST.includes(name)) : env;
 }
@@ -19,21 +20,21 @@ export function helperEnv(env: Environment, isPackaged: boolean): Environment {
 const pick = (env: Environment, isWanted: (name: string) => boolean): Environment =>
   Object.fromEntries(Object.entries(env).filter(([name]) => isWanted(name)));
 
-/** Whether people can watch the agents. */
+/** Whether Hub pages can watch the agents. */
 export const previewEnabled = (env: Environment) => env.VMR_DESKTOP_PREVIEW !== '0';
 
-/** Whether the devices that the user agrees to can do so from elsewhere. */
+/** Whether paired remote devices can watch the agents too. */
 export const remoteViewEnabled = (env: Environment) => env.VMR_DESKTOP_REMOTE_VIEW === '1';
 
 export const desktopHelperPath = () => programPath('vmr-desktop-helper');
 
-/** Only where it is installed: scripts are offered by its mere presence. */
+/** Absent if the program isn't installed: agents are offered scripts only if it is. */
 export function desktopScriptPath(): string | undefined {
   const path = programPath('vmr-desktop-script');
   return existsSync(path) ? path : undefined;
 }
 
-/** The program that sends pictures to viewers. */
+/** The program that sends video to viewers. */
 export const desktopRtcPath = (env: Environment) =>
   env.VMR_DESKTOP_RTC || programPath('vmr-desktop-rtc');
 

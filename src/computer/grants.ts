@@ -1,7 +1,7 @@
 import { systemPreferences } from 'electron';
 import type { HelperGrants } from '../desktopHost/helper/helperProbe.ts';
 
-/** Read without any question to the user. The screen's answer stays the same until a relaunch. */
+/** Reads the Hub's grants without asking the user. That for the screen changes only with a relaunch. */
 export function hubTccGrants(): HelperGrants {
   return {
     accessibility: systemPreferences.isTrustedAccessibilityClient(false),

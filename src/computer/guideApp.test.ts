@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bundleNameFromPlist, bundlePathOf } from './guideApp.ts';
 
-test('the application is found by the outermost bundle around it', () => {
+test('the path of the application is that of the outermost bundle around its executable', () => {
   const cases: [string, string | undefined][] = [
     ['/Applications/Foo.app/Contents/MacOS/Foo', '/Applications/Foo.app'],
     ['/a/Foo.app/Contents/Helpers/Bar.app/Contents/MacOS/Bar', '/a/Foo.app'],
@@ -16,7 +16,7 @@ test('the application is found by the outermost bundle around it', () => {
   for (const [path, bundle] of cases) assert.equal(bundlePathOf(path), bundle, path);
 });
 
-test('the application has the name that its bundle shows', () => {
+test("the application's name is read from its Info.plist", () => {
   const entry = (key: string, name: string) => `<key> ${key} </key>\n\t<string>${name}</string>`;
   const cases: [string, string][] = [
     [

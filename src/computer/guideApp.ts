@@ -1,4 +1,4 @@
-/** How the application appears in the system's list of those with a right. */
+/** The path and the name by which macOS lists this application in its privacy settings. */
 import { closeSync, openSync, readSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { visibleText } from '../util/invisible.ts';
@@ -14,7 +14,7 @@ export interface GuideApp {
   name: string;
 }
 
-/** Nothing when the executable doesn't lie in a bundle, as macOS lists no other. */
+/** Nothing if the executable isn't in an application bundle: macOS lists only those. */
 export function resolveGuideApp(executablePath: string): GuideApp | undefined {
   const bundlePath = bundlePathOf(executablePath);
   if (!bundlePath) return undefined;
@@ -33,7 +33,7 @@ export function bundlePathOf(path: string): string | undefined {
   return index < 0 ? undefined : `/${parts.slice(0, index + 1).join('/')}`;
 }
 
-/** Empty when the list doesn't say, or isn't text. */
+/** The name in the text of an Info.plist. Empty if it has none, or if the file is binary. */
 export function bundleNameFromPlist(plist: string): string {
   if (plist.startsWith('bplist')) return '';
   for (const key of NAME_KEYS) {

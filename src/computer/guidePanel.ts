@@ -22,10 +22,10 @@ export interface GuidePanelOptions {
   onEnd: (why: string) => void;
 }
 
-/** The helper's panel beside the system's settings: shows what to drag there, or what to turn on. */
+/** A panel beside the privacy settings of macOS, which shows what to drag there or to turn on. */
 export class GuidePanel {
   readonly pane: PermissionPane;
-  /** It has said that it goes away by itself. */
+  /** The panel has reported that it closes by itself. */
   isClosing = false;
   readonly #child: ChildProcess;
   readonly #log: GuidePanelOptions['log'];
@@ -45,7 +45,7 @@ export class GuidePanel {
     };
     child.on('error', ({ message }) => end(`error: ${message}`));
     child.on('exit', (code, signal) => end(signal ? `signal ${signal}` : `exit ${code}`));
-    // It may be gone before it is told so.
+    // The process may have ended before it is told to close.
     child.stdin?.on('error', () => {});
     readLines(child.stdout, (line) => this.#onLine(line));
     readLines(child.stderr, (line) => log(line.slice(0, MAX_LOGGED_CHARS)));
@@ -55,7 +55,7 @@ export class GuidePanel {
     return this.#child.pid !== undefined;
   }
 
-  /** Shows what to drag, again if need be. */
+  /** Shows the application's icon, which the user must drag into the settings. */
   showTile(): void {
     if (this.#state === 'add') return;
     this.#state = 'add';
@@ -96,12 +96,12 @@ export class GuidePanel {
   }
 }
 
-/** A word of the helper's, for the log. */
+/** A word from the helper as it may be logged. */
 const tokenOf = (word: unknown) => (typeof word === 'string' && TOKEN.test(word) ? word : 'other');
 
 function readLines(stream: Readable | null, read: (line: string) => void): void {
   const lines = new SplitLines(MAX_LINE_BYTES);
-  // Where file handles have run out there is no stream.
+  // The stream is missing if there are no file descriptors left.
   stream
     ?.on('error', () => {})
     .on('data', (chunk: Buffer) => {

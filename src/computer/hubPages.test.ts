@@ -30,7 +30,7 @@ after(async () => {
   server.close();
 });
 
-test('only the page of the language server, or of the developer, is the Hub', () => {
+test("only addresses of the language server and of the development server are the Hub's", () => {
   const cases: [string, number, string | undefined, boolean][] = [
     ['https://127.0.0.1:5000/a?b#c', 5000, undefined, true],
     ['https://127.0.0.1:5001/', 5000, undefined, false],
@@ -46,7 +46,7 @@ test('only the page of the language server, or of the developer, is the Hub', ()
   }
 });
 
-test('only the page itself speaks for the Hub, and only while its local window shows it', async () => {
+test("only a Hub page's main frame counts as the Hub, and only while its local window shows the Hub", async () => {
   const open = async (contents: WebContents) => {
     contents.session.setCertificateVerifyProc((_request, answer) => answer(0));
     await contents.loadURL(url);

@@ -12,20 +12,20 @@ export const isHubPage = (contents: WebContents): boolean =>
   !contents.isDestroyed() &&
   getLocalHubPageWindows().some((window) => getHubWebContents(window) === contents);
 
-/** Whether this is such a page, and shows the Hub now. */
+/** Whether this is the Hub page of a local window, and shows the Hub now. */
 export const showsHub = (contents: WebContents, devUrl = DEV_URL): boolean =>
   isHubPage(contents) &&
   hasLiveFrames(contents) &&
   isHubUiUrl(contents.mainFrame.url, getActiveLsPort(), devUrl);
 
-/** Whether the Hub itself sends a message, and neither a frame in it nor what has taken its place. */
+/** Whether a message comes from the Hub itself, not from a frame in it or from another page in its window. */
 export const isFromHub = (event: SenderEvent): boolean =>
   isMainFrame(event) && event.sender.getType() === 'window' && showsHub(event.sender);
 
-/** Whether the page of that address is the language server's, or the one being developed. */
+/** Whether the address belongs to the language server's web interface, or to its development server. */
 export function isHubUiUrl(url: string, lsPort: number, devUrl?: string): boolean {
   const origin = URL.parse(url)?.origin;
-  // Addresses without an origin of their own all have this one.
+  // The origin of `data:` and `file:` addresses, among others.
   if (!origin || origin === 'null') return false;
   if (devUrl && URL.parse(devUrl)?.origin === origin) return true;
   return lsPort > 0 && origin === `${WINDOW_ORIGIN}:${lsPort}`;

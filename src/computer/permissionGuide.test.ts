@@ -10,7 +10,7 @@ import { PermissionGuide } from './permissionGuide.ts';
 const folder = mkdtempSync(join(tmpdir(), 'hub-guide-'));
 after(() => rmSync(folder, { recursive: true }));
 
-test('a panel that stays is ended, and one that cannot come is not promised', async (t) => {
+test('a panel that does not close is killed, and one that cannot start is reported', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const helperPath = join(folder, 'helper');
   const app = { bundlePath: '/Foo.app', name: 'Foo' };

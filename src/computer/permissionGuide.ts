@@ -3,7 +3,7 @@ import type { GuideApp } from './guideApp.ts';
 import { GuidePanel, type GuidePanelOptions } from './guidePanel.ts';
 import type { PermissionPane } from './permissionPanes.ts';
 
-/** Leads the user through the system's settings, with one panel at most. */
+/** Helps the user to grant a permission in the settings of macOS, with one panel at most. */
 export class PermissionGuide {
   readonly #helper: Pick<GuidePanelOptions, 'helperPath' | 'env'>;
   #panel: GuidePanel | undefined;
@@ -12,7 +12,7 @@ export class PermissionGuide {
     this.#helper = helper;
   }
 
-  /** Returns whether there is a panel now. */
+  /** Shows the panel for a page of the settings. Returns whether there is one now. */
   show(pane: PermissionPane, app: GuideApp | undefined): boolean {
     if (this.#panel?.pane === pane && !this.#panel.isClosing) {
       this.#panel.showTile();
@@ -49,7 +49,7 @@ export class PermissionGuide {
     this.#panel = undefined;
   }
 
-  /** There is nothing left to do in that list. */
+  /** Closes the panel if it is about this permission, which has been granted. */
   setGranted(pane: PermissionPane): void {
     if (this.#panel?.pane === pane) this.close();
   }

@@ -1,4 +1,4 @@
-/** The lists in the system's settings that hold the rights which computer use needs. */
+/** The pages of the macOS settings with the permissions that computer use needs. */
 const LIST_URLS = {
   accessibility: 'x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility',
   screenRecording: 'x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture',
@@ -8,7 +8,7 @@ export type PermissionPane = keyof typeof LIST_URLS;
 
 export const PERMISSION_PANES = Object.keys(LIST_URLS) as PermissionPane[];
 
-/** Pages name a list and never an address. */
+/** Checks the name from a Hub page. Such pages can't choose an address themselves. */
 export function requirePane(pane: unknown): asserts pane is PermissionPane {
   if (!PERMISSION_PANES.includes(pane as PermissionPane)) {
     throw new Error('computer permissions: unknown settings pane');

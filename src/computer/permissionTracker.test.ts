@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { PermissionTracker } from './permissionTracker.ts';
 
-test('the right to the screen needs a relaunch if the run began without it', () => {
+test('screen recording needs a relaunch if it was granted during the run', () => {
   let grants: () => unknown = () => ({ accessibility: 1, screen_recording: true });
   const tracker = new PermissionTracker(() => grants() as never);
   const sample = () => Object.values(tracker.sample());

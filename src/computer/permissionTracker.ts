@@ -1,13 +1,13 @@
 import { type HelperGrants, soundGrants } from '../desktopHost/helper/helperProbe.ts';
 
-/** What a Hub page gets to know of the rights that computer use needs. */
+/** What a Hub page learns about the permissions that computer use needs. */
 export interface GrantsSample {
   accessibility: boolean;
   screenRecording: boolean;
   screenRecordingNeedsRelaunch: boolean;
 }
 
-/** Looks at the application's rights. That to the screen has no effect on a run that began without it. */
+/** Reads the application's permissions. Screen recording works only after a relaunch if granted late. */
 export class PermissionTracker {
   readonly #readGrants: () => HelperGrants;
   #sawScreenRecordingMissing = false;

@@ -16,7 +16,7 @@ const REFRESH_HELLO_TIMEOUT_MS = 2000;
 
 type ComputerUse = () => typeof import('./computerUse.ts') | undefined;
 
-/** Lets Hub pages help the user to give the application the rights that computer use needs. */
+/** Lets Hub pages help the user to grant the permissions that computer use needs. */
 export function registerComputerPermissionsIpc(computerUse: ComputerUse): void {
   const permissions = new Permissions(computerUse);
   const handlers: Handlers = {
@@ -33,7 +33,7 @@ const hubOnly: Guard = (_channel, event) => {
   if (!isFromHub(event)) throw new Error('computer permissions: not allowed from this frame');
 };
 
-/** The quit itself sees to the new start. */
+/** Quits the application, which then starts again. */
 function relaunch(): void {
   lifecycle.returnsWith ??= [];
   if (!lifecycle.isQuitting) app.quit();
@@ -47,27 +47,27 @@ class Permissions {
     env: helperEnv(process.env, app.isPackaged),
   });
   #latest: GrantsSample = this.#tracker.sample();
-  /** Of the latest request for a guide, as long as its page wants one. */
+  /** Stops watching the page that asked for the guide. Set as long as that page wants it. */
   #unwatchPage: (() => void) | undefined;
 
   constructor(computerUse: ComputerUse) {
     this.#computerUse = computerUse;
   }
 
-  /** The language server hears of a change before the page does. */
+  /** Reads the permissions. Tells the language server of a change before the page learns of it. */
   async get(): Promise<GrantsSample> {
     const former = this.#latest;
     const sample = this.#tracker.sample();
     this.#latest = sample;
     const changed = PERMISSION_PANES.filter((pane) => sample[pane] !== former[pane]);
     for (const pane of changed) if (sample[pane]) this.#guide.setGranted(pane);
-    // The helper's own rights can change without ours.
+    // The helper's own permissions can change without those of the Hub.
     const refreshed = Promise.resolve(this.#computerUse()?.refreshComputerHello());
     if (changed.length > 0) await within(REFRESH_HELLO_TIMEOUT_MS, refreshed);
     return sample;
   }
 
-  /** Nothing here makes the system ask the user: the guide shows what there is to do. */
+  /** Opens the settings and shows the guide. Nothing here makes macOS itself ask the user. */
   async openSettings(page: WebContents, pane: unknown): Promise<object> {
     requirePane(pane);
     this.#unwatchPage?.();
@@ -82,7 +82,7 @@ class Permissions {
     });
     const wasGranted = this.#tracker.sample()[pane];
     await shell.openExternal(permissionPaneUrl(pane));
-    // A newer request decides now, or nobody needs a guide any more.
+    // There is a newer request, or the page doesn't want the guide any more.
     if (this.#unwatchPage !== unwatchPage) return reply(wasGranted);
     if (!wasGranted && !this.#tracker.sample()[pane]) {
       return reply(false, this.#guide.show(pane, guideApp));

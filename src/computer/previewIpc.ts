@@ -11,12 +11,13 @@ import { isMainFrame } from '../windows/ipc/senders.ts';
 import { isFromHub, isHubPage } from './hubPages.ts';
 import type { PreviewViewers } from './previewViewers.ts';
 
-const MAX_MESSAGE_LENGTH = 200;
+/** Characters of an error that the Hub page gets. */
+const MAX_ERROR_CHARS = 200;
 
 interface ComputerIpcOptions {
-  /** Absent when nobody can watch in this run. */
+  /** Absent if agents can't be watched in this run. */
   viewers: PreviewViewers | undefined;
-  /** There once the language server runs. */
+  /** Returns nothing until the language server runs. */
   computerUse: () => typeof import('./computerUse.ts') | undefined;
 }
 
@@ -35,7 +36,7 @@ export function registerComputerPreviewIpc(options: ComputerIpcOptions): void {
   registerHandlers(ipcMain, handlers, { hub: only(viewers, isFromHub) });
 }
 
-/** The Stop buttons. Where no agent can use this computer they do nothing, and never fail. */
+/** Serves the Stop buttons. They do nothing, and never fail, if no agent can use this computer. */
 export function registerComputerStopIpc(isOn: boolean, options: ComputerIpcOptions): void {
   const { viewers, computerUse } = options;
   const handlers: Handlers = {
@@ -45,7 +46,7 @@ export function registerComputerStopIpc(isOn: boolean, options: ComputerIpcOptio
       computerUse()?.stopComputerAgent(actorId);
     },
   };
-  // Whatever it shows: agents also go on while the language server is away.
+  // Whatever the window shows: agents go on while the language server is away, and must be stoppable.
   const isHubWindow = (event: SenderEvent) => isMainFrame(event) && isHubPage(event.sender);
   if (isOn) return registerHandlers(ipcMain, handlers, { hub: only(viewers, isHubWindow) });
   const idle = Object.fromEntries(Object.keys(handlers).map((channel) => [channel, () => {}]));
@@ -59,7 +60,7 @@ const only =
     throw new Error('computer preview: not allowed from this frame');
   };
 
-/** The sessions of each page, which end with its document. */
+/** The preview sessions of each Hub page. They end with the page's document. */
 class PreviewSessions {
   readonly #options: ComputerIpcOptions;
   readonly #ofPage = new Map<WebContents, Set<string>>();
@@ -99,12 +100,12 @@ class PreviewSessions {
     return session.rtc.renew(session.id);
   }
 
-  /** A session that is gone needs no end. */
+  /** Does nothing if the session is gone already. */
   close(page: WebContents, id: unknown): void {
     if (this.#ofPage.get(page)?.delete(String(id))) this.#rtc?.close(String(id));
   }
 
-  /** Absent while there is nothing to watch. */
+  /** Absent while the preview isn't running. */
   get #rtc() {
     return this.#options.computerUse()?.computerPreview()?.sender;
   }
@@ -135,7 +136,7 @@ function openFailure(error: Error) {
   console.error('[ComputerUse] preview open failed:', error);
   const hasStarted = !('code' in error && error.code === 'SPAWN_FAILED');
   const code = hasStarted ? 'OPEN_FAILED' : 'SPAWN_FAILED';
-  return failure(code, error.message.slice(0, MAX_MESSAGE_LENGTH));
+  return failure(code, error.message.slice(0, MAX_ERROR_CHARS));
 }
 
 const failure = (code: string, message: string) => ({ ok: false, error: { code, message } });

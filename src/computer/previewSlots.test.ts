@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { resolveMaxPreviewSlots } from './previewSlots.ts';
 
-test('the number of previews comes from whoever has the say, and is always a good one', () => {
+test('the number of previews comes from environment, setting or flag, in this order, and is always valid', () => {
   const override = { 'tarrow.developer.customFlagOverrides': '{"computer.maxPreviewSlots":3}' };
   const stored = (value: string) => ({ ...override, 'computer.maxPreviewSlots': value });
   const env = { VMR_MAX_PREVIEW_SLOTS: '2' };

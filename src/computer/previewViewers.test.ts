@@ -31,7 +31,7 @@ after(async () => {
   server.close();
 });
 
-test('loopback connections are for Hub pages, as long as they show the Hub', async (t) => {
+test('only Hub pages may use WebRTC over loopback, as long as they show the Hub', async (t) => {
   const viewers = new PreviewViewers({ devUrl: urlOf('127.0.0.1') });
   assert.ok(switches.has('allow-loopback-in-peer-connection'));
   const window = new BrowserWindow();
@@ -45,7 +45,7 @@ test('loopback connections are for Hub pages, as long as they show the Hub', asy
 
   const started: string[] = [];
   webContents.on('did-start-navigation', () => started.push(policy()));
-  // It never arrives: the Hub stays.
+  // The navigation never arrives, so the page goes on showing the Hub.
   await assert.rejects(webContents.loadURL(urlOf('localhost', '/nothing')));
   await new Promise(setImmediate);
   assert.deepEqual([started, policy()], [[RESTRICTED], 'default']);
@@ -72,7 +72,7 @@ test('loopback connections are for Hub pages, as long as they show the Hub', asy
   window.destroy();
 });
 
-test('the page that captures tabs may use all ways to its viewers', async () => {
+test('the page that captures tabs may use WebRTC on all networks', async () => {
   new PreviewViewers();
   const capture = new CaptureWindow({ onPageEvent() {}, onEnd() {} });
   await capture.ready;

@@ -6,19 +6,19 @@ import { getHubWebContents, getLocalHubPageWindows } from '../windows/registry.t
 import { isHubPage, isHubUiUrl, showsHub } from './hubPages.ts';
 
 const MAX_ACTIVE_AGENT_IDS = 32;
-/** Peers learn no address of this machine or its network. */
+/** The WebRTC policy by which peers learn no local address of this computer. */
 const RESTRICTED = 'default_public_interface_only';
 
 /**
- * The pages that may watch agents at work: Hub pages, as long as they show the Hub. The preview reaches them
- * over loopback, which no other page may use for connections to peers.
+ * The pages that may watch agents at work: Hub pages, as long as they show the Hub. They get the video over
+ * loopback, which no other page may use for WebRTC.
  */
 export class PreviewViewers {
   readonly #devUrl: string | undefined;
   #isActive = false;
   #activeAgents: readonly string[] = [];
 
-  /** Before the shell is ready: later the engine takes no switch. */
+  /** To be called before the shell is ready, since the engine takes no switches after that. */
   constructor({ devUrl = DEV_URL }: { devUrl?: string | undefined } = {}) {
     this.#devUrl = devUrl;
     app.commandLine.appendSwitch('allow-loopback-in-peer-connection');
@@ -38,7 +38,7 @@ export class PreviewViewers {
     return showsHub(contents, this.#devUrl);
   }
 
-  /** Gives the page the rights that belong to what it shows now. */
+  /** Sets the WebRTC policy that fits what the page shows now. */
   applyPolicy(contents: WebContents): void {
     if (!isHubPage(contents)) return;
     contents.setWebRTCIPHandlingPolicy(this.isViewer(contents) ? 'default' : RESTRICTED);
@@ -58,11 +58,11 @@ export class PreviewViewers {
   }
 
   #restrict(contents: WebContents): void {
-    // Whoever makes a page for a purpose of its own may say otherwise right after.
+    // Code that makes a page for WebRTC, such as the capture window, sets another policy right after this.
     contents.setWebRTCIPHandlingPolicy(RESTRICTED);
     contents.on('did-start-navigation', ({ url, isMainFrame, isSameDocument }) => {
       if (!isMainFrame || isSameDocument || !isHubPage(contents)) return;
-      // It may never arrive, so a start gives nothing. What the page shows in the end decides.
+      // The start only takes the right away. It is given once the page has arrived, which may never happen.
       if (!isHubUiUrl(url, getActiveLsPort(), this.#devUrl))
         contents.setWebRTCIPHandlingPolicy(RESTRICTED);
     });

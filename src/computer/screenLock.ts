@@ -1,13 +1,13 @@
 import { powerMonitor } from 'electron';
 
-/** Says whether the user's screen is locked, at once and whenever that changes. Returns what ends it. */
+/** Reports whether the screen is locked, now and at each change. Returns the function that stops this. */
 export function watchScreenLock(onChange: (isLocked: boolean) => void): () => void {
   const look = () => onChange(powerMonitor.getSystemIdleState(1) === 'locked');
   const lock = () => onChange(true);
   const unlock = () => onChange(false);
   powerMonitor.on('lock-screen', lock);
   powerMonitor.on('unlock-screen', unlock);
-  // Another user has the computer. Who returns may find the screen locked.
+  // Another user's session is shown. The screen may be locked when this user's returns.
   powerMonitor.on('user-did-resign-active', lock);
   powerMonitor.on('user-did-become-active', look);
   look();

@@ -7,7 +7,7 @@ const override = (value: unknown) => ({
   'tarrow.developer.customFlagOverrides': JSON.stringify(flag(value)),
 });
 
-test('the developer decides before the server, and in the sources before both', () => {
+test("a developer's override wins over the server's flag, and in development the environment over both", () => {
   const cases: [object, boolean][] = [
     [{}, false],
     [flag('true'), true],

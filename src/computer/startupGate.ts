@@ -3,12 +3,12 @@ import { isFlagOn } from '../store/flags.ts';
 import type { StorageManager } from '../store/storageManager.ts';
 import { CUA_MACOS_FLAG } from '../util/product.ts';
 
-/** The desktop helper needs it. */
+/** The oldest macOS that the desktop helper runs on. */
 const MIN_MACOS_VERSION = 14;
 
 /**
- * Whether agents may use this computer at all in this run. Asked once, before the shell is ready, since
- * the engine's switches depend on it: a flag of the server's counts from the next start on.
+ * Whether agents may use this computer at all in this run. Decided once, before the shell is ready, since
+ * the engine's switches depend on it: a change of the server's flag takes effect at the next start.
  */
 export function computerUseEnabledAtStartup(store: Pick<StorageManager, 'getItemsSync'>): boolean {
   if (process.platform !== 'darwin') return false;

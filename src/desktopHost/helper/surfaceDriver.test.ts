@@ -43,7 +43,7 @@ function surface({ started = true } = {}) {
   return { driver, calls, state };
 }
 
-test('pointer and keyboard requests tell the helper the allowed apps and the agent, and have fitting timeouts', async () => {
+test('pointer and keyboard requests name the allowed apps and the agent, and have fitting timeouts', async () => {
   const { driver, calls } = surface();
   const at = { x: 1, y: 2 };
   const modifiers = ['cmd'];
@@ -152,10 +152,11 @@ test('describing the desktop does not start a helper that was never needed', asy
   await assert.rejects(driver.describe(), /no geometry or grants/);
 });
 
-test('the apps that agents reached last are remembered, with the rules of those calls', async () => {
+test('the apps that agents reached last are remembered, with the rules of those calls', async (t) => {
   const { driver, state } = surface();
   const seen = () =>
     driver.previewTargets().map(({ actorId, appId, windowId }) => [actorId, appId, windowId]);
+  const { mock: errors } = t.mock.method(console, 'error', () => {});
   let changes = 0;
   driver.onPreviewTargets(() => {
     changes++;
@@ -178,7 +179,7 @@ test('the apps that agents reached last are remembered, with the rules of those 
   caller.policy.allowedAppIds.push('another');
   const { allowed_bundle_ids, url_policy } = CONFINED;
   assert.deepEqual(driver.previewTargets()[2]?.policyArgs, { allowed_bundle_ids, url_policy });
-  assert.equal(changes, 4);
+  assert.deepEqual([changes, errors.callCount()], [4, 4]);
 
   driver.forgetPreviewTargets('a');
   driver.forgetPreviewTargets('a');
