@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import type { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildPages } from '../scripts/build.ts';
@@ -72,6 +73,7 @@ export class Hub {
   #keepsData: boolean;
   /** It has ended, and all that it said was heard. */
   #closed: Promise<unknown>;
+  #isAwaited = false;
   #calls = new Map<number, { resolve(value: never): void; reject(error: Error): void }>();
   #lastId = 0;
   /** What the application said when it ended by itself. */
@@ -103,6 +105,7 @@ export class Hub {
       },
     });
     this.#closed = once(this.process, 'close');
+    this.#holdTest(false);
     for (const stream of [this.process.stdout, this.process.stderr]) {
       stream?.setEncoding('utf8').on('data', (text: string) => (this.output += text));
     }
@@ -126,6 +129,7 @@ export class Hub {
     return new Promise((resolve, reject) => {
       const id = ++this.#lastId;
       this.#calls.set(id, { resolve, reject });
+      this.#holdTest(true);
       this.process.send({ id, command, args });
     }) as ReturnType<Call<C>>;
   }
@@ -165,6 +169,8 @@ export class Hub {
   /** Waits for the end of the application. Whatever it left behind fails the test. */
   async ended(): Promise<number | NodeJS.Signals> {
     const { process: child } = this;
+    this.#isAwaited = true;
+    this.#holdTest(true);
     await this.#closed;
     if (!this.#keepsData) rmSync(this.userData, { recursive: true, force: true, maxRetries: 5 });
     const code = child.exitCode ?? (child.signalCode as NodeJS.Signals);
@@ -194,10 +200,23 @@ export class Hub {
     return this.#ending?.relaunchArgs;
   }
 
+  /**
+   * Only while something is asked of the application, or its end is awaited, does it keep the test's process
+   * alive. When a test has failed before that, the process ends, and the application with it.
+   */
+  #holdTest(isHeld: boolean): void {
+    const { channel, stdout, stderr } = this.process;
+    for (const handle of [this.process, channel, stdout as Socket, stderr as Socket]) {
+      if (isHeld) handle?.ref();
+      else handle?.unref();
+    }
+  }
+
   #receive({ id, result, error, ending }: Reply): void {
     if (ending) this.#ending = ending;
     const call = this.#calls.get(id ?? 0);
     this.#calls.delete(id ?? 0);
+    if (this.#calls.size === 0 && !this.#isAwaited) this.#holdTest(false);
     if (error !== undefined) call?.reject(new Error(error));
     else call?.resolve(result as never);
   }
