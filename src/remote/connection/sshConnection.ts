@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { unexpected } from '../../util/unexpected.ts';
 import type { DiscoveryRecord, ServerFeature } from '../bootstrap/protocol.ts';
 import { parseSshDestination } from '../destination.ts';
 import { type ServerProcess, serverOf } from '../displace.ts';
@@ -155,6 +156,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
       if (this.#disposing) throw cancelled();
       return session;
     } catch (error) {
+      if (!this.#disposing && !(error instanceof RemoteError)) unexpected(error);
       // What an ssh says that was ended on purpose means nothing.
       const failure = this.#disposing ? cancelled() : toRemoteError(error);
       await this.#teardown();

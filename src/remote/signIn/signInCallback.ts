@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { escapeHtml } from '../../util/html.ts';
+import { unexpected } from '../../util/unexpected.ts';
 import { PAGES } from './callbackPages.ts';
 import { replaceState, SIGN_IN_CALLBACK_PATH } from './signInUrls.ts';
 
@@ -178,8 +179,9 @@ class SignInCallback implements SignInCallbackHandle {
     }
     try {
       onSignedIn?.();
-    } catch {
+    } catch (error) {
       // The user has signed in all the same.
+      unexpected(error);
     }
     if (!successUrl) return { status: 200, body: PAGES.signedIn };
     return { status: 302, body: '', location: { Location: successUrl, 'Content-Length': 0 } };
