@@ -112,7 +112,7 @@ export class BrowserViewerHandler
     context: RequestContext<typeof BrowserViewerResultSchema>,
   ): Promise<void> {
     const { sessionId } = payload;
-    const caller = { rootId: rootConversationId, sessionId, hasLeft: () => context.abandoned };
+    const caller = { rootId: rootConversationId, sessionId, isAbandoned: () => context.abandoned };
     const answer = await this.#requests
       .answer(caller, payload)
       .catch((error) => ({ blobs: [], ...createBrowserViewerErrorResult(error) }));

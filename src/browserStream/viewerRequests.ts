@@ -43,7 +43,7 @@ export interface Caller {
   rootId: string;
   sessionId: string;
   /** Whether nobody waits for the answer any more. */
-  hasLeft: () => boolean;
+  isAbandoned: () => boolean;
 }
 
 interface ViewerRequestsOptions {
@@ -109,7 +109,7 @@ export class ViewerRequests {
       const openView = (entry: WcvTabEntry) => this.#openView(session, entry, sdp, servers);
       const opened = await snapshot.withPinnedOfferTab(rootId, tabId, openView);
       // Without an answer nobody would ever renew the session.
-      if (session.ended || !sessions.entryOf(session) || caller.hasLeft()) throw tabReplaced();
+      if (session.ended || !sessions.entryOf(session) || caller.isAbandoned()) throw tabReplaced();
       sessions.open(session, leaseUntil(clientDeadline(expiresUnixMs, now())));
       return { answerSdp: opened.result, tab: opened.tab };
     } catch (error) {
@@ -134,7 +134,7 @@ export class ViewerRequests {
     if (!offerSdp) return '';
     const { sessionId } = session;
     const initialState = snapshot.buildCaptureSessionState(entry);
-    session.noteTold(initialState);
+    session.takeChanges(initialState);
     const answerSdp = await capture
       .openSession(
         entry.guest,
@@ -180,7 +180,7 @@ export class ViewerRequests {
     const session = this.#authorize(caller, tabId);
     const { snapshot, requireHost } = this.#options;
     const read = session.lastRead.then(() => {
-      if (session.ended || caller.hasLeft()) throw unknownSession();
+      if (session.ended || caller.isAbandoned()) throw unknownSession();
       return snapshot.readFrame(tabId, maxWidthPx, maxHeightPx);
     });
     session.lastRead = read.catch(() => {});
@@ -199,7 +199,7 @@ export class ViewerRequests {
       // To stop an agent takes a while.
       requireHost();
       sessions.sweep();
-      if (session.ended || caller.hasLeft()) {
+      if (session.ended || caller.isAbandoned()) {
         throw new Refusal('UNKNOWN_SESSION', 'Viewer session closed during takeControl');
       }
       sessions.requireTab(session, 'Browser tab closed during takeControl');
@@ -226,7 +226,7 @@ export class ViewerRequests {
     const operation = parseControlOperation(control);
     if (!operation) throw invalid('Invalid controlTab action or fields');
     const { driver, sessions, requireHost } = this.#options;
-    const mayControl = () => !caller.hasLeft() && sessions.hasControl(session, controlToken);
+    const mayControl = () => !caller.isAbandoned() && sessions.hasControl(session, controlToken);
     const tab = await driver.controlTab(tabId, operation, mayControl);
     requireHost();
     return { tab };

@@ -86,7 +86,7 @@ export class ViewerSession {
   /** Tells the viewer what is new. */
   async tell(state: CaptureSessionState): Promise<void> {
     const tabMeta = { ...state.tabMeta, remoteControlGranted: this.controlGrant !== undefined };
-    const news = this.noteTold({ ...state, tabMeta });
+    const news = this.takeChanges({ ...state, tabMeta });
     if (Object.keys(news).length === 0) return;
     this.#isTelling = true;
     await this.capture?.updateState(this.sessionId, news).catch(() => {});
@@ -94,7 +94,7 @@ export class ViewerSession {
   }
 
   /** Gives the parts that the capture page didn't know. */
-  noteTold(state: CaptureSessionState): Partial<CaptureSessionState> {
+  takeChanges(state: CaptureSessionState): Partial<CaptureSessionState> {
     const news = Object.entries(state).filter(([part, value]) => {
       const text = JSON.stringify(value);
       const isNew = this.#told.get(part) !== text;

@@ -164,7 +164,7 @@ export class ViewerSessions {
   #dropControl(session: ViewerSession): void {
     const { tab, controlGrant } = session;
     session.controlGrant = undefined;
-    if (tab && controlGrant) this.#services.controller.letGoOfInput(tab.tabKey);
+    if (tab && controlGrant) this.#services.controller.releaseInput(tab.tabKey);
   }
 
   /** Whether the session controls its tab right now, by that token. */

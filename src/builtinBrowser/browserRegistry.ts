@@ -24,7 +24,7 @@ import type { WcvAgentCursorState } from './remoteControl.ts';
 import { acquireTab } from './tabs/acquiring.ts';
 import { BrowserPane } from './tabs/browserPane.ts';
 import { placeTab } from './tabs/clipGeometry.ts';
-import { bringBack, bringBackAndShow, evictIdleTabs } from './tabs/eviction.ts';
+import { evictIdleTabs, restoreAndShowEvictedTab, restoreEvictedTab } from './tabs/eviction.ts';
 import type { WcvStopFindAction } from './tabs/find.ts';
 import { computeGuestMemoryBytesByWebContentsId } from './tabs/guestMemory.ts';
 import { leaveFullscreen } from './tabs/htmlFullscreen.ts';
@@ -170,11 +170,11 @@ export class WcvBrowserRegistry {
   dispose(tabKey: string): void {
     const tab = this.entries.get(tabKey);
     const { parentWindow } = tab ?? this.evicted.get(tabKey) ?? {};
-    if (parentWindow) this.paneOf(parentWindow).forget(tabKey);
+    if (parentWindow) this.paneOf(parentWindow).forgetRequest(tabKey);
     this.rehydrating.delete(tabKey);
     this.evicted.delete(tabKey);
     this.#userMutedTabs.delete(tabKey);
-    tab?.end('disposed');
+    tab?.dispose('disposed');
   }
 
   evictHiddenIfNeeded(): void {
@@ -195,7 +195,7 @@ export class WcvBrowserRegistry {
     hubSender: WebContents,
     tabKey: string,
   ): Promise<WcvTabSnapshot | null> {
-    return bringBack(this, window, hubSender, tabKey);
+    return restoreEvictedTab(this, window, hubSender, tabKey);
   }
 
   rehydrateEvictedAndShow(
@@ -205,7 +205,7 @@ export class WcvBrowserRegistry {
     slot: Rectangle,
     options?: WcvBoundsOptions,
   ): Promise<WcvTabSnapshot | null> {
-    return bringBackAndShow(this, window, hubSender, tabKey, slot, options);
+    return restoreAndShowEvictedTab(this, window, hubSender, tabKey, slot, options);
   }
 
   /** Keeps the tab from being evicted until the operation is over. */
@@ -251,7 +251,7 @@ export class WcvBrowserRegistry {
   hide(tabKey: string): void {
     const tab = this.entries.get(tabKey);
     if (!tab) return;
-    tab.pane.forget(tabKey);
+    tab.pane.forgetRequest(tabKey);
     hideTab(tab);
     this.evictHiddenIfNeeded();
   }
@@ -385,7 +385,7 @@ export class WcvBrowserRegistry {
     tab.remoteStreamActive = active;
     if (!active) tab.remoteControlActive = false;
     if (isChange) this.#placeForViewers(tab);
-    tab.tell('remote-state-changed');
+    tab.sendEvent('remote-state-changed');
     if (isChange && !active) this.evictHiddenIfNeeded();
   }
 
@@ -398,7 +398,7 @@ export class WcvBrowserRegistry {
       if (remoteStreamActive) view.setVisible(true);
       parkTab(tab);
     }
-    pane.tell(remoteStreamActive ? 'remote-stream-started' : 'remote-stream-stopped');
+    pane.notifyChange(remoteStreamActive ? 'remote-stream-started' : 'remote-stream-stopped');
   }
 
   isRemoteStreamActive(tabKey: string): boolean {
@@ -411,7 +411,7 @@ export class WcvBrowserRegistry {
     if (!tab || tab.remoteControlActive === active) return;
     if (active && (tab.crashed || tab.isAgentStepActive || tab.guest.isDestroyed())) return;
     tab.remoteControlActive = active;
-    tab.tell('remote-state-changed');
+    tab.sendEvent('remote-state-changed');
     if (!active) this.evictHiddenIfNeeded();
   }
 

@@ -89,7 +89,7 @@ export class WcvZOrderController {
     this.#stacks.set(window, stack);
     window.once('closed', () => {
       this.#stacks.delete(window);
-      stack.endCatcher();
+      stack.disposeCatcher();
     });
     return stack;
   }
@@ -177,7 +177,7 @@ export class WcvZOrderController {
       void tab.session.attach();
     } else {
       // An agent that keeps the tab may go on with its drag in the next step.
-      if (hadStep && !tab.entry.pinned) tab.input.letGoOfAll();
+      if (hadStep && !tab.entry.pinned) tab.input.releaseAll();
       tab.viewport.reset();
       tab.dismissAgentsPopups();
     }
@@ -215,8 +215,8 @@ export class WcvZOrderController {
   }
 
   /** Releases what somebody who has left the tab still holds down in it. */
-  letGoOfInput(tabKey: string): void {
-    this.#find(tabKey)?.input.letGoOfAll();
+  releaseInput(tabKey: string): void {
+    this.#find(tabKey)?.input.releaseAll();
   }
 
   /** Whether the size was applied or cleared. */

@@ -1,6 +1,6 @@
 import type { BrowserTabInfo } from '../../actuator/proto/gen/browser_viewer_pb.js';
 import { dispatchWcvRemoteControlCommand } from '../../builtinBrowser/remoteControl.ts';
-import { nextDocumentOf } from '../../builtinBrowser/tabs/eviction.ts';
+import { waitForNextDocument } from '../../builtinBrowser/tabs/eviction.ts';
 import type { WcvTabEntry } from '../../builtinBrowser/tabs/tab.ts';
 import { unexpected } from '../../util/unexpected.ts';
 import { within } from '../../util/within.ts';
@@ -155,7 +155,7 @@ export class BrowserViewerTabDriver {
   ): Promise<void> {
     if (!isLate()) return this.#perform(entry, action);
     // The page may have got the press before it stood still.
-    if (kindOf(action) === 'release') this.#services.controller.letGoOfInput(entry.tabKey);
+    if (kindOf(action) === 'release') this.#services.controller.releaseInput(entry.tabKey);
     throw failed('The page does not answer');
   }
 
@@ -167,7 +167,7 @@ export class BrowserViewerTabDriver {
       case 'stop':
         return this.#stopAgent(tabKey);
       case 'navigate': {
-        const there = nextDocumentOf(entry).then(() => true);
+        const there = waitForNextDocument(entry).then(() => true);
         const mayGo = Promise.race([controller.navigate(tabKey, action.url), there]);
         // One that still waits for its server may go on.
         if ((await patiently(mayGo)) !== false) return;

@@ -10,7 +10,7 @@ import {
   resolveHubWindowFromCatcherWebContents,
   resolveHubWindowFromWebContents,
 } from '../../windows/registry.ts';
-import type { WindowCatcher } from '../stack/catcher.ts';
+import type { WindowCatcher } from '../stack/windowCatcher.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import {
   isHoleClick,
@@ -66,7 +66,7 @@ export function catcherHandlers(controller: WcvZOrderController): Handlers {
       catcher.handleHubCursor(report),
     ),
     'wcv:hub-hole-click': fromHubPage(isHoleClick, ({ presses }, { dipX, dipY, clickCount }) =>
-      presses.clickLate({ x: dipX, y: dipY }, clickCount),
+      presses.deliverMissedClick({ x: dipX, y: dipY }, clickCount),
     ),
     'wcv:hub-probe-point-response': fromHubPage(isProbeResponse, (catcher, response) =>
       catcher.handleProbeResponse(response),

@@ -1,7 +1,6 @@
 /** The shapes of what a three-layer window's pages report. Whatever else comes is dropped whole. */
 import { isRecord } from '../../util/isRecord.ts';
 import { MAX_DRAG_ITEM_LENGTH } from '../dragLimits.ts';
-import type { HubCursorHoleState } from '../stack/catcher.ts';
 import type { CatcherDrag } from '../stack/catcherDrags.ts';
 import type {
   CatcherPointerDown,
@@ -10,6 +9,7 @@ import type {
   CatcherWheel,
 } from '../stack/catcherPresses.ts';
 import type { PinchGesture } from '../stack/pinch.ts';
+import type { HubCursorHoleState } from '../stack/windowCatcher.ts';
 
 const MAX_TYPES = 64;
 const MAX_TYPE_LENGTH = 256;

@@ -6,7 +6,7 @@ import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { acknowledgeRemoteControlCommand, pushCursorState } from '../remoteControl.ts';
 import { mayOpen } from '../stack/navigation.ts';
 import type { WcvCdpMouseParams } from '../stack/protocolInput.ts';
-import { sendElsewhere } from '../tabs/eviction.ts';
+import { redirectEvictedTab } from '../tabs/eviction.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
 import { hubCssMouseToDip, hubZoomFactor } from './hubPixels.ts';
 import { isTabKey, requireMainFrame, TabCalls, windowOf } from './tabCalls.ts';
@@ -42,7 +42,7 @@ export function stackHandlers(
       registry.withOperationPin(tabKey, async () => {
         calls.takeFromRemoteViewer(tabKey);
         // Nobody waits for the page that an evicted tab would come back with.
-        const isElsewhere = mayOpen(url) && sendElsewhere(registry.evicted.get(tabKey), url);
+        const isElsewhere = mayOpen(url) && redirectEvictedTab(registry.evicted.get(tabKey), url);
         const back = registry.rehydrateEvicted(window, page, tabKey);
         back.catch(() => {});
         if (!isElsewhere) return controller.navigate(tabKey, url);

@@ -9,7 +9,7 @@ import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 
 const MAX_TAB_KEY_LENGTH = 256;
 /** A page may load for ever. */
-const WHOLE_PAGE_TIMEOUT_MS = 1000;
+const PAGE_LOAD_TIMEOUT_MS = 1000;
 
 export const isTextUpTo = (value: unknown, length: number): value is string =>
   typeof value === 'string' && value.length > 0 && value.length <= length;
@@ -72,7 +72,7 @@ export class TabCalls {
         const endedSteps = tab?.endedSteps;
         if (await returning) {
           // Points and pictures are meant for the whole page.
-          await within(WHOLE_PAGE_TIMEOUT_MS, waitForWebContentsCanExecuteJs(tab?.guest));
+          await within(PAGE_LOAD_TIMEOUT_MS, waitForWebContentsCanExecuteJs(tab?.guest));
         }
         return handler({ ...call, isAfterStep: tab?.endedSteps !== endedSteps }, ...args);
       }),

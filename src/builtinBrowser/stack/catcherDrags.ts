@@ -5,11 +5,11 @@
 import type { Protocol } from 'devtools-protocol';
 import { isRecord } from '../../util/isRecord.ts';
 import { within } from '../../util/within.ts';
-import type { WindowCatcher } from './catcher.ts';
 import { type CatcherPoint, toWindowDip } from './catcherPoints.ts';
 import type { CatcherPointerUp, CatcherPress, InterceptedDrag } from './catcherPresses.ts';
 import type { StackedTab } from './stackedTab.ts';
 import type { TabDocument } from './tabDocument.ts';
+import type { WindowCatcher } from './windowCatcher.ts';
 
 type DragData = Protocol.Input.DragData;
 type DragEvent = Protocol.Input.DispatchDragEventRequest;
@@ -190,7 +190,7 @@ export class CatcherDrags {
       return false;
     }
     if (isHole) return true;
-    catcher.noteElsewhere();
+    catcher.notePointerElsewhere();
     catcher.stack.revokeFocusGrants();
     catcher.leaveTab();
     return false;

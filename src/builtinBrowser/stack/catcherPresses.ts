@@ -5,13 +5,13 @@
 import type { Protocol } from 'devtools-protocol';
 import type { MouseInputEvent, Point } from 'electron';
 import { within } from '../../util/within.ts';
-import type { WindowCatcher } from './catcher.ts';
 import { type CatcherPoint, type DragButton, OUTSIDE, toWindowDip } from './catcherPoints.ts';
 import { modifierNames } from './inputModifiers.ts';
 import type { PinchGesture } from './pinch.ts';
 import type { WcvCdpMouseParams } from './protocolInput.ts';
 import type { StackedTab } from './stackedTab.ts';
 import type { TabDocument } from './tabDocument.ts';
+import type { WindowCatcher } from './windowCatcher.ts';
 
 /** A page that doesn't answer may hold up the pointer only so long. */
 const PRESS_OP_TIMEOUT_MS = 100;
@@ -174,7 +174,7 @@ export class CatcherPresses {
   }
 
   /** A click on the bare tab that the Hub page got, as it was too busy to tell of the pointer. */
-  async clickLate(at: Point, clickCount: number): Promise<void> {
+  async deliverMissedClick(at: Point, clickCount: number): Promise<void> {
     const tab = this.#catcher.eligibleTab();
     const slot = tab?.entry.boundsDip;
     if (!tab || !slot || this.areHeld) return;
@@ -192,7 +192,7 @@ export class CatcherPresses {
       catcher.deferred = 'leave';
       return;
     }
-    catcher.noteElsewhere();
+    catcher.notePointerElsewhere();
     catcher.leaveTab();
   }
 
@@ -215,7 +215,7 @@ export class CatcherPresses {
       if (hubReplay && release) this.#replayRelease(hubReplay, release);
       else if (hubReplay) hub?.sendInputEvent({ type: 'mouseUp', ...OUTSIDE, button });
       else if (document.isLive && release) void this.#mouse(document.tab, releaseEvent(release));
-      else if (document.isLive) document.tab.input.letGo(button).catch(() => {});
+      else if (document.isLive) document.tab.input.release(button).catch(() => {});
     }
   }
 
@@ -274,7 +274,7 @@ export class CatcherPresses {
     const catcher = this.#catcher;
     const { stack } = catcher;
     const { hub } = stack;
-    catcher.noteElsewhere();
+    catcher.notePointerElsewhere();
     stack.revokeFocusGrants();
     const skip = catcher.dismissCoveredPopups();
     if (!press || !hub || this.#held.get(pressId) !== press) {
@@ -360,7 +360,7 @@ export class CatcherPresses {
   }
 
   #forgetHole(): void {
-    this.#catcher.noteElsewhere();
+    this.#catcher.notePointerElsewhere();
     this.#catcher.deferred = undefined;
   }
 

@@ -107,7 +107,7 @@ class Layering {
   #changeZOrder(tab: StackedTab, zOrder: ZOrder): boolean {
     if (tab.zOrder === zOrder) return false;
     tab.zOrder = zOrder;
-    tab.tellZOrder(zOrder, this.#reason);
+    tab.sendZOrder(zOrder, this.#reason);
     return true;
   }
 

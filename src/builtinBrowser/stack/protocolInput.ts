@@ -13,10 +13,10 @@ type KeyEvent = Protocol.Input.DispatchKeyEventRequest;
 export type WcvCdpMouseParams = Partial<Protocol.Input.DispatchMouseEventRequest>;
 
 /** Far outside of every page. The engine takes no mouse any more after a number beyond all bounds. */
-const FARTHEST = 1_000_000;
+const MAX_COORDINATE = 1_000_000;
 
 const bounded = (value: unknown): number =>
-  Number.isFinite(value) ? Math.min(FARTHEST, Math.max(-FARTHEST, value as number)) : 0;
+  Number.isFinite(value) ? Math.min(MAX_COORDINATE, Math.max(-MAX_COORDINATE, value as number)) : 0;
 const whole = (value: unknown): number => Math.round(bounded(value));
 
 export class ProtocolInput {
@@ -45,7 +45,7 @@ export class ProtocolInput {
 
   async mouse(params: WcvCdpMouseParams, options: { allowOutOfBounds?: boolean } = {}) {
     const { type, x, y, deltaX, deltaY, button = 'none' } = params;
-    if (type === 'mousePressed') this.#held.set(button, () => this.letGo(button));
+    if (type === 'mousePressed') this.#held.set(button, () => this.release(button));
     if (type === 'mouseReleased') this.#held.delete(button);
     await this.#takeTurn(type === 'mousePressed');
     // A press that is held may be dragged out of the page and end there.
@@ -62,12 +62,12 @@ export class ProtocolInput {
   }
 
   /** Ends a press that its user can't end: outside of the page, where it is no click on anything. */
-  letGo(button: Protocol.Input.MouseButton): Promise<void> {
+  release(button: Protocol.Input.MouseButton): Promise<void> {
     return this.mouse({ type: 'mouseReleased', ...OUTSIDE, button }, { allowOutOfBounds: true });
   }
 
   /** For whoever has left the tab, and can no longer let go of anything. */
-  letGoOfAll(): void {
+  releaseAll(): void {
     for (const release of [...this.#held.values()]) release().catch(() => {});
   }
 
@@ -93,8 +93,8 @@ export class ProtocolInput {
     const { key, code, windowsVirtualKeyCode } = params;
     const name = `key ${code || key}`;
     if (isPress) {
-      const release = { type: 'keyUp', key, code, windowsVirtualKeyCode } as const;
-      this.#held.set(name, () => this.key(release));
+      const keyUp = { type: 'keyUp', key, code, windowsVirtualKeyCode } as const;
+      this.#held.set(name, () => this.key(keyUp));
     } else if (params.type === 'keyUp') this.#held.delete(name);
     await this.#takeTurn(isPress);
     this.#tab.syncMenuShortcuts();

@@ -134,7 +134,7 @@ export class StackedTab {
     this.stack.catcher?.syncCursor();
   }
 
-  tellZOrder(zOrder: ZOrder, reason: string): void {
+  sendZOrder(zOrder: ZOrder, reason: string): void {
     const { hubSender, tabKey, webContentsId } = this.entry;
     if (hubSender.isDestroyed()) return;
     hubSender.send(WCV_Z_ORDER_CHANGED_CHANNEL, { tabKey, webContentsId, zOrder, reason });
@@ -173,7 +173,7 @@ export class StackedTab {
   /** The user has touched the tab. */
   grantFocusByGesture(): void {
     this.grantFocus();
-    this.tellZOrder(1, 'user-gesture');
+    this.sendZOrder(1, 'user-gesture');
   }
 
   /** The user gave the tab the keyboard, by the catcher. */

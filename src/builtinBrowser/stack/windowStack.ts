@@ -9,9 +9,9 @@ import {
   type HubWindow,
 } from '../../windows/registry.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
-import { WindowCatcher } from './catcher.ts';
 import { toDip } from './catcherPoints.ts';
 import type { StackedTab } from './stackedTab.ts';
+import { WindowCatcher } from './windowCatcher.ts';
 
 /** The tabs of a Hub window, above and below its Hub page. */
 export class WindowStack {
@@ -106,13 +106,13 @@ export class WindowStack {
   syncCatcher(skip?: Set<StackedTab>): void {
     const { catcher } = this;
     if (catcher) return catcher.sync(skip);
-    this.endCatcher();
+    this.disposeCatcher();
     for (const { session } of this.tabs) {
       if (session.dragInterception.state) void session.syncDragInterception();
     }
   }
 
-  endCatcher(): void {
+  disposeCatcher(): void {
     const catcher = this.#catcher;
     this.#catcher = undefined;
     catcher?.abort();
@@ -134,7 +134,7 @@ export class WindowStack {
     const shown = tabs.filter(({ entry }) => entry.visible);
     registry.paneOf(window).reset();
     this.isPortalOpen = false;
-    catcher?.noteElsewhere();
+    catcher?.notePointerElsewhere();
 
     // The end of a step may close tabs of this very list.
     for (const tab of tabs) {
@@ -144,7 +144,7 @@ export class WindowStack {
       notifyGuestAgentLeft(webContentsId);
       Object.assign(tab, { overlayActive: false, humanPromptOpen: false, hasFocusGrant: false });
       if (!tab.isLive) continue;
-      tab.input.letGoOfAll();
+      tab.input.releaseAll();
       if (!isAgentStepActive) continue;
       tab.viewport.reset();
       if (!shown.includes(tab)) tab.dismissAgentsPopups();

@@ -12,8 +12,8 @@ import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
 import { type HubWindow, registerWindowWebContents } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { removeFromWindow } from '../viewTree.ts';
-import { isNowhere } from './addresses.ts';
-import { nextDocumentOf } from './eviction.ts';
+import { isBlankUrl } from './addresses.ts';
+import { waitForNextDocument } from './eviction.ts';
 import { reportGuest } from './guestEvents.ts';
 import { filterRestorableHistory, restoreHistory } from './history.ts';
 import { leaveFullscreen } from './htmlFullscreen.ts';
@@ -76,9 +76,9 @@ export async function acquireTab(
     lastUrl: signInUrl ? '' : target,
     lastTitle: memory.lastTitle || title,
   });
-  known?.end('disposed');
+  known?.dispose('disposed');
   const opened = openFirstPage(tab, signInUrl, evicted?.history);
-  await (evicted ? Promise.race([opened, nextDocumentOf(tab)]) : opened);
+  await (evicted ? Promise.race([opened, waitForNextDocument(tab)]) : opened);
   registry.evictHiddenIfNeeded();
   if (tab.isLive && tab.pane.clip) await registry.notifyTabAcquired(tab);
   return tab.snapshot;
@@ -117,8 +117,8 @@ async function takeOver(
 function moveToWindow(tab: WcvTabEntry, window: HubWindow): void {
   const { tabKey, view, guest, remoteStreamActive, pane: old } = tab;
   const wasSeen = tab.visible || remoteStreamActive;
-  tab.reveal.stopWaiting();
-  old.forget(tabKey);
+  tab.reveal.stopTimeout();
+  old.forgetRequest(tabKey);
   tab.visible = false;
   guest.setAudioMuted(true);
   if (tab.htmlFullscreen) leaveFullscreen(tab, false);
@@ -127,14 +127,14 @@ function moveToWindow(tab: WcvTabEntry, window: HubWindow): void {
   tab.parentWindow = window;
   registerWindowWebContents(window, guest);
   old.layOut();
-  if (wasSeen) old.tell('tab-reparented');
+  if (wasSeen) old.notifyChange('tab-reparented');
   tab.boundsDip = undefined;
   tab.appliedBoundsDip = undefined;
   tab.contentSizeDip = undefined;
   tab.shownInVisibleClip = false;
   if (!tab.pane.clip) view.setVisible(true);
   parkTab(tab);
-  if (remoteStreamActive && tab.pane.clip) tab.pane.tell('tab-reparented');
+  if (remoteStreamActive && tab.pane.clip) tab.pane.notifyChange('tab-reparented');
 }
 
 /** Where the tab was beats where it was first meant to go. */
@@ -206,7 +206,7 @@ async function openFirstPage(
     ownNavigations.seen ||
     tab.wasNavigated ||
     guest.isLoading() ||
-    !isNowhere(guest.getURL()) ||
+    !isBlankUrl(guest.getURL()) ||
     (memory.lastUrl !== '' && memory.lastUrl !== plannedUrl);
   if (isUnderWay) {
     tab.reveal.settleIfLoaded();
@@ -232,7 +232,7 @@ function watchNavigations(guest: WebContents) {
     },
   };
   const note = ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) => {
-    if (isMainFrame && !isNowhere(url)) watch.seen = true;
+    if (isMainFrame && !isBlankUrl(url)) watch.seen = true;
   };
   guest.on('did-start-navigation', note);
   guest.on('will-navigate', note);

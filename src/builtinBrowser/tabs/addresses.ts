@@ -6,7 +6,7 @@ const ERROR_PAGE = /^chrome-error:/i;
 export const isErrorPage = (url: string) => ERROR_PAGE.test(url);
 
 /** No page has been asked for: the tab is still free for the one that it was made for. */
-export const isNowhere = (url: string) => /^\s*(about:blank)?\s*$/i.test(url);
+export const isBlankUrl = (url: string) => /^\s*(about:blank)?\s*$/i.test(url);
 
 /** A page that a new tab for the same key should open again. */
 export const isWorthReturningTo = (url: string) =>

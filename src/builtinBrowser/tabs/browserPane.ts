@@ -50,7 +50,7 @@ export class BrowserPane {
     events.on('enter-html-full-screen', fit);
     events.on('leave-full-screen', leave);
     events.on('leave-html-full-screen', leave);
-    events.once('closed', () => this.#end());
+    events.once('closed', () => this.#dispose());
   }
 
   /** The view that holds and crops the tabs of a three-layer window. */
@@ -92,7 +92,7 @@ export class BrowserPane {
       recordPlace(tab, slot, options);
       if (tab.hasClipSurface) setHubSurfaceTransparent(this.window, true);
       this.hideShown(tab);
-      tab.reveal.wait();
+      tab.reveal.startTimeout();
       this.layOut(!hadArea);
     } else {
       setHubSurfaceTransparent(this.window, true);
@@ -118,7 +118,7 @@ export class BrowserPane {
   }
 
   /** A key that the page gave up. */
-  forget(tabKey: string): void {
+  forgetRequest(tabKey: string): void {
     if (this.requestedKey === tabKey) this.requestedKey = undefined;
   }
 
@@ -141,12 +141,12 @@ export class BrowserPane {
   }
 
   /** What the window shows of its tabs has changed. */
-  showAnew(reason: string): void {
+  refresh(reason: string): void {
     this.layOut();
-    this.tell(reason);
+    this.notifyChange(reason);
   }
 
-  tell(reason: string): void {
+  notifyChange(reason: string): void {
     if (this.window.isDestroyed()) return;
     for (const listener of [...this.registry.clipVisibilityListeners]) {
       listener(this.window, reason);
@@ -168,7 +168,7 @@ export class BrowserPane {
     if (record) record.isLentToPage = isLentToPage;
   }
 
-  #end(): void {
+  #dispose(): void {
     this.resetEpoch++;
     this.requestedKey = undefined;
     const { entries, evicted } = this.registry;

@@ -51,9 +51,9 @@ function moveInClip(tab: WcvTabEntry, slot: Rectangle, options?: WcvBoundsOption
   const bounds = recordPlace(tab, slot, options);
   const opensPane = hasArea(bounds) && !pane.shown;
   if (!tab.visible && !opensPane) return;
-  if (tab.visible && hasArea(bounds)) tab.reveal.wait();
+  if (tab.visible && hasArea(bounds)) tab.reveal.startTimeout();
   pane.layOut(!hadArea);
-  if (appearance() !== before) pane.tell('bounds-changed');
+  if (appearance() !== before) pane.notifyChange('bounds-changed');
 }
 
 /** Keeps the place in whole DIP and returns it. */

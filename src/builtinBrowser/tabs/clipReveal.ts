@@ -1,4 +1,4 @@
-import { isErrorPage, isNowhere } from './addresses.ts';
+import { isBlankUrl, isErrorPage } from './addresses.ts';
 import { leaveFullscreen } from './htmlFullscreen.ts';
 import type { WcvTabEntry } from './tab.ts';
 
@@ -18,7 +18,7 @@ export class ClipReveal {
   }
 
   get isReady(): boolean {
-    return this.#isReady && this.#tab.isSound;
+    return this.#isReady && this.#tab.isHealthy;
   }
 
   /** The user sees the tab. */
@@ -31,19 +31,19 @@ export class ClipReveal {
   get hasDocument(): boolean {
     const { guest, hasCommittedNonBlankNav } = this.#tab;
     const url = guest.getURL();
-    return hasCommittedNonBlankNav || (!isNowhere(url) && !isErrorPage(url));
+    return hasCommittedNonBlankNav || (!isBlankUrl(url) && !isErrorPage(url));
   }
 
   /** Another document is on its way. One that is seen stays until then. */
-  expect(): void {
+  awaitDocument(): void {
     if (!this.isRevealed) this.#isReady = false;
-    this.wait(true);
+    this.startTimeout(true);
   }
 
   /** A shown tab doesn't wait for its load for ever. */
-  wait(restart = false): void {
-    const isWaiting = () => this.#tab.isSound && !this.#isReady && this.#tab.isShownInClip;
-    if (restart || !isWaiting()) this.stopWaiting();
+  startTimeout(restart = false): void {
+    const isWaiting = () => this.#tab.isHealthy && !this.#isReady && this.#tab.isShownInClip;
+    if (restart || !isWaiting()) this.stopTimeout();
     if (this.#timer || !isWaiting()) return;
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
@@ -51,18 +51,18 @@ export class ClipReveal {
     }, DEFAULT_LOAD_SETTLED_REVEAL_TIMEOUT_MS).unref();
   }
 
-  stopWaiting(): void {
+  stopTimeout(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
   }
 
   /** The document may be shown. */
   settle(reason = 'load-settled'): void {
-    this.stopWaiting();
-    if (!this.#tab.isSound) return;
+    this.stopTimeout();
+    if (!this.#tab.isHealthy) return;
     const wasReady = this.#isReady;
     this.#isReady = true;
-    if (!wasReady && this.#tab.isShownInClip) this.#tab.pane.showAnew(reason);
+    if (!wasReady && this.#tab.isShownInClip) this.#tab.pane.refresh(reason);
   }
 
   /** The load has ended, and perhaps brought something. */
@@ -73,15 +73,15 @@ export class ClipReveal {
   /** Hides a tab whose load failed or whose renderer went away. */
   fail(reason: string, wasSeen = false): void {
     const { pane, view, guest, htmlFullscreen, visible, remoteStreamActive } = this.#tab;
-    this.forget();
+    this.reset();
     if (!pane.clip) return;
     if (htmlFullscreen) leaveFullscreen(this.#tab, false);
     if (!guest.isDestroyed()) view.setVisible(false);
-    if (visible || wasSeen || remoteStreamActive) pane.showAnew(reason);
+    if (visible || wasSeen || remoteStreamActive) pane.refresh(reason);
   }
 
-  forget(): void {
+  reset(): void {
     this.#isReady = false;
-    this.stopWaiting();
+    this.stopTimeout();
   }
 }

@@ -64,11 +64,11 @@ function evict({ evicted, rehydrating }: WcvBrowserRegistry, tab: WcvTabEntry): 
     history: captureHistory(tab.guest),
   });
   rehydrating.delete(tabKey);
-  tab.end('disposed');
+  tab.dispose('disposed');
 }
 
 /** Makes an evicted tab anew, hidden. Whoever asks meanwhile gets the same one. */
-export async function bringBack(
+export async function restoreEvictedTab(
   registry: WcvBrowserRegistry,
   window: HubWindow,
   hubSender: WebContents,
@@ -90,7 +90,7 @@ export async function bringBack(
 }
 
 /** A page may go on loading for ever: its tab can be used from here on. */
-export function nextDocumentOf(tab: WcvTabEntry): Promise<WcvTabSnapshot> {
+export function waitForNextDocument(tab: WcvTabEntry): Promise<WcvTabSnapshot> {
   const { guest } = tab;
   return new Promise((resolve) => {
     const settle = () => {
@@ -106,7 +106,7 @@ export function nextDocumentOf(tab: WcvTabEntry): Promise<WcvTabSnapshot> {
 }
 
 /** Lets an evicted tab come back elsewhere, with its pages behind it. Whether there is one. */
-export function sendElsewhere(evicted: WcvEvictedTab | undefined, url: string): boolean {
+export function redirectEvictedTab(evicted: WcvEvictedTab | undefined, url: string): boolean {
   if (!evicted) return false;
   const { entries = [], index = -1 } = evicted.history ?? {};
   evicted.memory.lastUrl = url;
@@ -118,7 +118,7 @@ export function sendElsewhere(evicted: WcvEvictedTab | undefined, url: string): 
 }
 
 /** Brings an evicted tab back and shows it, unless the page wants something else by then. */
-export async function bringBackAndShow(
+export async function restoreAndShowEvictedTab(
   registry: WcvBrowserRegistry,
   window: HubWindow,
   hubSender: WebContents,

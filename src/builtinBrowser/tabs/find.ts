@@ -58,11 +58,11 @@ export class TabSearches {
   /** Works whoever drives the tab, so that an agent's step can clear the highlights. */
   stop(action: WcvStopFindAction): void {
     const { guest, crashed } = this.#tab;
-    this.forget();
+    this.reset();
     if (!crashed && !guest.isDestroyed()) guest.stopFindInPage(action);
   }
 
-  forget(): void {
+  reset(): void {
     this.#tokens = undefined;
     this.#beginning = undefined;
   }

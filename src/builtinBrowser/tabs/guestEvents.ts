@@ -3,7 +3,7 @@ import type { WebContents, WebContentsDidStartNavigationEventParams } from 'elec
 import { toldText } from '../../guest/toldText.ts';
 import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { atMostPerSecond } from '../../util/perSecond.ts';
-import { isErrorPage, isNowhere, isWorthReturningTo } from './addresses.ts';
+import { isBlankUrl, isErrorPage, isWorthReturningTo } from './addresses.ts';
 import { MAX_WCV_SELECTION_LENGTH, normalizeWcvConsoleMessageEvent } from './console.ts';
 import { enterFullscreen, leaveFullscreen } from './htmlFullscreen.ts';
 import type { WcvGuestEventType } from './messages.ts';
@@ -13,7 +13,7 @@ import type { WcvTabEntry } from './tab.ts';
 const ERR_HTTP_RESPONSE_CODE_FAILURE = -379;
 
 /** Of what a page says as often as it likes. */
-const MAX_NEWS_PER_SECOND = 100;
+const MAX_EVENTS_PER_SECOND = 100;
 const MAX_ICONS = 8;
 /** Icons may be written out in their address. */
 const MAX_ICON_LENGTH = 32_768;
@@ -29,60 +29,60 @@ const NO_DRAG_USER_CSS = `*, *::before, *::after {
 
 export function reportGuest(tab: WcvTabEntry): void {
   const { guest } = tab;
-  const tell = (type: WcvGuestEventType, details?: object) => tab.tell(type, details);
+  const send = (type: WcvGuestEventType, details?: object) => tab.sendEvent(type, details);
 
   guest.on('will-navigate', (details) => {
-    if (details.isMainFrame) tell('will-navigate', navigation(details));
+    if (details.isMainFrame) send('will-navigate', navigation(details));
   });
   guest.on('did-start-navigation', (details) => {
     if (!details.isMainFrame) return;
     beginNavigation(tab, details);
-    tell('did-start-navigation', navigation(details));
+    send('did-start-navigation', navigation(details));
   });
   guest.on('did-redirect-navigation', (details) => {
     if (!details.isMainFrame) return;
-    tell('did-redirect-navigation', { ...navigation(details), isRedirect: true });
+    send('did-redirect-navigation', { ...navigation(details), isRedirect: true });
   });
   guest.on('dom-ready', () => {
     forbidDragHandles(guest);
-    tell('dom-ready');
+    send('dom-ready');
   });
-  guest.on('did-start-loading', () => tell('did-start-loading'));
+  guest.on('did-start-loading', () => send('did-start-loading'));
   guest.on('did-stop-loading', () => {
     tab.reveal.settleIfLoaded();
-    tell('did-stop-loading');
+    send('did-stop-loading');
   });
   guest.on('did-navigate', (_event, url, httpResponseCode, httpStatusText) => {
     commit(tab, url, httpResponseCode);
-    tell('did-navigate', { url, httpResponseCode, httpStatusText });
+    send('did-navigate', { url, httpResponseCode, httpStatusText });
   });
   guest.on('did-navigate-in-page', (_event, url, isMainFrame) => {
     if (!isMainFrame || !url) return;
     tab.memory.lastUrl = url;
-    tell('did-navigate-in-page', { url });
+    send('did-navigate-in-page', { url });
   });
-  const tellTitle = tellLast(tab, 'page-title-updated');
+  const sendTitle = sendLatest(tab, 'page-title-updated');
   guest.on('page-title-updated', (_event, title) => {
     tab.memory.lastTitle = title;
-    tellTitle({ title });
+    sendTitle({ title });
   });
-  const tellIcons = tellLast(tab, 'page-favicon-updated');
+  const sendIcons = sendLatest(tab, 'page-favicon-updated');
   guest.on('page-favicon-updated', (_event, icons) => {
     const favicons = icons.filter(({ length }) => length <= MAX_ICON_LENGTH).slice(0, MAX_ICONS);
-    tellIcons({ favicons });
+    sendIcons({ favicons });
   });
   guest.on('context-menu', (_event, { frame: _frame, ...params }) => {
     for (const name of PAGE_TEXTS) params[name] = params[name].slice(0, MAX_WCV_SELECTION_LENGTH);
-    tell('context-menu', { params });
+    send('context-menu', { params });
   });
   guest.on('found-in-page', (_event, found) => {
     const result = tab.searches.resultOf(found);
-    if (result) tell('found-in-page', { result });
+    if (result) send('found-in-page', { result });
   });
-  const mayTellLine = atMostPerSecond(MAX_NEWS_PER_SECOND);
+  const maySendLine = atMostPerSecond(MAX_EVENTS_PER_SECOND);
   guest.on('console-message', (details) => {
     const message = normalizeWcvConsoleMessageEvent(details);
-    if (message && mayTellLine()) tell('console-message', message);
+    if (message && maySendLine()) send('console-message', message);
   });
   guest.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
     if (!isMainFrame || errorCode === ERR_ABORTED) return;
@@ -93,29 +93,29 @@ export function reportGuest(tab: WcvTabEntry): void {
       tab.lastLoadError = failure;
       tab.reveal.fail('guest-load-failed');
     }
-    tell('did-fail-load', failure);
+    send('did-fail-load', failure);
   });
   guest.on('render-process-gone', (_event, { reason }) => {
     noteCrash(tab);
-    tell('render-process-gone', { reason: reason || 'crashed' });
+    send('render-process-gone', { reason: reason || 'crashed' });
   });
   guest.on('enter-html-full-screen', () => enterFullscreen(tab));
   guest.on('leave-html-full-screen', () => leaveFullscreen(tab, false));
   guest.once('destroyed', () => {
     // The page still wants one that was evicted.
-    if (tab.registry.getEntry(tab.tabKey) === tab) tab.pane.forget(tab.tabKey);
-    tab.end('guest-destroyed');
+    if (tab.registry.getEntry(tab.tabKey) === tab) tab.pane.forgetRequest(tab.tabKey);
+    tab.dispose('guest-destroyed');
   });
 }
 
 /** Of news that come too fast, the last one counts. */
-function tellLast(tab: WcvTabEntry, type: WcvGuestEventType): (details: object) => void {
-  const mayTell = atMostPerSecond(MAX_NEWS_PER_SECOND);
+function sendLatest(tab: WcvTabEntry, type: WcvGuestEventType): (details: object) => void {
+  const maySend = atMostPerSecond(MAX_EVENTS_PER_SECOND);
   let late: NodeJS.Timeout | undefined;
   return (details) => {
     clearTimeout(late);
-    if (mayTell()) tab.tell(type, details);
-    else late = setTimeout(() => tab.tell(type, details), 1000).unref();
+    if (maySend()) tab.sendEvent(type, details);
+    else late = setTimeout(() => tab.sendEvent(type, details), 1000).unref();
   };
 }
 
@@ -137,25 +137,25 @@ function beginNavigation(tab: WcvTabEntry, { url, isSameDocument }: NavigationDe
   tab.crashed = false;
   tab.lastLoadError = null;
   tab.lastHttpResponseCode = null;
-  if (isNowhere(url)) return;
-  tab.reveal.expect();
+  if (isBlankUrl(url)) return;
+  tab.reveal.awaitDocument();
 }
 
 function commit(tab: WcvTabEntry, url: string, httpResponseCode: number): void {
   const { guest } = tab;
-  tab.searches.forget();
+  tab.searches.reset();
   if (!isErrorPage(url)) {
     const hadFault = tab.crashed || tab.lastLoadError !== null;
     tab.crashed = false;
     tab.lastLoadError = null;
     tab.lastHttpResponseCode = httpResponseCode > 0 ? httpResponseCode : null;
-    tab.hasCommittedNonBlankNav = !isNowhere(url);
+    tab.hasCommittedNonBlankNav = !isBlankUrl(url);
     if (isWorthReturningTo(url)) {
       tab.memory.lastUrl = url;
       if (tab.beganBlank) guest.navigationHistory.clear();
       tab.beganBlank = false;
     }
-    if (hadFault) tab.reveal.wait();
+    if (hadFault) tab.reveal.startTimeout();
     recoverStream(tab);
   }
   if (tab.htmlFullscreen) leaveFullscreen(tab, false);
@@ -168,13 +168,13 @@ function recoverStream(tab: WcvTabEntry): void {
   if (visible || !isWatched || pane.window.isDestroyed()) return;
   if (!pane.clip) return parkTab(tab);
   pane.layOut();
-  if (!pane.shown) pane.tell('remote-stream-recovered');
+  if (!pane.shown) pane.notifyChange('remote-stream-recovered');
 }
 
 function noteCrash(tab: WcvTabEntry): void {
   const { pane, visible, remoteStreamActive: wasStreamed } = tab;
   const reason = 'guest-render-process-gone';
-  tab.searches.forget();
+  tab.searches.reset();
   tab.agentCursor = null;
   tab.remoteStreamActive = false;
   tab.remoteControlActive = false;
@@ -183,7 +183,7 @@ function noteCrash(tab: WcvTabEntry): void {
   tab.reveal.fail(reason, wasStreamed);
   if (pane.clip || !wasStreamed || pane.window.isDestroyed()) return;
   if (!visible) parkTab(tab);
-  pane.tell(reason);
+  pane.notifyChange(reason);
 }
 
 function forbidDragHandles(guest: WebContents): void {

@@ -33,6 +33,6 @@ export class PaneSlide {
     if (contentSizeDip && boundsDip && tab.hasSlot) {
       tab.contentSizeDip = clampContentToClip(contentSizeDip, boundsDip);
     }
-    if (tab.isShownInClip) tab.pane.showAnew('slot-transition-timeout');
+    if (tab.isShownInClip) tab.pane.refresh('slot-transition-timeout');
   }
 }

@@ -44,7 +44,7 @@ export function parkTab(tab: WcvTabEntry): void {
 
 function parkInClip(tab: WcvTabEntry): void {
   const { guest, view, pane, isWatched } = tab;
-  tab.reveal.stopWaiting();
+  tab.reveal.stopTimeout();
   if (!guest.isDestroyed()) {
     if (!isWatched) view.setVisible(false);
     if (putIntoClip(tab)) sizeInClip(tab, pane.sizeFor());

@@ -10,7 +10,7 @@ import { getHubWebContents, type HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import type { WcvAgentCursorState } from '../remoteControl.ts';
 import { removeFromWindow } from '../viewTree.ts';
-import { isNowhere, isWorthReturningTo } from './addresses.ts';
+import { isBlankUrl, isWorthReturningTo } from './addresses.ts';
 import type { BrowserPane } from './browserPane.ts';
 import { ClipReveal } from './clipReveal.ts';
 import { hasArea } from './contentSize.ts';
@@ -97,7 +97,7 @@ export class WcvTabEntry {
   /** Shown in a visible clip since it came into the window or crashed. */
   shownInVisibleClip = false;
 
-  #hasEnded = false;
+  #isDisposed = false;
 
   constructor(
     registry: WcvBrowserRegistry,
@@ -133,7 +133,7 @@ export class WcvTabEntry {
   }
 
   /** The page has something to show. */
-  get isSound(): boolean {
+  get isHealthy(): boolean {
     return !this.crashed && !this.lastLoadError && !this.guest.isDestroyed();
   }
 
@@ -158,7 +158,7 @@ export class WcvTabEntry {
 
   /** A remote viewer sees the tab, so it must go on painting while it is hidden. */
   get isWatched(): boolean {
-    return this.remoteStreamActive && this.isSound;
+    return this.remoteStreamActive && this.isHealthy;
   }
 
   /** The user types into the tab. A page in a window behind may count as focused as well. */
@@ -203,16 +203,16 @@ export class WcvTabEntry {
 
   /** Somebody else is about to navigate the tab, and wins over what it was set up to load. */
   noteNavigation(url: string): void {
-    this.searches.forget();
+    this.searches.reset();
     this.wasNavigated = true;
-    if (isNowhere(url)) return;
+    if (isBlankUrl(url)) return;
     this.memory.lastUrl = url;
-    this.reveal.expect();
+    this.reveal.awaitDocument();
   }
 
   /** Tells the tab's owner. What the event itself says of the tab beats the snapshot. */
-  tell(type: WcvGuestEventType, details: object = {}): void {
-    if (this.#hasEnded || this.hubSender.isDestroyed()) return;
+  sendEvent(type: WcvGuestEventType, details: object = {}): void {
+    if (this.#isDisposed || this.hubSender.isDestroyed()) return;
     const event: WcvGuestEvent = { type, ...this.snapshot, ...details };
     event.url = toldText(event.url);
     event.title = toldText(event.title);
@@ -220,14 +220,14 @@ export class WcvTabEntry {
   }
 
   /** Closes the page, unless it has gone by itself. */
-  end(reason: string): void {
+  dispose(reason: string): void {
     const { registry, tabKey, webContentsId, guest, parentWindow, pane, visible } = this;
     const { hasKeyboard } = this;
-    if (this.#hasEnded) return;
-    this.#hasEnded = true;
+    if (this.#isDisposed) return;
+    this.#isDisposed = true;
     const wasSeen = visible || this.remoteStreamActive;
-    this.searches.forget();
-    this.reveal.forget();
+    this.searches.reset();
+    this.reveal.reset();
     this.slide.set(false);
     this.remoteStreamActive = false;
     this.remoteControlActive = false;
@@ -246,7 +246,7 @@ export class WcvTabEntry {
     deviceChooserController.cancelForGuest(webContentsId);
     if (hasKeyboard) getHubWebContents(parentWindow)?.focus();
     pane.layOut();
-    if (wasSeen) pane.tell(reason);
+    if (wasSeen) pane.notifyChange(reason);
   }
 }
 

@@ -220,7 +220,7 @@ export class WindowCatcher {
   }
 
   /** The pointer is known to be elsewhere. */
-  noteElsewhere(): void {
+  notePointerElsewhere(): void {
     this.#isOverTab = false;
     this.forgetRecovery();
   }
@@ -334,7 +334,7 @@ export class WindowCatcher {
     if (!this.isIdle || !this.isLive) return;
     const { deferred } = this;
     this.deferred = undefined;
-    if (deferred === 'leave') this.noteElsewhere();
+    if (deferred === 'leave') this.notePointerElsewhere();
     if (!this.#isOverTab) this.sync();
     else if (typeof deferred === 'object') this.hover(deferred);
     else if (!this.isShown) this.sync();
