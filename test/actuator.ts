@@ -23,7 +23,7 @@ const CSRF = 'admin-token';
 const certificate = makeCertificate();
 const undo: (() => unknown)[] = [];
 
-/** Ends what a test has opened, the latest first. */
+/** Closes what a test has opened, the latest first. */
 export async function cleanUp() {
   for (const step of undo.splice(0).reverse()) await step();
 }
@@ -73,7 +73,7 @@ export const payload = anyPack(
   create(ComputerViewerRequestSchema, { sessionId: 'viewer' }),
 );
 
-/** A handler that notes what is asked of it, and leaves the answers to the test. */
+/** A handler that notes its calls, and leaves the answers to the test. */
 export function viewer(overrides: Partial<Viewer> = {}) {
   const contexts: RequestContext<typeof ComputerViewerResultSchema>[] = [];
   const events: string[] = [];

@@ -1,4 +1,4 @@
-/** What tests of desktop actions share: a registered desktop, and a server that asks things of it. */
+/** What tests of desktop actions share: a registered desktop, and a server that sends it requests. */
 import assert from 'node:assert/strict';
 import { create, type MessageInitShape } from '@bufbuild/protobuf';
 import { anyPack, anyUnpack } from '@bufbuild/protobuf/wkt';
@@ -33,7 +33,7 @@ type Request = Omit<MessageInitShape<typeof ComputerRequestSchema>, '$typeName'>
 
 const surfaces: DesktopSurface[] = [];
 
-/** Also finds what was asked of a surface against its contract. */
+/** Fails if a surface got a call that its contract forbids. */
 export async function cleanUpDesktops() {
   await cleanUp();
   const faults = surfaces.splice(0).flatMap((surface) => surface.faults);
@@ -45,7 +45,7 @@ export const action = (type: keyof typeof ComputerActionType, fields: Action = {
   ...fields,
 });
 
-/** As after a first screenshot of the surface. */
+/** Fields of a request by an agent that has taken a screenshot of the surface before. */
 export const seen = {
   expectedDisplayId: 1,
   expectedWidthPoints: 1512,
@@ -95,14 +95,14 @@ export async function desktop(
       session.end();
       ({ session, message: subscribe } = await ls.next('subscribe'));
     },
-    /** What the server heard, in order: reports and answers. */
+    /** The reports and answers that the server got, in order. */
     journal: () => ls.journal.flatMap(brief),
   };
 }
 
-/** What a language server's agents can do over the session that it has now. */
+/** Sends agents' requests over the language server's current session. */
 export function agents(ls: ActuatorServiceStandin, session: () => ActuatorSession) {
-  /** Each agent has the id of its requests' first word: `a 1` and `a 2` are of agent `a`. */
+  /** The agent's id is the first word of the request's: `a 1` and `a 2` come from agent `a`. */
   const request = (requestId: string, fields: Request, rillowId = requestId.split(' ')[0]) => {
     const payload = anyPack(ComputerRequestSchema, create(ComputerRequestSchema, fields));
     session().request({ requestId, rillowId, rootConversationId: 'root', payload });

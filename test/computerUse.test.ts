@@ -48,7 +48,7 @@ test('the user can stop the agents while their language server is away', async (
   await hub.quit();
 });
 
-test('a packaged Hub takes no word from the environment for its right to the Mac', async (t) => {
+test("a packaged Hub ignores the developers' switch for computer use", async (t) => {
   const mac = await MacHub.start(t, { flag: 'false' });
   assert.deepEqual(mac.programs.starts(mac.programs.helper, 'probe'), []);
   await mac.hub.quit();

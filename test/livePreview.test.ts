@@ -5,7 +5,7 @@ import { PreviewPage } from './previewPage.ts';
 
 const SNAPSHOT = [{ type: 'COMPUTER_ACTION_TYPE_AX_SNAPSHOT', app: APP }];
 
-/** An agent that works in an app, and the page that can watch it. */
+/** A Hub with an agent at work in an app, and a page that can watch the agent. */
 async function agentAtWork(t: TestContext) {
   const mac = await MacHub.start(t);
   const { hub } = mac;
@@ -45,7 +45,7 @@ test('a Hub page watches an agent at work, takes over, hands back and stops it',
   await hub.quit();
 });
 
-test('the preview survives the programs that it is made of', async (t) => {
+test('the preview goes on after a crash of the helper and of the sidecar', async (t) => {
   const { hub, programs, page, watcher } = await agentAtWork(t);
   await watcher.watch();
   await watcher.seesColours();
@@ -63,7 +63,7 @@ test('the preview survives the programs that it is made of', async (t) => {
   await hub.quit();
 });
 
-test('a session belongs to its page, and ends with it', async (t) => {
+test("a preview session belongs to its Hub page, and ends with the page's document", async (t) => {
   const { hub, programs, page, watcher } = await agentAtWork(t);
   await watcher.watch();
   const id = await hub.evaluate<string>(page, 'sessionId');
@@ -76,7 +76,7 @@ test('a session belongs to its page, and ends with it', async (t) => {
   assert.equal(await failure(`vmrComputerPreview.close('${id}')`), 'none');
   assert.match(await failure(`vmrComputerPreview.stopAgent('a b')`), /preview: bad actor id$/);
   assert.equal(await hub.evaluate(page, 'vmrComputerPreview.renew(sessionId)'), true);
-  // As if the user had gone to another place in the same window.
+  // A reload gives the page another document.
   await hub.evaluate(page, 'void location.reload()');
   await hub.until('the end of the stream', () => programs.requests('preview_stop')[0]);
   await hub.quit();

@@ -12,12 +12,12 @@ export const APPS = ['example.notes', 'example.browser'] as const;
 export const [APP, OTHER_APP] = APPS;
 
 interface MacOptions {
-  /** What the server has said of computer use. */
+  /** The server's flag for computer use. */
   flag?: string;
-  /** As developers run it: only then do their switches act. */
+  /** False: as in development, where the developers' switches take effect. */
   isPackaged?: boolean;
   env?: Record<string, string>;
-  /** What the Mac lets the Hub do at the start. */
+  /** The permissions that the Hub has at the start. */
   grants?: { accessibility: boolean; screen: boolean };
 }
 
@@ -31,7 +31,7 @@ export class MacHub {
     const mac = new MacHub();
     const { dir } = mac.programs;
     mac.programs.installSidecar();
-    // The native programs lie beside them.
+    // In development the Hub looks for its native programs beside these files.
     const parts = ['dist', 'icon.png', 'trayTemplate.png'];
     for (const part of isPackaged ? [] : parts) {
       symlinkSync(join(import.meta.dirname, '..', part), join(dir, part));
@@ -44,7 +44,7 @@ export class MacHub {
         ...(grants && { grants }),
         ...(isPackaged ? { packaged: true, resourcesPath: dir } : { appPath: dir }),
       },
-      // The first lets a packaged Hub find its language server here.
+      // `VMR_DEV_HOST` lets a packaged Hub find its language server here.
       env: { VMR_DEV_HOST: '1', VMR_ENABLE_CUA: '1', LANG: 'C', TMPDIR: '/tmp', ...env },
     });
     t.after(() => {
@@ -60,7 +60,7 @@ export class MacHub {
     return this.hub.serverEvents().filter(isCall) as Extract<ServerEvent, { event: 'actuator' }>[];
   }
 
-  /** What an agent wants of its computer, and the answer. Its conversation has its own name. */
+  /** Sends an agent's desktop actions and waits for the result. `id` is the agent's conversation. */
   async ask(
     requestId: string,
     actions: { type: string; text?: string; app?: string }[],
@@ -71,7 +71,7 @@ export class MacHub {
     return { ...payload, blobs };
   }
 
-  /** Sends a request of the language server's, and waits for its answer. */
+  /** Has the language server send a request, and waits for the answer. */
   async request(
     requestId: string,
     actuatorType: string,

@@ -4,7 +4,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { MacHub } from './macHub.ts';
 
-/** A Mac that doesn't let the Hub control it yet, and the page that wants to help with that. */
+/** A Mac on which the Hub lacks a permission, and the Hub page that helps to grant it. */
 async function newMac(t: TestContext) {
   const mac = await MacHub.start(t, { grants: { accessibility: false, screen: true } });
   const { hub, programs } = mac;
@@ -20,7 +20,7 @@ async function newMac(t: TestContext) {
   };
 }
 
-test('a page leads the user to the right that is missing, until it is there', async (t) => {
+test('a Hub page leads the user to the missing permission, until it is granted', async (t) => {
   const { mac, hub, programs, call, panels } = await newMac(t);
   const grants = { screenRecording: true, screenRecordingNeedsRelaunch: false };
   assert.deepEqual(await call('getPermissions()'), { accessibility: false, ...grants });
@@ -56,7 +56,7 @@ test('a page leads the user to the right that is missing, until it is there', as
   await hub.quit();
 });
 
-test('no guide comes for a page that wants none any more', async (t) => {
+test("no guide is shown for a Hub page that doesn't want it any more", async (t) => {
   const { hub, page, programs, call, panels } = await newMac(t);
   const open = `openPermissionSettings('accessibility')`;
   const areOpening = (count: number) =>

@@ -21,7 +21,7 @@ const PEER = `
     return peer.localDescription.sdp;
   };`;
 
-/** As the Agents pane does. */
+/** Connects as the Agents pane does. */
 const WATCH = `(async () => {
   const { sessionId, sdp } = await vmrComputerPreview.open();
   ${PEER}
@@ -31,7 +31,7 @@ const WATCH = `(async () => {
   return sdp;
 })()`;
 
-/** As a device elsewhere does. */
+/** Connects as a remote device does. */
 const OFFER = `(() => {
   ${PEER}
   for (const _ of [1, 2]) peer.addTransceiver('video', { direction: 'recvonly' });

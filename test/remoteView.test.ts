@@ -54,7 +54,7 @@ test('a device watches the agents of one conversation, once the user has agreed'
   const file = join(hub.userData, 'desktop_view_pairings.json');
   assert.equal(statSync(file).mode & 0o777, 0o600);
   assert.equal(JSON.parse(readFileSync(file, 'utf8')).devices[0].deviceId, prompt.device_id);
-  // It has no way to the page, whose connection it would disturb.
+  // This offer has no addresses, so that the second view doesn't disturb the page's connection.
   const used = { ...offer(), sdp: sdp.replace(/^a=candidate:.*\r\n/gm, '') };
   const again = await ask('again', 'b', { offer: used });
   assert.deepEqual(again.streams, [{ streamId: 'stream-1', bundleId: APP, windowId: 5 }]);
@@ -65,7 +65,7 @@ test('a device watches the agents of one conversation, once the user has agreed'
   for (const t of ['takeOver', 'stopAgent']) await viewer.say({ t, actorId: 'other' });
   await viewer.say({ t: 'takeOver', actorId: 'agent' });
   await viewer.say({ t: 'stopAll' });
-  // The last word can get lost on its way: then the page notices the silence.
+  // The end of the connection may not reach the page, which then notices the silence.
   const hasEnded = 'channel.readyState === "closed" || peer.connectionState !== "connected"';
   await hub.until('the end of the view', () => viewer.evaluate(hasEnded));
   assert.equal((await look('third', 'other', OTHER_APP)).ok, true);

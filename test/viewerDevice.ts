@@ -1,10 +1,10 @@
 import { generateKeyPairSync, randomUUID, sign } from 'node:crypto';
 
-/** Somebody's device, which signs for the connection that it offers. */
+/** A remote device with a key, by which it signs its offers. */
 export class ViewerDevice {
   readonly #key = generateKeyPairSync('ec', { namedCurve: 'P-256' });
 
-  /** As part of an offer. */
+  /** The proof that belongs into an offer. */
   proof(sdp: string, root: string, nonce: string = randomUUID()) {
     const fingerprint = sdp.match(/^a=fingerprint:(.*?)\r?$/m)?.[1];
     const signed = Buffer.from(`vmr-computer-view-v1\n${nonce}\n${root}\n${fingerprint}`);

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 
-/** Red, green and blue: each a picture that stands alone, with its parameter sets, and three that follow. */
+/** Frames of red, green and blue: for each colour a keyframe and three that follow. */
 export const UNITS_PER_COLOUR = 4;
 
-/** The pictures' H.264 access units. Those that follow are one slice each. */
+/** The H.264 access units of all three colours. */
 export const colourUnits: readonly Buffer[] = readFileSync(
   new URL('colours.h264', import.meta.url),
   'latin1',

@@ -205,7 +205,7 @@ const operations: Record<string, (fields: Fields) => unknown> = {
     }
   },
 
-  /** No real helper has this: tests let it misbehave. */
+  /** Lets tests run code in the helper, so that it misbehaves. Real helpers have no such request. */
   run: ({ code }) => new Function('say', 'surface', code)(say, surface),
 };
 
@@ -226,7 +226,7 @@ async function answer(op: string, fields: Fields): Promise<object> {
   }
 }
 
-/** Beside the system's settings. Its user drags at once what it shows into the list there. */
+/** Stands in for the panel beside the macOS settings, with a user who follows it at once. */
 function runGuide(note: (entry: object) => void): void {
   say({ event: 'perm_guide_shown' });
   say({ event: 'perm_guide_dropped', accepted: true, operation: 'copy', on_settings: true });
@@ -236,7 +236,7 @@ function runGuide(note: (entry: object) => void): void {
   lines.on('close', () => process.exit());
 }
 
-/** Stands in for the native program that acts on a Mac: it does all on a desktop in memory. */
+/** Stands in for the native program that acts on a Mac. Its desktop exists in memory only. */
 export async function runHelper(journal: string): Promise<void> {
   const note = (entry: object) => appendFileSync(journal, `${JSON.stringify(entry)}\n`);
   if (process.argv[2] === 'probe') return void say(await probe());

@@ -12,10 +12,10 @@ interface Stream {
 
 const streams = new Map<string, Stream>();
 let lastId = 0;
-/** A file stream would wait for the pipe in a thread, without which the process can't end. */
+/** A socket, as a file stream would block a thread, and with it the end of the process. */
 let pipe: Socket | undefined;
 
-/** Every stream shows the colours in turn, whatever it is of. */
+/** The helper's requests about video streams. Every stream shows the three colours in turn. */
 export const previewOperations: Record<string, (fields: Record<string, unknown>) => unknown> = {
   preview_start({ app, mode }) {
     const id = `stream-${++lastId}`;

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
 /**
- * Writes an executable that calls a function of a module. Started without an environment, it would find
- * nothing by name.
+ * Writes an executable that calls a function of a module. It names all files by their full paths, as it may be
+ * started without an environment.
  */
 export function writeProgram(path: string, module: URL | string, call: string, prelude = ''): void {
   mkdirSync(dirname(path), { recursive: true });
@@ -12,7 +12,7 @@ export function writeProgram(path: string, module: URL | string, call: string, p
   writeFileSync(path, `#!${process.execPath}\n${prelude}\n${start}\n`, { mode: 0o700 });
 }
 
-/** Where the user of a test writes what they answer to the helper's question. */
+/** The file by which a test answers the helper's pairing prompt. */
 export const PROMPT_ANSWER = 'prompt-answer.json';
 
 export interface ProgramStart {
@@ -27,7 +27,7 @@ export interface HelperRequest {
   [field: string]: unknown;
 }
 
-/** The folder of a test's own that the native programs of computer use lie in, and what became of them. */
+/** A test's own folder with the native programs of computer use, and a journal of what they were asked. */
 export class DesktopPrograms {
   readonly dir = mkdtempSync(join(tmpdir(), 'hub-desktop-'));
   readonly helper = join(this.dir, 'bin/vmr-desktop-helper');
@@ -45,7 +45,7 @@ export class DesktopPrograms {
     this.#install(this.script, 'scriptExecutable.ts', 'runScript()');
   }
 
-  /** Without it nobody can watch the agents. */
+  /** Without it the agents can't be watched. */
   installSidecar(): void {
     this.#install(this.sidecar, 'rtcSidecar.ts', 'runSidecar()');
   }
@@ -56,12 +56,12 @@ export class DesktopPrograms {
     return starts.filter(({ program, args }) => program === basename(path) && args[0] === mode);
   }
 
-  /** What the helper was asked, over all its runs. */
+  /** The helper's requests of one kind, over all its runs. */
   requests(op: string): HelperRequest[] {
     return this.#notes().filter((note) => 'op' in note && note.op === op) as HelperRequest[];
   }
 
-  /** The user answers the question that they see, or will see next. */
+  /** Answers the pairing prompt that is open, or else the next one. */
   answerPrompt(answer: { allowed: boolean; reason?: string }): void {
     writeFileSync(join(this.dir, PROMPT_ANSWER), JSON.stringify(answer));
   }

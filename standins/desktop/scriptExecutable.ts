@@ -23,7 +23,7 @@ export class ScriptExecutable {
 
 const send = (message: object) => process.stdout.write(`${JSON.stringify(message)}\n`);
 
-/** As if the script were locked up. */
+/** The report of a sandbox that works. */
 const SELFTEST_REPORT = {
   probes: Object.fromEntries(Array.from({ length: 9 }, (_, i) => [`probe${i}`, -1])),
   network_outbound_denied: true,
@@ -37,7 +37,7 @@ const SELFTEST_REPORT = {
   }),
 };
 
-/** The executable's work: one script, which comes with the first line. */
+/** What the executable does: it runs the script that comes with the first line. */
 export async function runScript(): Promise<void> {
   if (process.argv[2] === 'selftest') return void send(SELFTEST_REPORT);
   const lines = createInterface({ input: process.stdin })[Symbol.asyncIterator]();

@@ -16,10 +16,10 @@ import {
 
 type Caller = Partial<SurfaceCallOptions>;
 
-/** One primitive that the surface was asked for. */
+/** One call of the surface. */
 export interface SurfaceCall {
   name: string;
-  /** What it was called with, beside the options that all calls share. */
+  /** The arguments, without the options that all calls share. */
   args: Record<string, unknown>;
   actorId: string | undefined;
   allowedAppIds: string[] | undefined;
@@ -40,8 +40,8 @@ const WINDOW_BOUNDS = { x: 100, y: 100, width: 400, height: 300 };
 const ELEMENT_BOUNDS = { x: 120, y: 140, width: 80, height: 20 };
 
 /**
- * A desktop in memory with two apps, and a strict reader of its contract: it remembers every
- * primitive, and whoever asks for one behind a fence.
+ * A desktop in memory with two apps. It remembers every call, and notes those that its contract forbids, such
+ * as one behind a fence.
  */
 export class DesktopSurface
   implements ComputerSurfaceDriver, ComputerBackgroundDriver, ComputerMultiAgentDriver
@@ -66,23 +66,23 @@ export class DesktopSurface
   treeText = '';
   armed = false;
   readonly calls: SurfaceCall[] = [];
-  /** What the contract forbids. */
+  /** Calls that the contract forbids. */
   readonly faults: string[] = [];
-  /** Sees each primitive before it is done: may hold it, or fail it by throwing. */
+  /** Gets each call before it is carried out: may hold it up, or fail it by throwing. */
   onCall?: (call: SurfaceCall) => unknown;
-  /** Sees each lift of a fence. */
+  /** Called before a fence is lifted, which waits for the result. */
   onClearAbort?: (scope?: AbortScope) => unknown;
-  /** Sees each look at the surface. */
+  /** Called by `describe`, which waits for the result. */
   onDescribe?: () => unknown;
 
-  /** Agents, and who fenced them; the empty id stands for the whole surface. */
+  /** Fences by the agent's id, and who put them up. The empty id stands for the whole surface. */
   readonly #fences = new Map<string, 'caller' | 'user'>();
   readonly #running = new Set<Running>();
   readonly #inputListeners = new Set<(input: SurfaceUserInput) => void>();
   readonly #executorListeners = new Set<(event: SurfaceExecutorEvent) => void>();
   #epoch = 0;
 
-  /** The names of the primitives so far. */
+  /** The names of all calls so far. */
   get names(): string[] {
     return this.calls.map(({ name }) => name);
   }
@@ -92,7 +92,7 @@ export class DesktopSurface
   }
 
   async describe(): Promise<SurfaceDescription> {
-    // As it was when asked, however long the answer takes.
+    // The state at the time of the call, however long the answer takes.
     const description = structuredClone(this.description);
     await this.onDescribe?.();
     return description;
