@@ -7,7 +7,7 @@ export interface ClientHost extends Required<ActuatorClientOptions> {
   running: boolean;
   /** Aborted when the client stops: ends the retries. */
   stopSignal: AbortSignal;
-  /** Made anew after each lost stream, as the language server may have another port then. */
+  /** Client of the actuator service. Made anew after a lost stream, as the server's port may have changed. */
   service: Client<typeof ActuatorService> | undefined;
 }
 

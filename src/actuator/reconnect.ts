@@ -70,7 +70,7 @@ export interface ReconnectTiming {
   typeUnavailableRetryMs: number;
 }
 
-/** What follows the end of a stream; without an error the server closed it cleanly. */
+/** Decides how to go on after the end of a stream. Without an error the server has closed it. */
 export function decideReconnect(
   error: Error | undefined,
   timing: ReconnectTiming,

@@ -232,7 +232,7 @@ export class ActuatorRegistration implements Registration {
       watchdog.refresh();
       this.#awaitedAck = new AbortController();
       for await (const item of service(host).subscribe(request, { signal: attempt.signal })) {
-        // What had arrived before an abort is still handed out.
+        // The transport still hands out messages that came before the abort.
         attempt.signal.throwIfAborted();
         watchdog.refresh();
         this.#receive(item);

@@ -120,7 +120,7 @@ export class StatusReports {
     if (!statusDimension(report.status)) return report;
     if (report.status === USER_RESUME) {
       if (!report.rootConversationId) this.#forgetControl();
-      // One scope can't lift the fence that stands for all.
+      // The resume of one conversation can't lift the fence that stands for all.
       else if (this.#collapsed) return undefined;
     }
     if (this.#collapsed && isPause(report)) return this.#collapse([...this.fences(), report]);

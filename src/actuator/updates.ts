@@ -118,7 +118,7 @@ export class Updates {
       if (streamGone || ConnectError.from(error).code === Code.NotFound) {
         this.#inFlight = undefined;
         if (waiters.length > 0) this.#putBack(update);
-        // On the dead session it would only fail again: the next Subscribe carries it.
+        // On the same session the update would only fail again: the next Subscribe carries it instead.
         if (current !== sessionToken) this.schedule();
         return;
       }

@@ -219,7 +219,7 @@ export class ComputerActuator {
   async #reportUntilTold(init: StatusReportInit): Promise<void> {
     const { stream } = this;
     for (let tries = 1; this.isDue(init) && !(await this.report(init)); tries++) {
-      // The next stream is told anyway.
+      // The next stream gets the report anyway.
       if (!stream || this.stream !== stream || tries === MAX_REPORT_TRIES) return;
       await this.sleep(backoffDelayMs(tries - 1, REPORT_BACKOFF));
     }

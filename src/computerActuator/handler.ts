@@ -33,7 +33,7 @@ import { UserControl } from './userControl.ts';
 
 /** How long `dispose` waits for the server to take the last answers. */
 const LAST_ANSWERS_MS = 2000;
-/** A server that closes each stream at once would fill the log. */
+/** Logged lines about streams: a server that closes each at once would fill the log. */
 const MAX_STREAM_LINES_PER_HOUR = 40;
 
 export interface ComputerActuatorHandlerOptions

@@ -41,7 +41,7 @@ const POINTER_ACTIONS = new Set([
 
 const isBackgroundAction = ({ type }: ComputerAction) => BACKGROUND_ACTIONS.has(type);
 
-/** Whether an action uses the user's screen, pointer or keyboard, as unknown ones are assumed to. */
+/** Whether an action uses the user's screen, pointer or keyboard. Unknown actions count as if they do. */
 export const isForegroundAction = (action: ComputerAction) =>
   action.type !== Type.WAIT && !isBackgroundAction(action);
 

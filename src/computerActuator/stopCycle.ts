@@ -73,7 +73,7 @@ export class StopCycle {
   }
 
   onSubscribed(ack: SubscribeAck): void {
-    // Left over from an earlier life of either side, it would keep every agent out.
+    // A fence that is left over from before a restart would hold back all agents.
     if (!this.#pending && holdsFence(ack)) {
       this.#queueResume('actuator-wide fence lifted at subscribe');
     }
@@ -121,10 +121,10 @@ export class StopCycle {
     if (!report) return;
     await actuator.reportControl(report);
     report.done?.();
-    // The next stream gets it again.
+    // The report goes out again on the next stream.
     if (actuator.stream !== stream) return;
     this.#queue.shift();
-    // It may have waited for long, while the user took over further agents.
+    // The resume may have waited for long, while the user took over further agents.
     if (report.status === USER_RESUME && !report.rootConversationId) this.#queueTakeovers();
   }
 
@@ -141,7 +141,7 @@ export class StopCycle {
       await driver.clearAbort({ actorId });
       lifted.push({ actorId });
     }
-    // Where the surface had to be ended for that, the last runs are cut off only now.
+    // If the executor had to be killed for that, the last runs are cut off only now.
     await this.#fencedSettled();
     if (actuator.pause !== pause || this.#queue.length > 0 || !actuator.stream) {
       // The lifts may have overtaken a newer fence.
@@ -185,7 +185,7 @@ export class StopCycle {
     this.#queueTakeovers();
   }
 
-  /** A resume for all also clears what was said of single agents, so that is said again. */
+  /** Repeats the takeovers of single agents, which a resume of all agents has cleared on the server. */
   #queueTakeovers(): void {
     const isQueued = (id: string) =>
       this.#queue.some(

@@ -12,7 +12,7 @@ const { USER_STOP, USER_TAKEOVER, USER_RESUME } = ActuatorStatus;
 
 interface HandBack {
   done: Promise<void>;
-  /** `restart`: wanted again after it was cancelled, so the fence must be lifted once more. */
+  /** `restart`: requested again after it was cancelled, so the fence must be lifted once more. */
   state: 'clearing' | 'restart' | 'cancelled';
 }
 

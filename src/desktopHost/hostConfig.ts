@@ -47,7 +47,7 @@ export function killSwitchEngaged(
   return env.VMR_DESKTOP_ENDPOINT === '0' || existsSync(path);
 }
 
-/** Can only lower the level of app confinement that is advertised. */
+/** The highest level of app confinement that may be advertised, if the environment sets one. */
 export function confinementCap(env: Environment = process.env): number | undefined {
   const text = env.VMR_DESKTOP_CONFINEMENT_MAX?.trim();
   const cap = Number(text);

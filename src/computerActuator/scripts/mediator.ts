@@ -240,7 +240,7 @@ export class ScriptRpcMediator {
 
   #fail(op: Op, message: string, code = codeOf(message)): ScriptRpcAnswer {
     if (this.#closed) {
-      // The fence that ended the call reads like the user's.
+      // The fence by which the script's end cut the call short looks like a takeover by the user.
       this.#enter(op, code === 'USER_TAKEOVER' ? 'INTERRUPTED' : code);
       return kill(SCRIPT_ENDED);
     }

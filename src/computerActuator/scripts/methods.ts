@@ -22,7 +22,7 @@ type Action = MessageInitShape<typeof ComputerActionSchema>;
 /** What a script's call asks for. */
 export interface ScriptCall {
   action: Action;
-  /** What the ledger says it aimed at; never what was typed. */
+  /** What the call aimed at, for the ledger; never the text that it typed. */
   target: string;
   /** Names the screenshot. */
   name?: string;

@@ -12,7 +12,7 @@ import type { ScriptOutcome } from './contract.ts';
 import { SCRIPT_LIMITS, type ScriptScreenshot } from './mediator.ts';
 
 const MAX_FULFILL_FALLBACK_BYTES = 24 * 2 ** 20;
-/** What a blob takes in an answer beside its data. */
+/** Bytes that a blob takes in an answer beside its data. */
 const BLOB_OVERHEAD_BYTES = 256;
 const MAX_SCRIPT_SHOT_NAME_BYTES = 64;
 const MAX_SCRIPT_SHOT_APP_ID_BYTES = 255;

@@ -61,7 +61,7 @@ export class ScriptRun {
   readonly #sourceSha256Prefix: string;
   readonly #startedAt = performance.now();
   readonly #lines = new SplitLines(MAX_STDOUT_LINE_BYTES);
-  /** Undo what the run has set up. */
+  /** Functions that undo what the run has set up. */
   readonly #cleanUps: (() => void)[] = [];
   #child: ChildProcess | undefined;
   #settled = false;
@@ -257,7 +257,7 @@ export class ScriptRun {
     try {
       valueJson = JSON.stringify(value);
     } catch {
-      // What can be read from a line may still be nested too deeply to be written.
+      // `JSON.parse` takes values that are nested too deeply for `JSON.stringify`.
       const message = 'the return value is nested too deeply';
       return this.#fail({ code: 'SCRIPT_ERROR', message }, false);
     }

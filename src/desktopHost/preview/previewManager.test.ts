@@ -75,7 +75,7 @@ function preview() {
     show: (targets: PreviewTarget[], agents: PreviewAgent[], flags = {}) =>
       manager.update({ targets, agents, paused: false, userStopped: false, ...flags }),
     shown: () => state.streams.map(({ streamId, appId }) => `${streamId} ${appId}`),
-    /** All that was asked since the last time, once there is no more to come. */
+    /** The helper's requests since the last call of this, once no more come. */
     async calls() {
       for (let i = 0; i < 50; i++) await turn();
       return asked.splice(0);

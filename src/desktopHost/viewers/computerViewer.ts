@@ -161,7 +161,7 @@ export class ComputerViewerHandler
     }
   }
 
-  /** Resolves with the device's id if it may watch that conversation. Asks the user only in the end. */
+  /** Resolves with the device's id if it may watch that conversation. Asks the user last. */
   async #admit(offer: ComputerViewerOffer): Promise<string> {
     const { sdp, iceServers, rootConversationId: root, device } = offer;
     const deadlineMs = Number(offer.expiresUnixMs);
