@@ -1,8 +1,10 @@
-import { atMostInAnySecond } from '../../util/perSecond.ts';
+import { atMostInAnySecond, atMostPerSecond } from '../../util/perSecond.ts';
 import type { PreviewStream } from '../preview/previewStream.ts';
 
 /** Requests of each kind that a viewer may send within a second. */
 const MAX_ASKS_PER_SECOND = 4;
+/** Messages that are read at all. A large one can take a millisecond and a half of the event loop. */
+const MAX_MESSAGES_PER_SECOND = 50;
 
 /** What a video track of a session carries. */
 interface VideoSlot {
@@ -27,6 +29,7 @@ export class PreviewSession {
   readonly mids: readonly string[];
   readonly remote: PreviewSessionOptions['remote'];
   readonly slots: readonly VideoSlot[];
+  readonly maySendMessage = atMostPerSecond(MAX_MESSAGES_PER_SECOND);
   readonly mayAskForKeyframe = atMostInAnySecond(MAX_ASKS_PER_SECOND);
   readonly mayReportLoss = atMostInAnySecond(MAX_ASKS_PER_SECOND);
   readonly mayControl = atMostInAnySecond(MAX_ASKS_PER_SECOND);

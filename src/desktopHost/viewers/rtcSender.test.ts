@@ -247,6 +247,9 @@ test("viewers' requests are served, though only a few in a second", async (t) =>
   for (let i = 0; i < 3; i++) ask({ t: 'anything' });
   assert.equal(count('keyframe s0'), 5);
   assert.equal(log.filter((line) => line.includes('dropped a viewer message')).length, 1);
+  calls.length = 0;
+  for (let i = 0; i < 100; i++) ask({ t: 'stopAll' });
+  assert.ok(count('stopAll') <= 50);
 
   said.length = 0;
   for (const widthPx of [1, 1, 2, 2]) send(stream(0), frame(true, { widthPx }));
