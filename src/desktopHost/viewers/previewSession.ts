@@ -6,6 +6,9 @@ const MAX_ASKS_PER_SECOND = 4;
 /** Messages that are read at all. A large one can take a millisecond and a half of the event loop. */
 const MAX_MESSAGES_PER_SECOND = 50;
 
+/** How long a remote device may take to connect: without a limit it could keep others out for years. */
+const CONNECT_TIMEOUT_MS = 60_000;
+
 /** What a video track of a session carries. */
 interface VideoSlot {
   /** Empty while the track carries nothing. */
@@ -36,6 +39,7 @@ export class PreviewSession {
   expiresAtMs: number;
   /** The viewer's data channel is open. */
   isOpen = false;
+  readonly #createdAtMs = performance.now();
 
   constructor({ id, mids, expiresAtMs, remote }: PreviewSessionOptions) {
     this.id = id;
@@ -43,6 +47,14 @@ export class PreviewSession {
     this.remote = remote;
     this.expiresAtMs = expiresAtMs;
     this.slots = mids.map(() => ({ streamId: '', awaitingKey: true }));
+  }
+
+  /** Why the session is over, if so. */
+  get expiry(): string | undefined {
+    const isLate = performance.now() - this.#createdAtMs > CONNECT_TIMEOUT_MS;
+    if (this.remote && !this.isOpen && isLate) return 'never connected';
+    if (this.expiresAtMs > Date.now()) return undefined;
+    return this.remote ? 'deadline' : 'no renew';
   }
 
   /** Whether the viewer may know of the agents of that conversation. */

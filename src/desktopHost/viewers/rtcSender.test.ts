@@ -149,6 +149,18 @@ test('remote devices never keep a Hub page out', async () => {
   assert.deepEqual(open(), ['1', '3']);
 });
 
+test('a remote device that never connects keeps its place for a minute at most', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const { rtc, events, remote } = sender();
+  rtc.setAgents([agent('a', 'R')], false);
+  for (const digit of ['1', '2']) await remote(id(digit), 'R', Number.MAX_SAFE_INTEGER);
+  events().onDcOpen(id('1'));
+  const start = performance.now();
+  t.mock.method(performance, 'now', () => start + 61_000);
+  t.mock.timers.tick(1000);
+  assert.deepEqual([rtc.hasSession(id('1')), rtc.hasSession(id('2'))], [true, false]);
+});
+
 test('a video track waits for a keyframe whenever it has missed a frame', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const { rtc, send, samples, calls, state, events } = sender();

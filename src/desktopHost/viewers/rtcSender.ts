@@ -468,10 +468,9 @@ export class RtcSender {
 
   #tick(): void {
     if (this.#hasLost) this.#replaceLost();
-    const now = Date.now();
-    for (const { id, remote, expiresAtMs } of [...this.#sessions.values()]) {
-      if (expiresAtMs > now) continue;
-      this.#log(`preview session ${brief(id)} expired (${remote ? 'deadline' : 'no renew'})`);
+    for (const { id, expiry } of [...this.#sessions.values()]) {
+      if (!expiry) continue;
+      this.#log(`preview session ${brief(id)} expired (${expiry})`);
       this.close(id);
     }
     if (this.#sessions.size > 0) void this.#logStats();
