@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { LineTooLong, SplitLines } from '../computerActuator/splitLines.ts';
 import { endWithApplication } from '../util/childProcesses.ts';
 import { isRecord } from '../util/isRecord.ts';
 import { parseJson } from '../util/parseJson.ts';
+import { LineTooLong, SplitLines } from '../util/splitLines.ts';
 import { unexpected } from '../util/unexpected.ts';
 import type { GuideApp } from './guideApp.ts';
 import type { PermissionPane } from './permissionPanes.ts';

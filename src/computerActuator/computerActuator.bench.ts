@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
 import { until } from '../../test/until.ts';
+import { SplitLines } from '../util/splitLines.ts';
 import { MAX_AX_SNAPSHOT_BYTES } from './limits.ts';
 import { MAX_STDOUT_LINE_BYTES } from './scripts/run.ts';
-import { SplitLines } from './splitLines.ts';
 import { truncateSnapshot } from './wire.ts';
 
 const STOPS = 20;

@@ -11,7 +11,7 @@ import {
   type SurfaceRect,
   type SurfaceWindow,
 } from '../../src/computerActuator/driver/contract.ts';
-import { SplitLines } from '../../src/computerActuator/splitLines.ts';
+import { SplitLines } from '../../src/util/splitLines.ts';
 import { previewOperations } from './previewStreams.ts';
 import { PROMPT_ANSWER } from './program.ts';
 import { DesktopSurface } from './surface.ts';

@@ -5,8 +5,8 @@ import { promisify } from 'node:util';
 import { endWithApplication, signalGroup } from '../../util/childProcesses.ts';
 import { isRecord } from '../../util/isRecord.ts';
 import { parseJson } from '../../util/parseJson.ts';
+import { LineTooLong, SplitLines } from '../../util/splitLines.ts';
 import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
-import { LineTooLong, SplitLines } from '../splitLines.ts';
 import {
   MAX_SCRIPT_TIMEOUT_MS,
   type ScriptDiagnostics,

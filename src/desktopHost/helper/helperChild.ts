@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Duplex, Writable } from 'node:stream';
-import { LineTooLong, SplitLines } from '../../computerActuator/splitLines.ts';
 import { endWithApplication } from '../../util/childProcesses.ts';
 import { isRecord } from '../../util/isRecord.ts';
 import { parseJson } from '../../util/parseJson.ts';
+import { LineTooLong, SplitLines } from '../../util/splitLines.ts';
 
 /** Longest line that a helper may write, which is more than any screenshot takes. */
 const MAX_LINE_BYTES = 64 * 2 ** 20;
