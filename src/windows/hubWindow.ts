@@ -20,6 +20,7 @@ import { CUSTOM_WINDOW_CONTROLS_ARG, isRemotePage } from './bridge/pageArguments
 import { bringToFront } from './bringToFront.ts';
 import { bringIntoDock, startInactive } from './dock.ts';
 import { attachLoadingOverlay } from './loadingOverlay.ts';
+import { reloadIfScriptIsLost } from './lostScripts.ts';
 import { guardNavigation, localNavigation, type NavigationPolicy } from './navigationGuard.ts';
 import { limitDownloads } from './pageDownloads.ts';
 import { loadHubWindowUrl, resolveCurrentHubUrl } from './pageLoading.ts';
@@ -147,6 +148,7 @@ export function createWindow(url: string, options: HubWindowOptions = {}): HubWi
     options.reload !== undefined || currentUrl(address) !== address;
   const reloadPage = makeReloadable(contents, reload, isOutdated);
   record.reload = reloadPage;
+  reloadIfScriptIsLost(contents, () => reloadPage(false));
   registerKeybindings(window, {
     createNewWindow: options.onNewWindow ?? (() => openSibling(url)),
     reload: reloadPage,

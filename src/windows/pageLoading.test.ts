@@ -14,9 +14,20 @@ import { loadHubWindowUrl } from './pageLoading.ts';
 import { makeReloadable } from './pageRecovery.ts';
 import { getHubWebContents, hubWindowRecord } from './registry.ts';
 
-const server = createServer((_request, response) =>
-  response.writeHead(200, { 'content-type': 'text/html' }).end('<a href=/linked>a link</a>'),
-);
+let visits = 0;
+const server = createServer(({ url }, response) => {
+  if (url === '/script') {
+    if (visits === 1) response.destroy();
+    else response.end('document.title = "complete"');
+    return;
+  }
+  const hasScript = url === '/with-script';
+  if (hasScript) visits++;
+  const script = hasScript ? '<script src=/script></script>' : '';
+  response
+    .writeHead(200, { 'content-type': 'text/html' })
+    .end(`<a href=/linked>a link</a>${script}`);
+});
 let address: string;
 let stop: () => Promise<void>;
 before(async () => {
@@ -102,6 +113,13 @@ test('a reload before the sign-in, or after the server has moved, begins anew', 
   assert.deepEqual(loaded, [`${address}signed/in`, `${address}signed/in`]);
   page.close();
   await checkNoPageIsLeft();
+});
+
+test('a page whose script was broken off loads again', limited, async () => {
+  const window = createWindow(`${address}with-script`);
+  const page = getHubWebContents(window) as WebContents;
+  await until('the script', () => page.getTitle() === 'complete');
+  await closeAll();
 });
 
 test('a page that hangs gives way to a reload and to the next load', limited, async (t) => {
