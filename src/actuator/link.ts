@@ -35,6 +35,6 @@ export function service(host: ClientHost): Client<typeof ActuatorService> {
 }
 
 /** Calls the handler, and logs what it throws. */
-export function guard({ host, label }: Link, name: string, call: () => unknown): void {
+export function callHandler({ host, label }: Link, name: string, call: () => unknown): void {
   Promise.try(call).catch((error) => host.logger.error(`${label} ${name} threw`, error));
 }

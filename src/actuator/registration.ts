@@ -9,7 +9,7 @@ import type {
   SubscribeFailure,
 } from './contract.ts';
 import { ActuatorLimitError } from './limits.ts';
-import { type ClientHost, guard, type Link, service } from './link.ts';
+import { type ClientHost, callHandler, type Link, service } from './link.ts';
 import {
   type ActuatorStatusReport,
   type ServerMessage,
@@ -251,7 +251,7 @@ export class ActuatorRegistration implements Registration {
     if (!link.active || this.#shuttingDown) return undefined;
 
     const reason = failure?.message ?? 'stream closed by server';
-    if (acked) guard(link, 'onStreamLost', () => handler.onStreamLost?.(reason));
+    if (acked) callHandler(link, 'onStreamLost', () => handler.onStreamLost?.(reason));
     if (!link.active || this.#forceReconnect) return undefined;
 
     host.service = undefined;
@@ -329,7 +329,7 @@ export class ActuatorRegistration implements Registration {
     this.#updates.acknowledgeCarried();
     this.#ackSettled();
     const replaying = this.#statuses.replayable();
-    guard(link, 'onSubscribed', () => handler.onSubscribed?.(ack, replaying));
+    callHandler(link, 'onSubscribed', () => handler.onSubscribed?.(ack, replaying));
     void this.#statuses.replay(replaying);
     this.#updates.schedule();
   }
@@ -354,7 +354,7 @@ export class ActuatorRegistration implements Registration {
     // Set before the handler is called, as the handler may end the wait at once by `resubscribe`.
     this.#wait = new AbortController();
     const { signal } = this.#wait;
-    guard(this.#link, 'onSubscribeFailed', () =>
+    callHandler(this.#link, 'onSubscribeFailed', () =>
       handler.onSubscribeFailed?.({ reason, state, acked }),
     );
     await sleep(delayMs, signal);

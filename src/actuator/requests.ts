@@ -8,7 +8,7 @@ import {
   fulfillSize,
   RESULT_EXCEEDS_LIMITS,
 } from './limits.ts';
-import { guard, type Link, service } from './link.ts';
+import { callHandler, type Link, service } from './link.ts';
 import {
   ActuatorErrorCode,
   type ActuatorRequest,
@@ -153,7 +153,7 @@ export class Requests {
   notice({ notice }: Notice): void {
     const { label, handler, host } = this.#link;
     if (notice.case === 'leaseStatus') {
-      guard(this.#link, 'onNotice', () => handler.onNotice?.({ leaseStatus: notice.value }));
+      callHandler(this.#link, 'onNotice', () => handler.onNotice?.({ leaseStatus: notice.value }));
     }
     if (notice.case !== 'payload') return;
     const schema = handler.schemas.notice;
@@ -161,7 +161,7 @@ export class Requests {
     try {
       const payload = anyUnpack(notice.value, schema);
       if (payload) {
-        guard(this.#link, 'onNotice', () => handler.onNotice?.({ payload }));
+        callHandler(this.#link, 'onNotice', () => handler.onNotice?.({ payload }));
       } else {
         const { typeUrl } = notice.value;
         host.logger.warn(`${label} notice payload ${typeUrl} is not ${schema.typeName}`);

@@ -1,4 +1,4 @@
-import { type HelperGrants, soundGrants } from '../desktopHost/helper/helperProbe.ts';
+import { checkedGrants, type HelperGrants } from '../desktopHost/helper/helperProbe.ts';
 
 /** What a Hub page learns about the permissions that computer use needs. */
 export interface GrantsSample {
@@ -17,7 +17,7 @@ export class PermissionTracker {
   }
 
   sample(): GrantsSample {
-    const { accessibility, screen_recording: screenRecording } = soundGrants(this.#readGrants);
+    const { accessibility, screen_recording: screenRecording } = checkedGrants(this.#readGrants);
     this.#sawScreenRecordingMissing ||= !screenRecording;
     const screenRecordingNeedsRelaunch = screenRecording && this.#sawScreenRecordingMissing;
     return { accessibility, screenRecording, screenRecordingNeedsRelaunch };

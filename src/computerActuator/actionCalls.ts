@@ -47,9 +47,9 @@ export class ActionCalls {
   }
 
   /** Options of calls that read, and of those that use an app's accessibility elements. */
-  get confined(): SurfaceCallOptions {
+  get confinedOptions(): SurfaceCallOptions {
     const policy = toDriverPolicy(this.#allowed, this.#request.urlPolicy);
-    return { ...this.#caller, policy };
+    return { ...this.#callerOptions, policy };
   }
 
   get maxLongEdgePx(): number {
@@ -61,16 +61,16 @@ export class ActionCalls {
     const { driver } = this.#actuator;
     switch (call.kind) {
       case 'mouse':
-        await driver.mouse(call.action, this.#input);
+        await driver.mouse(call.action, this.#inputOptions);
         return {};
       case 'key':
-        await driver.key(call.keys, this.#input);
+        await driver.key(call.keys, this.#inputOptions);
         return {};
       case 'text':
-        await driver.text(call.text, this.#input);
+        await driver.text(call.text, this.#inputOptions);
         return {};
       case 'focusApp': {
-        const { appId } = await driver.focusApp(call.app, this.#caller);
+        const { appId } = await driver.focusApp(call.app, this.#callerOptions);
         if (appId) this.#allowed.add(appId);
         if (appId) this.#locked.add(appId.toLowerCase());
         this.#actuator.setAppName(appId || call.app);
@@ -112,13 +112,13 @@ export class ActionCalls {
     return this.#actuator.isMultiAgent && this.#locked.size > 0;
   }
 
-  get #caller(): Omit<SurfaceCallOptions, 'policy'> {
+  get #callerOptions(): Omit<SurfaceCallOptions, 'policy'> {
     return { signal: this.#run.context.signal, actor: this.#run.actor };
   }
 
   /** Options of calls that post input, which must not land in an app that another agent works in. */
-  get #input(): SurfaceCallOptions {
-    const { policy, ...caller } = this.confined;
+  get #inputOptions(): SurfaceCallOptions {
+    const { policy, ...caller } = this.confinedOptions;
     const isHeld = (id: string) => !this.#confinesToLocks || this.#locked.has(id.toLowerCase());
     const allowedAppIds = policy.allowedAppIds.filter(isHeld);
     return { ...caller, policy: { ...policy, allowedAppIds } satisfies ConfinementPolicy };
@@ -126,11 +126,11 @@ export class ActionCalls {
 
   async #performOnApp(driver: ComputerBackgroundDriver, call: AppCall): Promise<Reached> {
     if (call.kind === 'bindApp') {
-      const { appId, appName } = await driver.bindApp(call.app, this.#caller);
+      const { appId, appName } = await driver.bindApp(call.app, this.#callerOptions);
       if (appId) {
         this.#allowed.add(appId);
         this.lastApp = appId;
-        const { policy, actor } = this.confined;
+        const { policy, actor } = this.confinedOptions;
         driver.notePreviewTarget?.(appId, { policy, actor });
         this.#actuator.agents.noteAppName(appId, appName || appId);
       }
@@ -139,14 +139,18 @@ export class ActionCalls {
     }
     if (call.kind === 'axSnapshot') {
       const { kind, ...wanted } = call;
-      const tree = await driver.axSnapshot({ ...wanted, ...this.confined });
+      const tree = await driver.axSnapshot({ ...wanted, ...this.confinedOptions });
       this.lastApp = tree.appId || call.appId;
       this.#snapshotApps.set(String(tree.epoch), this.lastApp);
       return { appId: tree.appId, tree };
     }
     const { kind, ...wanted } = call;
     const { maxLongEdgePx } = this;
-    const window = await driver.windowScreenshot({ ...wanted, maxLongEdgePx, ...this.confined });
+    const window = await driver.windowScreenshot({
+      ...wanted,
+      maxLongEdgePx,
+      ...this.confinedOptions,
+    });
     this.lastApp = window.appId || call.appId;
     const { x, y, widthPoints: width, heightPoints: height } = window.targetWindow;
     return { appId: window.appId, bounds: { x, y, width, height }, window };
@@ -159,18 +163,21 @@ export class ActionCalls {
     const { ref } = call;
     switch (call.kind) {
       case 'axPress':
-        return driver.axPress(ref, this.confined);
+        return driver.axPress(ref, this.confinedOptions);
       case 'axSelect':
-        return driver.axSelect(ref, this.confined);
+        return driver.axSelect(ref, this.confinedOptions);
       case 'axScroll':
-        return driver.axScroll(ref, call.lines, this.confined);
+        return driver.axScroll(ref, call.lines, this.confinedOptions);
       case 'axSetValue':
-        return driver.axSetValue(ref, call.text, { ...this.confined, confirm: call.confirm });
+        return driver.axSetValue(ref, call.text, {
+          ...this.confinedOptions,
+          confirm: call.confirm,
+        });
     }
   }
 
   async #clickRef(driver: ComputerBackgroundDriver, ref: string): Promise<SurfaceElementTarget> {
-    if (driver.clickRef) return driver.clickRef(ref, this.#input);
+    if (driver.clickRef) return driver.clickRef(ref, this.#inputOptions);
     const text = 'ACTION_FAILED: this surface has no clickRef; use axPress';
     throw new ComputerDriverError('ACTION_FAILED', text, { reason: 'ACTION_NOT_SUPPORTED' });
   }

@@ -102,7 +102,7 @@ export class ComputerActuator {
   /** The language server's limits for answers. */
   limits: ActuatorLimits | undefined;
   /** Resolves when the language server knows all that the user did to the agents, or can't be told. */
-  told: Promise<unknown> = Promise.resolve();
+  controlReported: Promise<unknown> = Promise.resolve();
   readonly #options: ComputerActuatorOptions;
   /** The run that the user's pointer and keyboard belong to. */
   #pointerHolder: ComputerRun | undefined;
@@ -213,7 +213,7 @@ export class ComputerActuator {
 
   /** An answer that tells of what the user did goes out after the report of it. */
   holdAnswers(until: Promise<void>): void {
-    this.told = this.told.then(() => until);
+    this.controlReported = this.controlReported.then(() => until);
   }
 
   async #reportUntilTold(init: StatusReportInit): Promise<void> {

@@ -34,7 +34,7 @@ export class Advertisement {
   /** Counts the executor's exits: a description from before one says nothing about the health after it. */
   #exits = 0;
   /** Counts new executors and new streams. A refresh that began before one must not overwrite its Hello. */
-  #freshLooks = 0;
+  #generation = 0;
 
   constructor(actuator: ComputerActuator, options: AdvertisementOptions) {
     this.#actuator = actuator;
@@ -42,7 +42,7 @@ export class Advertisement {
   }
 
   /** The level of app confinement that is advertised, and that batches are held to. */
-  level(description: SurfaceDescription): number {
+  confinementLevel(description: SurfaceDescription): number {
     const level = confinementVersion(description, this.#options.maxConfinementVersion?.());
     return supportsBackground(this.#actuator.driver)
       ? level
@@ -60,7 +60,7 @@ export class Advertisement {
     const description = await actuator.driver.describe();
     actuator.isMultiAgent = supportsMultiAgent(actuator.driver);
     this.#lastAdvert = this.#advertKey(description, actuator.isMultiAgent);
-    this.#freshLooks++;
+    this.#generation++;
 
     const health = this.#currentHealth(description);
     const key = healthKey(health);
@@ -86,15 +86,15 @@ export class Advertisement {
     const connected = () => actuator.stream && actuator.registration;
     if (!connected()) return;
     const exits = this.#exits;
-    const freshLooks = this.#freshLooks;
+    const generation = this.#generation;
     try {
       const description = await driver.describe();
-      if (!connected() || freshLooks !== this.#freshLooks) return;
+      if (!connected() || generation !== this.#generation) return;
       const isMultiAgent = supportsMultiAgent(driver);
       const key = this.#advertKey(description, isMultiAgent);
       if (key !== this.#lastAdvert) {
         await actuator.registration?.update({ hello: this.#buildHello(description, isMultiAgent) });
-        if (freshLooks !== this.#freshLooks) {
+        if (generation !== this.#generation) {
           // The update may have described an executor that is gone.
           this.#lastAdvert = '';
           void this.refreshHello();
@@ -145,7 +145,7 @@ export class Advertisement {
       driver.abort();
     }
     actuator.isMultiAgent = supportsMultiAgent(driver);
-    this.#freshLooks++;
+    this.#generation++;
     if (actuator.isMultiAgent) {
       for (const actorId of [...agents.stopped, ...agents.takeovers.keys()]) {
         driver.abort({ actorId });
@@ -172,13 +172,13 @@ export class Advertisement {
   }
 
   #buildHello(description: SurfaceDescription, isMultiAgent: boolean): ComputerHello {
-    const hello = buildHello(description, this.level(description), isMultiAgent);
+    const hello = buildHello(description, this.confinementLevel(description), isMultiAgent);
     hello.supportsScript = this.scriptAvailable();
     return hello;
   }
 
   #advertKey(description: SurfaceDescription, isMultiAgent: boolean): string {
     const script = this.scriptAvailable() ? 'script' : '';
-    return `${advertKey(description, this.level(description), isMultiAgent)}|${script}`;
+    return `${advertKey(description, this.confinementLevel(description), isMultiAgent)}|${script}`;
   }
 }

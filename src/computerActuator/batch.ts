@@ -136,7 +136,7 @@ export class Batch {
 
   /** Whether the surface still is what the request was made for. */
   #admits(description: SurfaceDescription): boolean {
-    const level = this.#advertisement.level(description);
+    const level = this.#advertisement.confinementLevel(description);
     const need = requiredConfinement(this.#request);
     if (level < need) {
       this.#blind = true;
@@ -237,12 +237,14 @@ export class Batch {
   /** Reads the accessibility tree after the actions, also after a failed one: the model must recover. */
   async #readTree(): Promise<void> {
     const { driver } = this.#actuator;
-    const { lastApp: appId, confined } = this.#calls;
+    const { lastApp: appId, confinedOptions } = this.#calls;
     if (!this.#request.axSnapshotAfter || !appId || !supportsBackground(driver)) return;
     await this.#settle();
     if (!this.#mayRead) return;
     try {
-      this.#result.showTree(await driver.axSnapshot({ appId, includeMenubar: false, ...confined }));
+      this.#result.showTree(
+        await driver.axSnapshot({ appId, includeMenubar: false, ...confinedOptions }),
+      );
     } catch (error) {
       const isMiss = error instanceof ComputerDriverError && error.code === 'ACTION_FAILED';
       const { message } = this.#result;
@@ -258,10 +260,10 @@ export class Batch {
     if (!this.#capture || this.#result.showsWindow) return;
     await this.#settle();
     if (!this.#mayRead) return;
-    const { maxLongEdgePx, confined } = this.#calls;
+    const { maxLongEdgePx, confinedOptions } = this.#calls;
     let ok = false;
     try {
-      const capture = await this.#actuator.driver.capture({ maxLongEdgePx, ...confined });
+      const capture = await this.#actuator.driver.capture({ maxLongEdgePx, ...confinedOptions });
       this.#result.showDisplay(capture, mainDisplay);
       this.#showFocused(capture.focused);
       ok = true;

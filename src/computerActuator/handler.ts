@@ -230,7 +230,7 @@ export class ComputerActuatorHandler
     actuator.stream = undefined;
     actuator.registration = undefined;
     await registration?.unsubscribe();
-    await Promise.all([...this.#queues.values(), this.stopCycle.drive(), this.control.settled()]);
+    await Promise.all([...this.#queues.values(), this.stopCycle.proceed(), this.control.settled()]);
     await within(LAST_ANSWERS_MS, Promise.all(actuator.answers));
   }
 
@@ -279,7 +279,7 @@ export class ComputerActuatorHandler
     }
     // The language server must know what the user did before it reads of it here.
     if (run.pause || errorCode === 'USER_TAKEOVER' || errorCode === 'AGENT_PAUSED') {
-      await actuator.told;
+      await actuator.controlReported;
     }
     const isAbandoned = actuator.fenceOf(run) === ERR_TEXT.ABANDONED;
     if (isAbandoned) actuator.log(`${requestId} abandoned (${result.error})`);

@@ -50,7 +50,7 @@ export function registerComputerActuator(
   return {
     actuatorId: handler.actuatorId,
     stop: (detail = 'user Stop') => stopCycle.userStop(ActuatorStatus.USER_STOP, detail),
-    resume: () => stopCycle.drive(),
+    resume: () => stopCycle.proceed(),
     stopAgent: (actorId) => control.stopAgent(actorId),
     pauseAgent: (actorId) => control.pauseAgent(actorId),
     resumeAgent: (actorId) => control.resumeAgent(actorId),

@@ -60,11 +60,11 @@ export class StopCycle {
       this.#nextPause.resolve();
       this.#nextPause = Promise.withResolvers();
     }
-    await this.drive();
+    await this.proceed();
   }
 
   /** Does what is left to do, if anything. */
-  drive(): Promise<void> {
+  proceed(): Promise<void> {
     if (this.#running) return this.#running.promise;
     this.#running = Promise.withResolvers();
     const { promise } = this.#running;
@@ -77,7 +77,7 @@ export class StopCycle {
     if (!this.#pending && holdsFence(ack)) {
       this.#queueResume('actuator-wide fence lifted at subscribe');
     }
-    void this.drive();
+    void this.proceed();
   }
 
   get #pending(): boolean {

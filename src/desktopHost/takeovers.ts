@@ -62,6 +62,7 @@ export class Takeovers {
     return true;
   }
 
+  /** To be called for each agent that has a lease. */
   inLease(actorId: string): void {
     this.#retained.delete(actorId);
   }

@@ -19,7 +19,7 @@ import { BACKGROUND_CONFINEMENT_VERSION, clamp, MAX_SETTLE_MS } from '../limits.
 import { geometryChanged } from '../operations.ts';
 import { MAX_SCRIPT_TIMEOUT_MS, type ScriptOutcome, type ScriptRunOptions } from './contract.ts';
 import { SCRIPT_LIMITS, ScriptRpcMediator } from './mediator.ts';
-import { attachScriptScreenshots, verdictOn } from './result.ts';
+import { attachScriptScreenshots, outcomeFields } from './result.ts';
 
 const SCRIPT_TIMEOUT_MS = 30_000;
 const MIN_SCRIPT_TIMEOUT_MS = 1000;
@@ -141,7 +141,7 @@ export class ScriptExecution {
       completedOps: this.#mediator.completedOps(),
       totalCompletedOps: this.#mediator.totalOps(),
     };
-    const result = create(ComputerResultSchema, { ...ledger, ...verdictOn(outcome) });
+    const result = create(ComputerResultSchema, { ...ledger, ...outcomeFields(outcome) });
     const output: BatchOutput = { result };
     if (isIdle && !SCRIPT_NO_FRAME.has(result.errorCode) && !actuator.fenceOf(run)) {
       await this.#showEnd(output);
@@ -171,7 +171,7 @@ export class ScriptExecution {
       return `ACTION_FAILED: the script is ${bytes} bytes (max ${maxSourceBytes})`;
     }
     const description = await this.#describe();
-    const level = this.#advertisement.level(description);
+    const level = this.#advertisement.confinementLevel(description);
     if (level < BACKGROUND_CONFINEMENT_VERSION) {
       void this.#advertisement.refreshHello();
       return confinementOutdated(level, BACKGROUND_CONFINEMENT_VERSION, 'scripts require');

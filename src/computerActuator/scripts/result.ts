@@ -20,7 +20,7 @@ const MAX_SCRIPT_STACK_BYTES = 2048;
 const MAX_SCRIPT_ERROR_BYTES = 4096;
 
 /** The fields by which the result tells of a script's outcome. */
-export function verdictOn(outcome: ScriptOutcome) {
+export function outcomeFields(outcome: ScriptOutcome) {
   if (outcome.ok) {
     const bytes = utf8Length(outcome.valueJson);
     const { maxValueBytes } = SCRIPT_LIMITS;

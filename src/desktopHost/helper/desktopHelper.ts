@@ -88,7 +88,7 @@ export class DesktopHelper {
   stop(): void {
     this.#isStopped = true;
     clearTimeout(this.#restartTimer);
-    this.#child?.leave(helperFailure('desktop helper stopped'));
+    this.#child?.abandon(helperFailure('desktop helper stopped'));
     this.#child?.end();
     this.#child = undefined;
   }
@@ -151,7 +151,7 @@ export class DesktopHelper {
 
   #lose(child: HelperChild, how: string): void {
     this.#child = undefined;
-    child.leave(helperFailure(`helper exited (${how})`));
+    child.abandon(helperFailure(`helper exited (${how})`));
     this.#emitter.emit('exit', how);
   }
 

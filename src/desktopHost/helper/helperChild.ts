@@ -66,7 +66,7 @@ export const helperFailure = (reason: string): HelperReply => ({
 });
 
 /**
- * One run of a helper program: requests go in and replies and events come out as lines of JSON. After `leave`
+ * One run of a helper program: requests go in and replies and events come out as lines of JSON. After `abandon`
  * all further output is ignored.
  */
 export class HelperChild {
@@ -77,7 +77,7 @@ export class HelperChild {
   #media: Writable | undefined;
   readonly #isParallel: boolean;
   #heardAtMs = 0;
-  #isLeft = false;
+  #isAbandoned = false;
 
   constructor(
     { binaryPath, args = [], env, framePipe, mediaOut, isParallel = false }: HelperProgram,
@@ -102,7 +102,7 @@ export class HelperChild {
       else log(`failed: ${error.message}`);
     });
     child.on('exit', (code, signal) => {
-      if (!this.#isLeft) onExit(`code=${code}, signal=${signal}`);
+      if (!this.#isAbandoned) onExit(`code=${code}, signal=${signal}`);
     });
     // A last resort: a regular quit has asked the program to end before.
     endWithApplication(child, 'SIGKILL');
@@ -120,11 +120,12 @@ export class HelperChild {
     pipe?.on('error', ({ message }) =>
       log(`${mediaOut ? 'media' : 'frame'} pipe error: ${message}`),
     );
-    if (framePipe) pipe?.on('data', (chunk: Buffer) => this.#isLeft || listener.onFrameData(chunk));
+    if (framePipe)
+      pipe?.on('data', (chunk: Buffer) => this.#isAbandoned || listener.onFrameData(chunk));
   }
 
   get isRunning(): boolean {
-    return !this.#isLeft && !this.#process?.killed;
+    return !this.#isAbandoned && !this.#process?.killed;
   }
 
   /**
@@ -153,8 +154,8 @@ export class HelperChild {
   }
 
   /** Gives all open calls the same reply, and ignores the program from now on. */
-  leave(reply: HelperReply): void {
-    this.#isLeft = true;
+  abandon(reply: HelperReply): void {
+    this.#isAbandoned = true;
     for (const { resolve, timer } of this.#waiting.values()) {
       clearTimeout(timer);
       resolve(reply);
@@ -192,8 +193,8 @@ export class HelperChild {
 
   #startFailed({ message }: Error): void {
     this.#listener.log(`spawn error: ${message}`);
-    if (this.#isLeft) return;
-    this.leave({ ...helperFailure(`helper spawn error: ${message}`), not_started: true });
+    if (this.#isAbandoned) return;
+    this.abandon({ ...helperFailure(`helper spawn error: ${message}`), not_started: true });
     this.#listener.onStartFailed();
   }
 
@@ -201,7 +202,7 @@ export class HelperChild {
     this.#heardAtMs = performance.now();
     try {
       for (const line of this.#lines.push(chunk)) {
-        if (this.#isLeft) return;
+        if (this.#isAbandoned) return;
         this.#onLine(line.toString());
       }
     } catch (error) {

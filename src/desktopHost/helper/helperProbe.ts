@@ -12,7 +12,7 @@ export interface HelperGrants {
 }
 
 /** The grants as booleans. One that can't be read counts as missing. */
-export function soundGrants(read: () => HelperGrants): HelperGrants {
+export function checkedGrants(read: () => HelperGrants): HelperGrants {
   try {
     const { accessibility, screen_recording } = read();
     return {
@@ -82,7 +82,7 @@ export class IdleHelperProbe {
     try {
       const information = await probeOnce();
       this.#isFailing = false;
-      return { ...information, grants: soundGrants(hubGrants) };
+      return { ...information, grants: checkedGrants(hubGrants) };
     } catch (error) {
       if (!this.#isFailing) {
         console.warn('[ComputerUse] helper probe failed; reporting the Hub grants:', error);

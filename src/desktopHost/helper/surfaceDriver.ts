@@ -21,7 +21,7 @@ import { type PreviewTarget, PreviewTargets } from '../preview/previewTargets.ts
 import type { DesktopHelperLike } from './desktopHelper.ts';
 import type { HelperReply } from './helperChild.ts';
 import type { SurfaceInformation } from './helperProbe.ts';
-import { numberOf, someText, textOf, wholeOf } from './helperValues.ts';
+import { numberOf, someText, textOf, uint32Of } from './helperValues.ts';
 import {
   actorArgs,
   browserPagesOf,
@@ -107,7 +107,7 @@ export class MacComputerSurfaceDriver
       osVersion: textOf(os_version),
       executorVersion: textOf(helper_version),
       appConfinementVersion: Number.isInteger(confinement_version)
-        ? wholeOf(confinement_version)
+        ? uint32Of(confinement_version)
         : 0,
     };
   }
@@ -155,7 +155,7 @@ export class MacComputerSurfaceDriver
     return {
       appId: textOf(reply.resolved_bundle_id),
       appName: textOf(reply.app_name),
-      pid: wholeOf(reply.pid),
+      pid: uint32Of(reply.pid),
     };
   }
 

@@ -13,7 +13,7 @@ import {
 } from '../../computerActuator/driver/contract.ts';
 import { isRecord } from '../../util/isRecord.ts';
 import type { HelperReply } from './helperChild.ts';
-import { numberOf, someText, textOf, wholeOf } from './helperValues.ts';
+import { numberOf, someText, textOf, uint32Of } from './helperValues.ts';
 
 export const INPUT_TIMEOUT_MS = 10_000;
 const TYPING_MS_PER_CHARACTER = 60;
@@ -84,19 +84,19 @@ export function failure(reply: HelperReply): ComputerDriverError {
 export function imageOf({ png_b64, width_px, height_px }: HelperReply) {
   return {
     png: Buffer.from(textOf(png_b64), 'base64'),
-    widthPx: wholeOf(width_px),
-    heightPx: wholeOf(height_px),
+    widthPx: uint32Of(width_px),
+    heightPx: uint32Of(height_px),
   };
 }
 
 export function displayOf(geometry: unknown): SurfaceDisplay | undefined {
   if (!isRecord(geometry)) return undefined;
   return {
-    displayId: wholeOf(geometry.display_id),
+    displayId: uint32Of(geometry.display_id),
     widthPoints: numberOf(geometry.width_points),
     heightPoints: numberOf(geometry.height_points),
-    widthPixels: wholeOf(geometry.width_pixels),
-    heightPixels: wholeOf(geometry.height_pixels),
+    widthPixels: uint32Of(geometry.width_pixels),
+    heightPixels: uint32Of(geometry.height_pixels),
     scaleFactor: numberOf(geometry.scale_factor),
   };
 }
@@ -104,7 +104,7 @@ export function displayOf(geometry: unknown): SurfaceDisplay | undefined {
 export function windowOf(window: unknown): SurfaceWindow | undefined {
   if (!isRecord(window)) return undefined;
   return {
-    windowId: wholeOf(window.window_id),
+    windowId: uint32Of(window.window_id),
     title: textOf(window.title),
     x: numberOf(window.x),
     y: numberOf(window.y),
@@ -119,7 +119,7 @@ export function focusedOf(focused: unknown): SurfaceFocusedApp | undefined {
   return {
     appName: textOf(focused.app_name),
     appId: textOf(focused.bundle_id),
-    pid: wholeOf(focused.pid),
+    pid: uint32Of(focused.pid),
     windowTitle: textOf(focused.window_title),
   };
 }

@@ -11,7 +11,7 @@ import {
   wantedStreams,
 } from './previewChoice.ts';
 import {
-  firstPicture,
+  initialState,
   noteFrame,
   noteState,
   type PreviewBudget,
@@ -257,7 +257,7 @@ export class PreviewManager {
       startedAtMs: performance.now(),
       userControl: false,
       remoteGated: false,
-      ...firstPicture(reply),
+      ...initialState(reply),
     });
     this.#applyUserControl();
     this.#tell();
@@ -284,7 +284,7 @@ export class PreviewManager {
       const bug = textOf(reply.error).includes(MISMATCH) ? 'BUG ' : '';
       return this.#log(`${bug}preview_retarget ${key} refused: ${reply.error_code} ${reply.error}`);
     }
-    Object.assign(stream, firstPicture(reply));
+    Object.assign(stream, initialState(reply));
     // The helper forgets this when a stream moves to another window.
     if (stream.userControl) void this.#sendUserControl(stream);
     this.#tell();

@@ -57,7 +57,7 @@ export interface PreviewStream extends PreviewSource {
 type Picture = Pick<PreviewStream, 'state' | 'redactReason' | 'window' | 'heldFrames'>;
 
 /** How a stream begins, and begins again when it moves to another window. */
-export function firstPicture(reply: Record<string, unknown>): Picture {
+export function initialState(reply: Record<string, unknown>): Picture {
   const isMinimized = reply.minimized === true;
   return {
     state: isMinimized ? 'minimized' : 'redacted',

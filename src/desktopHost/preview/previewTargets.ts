@@ -2,7 +2,7 @@ import { dropOldest } from '../../util/dropOldest.ts';
 import { isRecord } from '../../util/isRecord.ts';
 import { unexpected } from '../../util/unexpected.ts';
 import type { HelperReply } from '../helper/helperChild.ts';
-import { textOf, wholeOf } from '../helper/helperValues.ts';
+import { textOf, uint32Of } from '../helper/helperValues.ts';
 import type { PolicyArgs } from '../helper/surfaceWire.ts';
 
 export const MAX_PREVIEW_TARGETS = 32;
@@ -74,8 +74,8 @@ export class PreviewTargets {
     const key = [actorId, mode, appId].join('\n');
     const windowId =
       mode === 'window' &&
-      (wholeOf(isRecord(reply.window) && reply.window.window_id) ||
-        (request.app === appId && wholeOf(request.window_id)) ||
+      (uint32Of(isRecord(reply.window) && reply.window.window_id) ||
+        (request.app === appId && uint32Of(request.window_id)) ||
         this.#targets.get(key)?.windowId);
     this.#targets.delete(key);
     this.#targets.set(key, {

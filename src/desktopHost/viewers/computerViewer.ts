@@ -22,7 +22,7 @@ import { unexpected } from '../../util/unexpected.ts';
 import { utf8Length } from '../../util/utf8.ts';
 import type { DesktopHelper } from '../helper/desktopHelper.ts';
 import { textOf } from '../helper/helperValues.ts';
-import { firstOf, logLabel, plainText } from './deviceLabel.ts';
+import { firstCodePoints, logLabel, plainText } from './deviceLabel.ts';
 import { sdpFingerprint, verifyDeviceProof } from './deviceProof.ts';
 import { NonceCache } from './nonceCache.ts';
 import type { PairingStore } from './pairingStore.ts';
@@ -96,7 +96,7 @@ export class ComputerViewerHandler
     const hello = create(ComputerViewerHelloSchema, {
       maxSessions: MAX_SESSIONS,
       videoCodecs: ['H264'],
-      desktopLabel: firstOf(this.#options.desktopLabel, MAX_DESKTOP_LABEL),
+      desktopLabel: firstCodePoints(this.#options.desktopLabel, MAX_DESKTOP_LABEL),
     });
     return { hello, conversationIds: [] };
   }

@@ -7,14 +7,15 @@ const MAX_LOGGED = 32;
 /** Characters that are looked at: the language server relays texts of any length. */
 const MAX_READ = 1000;
 
-export const firstOf = (text: string, codePoints: number) =>
+export const firstCodePoints = (text: string, codePoints: number) =>
   [...text].slice(0, codePoints).join('');
 
 /** The visible beginning of a text. May be empty. */
-export const plainText = (text: string) => firstOf(visibleText(text.slice(0, MAX_READ)), MAX_LABEL);
+export const plainText = (text: string) =>
+  firstCodePoints(visibleText(text.slice(0, MAX_READ)), MAX_LABEL);
 
 /** The name that a device gives itself. */
 export const sanitizeLabel = (label: string) => plainText(label) || 'Unnamed device';
 
 export const logLabel = (label: string) =>
-  JSON.stringify(firstOf(sanitizeLabel(label), MAX_LOGGED));
+  JSON.stringify(firstCodePoints(sanitizeLabel(label), MAX_LOGGED));

@@ -113,7 +113,7 @@ export class RtcSender {
   /** Opens a session for a Hub page, which must answer the offer. */
   async open(): Promise<{ sessionId: string; type: 'offer'; sdp: string }> {
     const sessionId = randomBytes(16).toString('hex');
-    const offer = await this.#inPlace(sessionId, false, () =>
+    const offer = await this.#withReservedPlace(sessionId, false, () =>
       this.#transport.openLocal(sessionId, this.#slotCount),
     );
     const { sdp, kept, dropped } = loopbackOnlySdp(offer);
@@ -131,7 +131,7 @@ export class RtcSender {
       new PreviewSession({ id: sessionId, mids, expiresAtMs: Date.now() + SESSION_TTL_MS }),
     );
     this.#log(
-      `preview session ${brief(sessionId)} offered (${kept} loopback candidates, ${dropped} dropped)`,
+      `preview session ${shortId(sessionId)} offered (${kept} loopback candidates, ${dropped} dropped)`,
     );
     return { sessionId, type: 'offer', sdp };
   }
@@ -152,7 +152,7 @@ export class RtcSender {
       throw error;
     }
     this.#log(
-      `preview session ${brief(sessionId)} answered (${kept} loopback candidates, ${dropped} dropped)`,
+      `preview session ${shortId(sessionId)} answered (${kept} loopback candidates, ${dropped} dropped)`,
     );
   }
 
@@ -173,7 +173,7 @@ export class RtcSender {
       throw new Error('INVALID_SESSION: bad or duplicate session id');
     }
     this.#requireRunningAgent(root);
-    const answer = await this.#inPlace(id, true, () =>
+    const answer = await this.#withReservedPlace(id, true, () =>
       this.#transport.openRemote(id, offerSdp, iceServers, this.#slotCount),
     );
     const mids = answer.mids.slice(0, this.#slotCount);
@@ -195,9 +195,9 @@ export class RtcSender {
     const session = new PreviewSession({ id, mids, expiresAtMs, remote: { root, deviceId } });
     this.#add(session);
     this.#log(
-      `remote view ${brief(id)} answered (${mids.length} slots, ${kept} candidates, ${dropped} raw host dropped)`,
+      `remote view ${shortId(id)} answered (${mids.length} slots, ${kept} candidates, ${dropped} raw host dropped)`,
     );
-    const streams = this.#carried(session).map(({ stream, mid }) => ({
+    const streams = this.#carriedStreams(session).map(({ stream, mid }) => ({
       streamId: stream.streamId,
       bundleId: stream.bundleId,
       windowId: stream.window?.windowId ?? 0,
@@ -253,7 +253,7 @@ export class RtcSender {
         this.#sendAgents(session);
         continue;
       }
-      this.#log(`remote view ${brief(session.id)}: no running agent of its conversation left`);
+      this.#log(`remote view ${shortId(session.id)}: no running agent of its conversation left`);
       this.close(session.id);
     }
   }
@@ -313,7 +313,11 @@ export class RtcSender {
   }
 
   /** Reserves a place for a session while the transport opens it. */
-  async #inPlace<T>(sessionId: string, isRemote: boolean, make: () => Promise<T>): Promise<T> {
+  async #withReservedPlace<T>(
+    sessionId: string,
+    isRemote: boolean,
+    make: () => Promise<T>,
+  ): Promise<T> {
     const open = [...this.#sessions.values()].map(({ remote }) => remote !== undefined);
     const all = [...open, ...this.#opening.values()];
     // Only other Hub pages can keep a Hub page out: remote devices make room for it.
@@ -338,7 +342,7 @@ export class RtcSender {
     const views = [...this.#sessions.values()].filter(({ remote }) => remote);
     const view = views.find(({ isOpen }) => !isOpen) ?? views[0];
     if (!view) return;
-    this.#log(`remote view ${brief(view.id)} makes room for a Hub page`);
+    this.#log(`remote view ${shortId(view.id)} makes room for a Hub page`);
     this.close(view.id);
   }
 
@@ -356,7 +360,7 @@ export class RtcSender {
 
   #drop(sessionId: string): void {
     this.#sessions.delete(sessionId);
-    this.#log(`preview session ${brief(sessionId)} closed`);
+    this.#log(`preview session ${shortId(sessionId)} closed`);
     if (this.#sessions.size === 0) {
       clearInterval(this.#timer);
       this.#timer = undefined;
@@ -375,7 +379,7 @@ export class RtcSender {
   }
 
   /** The streams that the session's video tracks carry, each with the track's name. */
-  #carried({ slots, mids }: PreviewSession): { stream: PreviewStream; mid: string }[] {
+  #carriedStreams({ slots, mids }: PreviewSession): { stream: PreviewStream; mid: string }[] {
     return slots.flatMap(({ streamId }, index) => {
       const stream = this.#streams.find((stream) => stream.streamId === streamId);
       return stream ? [{ stream, mid: mids[index] ?? '' }] : [];
@@ -407,7 +411,7 @@ export class RtcSender {
   }
 
   #sendStreams(session: PreviewSession): void {
-    const streams = this.#carried(session).map(({ stream, mid }) => {
+    const streams = this.#carriedStreams(session).map(({ stream, mid }) => {
       const { streamId, appId, bundleId, state, redactReason } = stream;
       const colorIndex = this.#colorOf(stream.actorId);
       return {
@@ -437,7 +441,7 @@ export class RtcSender {
     session.isOpen = true;
     this.#sendAgents(session);
     this.#sendStreams(session);
-    for (const { stream } of this.#carried(session)) {
+    for (const { stream } of this.#carriedStreams(session)) {
       const latest = this.#latestMeta.of(stream.streamId);
       if (latest && !session.isGated(stream)) this.#send(session, latest);
     }
@@ -459,7 +463,7 @@ export class RtcSender {
   }
 
   #onKeyframeWish(session: PreviewSession, streamId: string): void {
-    const stream = this.#carried(session).find(
+    const stream = this.#carriedStreams(session).find(
       ({ stream }) => stream.streamId === streamId,
     )?.stream;
     if (!stream || session.isGated(stream) || !session.mayAskForKeyframe()) return;
@@ -470,7 +474,7 @@ export class RtcSender {
     if (this.#hasLost) this.#replaceLost();
     for (const { id, expiry } of [...this.#sessions.values()]) {
       if (!expiry) continue;
-      this.#log(`preview session ${brief(id)} expired (${expiry})`);
+      this.#log(`preview session ${shortId(id)} expired (${expiry})`);
       this.close(id);
     }
     if (this.#sessions.size > 0) void this.#logStats();
@@ -487,4 +491,4 @@ const refusal = (code: ViewRefusal['code'], text: string) =>
   new ViewRefusal(code, `${code}: ${text}`);
 
 /** Enough of an id to tell sessions apart in the log. */
-const brief = (sessionId: string) => sessionId.slice(0, 8);
+const shortId = (sessionId: string) => sessionId.slice(0, 8);
