@@ -73,6 +73,10 @@ export class Downloads {
     this.#traces.set(job, trace);
     if (trace.urlChain.at(-1) !== request.url) trace.urlChain.push(request.url);
     if (responseStatusCode) Object.assign(trace, describeContent(fromEntries(responseHeaders)));
+    // No document will come, which is no reason to load it again.
+    if (/^attachment/i.test(trace.disposition)) {
+      this.#engine.interceptor.frames.get(event.frameId)?.takeAcceptance(request.url);
+    }
     const [oldest = ''] = this.#traces.keys();
     if (this.#traces.size > MAX_TRACES) this.#traces.delete(oldest);
   }
