@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { takeInstanceLock } from '../shell/testing/index.ts';
 import { Hub } from './hub.ts';
@@ -41,6 +44,17 @@ describe('deep links', () => {
     page = await hub.page();
     assert.equal(await hub.evaluate(page, takeStoredLink), 'quorvane://open/b');
   });
+});
+
+test('what a page has stored right before a quit is kept', async (t) => {
+  const userData = mkdtempSync(join(tmpdir(), 'hub-test-'));
+  t.after(() => rmSync(userData, { recursive: true, force: true }));
+  const hub = await Hub.start({ userData });
+  const store = 'for (let i = 0; i < 200; i++) void nativeStorage.updateItems({ last: String(i) })';
+  await hub.evaluate(await hub.page(), store);
+  await hub.quit();
+  const { last } = JSON.parse(readFileSync(join(userData, 'app_storage.json'), 'utf8'));
+  assert.equal(last, '199');
 });
 
 test('the quit shortcut asks first, and "Cancel" keeps the application running', async () => {

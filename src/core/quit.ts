@@ -61,7 +61,7 @@ export function quitOnSignals(): void {
 /** How long the language server may take to hear that the actuators go away. */
 const GOODBYE_LIMIT_MS = 2000;
 
-/** How long the disk may take. */
+/** How long the main store may take to save its last changes. */
 const SAVE_LIMIT_MS = 5000;
 
 export interface RunningServices {

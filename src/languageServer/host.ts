@@ -15,8 +15,8 @@ import { redactSensitiveArgsForLog } from './redaction.ts';
 /** Exit code by which the server asks to be started again at once. */
 const LS_RESTART_EXIT_CODE = 42;
 const MAX_RESTARTS = 3;
-/** The server prints what others have sent it, too. */
-const MAX_WISHES_A_MINUTE = 10;
+/** Addresses that the server's output may bring before the user. It prints what others send it, too. */
+const MAX_ADDRESSES_PER_MINUTE = 10;
 const RULE = '='.repeat(60);
 
 const LS_TIMES = {
@@ -70,7 +70,7 @@ export class LanguageServerHost {
   /** From a start to the next stop, which aborts it: nothing is started again then. */
   #run = new AbortController();
   #restartCount = 0;
-  readonly #mayObey = atMostIn(60_000, MAX_WISHES_A_MINUTE);
+  readonly #mayShowAddress = atMostIn(60_000, MAX_ADDRESSES_PER_MINUTE);
   #lastRestartTime = 0;
   #killLsPromise?: Promise<void>;
 
@@ -199,7 +199,7 @@ export class LanguageServerHost {
   #obey(line: string): void {
     const authUrl = extractAuthUrl(line);
     const openUrl = extractOpenUrl(line);
-    if (!(authUrl || openUrl) || !this.#mayObey()) return;
+    if (!(authUrl || openUrl) || !this.#mayShowAddress()) return;
     if (authUrl) {
       const steps = [
         '  Please visit the following URL to authorize.',

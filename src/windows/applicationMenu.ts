@@ -1,5 +1,6 @@
 import { app, BrowserWindow, Menu, type MenuItemConstructorOptions, shell } from 'electron';
 import { DOCS_URL } from '../util/services.ts';
+import { unexpected } from '../util/unexpected.ts';
 import { reloadAsItIs } from './pageRecovery.ts';
 import { hubWindowRecord } from './registry.ts';
 import { configureDebugConsoleMenu } from './windowControls.ts';
@@ -83,7 +84,7 @@ const zoomItem = (
   label,
   accelerator,
   click: (_item, window) => {
-    applyHubWindowZoom(resolveTargetHubWindow(window), action).catch(() => {});
+    applyHubWindowZoom(resolveTargetHubWindow(window), action).catch(unexpected);
   },
 });
 

@@ -1,4 +1,5 @@
 import type { BaseWindow, Input, WebContents } from 'electron';
+import { unexpected } from '../util/unexpected.ts';
 import { mainStore } from './mainStore.ts';
 import { getFocusedHubWindow, getHubWebContents, getHubWindows } from './registry.ts';
 
@@ -52,7 +53,7 @@ const limitZoomLevel = (level: number) => Math.min(Math.max(level, MIN_ZOOM_LEVE
 /** Ctrl and the mouse wheel only tell what the user wants: the engine leaves the zoom to us. */
 export function zoomByWheel(window: BaseWindow): void {
   getHubWebContents(window)?.on('zoom-changed', (_event, direction) => {
-    applyHubWindowZoom(window, direction).catch(() => {});
+    applyHubWindowZoom(window, direction).catch(unexpected);
   });
 }
 

@@ -1,4 +1,5 @@
 import type { StorageManager } from '../../store/storageManager.ts';
+import { unexpected } from '../../util/unexpected.ts';
 import { resolveHubWindowFromWebContents } from '../registry.ts';
 import { HUB_SURFACE_COLOR_STORAGE_KEY, setHubCurtainColor } from '../surfaces.ts';
 import type { Handlers } from './registerHandlers.ts';
@@ -8,7 +9,7 @@ export const themeColorHandlers = (storage: StorageManager): Handlers => ({
   'wcv:set-theme-color': async ({ sender }, color) => {
     const painted = setHubCurtainColor(resolveHubWindowFromWebContents(sender), color);
     if (!painted) return false;
-    await storage.updateItems({ [HUB_SURFACE_COLOR_STORAGE_KEY]: painted }).catch(() => {});
+    await storage.updateItems({ [HUB_SURFACE_COLOR_STORAGE_KEY]: painted }).catch(unexpected);
     return true;
   },
 });
