@@ -167,6 +167,8 @@ export class DocumentMessages {
       if (!handler) throw new Error(`No handler registered for '${channel}'`);
       this.#tell({ reply: id, value: await handler(this.#event(), ...args) });
     } catch (error) {
+      // In Electron's words, which developers look for.
+      console.error(`Error occurred in handler for '${channel}':`, error);
       const text = `Error invoking remote method '${channel}': ${error}`;
       this.#tell({ reply: id, error: text });
     }
