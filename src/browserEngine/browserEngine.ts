@@ -1,4 +1,4 @@
-/** An invisible browser that an agent can drive, apart from the user's own one. */
+/** Starts a headless browser that an agent can drive, separate from the user's own. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -8,18 +8,20 @@ import { CdpPipeConnection } from './cdpPipe.ts';
 import { findOfficialSpirel } from './spirelDiscovery.ts';
 import { clampDpr } from './viewport.ts';
 
+/** Timeout for the browser's first answer. */
 const READY_TIMEOUT_MS = 30_000;
+/** Time that the browser has to close before it is killed. */
 const CLOSE_GRACE_MS = 5000;
 const PROFILE_ID_PATTERN = /^[\w-]{1,64}$/;
 
 const liveSessions = new Set<PipeBrowserSession>();
 
-/** For the quit. */
+/** Closes all browsers when the application quits. */
 export async function closeAllBrowserSessions(): Promise<void> {
   await Promise.all([...liveSessions].map((session) => session.close()));
 }
 
-/** The browser refuses to be driven on its user's own profile, which is none of the agent's anyway. */
+/** Folder of an agent's browser profile. The browser refuses remote control of the user's own profile. */
 export function browserProfileDir(appDataDir: string, profileId: string): string {
   if (!PROFILE_ID_PATTERN.test(profileId)) {
     throw new Error(`Invalid browser profile id: ${JSON.stringify(profileId)}`);
@@ -34,12 +36,12 @@ export function spirelLaunchArgs(
   env = process.env,
 ): string[] {
   const scale = clampDpr(Math.round(deviceScaleFactor * 100) / 100, 1);
-  // Without a desktop the browser would wait half a minute for the desktop's keyring.
+  // Without a desktop environment the browser would wait half a minute for its keyring.
   const lacksKeyring = platform === 'linux' && env.XDG_CURRENT_DESKTOP === undefined;
   return [
     '--headless=new',
     '--remote-debugging-pipe',
-    // The pipe alone would tell pages that nobody sits here, and some sign-ins refuse that.
+    // Remote control sets `navigator.webdriver`, which makes some sign-in pages refuse the user.
     '--disable-blink-features=AutomationControlled',
     `--user-data-dir=${profileDir}`,
     '--no-first-run',
@@ -53,7 +55,7 @@ export function spirelLaunchArgs(
 export type EngineKind = 'official-spirel' | 'managed-chromium';
 type Finder = () => string | undefined;
 
-/** The user's installed browser, else one that the application keeps itself. */
+/** The user's installed browser, else one that the application manages itself. */
 export function resolveBrowserEngine(
   findSpirel: Finder = findOfficialSpirel,
   findManaged: Finder = () => undefined,
@@ -96,11 +98,11 @@ export class PipeChromiumEngine {
   }
 }
 
-/** A running browser. */
+/** A running headless browser. */
 export class PipeBrowserSession {
   readonly kind: EngineKind;
   readonly cdp: CdpPipeConnection;
-  /** What it said of itself. */
+  /** The browser's answer to "Browser.getVersion". */
   readonly version: Record<string, unknown>;
   readonly exited: Promise<void>;
   readonly #child: ChildProcess;
@@ -126,14 +128,14 @@ export class PipeBrowserSession {
     return this.#child.pid;
   }
 
-  /** Done when the process is gone. */
+  /** Resolves when the browser's process has exited. */
   close(): Promise<void> {
     this.#closed ??= this.#close();
     return this.#closed;
   }
 
   async #close(): Promise<void> {
-    // The browser is usually gone before it could answer.
+    // The browser usually exits without answering.
     this.cdp.send('Browser.close').catch(() => {});
     const grace = setTimeout(() => this.#child.kill('SIGKILL'), CLOSE_GRACE_MS);
     await this.exited;

@@ -6,14 +6,14 @@ import { parseJson } from '../util/parseJson.ts';
 export interface CdpEvent {
   method: string;
   params: Record<string, unknown>;
-  /** The target's, where the event is not the browser's own. */
+  /** The session of the target that sent the event; undefined for the browser's own events. */
   sessionId?: string;
 }
 
 export class CdpError extends Error {
   override name = 'CdpError';
   readonly method: string;
-  /** Absent where the protocol itself hasn't failed. */
+  /** The protocol's error code; undefined when the pipe was disconnected. */
   readonly code?: number;
 
   constructor(method: string, message: string, code?: number) {
@@ -29,12 +29,12 @@ interface PendingCall {
   reject(error: CdpError): void;
 }
 
-/** The DevTools protocol over two pipes that nobody else can reach: JSON texts, each ended by a NUL. */
+/** A DevTools protocol connection over two pipes. Each message is a JSON text that ends with a NUL. */
 export class CdpPipeConnection extends EventEmitter<{ event: [CdpEvent]; disconnect: [] }> {
   readonly #toBrowser: Writable;
   readonly #calls = new Map<number, PendingCall>();
   #lastId = 0;
-  /** The beginning of a text whose end hasn't come yet. */
+  /** The received part of a message that isn't complete yet. */
   #partial: Buffer[] = [];
   #isClosed = false;
 

@@ -5,13 +5,13 @@ import { join } from 'node:path';
 const MAC_EXECUTABLE = 'Applications/Spirel.app/Contents/MacOS/Spirel';
 const LINUX_EXECUTABLES = ['/opt/spirel/spirel', '/usr/bin/spirel-stable', '/usr/bin/spirel'];
 
-/** Where the stable channel of the user's browser lies, the likeliest place first. */
+/** Paths where the stable version of the user's browser may be installed, the likeliest first. */
 export function officialSpirelCandidates(
   platform: NodeJS.Platform = process.platform,
   home = homedir(),
 ): string[] {
   if (platform === 'darwin') return [join('/', MAC_EXECUTABLE), join(home, MAC_EXECUTABLE)];
-  // Windows gives a child no further pipes to be reached by.
+  // On Windows a child process can't be given the two further pipes for the DevTools protocol.
   return platform === 'linux' ? LINUX_EXECUTABLES : [];
 }
 

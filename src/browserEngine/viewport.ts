@@ -1,4 +1,4 @@
-/** Sizes and pictures of a page in an invisible browser. */
+/** Viewport sizes and screencast frames of pages in a headless browser. */
 import { parseJpegDimensions } from '../browserStream/tabs/jpeg.ts';
 
 export interface Viewport {
@@ -7,11 +7,11 @@ export interface Viewport {
   deviceScaleFactor: number;
 }
 
-/** How far a frame may be off: the browser rounds. */
+/** DIP, and below pixels, by which a frame's size may differ from the expected one, as the browser rounds. */
 const DEVICE_TOLERANCE = 2;
 const PIXEL_TOLERANCE = 6;
 
-/** Whether a frame was taken before the page had its present size. Without a size it counts as new. */
+/** Whether a frame was taken before the page had its present size. A frame without a size counts as new. */
 export function isScreencastFrameStale(
   { width, height, deviceScaleFactor }: Viewport,
   jpeg: string,
@@ -29,13 +29,13 @@ export function isScreencastFrameStale(
   );
 }
 
-/** The smallest window with room for the viewport and the browser's own parts. */
+/** The smallest window that has room for the viewport and the browser's toolbars. */
 export const windowBoundsFor = ({ width, height }: Pick<Viewport, 'width' | 'height'>) => ({
   width: Math.max(500, width + 64),
   height: Math.max(500, height + 200),
 });
 
-/** Empty for what is no web address. */
+/** The origin of an http or https address, else ''. */
 export function httpOrigin(url: string): string {
   const { protocol, origin } = URL.parse(url) ?? {};
   return origin && /^https?:$/.test(protocol ?? '') ? origin : '';
@@ -44,7 +44,7 @@ export function httpOrigin(url: string): string {
 export const clampInt = (value: unknown, min: number, max: number, fallback: number): number =>
   Number.isFinite(value) ? clamp(Math.round(value as number), min, max) : fallback;
 
-/** Pixels for each DIP. */
+/** Limits a device pixel ratio to 1 to 3. */
 export const clampDpr = (value: unknown, fallback: number): number =>
   Number.isFinite(value) && (value as number) > 0 ? clamp(value as number, 1, 3) : fallback;
 

@@ -35,8 +35,8 @@ interface BrowserViewerOptions extends TabServices {
 }
 
 /**
- * Lets remote viewers see and steer the tabs that agents use. They come by way of the language server,
- * which hears of this only while there is a local Hub window.
+ * Lets remote viewers see and control the tabs that agents use. Their requests come by way of the language
+ * server, with which this is registered only while a local Hub window is open.
  */
 export class BrowserViewerHandler
   implements
@@ -79,7 +79,7 @@ export class BrowserViewerHandler
     this.#capture = capture;
     this.#requests = new ViewerRequests({ snapshot, driver, sessions, capture, now, requireHost });
     const { registry } = services;
-    // A window counts once it is whole, which it isn't yet when its page is made.
+    // The event comes before the new page's window is registered.
     const onPage = (_event: unknown, page: WebContents) => {
       if (!isBrowserStreamSession(page.session)) setImmediate(() => this.syncHostPresence());
     };
@@ -106,7 +106,7 @@ export class BrowserViewerHandler
     return { hello, conversationIds: [] };
   }
 
-  /** Viewers understand results alone, so a failure is one too. */
+  /** Answers a viewer's request. Viewers get a result for failures, too, with an error in it. */
   async onRequest(
     { rootConversationId, payload }: IncomingRequest<typeof BrowserViewerRequestSchema>,
     context: RequestContext<typeof BrowserViewerResultSchema>,
@@ -120,15 +120,17 @@ export class BrowserViewerHandler
     await context.fulfill(create(BrowserViewerResultSchema, result), blobs);
   }
 
-  /** Nobody could renew a session now. */
+  /** Viewers couldn't renew their sessions without the stream of requests. */
   onStreamLost(): void {
     this.#sessions.endAll(failed('Reset while opening'));
   }
 
-  /** Comes and goes with the last local Hub window. */
+  /**
+   * Registers with the language server when the first local Hub window opens, and leaves with the last one.
+   */
   syncHostPresence(): void {
     const hasHost = this.#hasHost();
-    // At the quit the client says goodbye for all its types.
+    // At the quit the client unsubscribes all its handlers itself.
     if (this.#isDisposed || lifecycle.isQuitting || hasHost === this.#isSubscribed) return;
     this.#isSubscribed = hasHost;
     if (hasHost) this.#registration.resubscribe();
@@ -143,7 +145,7 @@ export class BrowserViewerHandler
 
   #leave(): Promise<void> {
     this.#sessions.endAll(noHost());
-    // A hidden window would keep the application from noticing that its last one has closed.
+    // The hidden capture window would keep the application running after its last window has closed.
     this.#capture.dispose();
     return this.#registration.unsubscribe();
   }

@@ -8,7 +8,7 @@ import { sanitizeNulFreeUtf8 } from './wire/wireText.ts';
 
 const MAX_ERROR_BYTES = 1024;
 
-/** The words by which a viewer knows what went wrong. */
+/** Error codes that viewers know. */
 export type ErrorCode =
   | 'ACTUATOR_ERROR_CODE_INVALID_REQUEST'
   | 'FAILED_PRECONDITION'
@@ -18,7 +18,7 @@ export type ErrorCode =
   | 'VIEWER_LIMIT'
   | 'CONTROL_REQUIRED';
 
-/** Thrown wherever a viewer's request ends, and answered in one place. */
+/** Thrown to refuse a viewer's request. `BrowserViewerHandler` sends its code and text to the viewer. */
 export class Refusal extends Error {
   readonly code: ErrorCode;
 
@@ -31,7 +31,7 @@ export class Refusal extends Error {
 export const invalid = (message: string) =>
   new Refusal('ACTUATOR_ERROR_CODE_INVALID_REQUEST', message);
 
-/** A request that the tab, its page or the application can't carry out now. */
+/** Refusal of a request that the tab, its page or the application can't carry out now. */
 export const failed = (message: string) => new Refusal('FAILED_PRECONDITION', message);
 
 export function createBrowserViewerErrorResult(error: Error): BrowserViewerResult {

@@ -33,16 +33,19 @@ import {
 import { validateBrowserViewerIceServers, validateBrowserViewerSdp } from './wire/offerChecks.ts';
 import { MAX_BLOB_DIMENSION_PX } from './wire/wireLimits.ts';
 
-/** The fields of a successful result, and the picture that goes with it. */
+/** The fields of a successful result, and the screenshot that goes with it. */
 export type Answer = Omit<MessageInitShape<typeof BrowserViewerResultSchema>, '$typeName'> & {
   blobs?: BlobInit[];
 };
 
-/** Whose request it is; checked by each operation in its own words. */
+/**
+ * The session and conversation that a request names. Each operation checks them itself, since the errors
+ * differ.
+ */
 export interface Caller {
   rootId: string;
   sessionId: string;
-  /** Whether nobody waits for the answer any more. */
+  /** Whether the viewer has given up waiting for the answer. */
   isAbandoned: () => boolean;
 }
 
@@ -52,11 +55,11 @@ interface ViewerRequestsOptions {
   sessions: ViewerSessions;
   capture: CaptureWindowManager;
   now: () => number;
-  /** Throws if no Hub window is open whose tabs could be seen. */
+  /** Throws if no local Hub window is open. */
   requireHost: () => void;
 }
 
-/** Does what viewers ask for. Each refusal is thrown, in the order in which the checks stand. */
+/** Carries out viewers' requests. If several checks fail, the first one decides the error. */
 export class ViewerRequests {
   readonly #options: ViewerRequestsOptions;
 
@@ -108,7 +111,7 @@ export class ViewerRequests {
     try {
       const openView = (entry: WcvTabEntry) => this.#openView(session, entry, sdp, servers);
       const opened = await snapshot.withPinnedOfferTab(rootId, tabId, openView);
-      // Without an answer nobody would ever renew the session.
+      // A viewer that won't get the answer would never renew the session.
       if (session.ended || !sessions.entryOf(session) || caller.isAbandoned()) throw tabReplaced();
       sessions.open(session, leaseUntil(clientDeadline(expiresUnixMs, now())));
       return { answerSdp: opened.result, tab: opened.tab };
@@ -120,14 +123,14 @@ export class ViewerRequests {
     }
   }
 
-  /** Gives the answer to the viewer's SDP; nothing for a viewer that only reads single pictures. */
+  /** Returns the answer to the viewer's SDP, or '' for a viewer that only reads screenshots. */
   async #openView(
     session: ViewerSession,
     entry: WcvTabEntry,
     offerSdp: string,
     iceServers: IceServer[],
   ): Promise<string> {
-    // The tab may have taken its time to come back.
+    // Bringing the tab back from eviction may have taken a while.
     if (session.ended) throw session.ended;
     const { sessions, snapshot, driver, capture } = this.#options;
     sessions.attach(session, entry);
@@ -196,7 +199,7 @@ export class ViewerRequests {
     const session = this.#authorize(caller, tabId);
     const { driver, sessions, requireHost } = this.#options;
     return driver.takeControlTab(tabId, (tab) => {
-      // To stop an agent takes a while.
+      // Stopping the agent may have taken a while.
       requireHost();
       sessions.sweep();
       if (session.ended || caller.isAbandoned()) {
@@ -232,7 +235,7 @@ export class ViewerRequests {
     return { tab };
   }
 
-  /** The caller's session, if it is for that tab. */
+  /** Returns the caller's session, which must be for that tab. */
   #authorize(caller: Caller, tabId: string): OpenViewerSession {
     if (!isValidCaller(caller) || !belongsToConversation(tabId, caller.rootId)) {
       throw invalid('Invalid session or tabId');

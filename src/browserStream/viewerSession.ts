@@ -4,14 +4,14 @@ import type { CaptureSessionState } from './capture/captureMessages.ts';
 import type { CaptureWindowManager } from './capture/captureWindowManager.ts';
 import { isValidControlToken } from './wire/ids.ts';
 
-/** The longest time that a viewer gets at once. */
+/** The longest time for which a viewer can renew its session or its control of the tab. */
 const BROWSER_VIEWER_SESSION_TTL_MS = 30_000;
-/** A viewer that asks again in the last moment is not cut off. */
+/** How long a lease goes on after the time that the viewer was told, so that late renewals still count. */
 const BROWSER_VIEWER_HOST_LEASE_GRACE_MS = 10_000;
 
-/** Until when a viewer has something, in milliseconds since the epoch. */
+/** The end of a viewer's session or of its control of the tab, in milliseconds since the epoch. */
 export interface Lease {
-  /** What the viewer is told. */
+  /** The end that the viewer is told. */
   clientExpiresAtMs: number;
   expiresAtMs: number;
 }
@@ -25,7 +25,9 @@ export const leaseUntil = (clientExpiresAtMs: number): Lease => ({
   expiresAtMs: clientExpiresAtMs + BROWSER_VIEWER_HOST_LEASE_GRACE_MS,
 });
 
-/** The deadline for a viewer that asks for this one; 0 asks for the latest that there is. */
+/**
+ * The end of a lease, in milliseconds since the epoch, for a requested one. 0 asks for the latest possible.
+ */
 export function clientDeadline(requested: bigint, now: number): number {
   const latest = now + BROWSER_VIEWER_SESSION_TTL_MS;
   return requested > 0n ? Math.min(Number(requested), latest) : latest;
@@ -39,28 +41,28 @@ export const isOver = ({ expiresAtMs }: Lease, now: number): boolean =>
   now >= expiresAtMs ||
   expiresAtMs - now > BROWSER_VIEWER_SESSION_TTL_MS + 2 * BROWSER_VIEWER_HOST_LEASE_GRACE_MS;
 
-/** A session whose viewer has been let in. */
+/** A session whose offer has been accepted. */
 export type OpenViewerSession = ViewerSession & Required<Pick<ViewerSession, 'tab' | 'lease'>>;
 
-/** One viewer and its tab. */
+/** The session of one remote viewer, who sees one tab. */
 export class ViewerSession {
   readonly sessionId: string;
   readonly rootId: string;
-  /** Absent for a viewer that only reads single pictures. */
+  /** Undefined for a viewer that only reads screenshots. */
   readonly capture?: CaptureWindowManager;
-  /** The session is for this page only, not for another one under the same key. */
+  /** The tab with its present page. The session ends when the tab gets another page. */
   tab?: Pick<WcvTabEntry, 'tabKey' | 'guest'>;
-  /** Absent while the viewer's offer is under way. */
+  /** Undefined while the viewer's offer is under way. */
   lease?: Lease;
   controlGrant?: ControlGrant;
-  /** Why it is over. */
+  /** The reason for the session's end, once it has ended. */
   ended?: Error;
-  /** The viewer's pictures are taken one after the other, as each needs much memory. */
+  /** The last screenshot under way. They are taken one after the other, as each needs much memory. */
   lastRead: Promise<unknown> = Promise.resolve();
   unwatchTab = () => {};
-  /** What the capture page knows of the tab: each part as JSON. */
-  readonly #told = new Map<string, string>();
-  #isTelling = false;
+  /** The tab's state that the capture page was last sent: each part as JSON. */
+  readonly #sentState = new Map<string, string>();
+  #isSending = false;
 
   constructor(sessionId: string, rootId: string, capture?: CaptureWindowManager) {
     this.sessionId = sessionId;
@@ -76,31 +78,31 @@ export class ViewerSession {
   }
 
   /**
-   * Whether there is somebody to tell of the tab. Not while the capture page is busy with the last
-   * news, however often the tab changes: the next look at it makes up for the rest.
+   * Whether the tab's state can be sent now. Not while the capture page hasn't taken the last one: the
+   * sessions' next regular check makes up for changes in between.
    */
-  get isListening(): boolean {
-    return this.capture !== undefined && this.lease !== undefined && !this.#isTelling;
+  get canSendState(): boolean {
+    return this.capture !== undefined && this.lease !== undefined && !this.#isSending;
   }
 
-  /** Tells the viewer what is new. */
-  async tell(state: CaptureSessionState): Promise<void> {
+  /** Sends the viewer those parts of the tab's state that have changed. */
+  async sendState(state: CaptureSessionState): Promise<void> {
     const tabMeta = { ...state.tabMeta, remoteControlGranted: this.controlGrant !== undefined };
-    const news = this.takeChanges({ ...state, tabMeta });
-    if (Object.keys(news).length === 0) return;
-    this.#isTelling = true;
-    await this.capture?.updateState(this.sessionId, news).catch(() => {});
-    this.#isTelling = false;
+    const changes = this.takeChanges({ ...state, tabMeta });
+    if (Object.keys(changes).length === 0) return;
+    this.#isSending = true;
+    await this.capture?.updateState(this.sessionId, changes).catch(() => {});
+    this.#isSending = false;
   }
 
-  /** Gives the parts that the capture page didn't know. */
+  /** Returns the parts of the state that have changed since the last call. */
   takeChanges(state: CaptureSessionState): Partial<CaptureSessionState> {
-    const news = Object.entries(state).filter(([part, value]) => {
+    const changes = Object.entries(state).filter(([part, value]) => {
       const text = JSON.stringify(value);
-      const isNew = this.#told.get(part) !== text;
-      this.#told.set(part, text);
-      return isNew;
+      const hasChanged = this.#sentState.get(part) !== text;
+      this.#sentState.set(part, text);
+      return hasChanged;
     });
-    return Object.fromEntries(news);
+    return Object.fromEntries(changes);
   }
 }

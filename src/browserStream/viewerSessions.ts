@@ -13,19 +13,19 @@ import {
   ViewerSession,
 } from './viewerSession.ts';
 
-/** Of all conversations together, those that are still opening too. */
+/** Sessions of all conversations together, including those that are still opening. */
 export const MAX_BROWSER_VIEWER_SESSIONS = 4;
 const BROWSER_VIEWER_RECONCILE_INTERVAL_MS = 250;
 
 const isOpen = (session: ViewerSession): session is OpenViewerSession =>
   session.lease !== undefined;
-/** Only offers under way hear why their session has ended. */
+/** Why a session has ended. Only the answer to an offer that is still under way shows it. */
 const tabClosed = () => new Refusal('TAB_NOT_FOUND', 'Tab closed while opening view');
 const closedWhileOpening = () => new Refusal('UNKNOWN_SESSION', 'Closed while opening');
 
 /**
- * The sessions of all viewers, and who of them controls a tab. What a tab knows of its viewers is always
- * worked out from the sessions there are, so that no way out can forget to give something back.
+ * The sessions of all remote viewers, and which of them controls a tab. Whether a tab is watched or
+ * controlled is always worked out from the present sessions, never counted.
  */
 export class ViewerSessions {
   readonly #services: TabServices;
@@ -44,14 +44,14 @@ export class ViewerSessions {
     this.#now = now;
   }
 
-  /** The conversation's session, if its viewer has been let in. */
+  /** The conversation's session with the id, if its offer has been accepted. */
   find(sessionId: string, rootId: string): OpenViewerSession | undefined {
     this.sweep();
     const session = this.#sessions.get(sessionId);
     return session && isOpen(session) && session.rootId === rootId ? session : undefined;
   }
 
-  /** Takes a place for an offer. Whatever becomes of the offer, `open` or `remove` must follow. */
+  /** Begins a session for an offer. Whatever becomes of the offer, `open` or `remove` must follow. */
   begin(sessionId: string, rootId: string, capture?: CaptureWindowManager): ViewerSession {
     this.sweep();
     if (this.#sessions.has(sessionId)) {
@@ -65,18 +65,18 @@ export class ViewerSessions {
     return session;
   }
 
-  /** The tab paints for the viewer from now on, be it hidden. */
+  /** Gives the session its tab, which paints for the viewer from now on, hidden or not. */
   attach(session: ViewerSession, entry: WcvTabEntry): void {
     const { tabKey, guest } = entry;
     session.tab = { tabKey, guest };
     this.#services.registry.setRemoteStreamActive(tabKey, true);
     session.unwatchTab = this.#snapshot.watchTabState(entry, {
-      onChange: () => this.#tell(session),
+      onChange: () => this.#sendState(session),
       onTabGone: () => this.end(session, tabClosed()),
     });
   }
 
-  /** Lets the viewer in, for as long as it goes on renewing. */
+  /** Opens the session, which lasts for as long as the viewer renews its lease. */
   open(session: ViewerSession, lease: Lease): void {
     session.lease = lease;
     this.#reconciler ??= setInterval(
@@ -85,7 +85,7 @@ export class ViewerSessions {
     ).unref();
   }
 
-  /** An offer under way keeps its place until it has noticed. */
+  /** Ends the session. One whose offer is under way is removed by that. */
   end(session: ViewerSession, why: Error): void {
     if (session.ended) return;
     session.ended = why;
@@ -117,18 +117,18 @@ export class ViewerSessions {
     if (session?.rootId === rootId) this.end(session, closedWhileOpening());
   }
 
-  /** The user wants nobody to see the tab any more. */
+  /** Ends the sessions of all viewers of the tab, as its user asks. */
   disconnectTab(tabKey: string): void {
     for (const session of this.#viewersOf(tabKey)) this.end(session, closedWhileOpening());
   }
 
-  /** The tab, while it still shows the page that the session is for. */
+  /** The session's tab, while it has the page that the session is for. */
   entryOf({ tab }: ViewerSession): WcvTabEntry | undefined {
     const entry = tab && this.#snapshot.getLiveOwnedEntry(tab.tabKey);
     return entry?.guest === tab?.guest ? entry : undefined;
   }
 
-  /** Without its tab the session is over. */
+  /** Returns the session's tab. If that is gone, ends the session and throws. */
   requireTab(session: ViewerSession, otherwise = 'Browser tab not found'): WcvTabEntry {
     const entry = this.entryOf(session);
     if (entry) return entry;
@@ -137,7 +137,7 @@ export class ViewerSessions {
     throw why;
   }
 
-  /** Gives the session, and no other, control of its tab: never for longer than it has the tab. */
+  /** Gives the session control of its tab, at most until its lease ends, and takes it from other viewers. */
   grantControl(session: OpenViewerSession, requested: bigint): ControlGrant {
     const { tab, lease } = session;
     const now = this.#now();
@@ -156,7 +156,7 @@ export class ViewerSessions {
   revokeControl(tabKey: string): void {
     const holder = this.#viewersOf(tabKey).find(({ controlGrant }) => controlGrant);
     if (!holder) return;
-    // Before anybody is told, since that can lead here again.
+    // First of all, since the registry's listeners can call this again.
     this.#dropControl(holder);
     this.#syncControl(tabKey);
   }
@@ -167,7 +167,7 @@ export class ViewerSessions {
     if (tab && controlGrant) this.#services.controller.releaseInput(tab.tabKey);
   }
 
-  /** Whether the session controls its tab right now, by that token. */
+  /** Whether the session controls its tab now, and the token is the right one. */
   hasControl(session: ViewerSession, token: string): boolean {
     this.sweep();
     const { registry } = this.#services;
@@ -176,20 +176,20 @@ export class ViewerSessions {
     return session.holdsToken(token);
   }
 
-  /** Tells the tab whether a viewer controls it, and its viewers whether they do. */
+  /** Updates the tab and its viewers about who controls it. */
   #syncControl(tabKey: string): void {
     const viewers = this.#viewersOf(tabKey);
     const isControlled = viewers.some(({ controlGrant }) => controlGrant);
     this.#services.registry.setRemoteControlActive(tabKey, isControlled);
-    for (const session of viewers) this.#tell(session);
+    for (const session of viewers) this.#sendState(session);
   }
 
-  #tell(session: ViewerSession): void {
-    const entry = session.isListening && this.entryOf(session);
-    if (entry) void session.tell(this.#snapshot.buildCaptureSessionState(entry));
+  #sendState(session: ViewerSession): void {
+    const entry = session.canSendState && this.entryOf(session);
+    if (entry) void session.sendState(this.#snapshot.buildCaptureSessionState(entry));
   }
 
-  /** Ends every session, and every control, whose time is over. */
+  /** Ends all sessions and control grants that have expired. */
   sweep(): void {
     const now = this.#now();
     for (const session of [...this.#sessions.values()]) {
@@ -203,11 +203,13 @@ export class ViewerSessions {
     }
   }
 
-  /** Ends what has lost its tab, and makes up for changes that nobody has told of. */
+  /**
+   * Runs regularly: ends sessions without a tab, and sends changes of the state that came without an event.
+   */
   #reconcile(): void {
     this.sweep();
     for (const session of [...this.#sessions.values()].filter(isOpen)) {
-      if (this.entryOf(session)) this.#tell(session);
+      if (this.entryOf(session)) this.#sendState(session);
       else this.end(session, tabClosed());
     }
   }

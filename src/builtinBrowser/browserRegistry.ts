@@ -42,23 +42,23 @@ const MIB = 1024 ** 2;
 
 export interface WcvBrowserRegistryOptions {
   createView: (options: WebContentsViewConstructorOptions) => WebContentsView;
-  /** Waited for before a tab loads anything. */
+  /** Gives the session its proxy. A tab loads nothing before that is done. */
   configureProxy: (session: Session) => Promise<void>;
   dialogController: GuestDialogController;
   /** Lets the pages of tabs sign in with passkeys. */
   passkeys?: {
     configureSessionWebAuthn(session: Session): void;
-    /** Whoever can't see the tab, or leaves it to the agent, must not be asked in its name. */
+    /** Closes the passkey sheet of a tab that its user no longer sees or drives. */
     cancelForGuest(webContentsId: number): void;
   };
   openExternal: (url: string) => Promise<void>;
   getAppMetrics: () => ProcessMetric[];
-  /** More idle hidden tabs than this are never kept. */
+  /** Idle hidden tabs that are kept at most. */
   maxHiddenTabs: number;
-  /** So many idle hidden tabs stay whatever memory they take. */
+  /** Idle hidden tabs that are kept whatever memory they take. */
   minHiddenTabs: number;
   memoryBudgetBytes: number;
-  /** Counted for a page that can't be measured. */
+  /** The memory that a page counts for when it can't be measured. */
   fallbackGuestMemoryBytes: number;
 }
 
@@ -74,7 +74,7 @@ const DEFAULTS: WcvBrowserRegistryOptions = {
   fallbackGuestMemoryBytes: 50 * MIB,
 };
 
-/** Nothing that a listener does may hold up the user's own input. */
+/** Calls all listeners, also when one throws: some calls come amid the user's own input. */
 function callAll<Args extends unknown[]>(
   listeners: Set<(...args: Args) => void>,
   ...args: Args
@@ -95,7 +95,7 @@ function subscribe<Listener>(listeners: Set<Listener>, listener: Listener): () =
 
 /**
  * Owns the tabs of the built-in browser: one native view for each tab key, which belongs to one Hub
- * page in one Hub window. Others name tabs by their keys; what is asked of one that is gone does nothing.
+ * page in one Hub window. Callers name tabs by their keys; a call for a tab that is gone does nothing.
  */
 export class WcvBrowserRegistry {
   readonly options: WcvBrowserRegistryOptions;
@@ -107,7 +107,7 @@ export class WcvBrowserRegistry {
 
   readonly evicted = new Map<string, WcvEvictedTab>();
   readonly rehydrating = new Map<string, Promise<WcvTabSnapshot>>();
-  /** Numbers of running operations for whose length a tab is not evicted. */
+  /** How many operations run on each tab, by key. A tab isn't evicted while any does. */
   readonly operationPins = new Map<string, number>();
   readonly #userMutedTabs = new Set<string>();
 
@@ -134,7 +134,7 @@ export class WcvBrowserRegistry {
     return [...this.entries.values()].filter(({ parentWindow }) => parentWindow === window);
   }
 
-  /** Where the window shows its tabs, which follow its size and end with it. */
+  /** The pane in which the window shows its tabs. */
   paneOf(window: HubWindow): BrowserPane {
     const pane = this.#panes.get(window) ?? new BrowserPane(this, window);
     this.#panes.set(window, pane);
@@ -151,7 +151,7 @@ export class WcvBrowserRegistry {
     return acquireTab(this, window, hubSender, request);
   }
 
-  /** Listeners are waited for, one after the other, before the page gets its tab. */
+  /** The Hub page gets its tab once all listeners are done, one after the other. */
   onTabAcquired(listener: (tab: WcvTabEntry) => unknown): () => void {
     return subscribe(this.#acquiredListeners, listener);
   }
@@ -166,7 +166,7 @@ export class WcvBrowserRegistry {
     }
   }
 
-  /** Ends the tab, and forgets all that is known of its key. */
+  /** Closes the tab, evicted or not, and forgets all that is known of its key. */
   dispose(tabKey: string): void {
     const tab = this.entries.get(tabKey);
     const { parentWindow } = tab ?? this.evicted.get(tabKey) ?? {};
@@ -208,7 +208,7 @@ export class WcvBrowserRegistry {
     return restoreAndShowEvictedTab(this, window, hubSender, tabKey, slot, options);
   }
 
-  /** Keeps the tab from being evicted until the operation is over. */
+  /** Runs the operation. The tab isn't evicted meanwhile. */
   async withOperationPin<Result>(
     tabKey: string,
     operation: () => Promise<Result>,
@@ -224,7 +224,7 @@ export class WcvBrowserRegistry {
     }
   }
 
-  /** Bytes by the id of the page. */
+  /** The memory of each page in bytes, by the id of its web contents. */
   computeGuestMemoryBytes(guests: GuestProcess[]): Map<number, number> {
     let metrics: ProcessMetric[] = [];
     try {
@@ -237,7 +237,7 @@ export class WcvBrowserRegistry {
 
   // Place
 
-  /** Shows the tab in its place. Without a living one the window shows none. */
+  /** Shows the tab in its slot. If there is no such tab, the window shows none. */
   show(
     tabKey: string,
     slot: Rectangle,
@@ -261,7 +261,7 @@ export class WcvBrowserRegistry {
     if (tab) placeTab(tab, slot, options);
   }
 
-  /** Puts a hidden tab above others that would cover its picture. */
+  /** Puts a hidden tab above the other hidden ones, which would cover it in a screenshot. */
   prepareHiddenCapture(tabKey: string): void {
     const tab = this.entries.get(tabKey);
     if (tab && !tab.visible && !tab.guest.isDestroyed()) parkTab(tab);
@@ -276,7 +276,7 @@ export class WcvBrowserRegistry {
     return subscribe(this.htmlFullscreenListeners, listener);
   }
 
-  /** Tells when what a window shows of its tabs has changed. */
+  /** Called when a window shows another tab, or another part of one. */
   onClipVisibilityChanged(listener: (window: HubWindow, reason: string) => void): () => void {
     return subscribe(this.clipVisibilityListeners, listener);
   }
@@ -306,7 +306,7 @@ export class WcvBrowserRegistry {
     return this.options.openExternal(url);
   }
 
-  // Whom the tab's page may ask for a device, and for text
+  // Where the device choosers and prompts of a tab's page are shown
 
   resolveDeviceChooserHost(webContentsId: number): GuestHostContext | null {
     return this.#living(webContentsId)?.host ?? null;
@@ -318,7 +318,7 @@ export class WcvBrowserRegistry {
 
   // Agents
 
-  /** An agent keeps the tab. */
+  /** Marks a tab that an agent keeps between its steps, too. */
   setPinned(tabKey: string, pinned: boolean): void {
     const tab = this.entries.get(tabKey);
     if (!tab) return;
@@ -349,7 +349,7 @@ export class WcvBrowserRegistry {
     const { isAgentStepActive, visible, pane } = tab;
     tab.isAgentStepActive = false;
     tab.endedSteps++;
-    // The page kept its size during the step.
+    // During the step the page kept its size, whatever the pane's was.
     if (isAgentStepActive && visible) pane.layOut();
     this.evictHiddenIfNeeded();
   }
@@ -375,7 +375,7 @@ export class WcvBrowserRegistry {
     return subscribe(this.#agentCursorListeners, listener);
   }
 
-  // Remote viewers. The user and the agent always win over them, and refusals are silent.
+  // Remote viewers. The user and the agent win over them: a call that comes too late does nothing.
 
   setRemoteStreamActive(tabKey: string, active: boolean): void {
     const tab = this.entries.get(tabKey);
@@ -389,7 +389,7 @@ export class WcvBrowserRegistry {
     if (isChange && !active) this.evictHiddenIfNeeded();
   }
 
-  /** A hidden tab that somebody watches must go on painting. */
+  /** A hidden tab goes on painting while a remote viewer watches it. */
   #placeForViewers(tab: WcvTabEntry): void {
     const { pane, view, guest, visible, remoteStreamActive } = tab;
     if (pane.clip) {
@@ -421,7 +421,7 @@ export class WcvBrowserRegistry {
     return isControlled && !tab.crashed && !tab.guest.isDestroyed();
   }
 
-  /** Tells the listeners also of tabs that nobody controls: they may be about to. */
+  /** Calls the listeners also when no viewer controls the tab: one may be about to. */
   requestRemoteControlRevocation(tabKey: string, reason = 'local-user-interaction'): void {
     this.setRemoteControlActive(tabKey, false);
     callAll(this.#controlRevokedListeners, tabKey, reason);

@@ -8,7 +8,7 @@ import { WcvZOrderController } from './zOrderController.ts';
 
 export type BuiltinBrowser = ReturnType<typeof startBuiltinBrowser>;
 
-/** The application's one built-in browser, known to all who ask whose a guest is. */
+/** Starts the application's one built-in browser, and lets the rules for guests ask it about tabs. */
 export function startBuiltinBrowser({ passkeys }: Pick<WcvBrowserRegistryOptions, 'passkeys'>) {
   const configureWebviewSessionProxy = createWebviewProxyConfigurator();
   const wcvBrowserRegistry = new WcvBrowserRegistry({

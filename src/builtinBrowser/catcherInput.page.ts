@@ -8,12 +8,12 @@ import {
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 
-/** How far a line and a page of a wheel go. */
+/** Pixels that a wheel event scrolls by when it counts in lines or in pages. */
 const LINE_HEIGHT = 40;
 const PAGE_HEIGHT = 800;
 const MAX_PINCH_STEP = 1.2;
 
-/** A button that is held. The system's pointer is ours until it is released. */
+/** A mouse button that is held down over the catcher, which has captured the pointer meanwhile. */
 interface ActivePress {
   pressId: number;
   pointerId: number;
@@ -31,7 +31,7 @@ export const toCatcherMouseModifiers = (event: Held): number =>
   (event.metaKey ? 4 : 0) |
   (event.shiftKey ? 8 : 0);
 
-/** What a turn of the wheel with Ctrl held means as a pinch. */
+/** The scale factor of the pinch that a turn of the wheel with Ctrl held stands for. */
 export function computePinchScaleFactor(deltaY: number, deltaMode = 0): number {
   const unit = [1, LINE_HEIGHT, PAGE_HEIGHT][deltaMode] ?? 1;
   const delta = Number.isFinite(deltaY) ? deltaY * unit : 0;
@@ -41,8 +41,8 @@ export function computePinchScaleFactor(deltaY: number, deltaMode = 0): number {
 const bridged = new WeakSet<Window>();
 
 /**
- * Tells the main process of everything that the pointer does on the page, and knows of presses and
- * drags what only a page can see. Returns the end of it.
+ * Reports to the main process all that the pointer does on the catcher's page. Returns a function that
+ * removes the listeners.
  */
 export function installCatcherInputBridge(
   target: Window,
@@ -100,7 +100,7 @@ export function installCatcherInputBridge(
     const { button: rawButton, pointerId, clientX: x, clientY: y } = event;
     const button = BUTTONS[rawButton];
     if (isForeign(event) || !button) return;
-    // Its release was missed: a further button on a held mouse gives moves, not presses.
+    // The release of the last press was missed: a second button pressed meanwhile gives moves only.
     if (activePress) release(event, isOutside(event));
     const pressId = ++lastPressId;
     const modifiers = toCatcherMouseModifiers(event);
@@ -140,7 +140,7 @@ export function installCatcherInputBridge(
 
   function onUp(event: PointerEvent): void {
     if (isForeign(event)) return;
-    // The page itself has no history to go through.
+    // Else the back and forward buttons would navigate the catcher's page itself.
     if (event.button > 2) event.preventDefault();
     release(event, event.type === 'pointercancel' || isOutside(event));
   }

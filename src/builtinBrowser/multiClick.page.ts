@@ -3,7 +3,7 @@ const MULTI_CLICK_MAX_DISTANCE_DIP = 5;
 
 export type MultiClickTracker = ReturnType<typeof createMultiClickTrackerState>;
 
-/** The last press, and how many came in a row. */
+/** The last mouse press, and how many came in a row: what tells a double click from two clicks. */
 export const createMultiClickTrackerState = () => ({
   lastTimeMs: Number.NEGATIVE_INFINITY,
   lastX: 0,
@@ -15,7 +15,7 @@ export const createMultiClickTrackerState = () => ({
 export const isFarFromLastPress = (tracker: MultiClickTracker, x: number, y: number): boolean =>
   Math.hypot(x - tracker.lastX, y - tracker.lastY) > MULTI_CLICK_MAX_DISTANCE_DIP;
 
-/** 1, 2 or 3: a fourth quick press begins anew. */
+/** The click count of a press: 1, 2 or 3. A fourth quick press counts as 1 again. */
 export function nextMultiClickCount(
   tracker: MultiClickTracker,
   now: number,

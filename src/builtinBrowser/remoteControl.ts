@@ -1,4 +1,4 @@
-/** What a tab's Hub page and its remote viewers say to each other: the agent's cursor, and a stop. */
+/** Passes the agent's cursor from a Hub page to remote viewers, and their command to stop the agent back. */
 import { randomUUID } from 'node:crypto';
 import { type EventEmitter, once } from 'node:events';
 import { setTimeout } from 'node:timers/promises';
@@ -26,7 +26,7 @@ export interface WcvAgentCursorState {
   label?: string;
 }
 
-/** Fails for anything but a cursor state. */
+/** Sets the agent's cursor of a tab. Throws if what the Hub page has sent is no cursor state. */
 export function pushCursorState(
   registry: WcvBrowserRegistry,
   tabKey: unknown,
@@ -37,7 +37,7 @@ export function pushCursorState(
   registry.setAgentCursor(tabKey, state);
 }
 
-/** A copy whose fields always stand in the same order, since it is compared as text. */
+/** A checked copy. Its fields always have the same order, since cursor states are compared as JSON. */
 function readCursorState(value: unknown): WcvAgentCursorState | undefined {
   if (!isRecord(value)) return undefined;
   const { active, x, y, phase, clickSeq, intent, label } = value as unknown as WcvAgentCursorState;
@@ -74,10 +74,10 @@ const failed = (error: string): RemoteControlResult => ({
   error,
 });
 
-/** Commands that a Hub page has got and not yet acknowledged, by their ids. */
+/** Commands that a Hub page hasn't acknowledged yet, by request id. */
 const pending = new Map<string, { page: WebContents; settle(result: RemoteControlResult): void }>();
 
-/** Asks the Hub page that runs the tab's agent. Done at the deadline at the latest; never fails. */
+/** Sends a command to the Hub page that runs the tab's agent. Settles within the deadline; never rejects. */
 export async function dispatchWcvRemoteControlCommand(
   tabKey: string,
   command: 'STOP',
@@ -111,7 +111,7 @@ export async function dispatchWcvRemoteControlCommand(
   }
 }
 
-/** Whether a command to that page was waiting for it. */
+/** Settles the command that the Hub page acknowledges. False if there is none. */
 export function acknowledgeRemoteControlCommand(
   page: WebContents,
   acknowledgement: unknown,

@@ -2,7 +2,7 @@ import type { View } from 'electron';
 import { getHubClipView } from '../windows/registry.ts';
 import type { WcvTabEntry } from './tabs/tab.ts';
 
-/** Puts the view at that place among the container's children, wherever it was before. */
+/** Adds the view to the container at the index, or moves it there. */
 export function placeAt(container: View, view: View, index: number): void {
   container.addChildView(view, index);
   if (container.children[index] === view) return;

@@ -20,22 +20,23 @@ import { WindowStack } from './stack/windowStack.ts';
 import type { WcvTabEntry } from './tabs/tab.ts';
 
 export interface WcvZOrderControllerOptions {
-  /** How long a page may take to answer before its input comes. */
+  /** Timeout for enabling the DevTools protocol in a page before input is sent to it. */
   pageEnableTimeoutMs: number;
-  /** How long a page may take for anything else: longer than a dialog waits for its answer. */
+  /** Timeout for all other protocol commands: longer than a dialog waits for its answer. */
   commandTimeoutMs: number;
-  /** How long a pinch may take before the next one may come. */
+  /** Timeout for a pinch, after which the next one may begin. */
   pinchTimeoutMs: number;
   fileChooserController: GuestFileChooserController;
 }
 
-/** They pass, and leave a tab in fullscreen as it is. */
+/** Reasons of `demote` that soon pass, and so don't end the fullscreen of a tab. */
 const TRANSIENT_REASONS = ['window-blur', 'hub-focus'];
 
 /**
- * Decides of each tab whether it lies above or below its Hub page, and so who gets the user's input;
- * and gives tabs the input of those who can't reach them natively. It never makes or ends a tab: it
- * reads the registry's records in place. Others name tabs by their keys; one that is gone does nothing.
+ * Decides whether each tab lies above or below its Hub page, and so which of them gets the user's input.
+ * It also sends tabs the input of agents and remote viewers. It never creates or closes a tab: it reads
+ * the registry's entries in place. Callers name tabs by their keys; a call for a tab that is gone does
+ * nothing.
  */
 export class WcvZOrderController {
   readonly registry: WcvBrowserRegistry;
@@ -61,19 +62,19 @@ export class WcvZOrderController {
     registry.onHtmlFullscreenChanged((entry, active) => this.#changeFullscreen(entry, active));
     registry.onClipVisibilityChanged((window, reason) => this.reconcileWindow(window, reason));
     registry.onTabAcquired((entry) => this.#receive(entry));
-    // Highlights may not get into the agent's pictures.
+    // The highlights of a search may not get into the agent's screenshots.
     onGuestAgentControlArmed((guestId) => {
       const searches = registry.getEntryByWebContentsId(guestId)?.searches;
       if (searches?.isActive) searches.stop('clearSelection');
     });
   }
 
-  /** What is kept of the tab's page, from the first question on. */
+  /** The controller's own state of a tab, created at the first call. */
   tabOf(entry: WcvTabEntry): StackedTab {
     const known = this.#tabs.get(entry.tabKey);
     if (known?.entry === entry) return known;
     const tab = new StackedTab(this, entry);
-    // What covered the key's last page covers this one.
+    // An overlay of the Hub page covers the tab's place, whichever page is in it.
     tab.overlayActive = known?.overlayActive ?? false;
     this.#tabs.set(entry.tabKey, tab);
     tab.syncMenuShortcuts();
@@ -104,7 +105,7 @@ export class WcvZOrderController {
     return this.#find(tabKey)?.state;
   }
 
-  /** Gives the tab the keyboard, if nothing keeps it below the Hub view. */
+  /** Gives the tab the keyboard focus, if nothing keeps it below the Hub view. */
   elevate(tabKey: string, reason = 'pointerdown', focusBrowser = true): WcvZOrderState | undefined {
     const tab = this.#find(tabKey);
     if (!tab) return undefined;
@@ -112,7 +113,7 @@ export class WcvZOrderController {
     this.reconcileWindow(parentWindow, reason);
     if (focusBrowser && tab.zOrder === 1) {
       tab.grantFocus();
-      // In a window behind, the tab gets the keyboard when its user comes back.
+      // In a window behind, the tab gets the focus once the user is back there.
       if (parentWindow.isFocused()) guest.focus();
     } else if (focusBrowser && !isAgentStepActive) {
       this.registry.requestRemoteControlRevocation(tabKey);
@@ -120,7 +121,7 @@ export class WcvZOrderController {
     return tab.state;
   }
 
-  /** Takes the keyboard from the tab, and moves nothing. */
+  /** Takes the focus grant from the tab. Moves neither the focus nor a view. */
   demote(tabKey: string, reason = 'hub-interaction'): WcvZOrderState | undefined {
     const tab = this.#find(tabKey);
     if (tab && !(TRANSIENT_REASONS.includes(reason) && tab.isUsersFullscreen)) {
@@ -130,7 +131,7 @@ export class WcvZOrderController {
     return tab?.state;
   }
 
-  /** Gives the keyboard to the Hub page. */
+  /** Gives the keyboard focus to the Hub page. */
   focusHub(tabKey: string): void {
     const tab = this.#find(tabKey);
     if (!tab?.entry.visible || isGuestAgentControlled(tab.entry.webContentsId)) return;
@@ -159,12 +160,12 @@ export class WcvZOrderController {
     this.reconcileWindow(window, open ? 'portal-overlay-open' : 'portal-overlay-closed');
   }
 
-  /** A drag over a tab changes nothing about its place. */
+  /** Changes nothing: a tab keeps its layer while something is dragged over it. */
   setDragOverActive(tabKey: string, _active: boolean): WcvZOrderState | undefined {
     return this.getState(tabKey);
   }
 
-  /** An agent's step on the tab begins or ends. */
+  /** Begins or ends an agent's step on the tab. */
   setAgentControlling(tabKey: string, active: boolean): WcvZOrderState | undefined {
     const hadStep = this.registry.getEntry(tabKey)?.isAgentStepActive;
     this.registry.setAgentStepActive(tabKey, active);
@@ -176,7 +177,7 @@ export class WcvZOrderController {
     if (active) {
       void tab.session.attach();
     } else {
-      // An agent that keeps the tab may go on with its drag in the next step.
+      // An agent that has pinned the tab may go on with its drag in the next step.
       if (hadStep && !tab.entry.pinned) tab.input.releaseAll();
       tab.viewport.reset();
       tab.dismissAgentsPopups();
@@ -187,13 +188,13 @@ export class WcvZOrderController {
     return tab.state;
   }
 
-  /** Whether the tab moved in its history. */
+  /** Goes back or forward. False if there is nowhere to go. */
   navigateGuestHistory(tabKey: string, direction: HistoryDirection): boolean {
     const tab = this.#find(tabKey);
     return tab !== undefined && moveInHistory(tab, direction);
   }
 
-  /** Whether the tab may go there. */
+  /** Loads the address. False if tabs may not open it. */
   async navigate(tabKey: string, url: string): Promise<boolean> {
     const tab = this.#find(tabKey);
     return tab !== undefined && openAddress(tab, url);
@@ -214,17 +215,17 @@ export class WcvZOrderController {
     await this.#find(tabKey)?.input.text(text);
   }
 
-  /** Releases what somebody who has left the tab still holds down in it. */
+  /** Releases the buttons and keys that an agent or a viewer still holds down in the tab. */
   releaseInput(tabKey: string): void {
     this.#find(tabKey)?.input.releaseAll();
   }
 
-  /** Whether the size was applied or cleared. */
+  /** Sets the size at which the page lays out, or clears it with null. False if the page can't have it. */
   async setViewportSize(tabKey: string, size: Size | null): Promise<boolean> {
     return this.#find(tabKey)?.viewport.set(size) ?? false;
   }
 
-  /** A picture of the tab in full size, hidden or not. */
+  /** A screenshot of the tab in full size, hidden or not. */
   async capturePageImage(tabKey: string): Promise<NativeImage | null> {
     const tab = this.#find(tabKey);
     return tab ? captureTab(tab) : null;
@@ -252,7 +253,7 @@ export class WcvZOrderController {
     return tab.state;
   }
 
-  /** A tab is new in its window. */
+  /** Sets up a tab that was created in its window or has moved there. */
   async #receive(entry: WcvTabEntry): Promise<void> {
     if (entry.guest.isDestroyed()) return;
     const tab = this.tabOf(entry);
@@ -266,7 +267,7 @@ export class WcvZOrderController {
     await tab.viewport.sync();
   }
 
-  /** The registry has let the tab into fullscreen, or the tab has left it. */
+  /** Follows the registry, which has let the tab into fullscreen or taken it out. */
   #changeFullscreen(entry: WcvTabEntry, active: boolean): void {
     const { guest, parentWindow, tabKey } = entry;
     if (!active) return this.reconcileWindow(parentWindow, 'leave-html-full-screen');

@@ -78,5 +78,5 @@ test('the page that captures tabs may use WebRTC on all networks', async () => {
   await capture.ready;
   const { webContents } = BaseWindow.getAllWindows().at(-1) as BrowserWindow;
   assert.equal(webContents.getWebRTCIPHandlingPolicy(), 'default');
-  capture.end('');
+  capture.dispose('');
 });

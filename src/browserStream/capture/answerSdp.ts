@@ -1,8 +1,8 @@
 const LOOPBACK = /^(127(\.(25[0-5]|2[0-4]\d|[01]?\d?\d)){3}|::1|(0:){7}1)$/;
 
 /**
- * Takes away the addresses that tell where this machine is in its network. A viewer on the machine
- * itself gets those that lead nowhere else.
+ * Removes this machine's addresses in its network from the answer. A viewer on the same machine still gets
+ * the loopback addresses.
  */
 export function sanitizeAnswerSdp(answer: string, offer: string): string {
   const isLocal = candidatesOf(offer).some(({ type, address }) => type && LOOPBACK.test(address));
@@ -19,7 +19,7 @@ export function sanitizeAnswerSdp(answer: string, offer: string): string {
   return kept.map(withoutOwnAddress).join(answer.includes('\r\n') ? '\r\n' : '\n');
 }
 
-/** These lines repeat the addresses that were taken away. With candidates nobody needs them. */
+/** Overwrites the removed addresses where other lines repeat them. A connection needs only the candidates. */
 const withoutOwnAddress = (line: string) =>
   line
     .replace(/^c=IN IP[46] .*/, 'c=IN IP4 0.0.0.0')

@@ -1,11 +1,11 @@
-/** Between the main process and the hidden page that captures tabs. */
+/** Messages between the main process and the capture page, a hidden page that captures tabs. */
 import type { CaptureViewerMessage } from '../wire/channelMessages.ts';
 
 export const BROWSER_STREAM_COMMAND_CHANNEL = 'vmr-browser-stream:command';
 export const BROWSER_STREAM_ACK_CHANNEL = 'vmr-browser-stream:ack';
 export const BROWSER_STREAM_EVENT_CHANNEL = 'vmr-browser-stream:event';
 
-/** How long the page looks for ways to itself before it answers an offer. */
+/** How long the capture page gathers ICE candidates before it answers an offer. */
 export const GATHER_TIMEOUT_MS = 5000;
 
 export interface TabMeta {
@@ -19,15 +19,15 @@ export interface TabMeta {
   canGoForward: boolean;
   isLoading: boolean;
   isAgentStepActive: boolean;
-  /** Differs from viewer to viewer. */
+  /** Whether the viewer who gets this controls the tab. */
   remoteControlGranted: boolean;
 }
 
-/** All that a live viewer is told of its tab, beside the picture. */
+/** The state of a tab that its live viewers are sent beside the video. */
 export interface CaptureSessionState {
   tabMeta: TabMeta;
   cssCursor: string;
-  /** The cursor that the Hub page draws for the agent. */
+  /** The cursor that the Hub page draws for the agent; null if no agent has the tab. */
   agentCursor: object | null;
   devicePixelRatio: number;
 }
@@ -40,14 +40,14 @@ export interface IceServer {
 
 export interface CaptureOffer {
   sessionId: string;
-  /** Names the tab, once and for a short time. */
+  /** Electron's id for capturing the tab. It is valid once, and for a short time. */
   mediaSourceId: string;
   offerSdp: string;
   iceServers: IceServer[];
   initialState: CaptureSessionState;
 }
 
-/** Each is acknowledged once, by its `requestId`. */
+/** A command to the capture page, which acknowledges each by its `requestId`. */
 export type CaptureCommand =
   | ({ type: 'open_session' } & CaptureOffer)
   | ({ type: 'update_state'; sessionId: string } & Partial<CaptureSessionState>)
@@ -58,16 +58,16 @@ export interface CaptureAck {
   ok: boolean;
   answerSdp?: string;
   error?: string;
-  /** The viewer's offer, or the answer to it, is at fault. */
+  /** The command has failed because of the viewer's SDP, or the answer to it. */
   isSdpFault?: boolean;
 }
 
 type CapturePageEvent =
-  /** By itself: nobody has asked for it. */
+  /** A session has ended without a command to close it. */
   | { type: 'session_ended'; sessionId: string; reason: string }
   | { type: 'viewer_message'; sessionId: string; message: CaptureViewerMessage };
 
-/** What the page finds in its window. */
+/** The object that the capture page's preload script offers it. */
 export interface CaptureBridge {
   onCommand(handler: (command: CaptureCommand & { requestId: string }) => void): void;
   ackCommand(ack: CaptureAck): void;

@@ -1,6 +1,6 @@
 /**
- * Captures tabs and streams each to its viewer. It never acts on a tab: what viewers ask for goes to the
- * main process, which knows who may.
+ * The capture page: captures tabs and streams each to its viewer. It never acts on a tab. Viewers' messages
+ * go to the main process, which knows who controls the tab.
  */
 import { atMostPerSecond } from '../../util/perSecond.ts';
 import {
@@ -22,15 +22,17 @@ import {
   computeCaptureDimensions,
 } from './captureSize.ts';
 
-const MAX_ERROR_LENGTH = 256;
-/** Mice report a thousand moves a second at most. */
+const MAX_ERROR_CHARS = 256;
+/** Messages a second that a viewer may send. Mice report up to a thousand moves. */
 const MAX_MESSAGES_PER_SECOND = 2000;
-/** Pasted texts and addresses, which take long to read: a page that falls behind keeps all that comes. */
-const LONG_LENGTH = 1024;
+/** Messages from this length on (pasted texts, addresses) take long to read, so fewer of them are allowed. */
+const LONG_MESSAGE_CHARS = 1024;
 const MAX_LONG_MESSAGES_PER_SECOND = 10;
-/** Chromium now and then loses what is sent in the moment in which a channel opens. */
-const REPEAT_MS = 500;
-/** Lines that tell where somebody is, or would let others into the connection. */
+/** Delay after which the tab's state is sent again: Chromium may lose messages sent as a channel opens. */
+const REPEAT_STATE_MS = 500;
+/**
+ * Lines of an SDP that may not get into an error: addresses, and what would let others into the connection.
+ */
 const SDP_LINE = /(^|\s)(v=0|m=video|a=candidate:|a=fingerprint:|a=ice-(ufrag|pwd):)/i;
 
 declare const vmrBrowserCapture: CaptureBridge;
@@ -43,7 +45,7 @@ vmrBrowserCapture.onCommand(async (command) => {
     vmrBrowserCapture.ackCommand({ requestId, ok: true, answerSdp: await obey(command) });
   } catch (reason) {
     const error = formatCaptureError(reason);
-    // The engine's errors tell it by their words alone.
+    // Only the text of the engine's errors shows this.
     const isSdpFault = /\bsdp\b/i.test(error);
     vmrBrowserCapture.ackCommand({ requestId, ok: false, error, isSdpFault });
   }
@@ -71,7 +73,7 @@ async function open(offer: CaptureOffer): Promise<string> {
   const session = new PageCaptureSession(offer);
   sessions.set(offer.sessionId, session);
   try {
-    // Nobody waits for a tab that may never come.
+    // The capture of a tab may never begin: the command must end with the session.
     return await Promise.race([session.answer(offer), session.closed]);
   } catch (error) {
     session.end();
@@ -79,27 +81,27 @@ async function open(offer: CaptureOffer): Promise<string> {
   }
 }
 
-/** The engine may quote the viewer's offer. */
+/** The text of an error, without the viewer's offer, which the engine may quote. */
 function formatCaptureError(error: unknown): string {
   const { message = 'Capture session failed' } = error as Partial<Error>;
   const text = SDP_LINE.test(message) ? 'WebRTC SDP negotiation failed' : message;
-  return text.slice(0, MAX_ERROR_LENGTH);
+  return text.slice(0, MAX_ERROR_CHARS);
 }
 
 class PageCaptureSession {
-  /** Fails at its end. */
+  /** Rejects when the session ends. */
   readonly closed: Promise<never>;
   readonly #sessionId: string;
   readonly #peer: RTCPeerConnection;
   readonly #ended = new AbortController();
-  /** For listeners, which must hear nothing of the end that they have brought about. */
+  /** Option for event listeners: removes them when the session ends, so that closing doesn't call them. */
   readonly #untilEnd = { signal: this.#ended.signal };
   #state: CaptureSessionState;
   #track?: MediaStreamTrack;
   #channel?: RTCDataChannel;
-  /** Before that, whoever asked for the session hears of its end by the failed request. */
+  /** The offer was answered. If the session ends before that, its command fails instead. */
   #hasAnswered = false;
-  /** What the track was last told. */
+  /** The size limits that the video track was last given, as JSON. */
   #caps = '';
 
   constructor({ sessionId, initialState, iceServers }: CaptureOffer) {
@@ -116,8 +118,8 @@ class PageCaptureSession {
   }
 
   /**
-   * Gives the answer, with all the ways to this page that were found in time. Once the session has ended it
-   * fails, at the latest when it meets the closed connection.
+   * Returns the answer to the viewer's offer, with the ICE candidates that were found in time. Rejects if the
+   * session ends meanwhile.
    */
   async answer({ offerSdp, mediaSourceId }: CaptureOffer): Promise<string> {
     const stream = await this.#capture(mediaSourceId);
@@ -130,7 +132,7 @@ class PageCaptureSession {
     this.#capSize();
     this.#peer.addTrack(track, stream);
     await this.#peer.setRemoteDescription({ type: 'offer', sdp: offerSdp });
-    // What a viewer sends would be decoded, though nobody looks at it.
+    // Send only: else video that a viewer sends would be decoded for nothing.
     for (const transceiver of this.#peer.getTransceivers()) {
       transceiver.direction = transceiver.sender.track === track ? 'sendonly' : 'inactive';
     }
@@ -143,10 +145,10 @@ class PageCaptureSession {
   update(patch: Partial<CaptureSessionState>): void {
     this.#state = { ...this.#state, ...patch };
     this.#capSize();
-    this.#tell(patch);
+    this.#sendState(patch);
   }
 
-  /** With a reason where the main process hasn't asked for it. */
+  /** Ends the session. The main process is told the reason, unless it has closed the session itself. */
   end(reason?: string): void {
     if (this.#ended.signal.aborted) return;
     this.#ended.abort();
@@ -172,7 +174,7 @@ class PageCaptureSession {
     }
   }
 
-  /** Follows the tab's size. */
+  /** Limits the video's size to that of the tab. */
   #capSize(): void {
     const caps = buildTrackCapConstraints(computeCaptureDimensions(this.#state));
     const text = JSON.stringify(caps);
@@ -191,7 +193,7 @@ class PageCaptureSession {
     });
   }
 
-  /** A session has one channel: the first of the right name. */
+  /** Accepts the viewer's data channel: the first one with the right label. All others are closed. */
   #accept = ({ channel }: RTCDataChannelEvent): void => {
     if (this.#channel || channel.label !== BROWSER_STREAM_DATA_CHANNEL_LABEL) {
       channel.close();
@@ -199,17 +201,17 @@ class PageCaptureSession {
     }
     this.#channel = channel;
     const sessionId = this.#sessionId;
-    const mayComeIn = atMostPerSecond(MAX_MESSAGES_PER_SECOND);
-    const mayBeLong = atMostPerSecond(MAX_LONG_MESSAGES_PER_SECOND);
+    const mayReceive = atMostPerSecond(MAX_MESSAGES_PER_SECOND);
+    const mayReceiveLong = atMostPerSecond(MAX_LONG_MESSAGES_PER_SECOND);
     const receive = ({ data }: MessageEvent) => {
-      if (!mayComeIn() || (data.length > LONG_LENGTH && !mayBeLong())) return;
+      if (!mayReceive() || (data.length > LONG_MESSAGE_CHARS && !mayReceiveLong())) return;
       const message = parseCaptureViewerMessage(data);
       if (message) vmrBrowserCapture.sendEvent({ type: 'viewer_message', sessionId, message });
     };
     const closed = () => this.end('datachannel_closed');
     const introduce = () => {
-      this.#tell(this.#state);
-      setTimeout(() => this.#tell(this.#state), REPEAT_MS);
+      this.#sendState(this.#state);
+      setTimeout(() => this.#sendState(this.#state), REPEAT_STATE_MS);
     };
     channel.addEventListener('message', receive, this.#untilEnd);
     channel.addEventListener('close', closed, this.#untilEnd);
@@ -221,7 +223,7 @@ class PageCaptureSession {
     if (state === 'failed' || state === 'closed') this.end(`connection_${state}`);
   };
 
-  #tell({ tabMeta, cssCursor, agentCursor }: Partial<CaptureSessionState>): void {
+  #sendState({ tabMeta, cssCursor, agentCursor }: Partial<CaptureSessionState>): void {
     const { tabId } = this.#state.tabMeta;
     if (tabMeta) this.#send({ type: 'tab_meta', ...tabMeta });
     if (cssCursor !== undefined) this.#send({ type: 'css_cursor', tabId, cursor: cssCursor });
@@ -234,7 +236,10 @@ class PageCaptureSession {
   }
 }
 
-/** Some engines tell it by the message alone. */
+/**
+ * Whether the tab can't be captured at the requested size. Some versions of the engine show it only in the
+ * message.
+ */
 function isOverconstrained(error: unknown): boolean {
   const { name = '', message = '' } = error as Partial<Error>;
   return (

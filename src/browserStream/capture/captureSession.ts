@@ -1,4 +1,4 @@
-/** The private browsing session of the page that captures tabs: it reaches nothing but that page. */
+/** The Electron session of the capture page, which can load nothing but that page. */
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import {
@@ -10,7 +10,7 @@ import {
 import { getPageScriptPath } from '../../util/paths.ts';
 import { BROWSER_STREAM_SCHEME } from '../../windows/schemes/customSchemes.ts';
 
-/** Random, so that no embedded view of a Hub page can name it. In memory only. */
+/** In memory only, and random, so that no embedded view of a Hub page can use the session. */
 const BROWSER_STREAM_PARTITION = `${BROWSER_STREAM_SCHEME}-${randomUUID()}`;
 export const CAPTURE_PAGE_URL = `${BROWSER_STREAM_SCHEME}://capture/`;
 const SCRIPT_NAME = 'capture.js';
@@ -39,11 +39,11 @@ const ROUTES: Readonly<Record<string, { type: string; body: () => string }>> = {
 let captureSession: Session | undefined;
 let isCreating = false;
 
-/** Whether no rule for other sessions may touch this one: already true while it is being made. */
+/** Whether this is the capture page's session, which the rules for other sessions must leave alone. */
 export const isBrowserStreamSession = (other: Session): boolean =>
   isCreating || other === captureSession;
 
-/** The same for all windows that capture, one after the other. */
+/** The session, created at the first call. */
 export function getCaptureSession(): Session {
   if (captureSession) return captureSession;
   isCreating = true;
@@ -63,7 +63,7 @@ export function getCaptureSession(): Session {
   return captureSession;
 }
 
-/** The picture of a tab, which the engine tells from a camera's by the permission alone. */
+/** Whether the capture page asks to capture a tab, and not for a camera. */
 function isAllowedCaptureMediaPermissionRequest(
   permission: string,
   details: PermissionRequest | MediaAccessPermissionRequest,

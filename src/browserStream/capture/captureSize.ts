@@ -1,4 +1,4 @@
-/** How large a tab is captured: sharp also where it is shown larger, but within bounds. */
+/** The size at which a tab is captured: at least twice its own, so that it stays sharp on large screens. */
 import type { CaptureSessionState } from './captureMessages.ts';
 
 const MAX_WIDTH = 3840;
@@ -11,7 +11,7 @@ interface CaptureSize {
   maxHeight: number;
 }
 
-/** In the tab's proportions, with even sides, as video wants them. */
+/** Keeps the tab's proportions. Both sides are even, as video codecs need them. */
 export function computeCaptureDimensions(
   state: Pick<CaptureSessionState, 'tabMeta' | 'devicePixelRatio'>,
 ): CaptureSize {
@@ -22,7 +22,7 @@ export function computeCaptureDimensions(
   return { maxWidth: sideOf(widthDip), maxHeight: sideOf(heightDip) };
 }
 
-/** Electron's way to name a tab. Without a size the tab is all that is asked for. */
+/** Constraints by which `getUserMedia` captures a tab in Electron. */
 export const buildTabCaptureConstraints = (
   chromeMediaSourceId: string,
   size?: CaptureSize,

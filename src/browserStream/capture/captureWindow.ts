@@ -1,4 +1,4 @@
-/** The hidden window whose page captures tabs, from its making to its end. */
+/** The hidden window of the capture page. */
 import { randomUUID } from 'node:crypto';
 import { BrowserWindow, type WebContents } from 'electron';
 import { isRecord } from '../../util/isRecord.ts';
@@ -17,11 +17,12 @@ import {
 } from './captureMessages.ts';
 import { CAPTURE_PAGE_URL, getCaptureSession } from './captureSession.ts';
 
+/** Timeout for the capture page to load. */
 const READY_TIMEOUT_MS = 10_000;
 
 interface CaptureWindowListener {
   onPageEvent(event: Record<string, unknown>): void;
-  /** It has ended by itself. */
+  /** The window has failed or was closed from outside, after its page was ready. */
   onEnd(reason: string): void;
 }
 
@@ -31,10 +32,10 @@ interface PendingAck {
 }
 
 export class CaptureWindow {
-  /** Fails if the page doesn't come up. */
+  /** Resolves when the capture page has loaded. */
   readonly ready: Promise<void>;
   readonly #window: BrowserWindow;
-  /** Kept here, since a destroyed window no longer gives it. */
+  /** Kept here, since a destroyed window no longer has it. */
   readonly #page: WebContents;
   readonly #listener: CaptureWindowListener;
   readonly #ready = Promise.withResolvers<void>();
@@ -45,7 +46,7 @@ export class CaptureWindow {
   constructor(listener: CaptureWindowListener) {
     this.#listener = listener;
     this.ready = this.#ready.promise;
-    // Whoever ends the window needn't wait for it.
+    // Callers of `dispose` needn't handle this rejection.
     this.ready.catch(() => {});
     this.#window = new BrowserWindow({
       show: false,
@@ -64,10 +65,10 @@ export class CaptureWindow {
     this.#page = this.#window.webContents;
     this.#guardPage();
     this.#limit = setTimeout(() => {
-      this.end('', 'Capture window timed out waiting for ready');
+      this.dispose('', 'Capture window timed out waiting for ready');
     }, READY_TIMEOUT_MS);
     this.#page.loadURL(CAPTURE_PAGE_URL).catch(({ errno, code }) => {
-      this.end('', `Capture window load failed (${errno}: ${code})`);
+      this.dispose('', `Capture window load failed (${errno}: ${code})`);
     });
   }
 
@@ -75,7 +76,7 @@ export class CaptureWindow {
     return this.#state;
   }
 
-  /** Resolves with the page's answer, which says whether it succeeded. */
+  /** Sends a command, and resolves with the page's answer, which may say that it has failed. */
   async command(command: CaptureCommand, timeoutMs: number): Promise<CaptureAck> {
     await this.ready;
     const requestId = randomUUID();
@@ -95,8 +96,8 @@ export class CaptureWindow {
     return tab.getMediaSourceId(this.#page);
   }
 
-  /** Whoever waits for the page hears the reason. */
-  end(reason: string, whileWarming = 'Capture window destroyed before ready'): void {
+  /** Destroys the window. Pending commands are rejected with the reason. */
+  dispose(reason: string, whileWarming = 'Capture window destroyed before ready'): void {
     if (this.#state === 'ended') return;
     this.#state = 'ended';
     clearTimeout(this.#limit);
@@ -105,14 +106,14 @@ export class CaptureWindow {
     if (!this.#window.isDestroyed()) this.#window.destroy();
   }
 
-  /** For a page that doesn't answer: what it streams would go on. */
-  giveUp(): void {
+  /** Destroys a window whose page doesn't answer: its streams would go on. */
+  disposeUnresponsive(): void {
     this.#fail('unresponsive', 'Capture window unresponsive');
   }
 
   #guardPage(): void {
     const page = this.#page;
-    // Its viewers may be in the same network, whose addresses other pages may have to hide.
+    // Viewers may be in the same local network, whose addresses other pages may have to hide.
     page.setWebRTCIPHandlingPolicy('default');
     page.setWindowOpenHandler(() => ({ action: 'deny' }));
     page.on('will-frame-navigate', (event) => event.preventDefault());
@@ -139,7 +140,7 @@ export class CaptureWindow {
 
   #fail(reason: string, whileWarming: string): void {
     const wasReady = this.#state === 'ready';
-    this.end(reason, whileWarming);
+    this.dispose(reason, whileWarming);
     if (wasReady) this.#listener.onEnd(reason);
   }
 }

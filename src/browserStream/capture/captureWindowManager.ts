@@ -8,19 +8,20 @@ import {
 } from './captureMessages.ts';
 import { CaptureWindow } from './captureWindow.ts';
 
+/** Timeout for the capture page's answer to a command. */
 const ACK_TIMEOUT_MS = 5000;
 
-/** What whoever has opened a session hears of it. */
+/** Callbacks of a capture session. */
 interface CaptureListener {
   onViewerMessage(message: CaptureViewerMessage): void;
-  /** The session has ended by itself. */
+  /** The session has ended without a call of `closeSession`. */
   onEnded(reason: string): void;
 }
 
-/** The live streams of tabs. One page serves all of them, and lives as long as there are any. */
+/** The live streams of tabs. One capture window serves all of them, and is closed with the last one. */
 export class CaptureWindowManager {
   readonly #sessions = new Map<string, CaptureListener>();
-  /** Whose session the page has answered for. What it told before was of an older one by the same name. */
+  /** Listeners whose session is open. Earlier events with its id belong to an older session. */
   readonly #answered = new WeakSet<CaptureListener>();
   #window: CaptureWindow | undefined;
   /** Sessions that the page is still closing. */
@@ -43,7 +44,7 @@ export class CaptureWindowManager {
       await window.ready;
       requireCurrent('warming');
       if (tab.isDestroyed()) throw failed('Target WebContents is destroyed');
-      // The id is valid for a short time only.
+      // Requested only now, as the id is valid for a short time.
       const mediaSourceId = window.mediaSourceIdOf(tab);
       const { ok, answerSdp, error, isSdpFault } = await window.command(
         { type: 'open_session', mediaSourceId, ...offer },
@@ -67,23 +68,23 @@ export class CaptureWindowManager {
     await this.#window?.command(command, ACK_TIMEOUT_MS);
   }
 
-  /** Never fails: the page either closes the session or is closed itself. */
+  /** Closes the session. If the capture page doesn't answer, closes its window. Never rejects. */
   async closeSession(sessionId: string): Promise<void> {
     this.#sessions.delete(sessionId);
     const window = this.#window;
     this.#closingCount++;
     if (window?.state === 'ready') {
       const command = { type: 'close_session', sessionId } as const;
-      await window.command(command, ACK_TIMEOUT_MS).catch(() => window.giveUp());
+      await window.command(command, ACK_TIMEOUT_MS).catch(() => window.disposeUnresponsive());
     }
     this.#closingCount--;
     this.#endWindowIfIdle();
   }
 
-  /** Ends everything at once. */
+  /** Ends all streams at once. */
   dispose(): void {
     this.#sessions.clear();
-    this.#window?.end('window_disposed');
+    this.#window?.dispose('window_disposed');
   }
 
   #liveWindow(): CaptureWindow {
@@ -101,13 +102,13 @@ export class CaptureWindowManager {
 
   #endWindowIfIdle(): void {
     if (this.#sessions.size === 0 && this.#closingCount === 0) {
-      this.#window?.end('Capture window idle');
+      this.#window?.dispose('Capture window idle');
     }
   }
 
   #onPageEvent({ type, sessionId, reason, message }: Record<string, unknown>): void {
     const listener = this.#sessions.get(String(sessionId));
-    // Of a session that was closed meanwhile nobody wants to hear.
+    // The session was closed meanwhile, or the event belongs to an older one with the same id.
     if (!listener || !this.#answered.has(listener)) return;
     if (type === 'session_ended') {
       this.#sessions.delete(String(sessionId));

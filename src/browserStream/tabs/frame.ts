@@ -1,16 +1,17 @@
-/** Single pictures of a tab, for viewers without a stream. */
+/** Encodes screenshots of a tab for viewers without a live stream. */
 import type { NativeImage, Size } from 'electron';
 import type { BlobInit } from '../../actuator/contract.ts';
 import { MAX_BLOB_BYTES } from '../wire/wireLimits.ts';
 import { parseJpegDimensions } from './jpeg.ts';
 
 const JPEG_QUALITY = 80;
-/** For a picture that has too many bytes. */
+/** Quality for a second attempt, when the JPEG has too many bytes. */
 const FALLBACK_JPEG_QUALITY = 50;
 
 /**
- * The picture within the caps, or nothing if that can't be had. Nearly always encoded once: only the
- * JPEG itself tells how many pixels the platform makes of an image, so a guess comes before.
+ * The image as a JPEG of at most these sides in pixels; undefined if that isn't possible. Only the JPEG
+ * tells how many pixels the platform makes of an image, so a guess comes first: nearly always one encoding
+ * does.
  */
 export function encodeBoundedJpeg(captured: NativeImage, caps: Size): BlobInit | undefined {
   const factor = Math.max(1, ...captured.getScaleFactors());
@@ -22,7 +23,7 @@ export function encodeBoundedJpeg(captured: NativeImage, caps: Size): BlobInit |
     frame = encode(image, JPEG_QUALITY);
   }
   if (frame && !fits(frame.size, caps)) {
-    // Resized images have several pixels to the unit too.
+    // On a high-resolution display the resized image, too, has several pixels for each DIP.
     const perPixel = image.getSize().width / frame.size.width;
     image = resize(captured, scale(fitFloor(frame.size, caps), perPixel, Math.floor));
     frame = encode(image, JPEG_QUALITY);
@@ -55,7 +56,7 @@ const scale = ({ width, height }: Size, factor: number, round: (side: number) =>
 function fitFloor({ width, height }: Size, caps: Size): Size {
   const isWide = caps.width * height <= caps.height * width;
   const [cap, side] = isWide ? [caps.width, width] : [caps.height, height];
-  // Multiplied first: that is exact, and the bound side must come out as its cap.
+  // Multiplied first, as that is exact: the limited side must come out as its cap.
   const fit = (length: number) => Math.max(1, Math.floor((length * cap) / side));
   return { width: fit(width), height: fit(height) };
 }

@@ -1,4 +1,4 @@
-/** The picture's size by its first frame header; nothing for what is no sound JPEG. */
+/** The size of a JPEG in pixels, read from its first frame header; undefined if the data is no valid JPEG. */
 export function parseJpegDimensions(
   jpeg: Uint8Array,
 ): { widthPx: number; heightPx: number } | undefined {
@@ -10,9 +10,9 @@ export function parseJpegDimensions(
     while (jpeg[at] === 0xff) at++;
     const marker = jpeg[at++];
     if (marker === undefined || [0x00, 0xd9, 0xda].includes(marker)) return undefined;
-    // These stand alone.
+    // These markers have no length.
     if (marker === 0x01 || (marker >= 0xd0 && marker <= 0xd8)) continue;
-    // The length counts itself.
+    // The length includes its own two bytes.
     const length = at + 2 <= end ? data.getUint16(at) : 0;
     if (length < 2 || at + length > end) return undefined;
     const isFrameHeader = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);

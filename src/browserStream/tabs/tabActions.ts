@@ -1,4 +1,4 @@
-/** What viewers can do to a tab, whichever way they ask for it. */
+/** Actions of remote viewers on a tab, read from their requests and from messages of their data channels. */
 import {
   BrowserViewerControlAction as Action,
   type BrowserViewerRequest_Control as Control,
@@ -24,7 +24,7 @@ const PLAIN_ACTIONS: Readonly<Record<PlainAction, TabAction | undefined>> = {
   [Action.RELOAD]: { type: 'reload' },
 };
 
-/** What a request asks for; nothing if a field is wrong, or belongs to another action. */
+/** The action of a request; undefined if a field is invalid, or belongs to another action. */
 export function parseControlOperation({ action, url, inputEvent }: Control): TabAction | undefined {
   if (action === Action.NAVIGATE) {
     return !inputEvent && validateBrowserViewerNavigateUrl(url)
@@ -37,7 +37,7 @@ export function parseControlOperation({ action, url, inputEvent }: Control): Tab
   return event && toCdpInputAction(event);
 }
 
-/** The same for a message of a data channel. */
+/** The action of a data channel's message; undefined if the tab may not open the address in it. */
 export function actionOfMessage(message: CaptureViewerMessage): TabAction | undefined {
   switch (message.type) {
     case 'stop':
@@ -56,8 +56,8 @@ export function actionOfMessage(message: CaptureViewerMessage): TabAction | unde
 }
 
 /**
- * Both actions as one, where that is the same to the page. It takes one move or turn of the wheel a frame,
- * and good mice report more: clicks that wait behind those would come late, and then not at all.
+ * Merges two moves, or two turns of the wheel, into one; undefined for other actions. A page takes one of
+ * them a frame, and mice report more: clicks that wait behind them would come late, and then be dropped.
  */
 export function mergeActions(earlier: TabAction, later: TabAction): TabAction | undefined {
   if (earlier.type !== 'mouse' || later.type !== 'mouse') return undefined;

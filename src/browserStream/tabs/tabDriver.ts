@@ -14,14 +14,18 @@ import type { BrowserViewerTabSnapshotController, TabServices } from './tabSnaps
  * themselves, or one could be refused whose press still waits.
  */
 const MAX_WAITING = { stop: 1, release: 64, other: 64 };
-/** How long a page may hold up its tab's next action: it can load, or show a dialog, for ever. */
-const PATIENCE_MS = 5000;
-/** How long a viewer's input may wait for its turn: less, or what came with the slow one would run as well. */
-const LATE_MS = PATIENCE_MS - 500;
+/** Timeout for an action on a page, after which the tab's next one begins. */
+const ACTION_TIMEOUT_MS = 5000;
+/**
+ * Input that has waited longer than this for its turn is dropped: it was meant for what its viewer saw then.
+ * Shorter than the timeout, so that input sent along with an event that times out is dropped as well.
+ */
+const MAX_INPUT_DELAY_MS = ACTION_TIMEOUT_MS - 500;
 
-/** What a message asks for, and whether its viewer still may when its turn comes. */
-interface Wish {
+/** The action of a message that waits for its turn. */
+interface QueuedMessage {
   action: TabAction;
+  /** Asked when the message has its turn. */
   mayControl: () => boolean;
 }
 
@@ -29,13 +33,13 @@ interface TabTaskQueue {
   tail: Promise<unknown>;
   /** Tasks that wait or run. */
   total: number;
-  /** Messages that wait. */
+  /** Messages that wait, by kind. */
   waiting: Record<keyof typeof MAX_WAITING, number>;
-  /** That of the last task, if it is a message that still waits. */
-  last?: Wish;
+  /** The last task, if it is a message that still waits: the next one may be merged into it. */
+  last?: QueuedMessage;
 }
 
-/** Does to tabs what viewers ask for: on each tab one thing after the other, and none on a dead one. */
+/** Carries out viewers' actions on tabs, one after the other on each tab. */
 export class BrowserViewerTabDriver {
   readonly #services: TabServices;
   readonly #snapshot: BrowserViewerTabSnapshotController;
@@ -46,7 +50,10 @@ export class BrowserViewerTabDriver {
     this.#snapshot = snapshot;
   }
 
-  /** Gives the tab as it is afterwards. Whether the viewer may control it is asked when its turn comes. */
+  /**
+   * Carries out a requested action, and returns the tab's state after it. `mayControl` is asked just
+   * before.
+   */
   async controlTab(
     tabKey: string,
     action: TabAction,
@@ -67,7 +74,7 @@ export class BrowserViewerTabDriver {
     }).catch((error) => this.#explain(tabKey, error, closed, 'Browser control action failed'));
   }
 
-  /** Stops the agent, if it has the tab, before the viewer gets it: `grant` runs before anything else. */
+  /** Stops the agent that has the tab, if any, and then calls `grant`, which gives the viewer control. */
   async takeControlTab<Result>(
     tabKey: string,
     grant: (tab: BrowserTabInfo) => Result,
@@ -87,7 +94,7 @@ export class BrowserViewerTabDriver {
     }).catch((error) => this.#explain(tabKey, error, closed, 'Take control failed'));
   }
 
-  /** A message that can't be carried out is dropped without a word. */
+  /** Carries out the action of a data channel's message. One that isn't possible is dropped silently. */
   async handleViewerMessage(
     tabKey: string,
     message: CaptureViewerMessage,
@@ -96,9 +103,9 @@ export class BrowserViewerTabDriver {
     const action = actionOfMessage(message);
     if (!action) return;
     const kind = kindOf(action);
-    const wish: Wish = { action, mayControl };
+    const queued: QueuedMessage = { action, mayControl };
     const mayRun = (entry: WcvTabEntry | undefined): entry is WcvTabEntry =>
-      entry !== undefined && (kind === 'stop' || (!entry.isAgentStepActive && wish.mayControl()));
+      entry !== undefined && (kind === 'stop' || (!entry.isAgentStepActive && queued.mayControl()));
     if (!mayRun(this.#snapshot.getLiveOwnedEntry(tabKey))) return;
     const queue = this.#queueOf(tabKey);
     const merged = queue.last && mergeActions(queue.last.action, action);
@@ -111,10 +118,10 @@ export class BrowserViewerTabDriver {
     const isLate = lateness(action);
     const done = this.#enqueue(tabKey, async (entry) => {
       queue.waiting[kind]--;
-      if (queue.last === wish) queue.last = undefined;
-      if (mayRun(entry)) await this.#performInTime(entry, wish.action, isLate);
+      if (queue.last === queued) queue.last = undefined;
+      if (mayRun(entry)) await this.#performInTime(entry, queued.action, isLate);
     });
-    queue.last = wish;
+    queue.last = queued;
     await done.catch(() => {});
   }
 
@@ -125,7 +132,7 @@ export class BrowserViewerTabDriver {
     return queue;
   }
 
-  /** Runs the task after all others of its tab, which can't be closed to save memory meanwhile. */
+  /** Runs the task after all others of its tab. The tab isn't evicted meanwhile. */
   #enqueue<Result>(
     tabKey: string,
     task: (entry: WcvTabEntry | undefined) => Promise<Result>,
@@ -148,6 +155,7 @@ export class BrowserViewerTabDriver {
     return result;
   }
 
+  /** Carries out the action, or refuses input that comes too late. */
   async #performInTime(
     entry: WcvTabEntry,
     action: TabAction,
@@ -162,35 +170,35 @@ export class BrowserViewerTabDriver {
   async #perform(entry: WcvTabEntry, action: TabAction): Promise<void> {
     const { controller } = this.#services;
     const { tabKey, guest } = entry;
-    const patiently = <T>(work: Promise<T>) => within(PATIENCE_MS, work);
+    const inTime = <T>(work: Promise<T>) => within(ACTION_TIMEOUT_MS, work);
     switch (action.type) {
       case 'stop':
         return this.#stopAgent(tabKey);
       case 'navigate': {
         const there = waitForNextDocument(entry).then(() => true);
         const mayGo = Promise.race([controller.navigate(tabKey, action.url), there]);
-        // One that still waits for its server may go on.
-        if ((await patiently(mayGo)) !== false) return;
+        // A navigation that still waits for its server goes on.
+        if ((await inTime(mayGo)) !== false) return;
         this.#requireLive(tabKey, 'Browser tab closed while navigating');
         throw failed('Navigation rejected');
       }
       case 'history':
-        // At the end of the history nothing happens, as in any browser.
+        // At either end of the history nothing happens, as in any browser.
         return void controller.navigateGuestHistory(tabKey, action.direction);
       case 'reload':
         return guest.reload();
       case 'mouse':
-        return patiently(controller.dispatchMouseEvent(tabKey, action.params));
+        return inTime(controller.dispatchMouseEvent(tabKey, action.params));
       case 'key':
-        return patiently(controller.dispatchKeyEvent(tabKey, action.params));
+        return inTime(controller.dispatchKeyEvent(tabKey, action.params));
       case 'paste':
-        return patiently(controller.insertText(tabKey, action.text));
+        return inTime(controller.insertText(tabKey, action.text));
       case 'noop':
         return;
     }
   }
 
-  /** Asks the Hub page that runs the agent. */
+  /** Has the Hub page stop the agent that it runs on the tab. */
   async #stopAgent(tabKey: string): Promise<void> {
     const { registry } = this.#services;
     const result = await dispatchWcvRemoteControlCommand(tabKey, 'STOP', registry);
@@ -205,7 +213,7 @@ export class BrowserViewerTabDriver {
     return entry;
   }
 
-  /** Whatever else failed did so because the tab is gone, if it is. */
+  /** Throws a refusal for any error. If the tab is gone, that is the reason. */
   #explain(tabKey: string, error: Error, closed: string, otherwise: string): never {
     if (error instanceof Refusal) throw error;
     this.#requireLive(tabKey, closed);
@@ -220,9 +228,9 @@ function kindOf(action: TabAction): keyof typeof MAX_WAITING {
   return isRelease ? 'release' : 'other';
 }
 
-/** Input is for what its viewer sees now: a page that stands still must not hold up the way out of it. */
+/** Returns a function that tells whether the action is input that has waited too long since. */
 function lateness({ type }: TabAction): () => boolean {
   const asked = performance.now();
   const isInput = type === 'mouse' || type === 'key' || type === 'paste';
-  return () => isInput && performance.now() - asked >= LATE_MS;
+  return () => isInput && performance.now() - asked >= MAX_INPUT_DELAY_MS;
 }

@@ -17,10 +17,10 @@ import { buildBrowserTabInfo, displayScaleOf, readTabMeta } from './tabState.ts'
 const MAX_BROWSER_VIEWER_TABS = 64;
 const DEFAULT_READ_FRAME_MAX_WIDTH_PX = 1920;
 const DEFAULT_READ_FRAME_MAX_HEIGHT_PX = 1080;
-/** A page may load for ever, or never paint. */
-const PATIENCE_MS = 10_000;
+/** Timeout for a screenshot, and for a tab that comes back from eviction. */
+const PAGE_TIMEOUT_MS = 10_000;
 
-/** The guest's own events after which its viewers see something else. */
+/** Events of a tab's page that change the state which viewers are sent. */
 const STATE_EVENTS = [
   'did-navigate',
   'did-navigate-in-page',
@@ -32,9 +32,9 @@ const STATE_EVENTS = [
 ] as unknown as ['did-navigate'];
 
 interface TabWatch {
-  /** Its viewers may see something else now. */
+  /** The state that viewers are sent may have changed. */
   onChange(): void;
-  /** The page that was watched is no more. Nothing follows. */
+  /** The tab's page has crashed or is destroyed. No calls follow. */
   onTabGone(): void;
 }
 
@@ -44,8 +44,8 @@ export interface TabServices {
 }
 
 /**
- * Which tabs a conversation's viewers can see, and what they look like. A tab that no agent has ever
- * had is the user's own: nobody sees it from afar.
+ * Reads, for remote viewers, the tabs of a conversation. Viewers see only tabs that an agent has had at some
+ * time: all others are the user's own.
  */
 export class BrowserViewerTabSnapshotController {
   readonly #registry: WcvBrowserRegistry;
@@ -87,8 +87,8 @@ export class BrowserViewerTabSnapshotController {
   }
 
   /**
-   * Runs the work on the tab, which it keeps from being closed meanwhile. Without a key that is the one
-   * that the viewer most likely wants; only a tab named by its key comes back from eviction.
+   * Runs the work on the requested tab, which isn't evicted meanwhile. Without a key it chooses the tab that
+   * the viewer most likely wants. Only a tab requested by its key is brought back from eviction.
    */
   async withPinnedOfferTab<Result>(
     rootConversationId: string,
@@ -102,7 +102,7 @@ export class BrowserViewerTabSnapshotController {
       const entry = await this.#resolveLiveOrRehydratedTab(tabKey);
       if (!entry) throw new Refusal('TAB_NOT_FOUND', 'Browser tab not found');
       const [outcome] = await Promise.allSettled([work(entry)]);
-      // Then that is why the work failed.
+      // If the tab is gone, that is why the work has failed.
       const after = this.getLiveOwnedEntry(tabKey);
       if (!after) throw new Refusal('TAB_NOT_FOUND', 'Tab closed while opening view');
       if (outcome.status === 'rejected') throw outcome.reason;
@@ -110,7 +110,7 @@ export class BrowserViewerTabSnapshotController {
     });
   }
 
-  /** A picture of the tab within these sides, where 0 stands for the usual limit. */
+  /** A screenshot of the tab of at most this size. 0 stands for the default limit. */
   readFrame(
     tabKey: string,
     maxWidthPx: number,
@@ -122,7 +122,7 @@ export class BrowserViewerTabSnapshotController {
     };
     return this.#registry.withOperationPin(tabKey, async () => {
       const capture = this.#controller.capturePageImage(tabKey).catch(() => null);
-      const image = await within(PATIENCE_MS, capture);
+      const image = await within(PAGE_TIMEOUT_MS, capture);
       const entry = this.getLiveOwnedEntry(tabKey);
       if (!entry) throw new Refusal('TAB_NOT_FOUND', 'Tab closed while capturing frame');
       if (!image || image.isEmpty()) {
@@ -134,9 +134,12 @@ export class BrowserViewerTabSnapshotController {
     });
   }
 
-  /** Tells of every change, until the result is called or the tab's page is gone. */
+  /**
+   * Calls back at every change of the tab's state, until the returned function is called or the page is
+   * gone.
+   */
   watchTabState({ tabKey, guest, webContentsId }: WcvTabEntry, watch: TabWatch): () => void {
-    // Its listener must come first: it keeps the cursor that the state tells.
+    // Its listener must be added first: it updates the cursor that is part of the state.
     this.#cursorOf(guest);
     const change = () => watch.onChange();
     const gone = () => {
@@ -169,7 +172,7 @@ export class BrowserViewerTabSnapshotController {
     );
   }
 
-  /** The shown ones first, then those shown last. */
+  /** The conversation's tabs: shown ones first, then by when they were last shown. */
   #tabsOf(rootConversationId: string): WcvTabEntry[] {
     return getLocalHubPageWindows()
       .flatMap((window) => this.#registry.getEntriesForWindow(window))
@@ -189,7 +192,7 @@ export class BrowserViewerTabSnapshotController {
     return tabs.find(isAgents) ?? tabs[0];
   }
 
-  /** An evicted tab returns only to the window of the Hub page that had it. */
+  /** The tab, which is brought back if it was evicted. That takes the Hub page that owned it. */
   async #resolveLiveOrRehydratedTab(tabKey: string): Promise<WcvTabEntry | undefined> {
     const registry = this.#registry;
     if (!registry.isTabEverAgentOwned(tabKey)) return undefined;
@@ -197,9 +200,9 @@ export class BrowserViewerTabSnapshotController {
     for (const window of getLocalHubPageWindows()) {
       const page = getHubWebContents(window);
       if (page?.id !== owner || !page || page.isDestroyed()) continue;
-      // Also waits for a tab that somebody else is bringing back.
+      // Also waits for a tab that another caller is bringing back.
       const returned = registry.rehydrateEvicted(window, page, tabKey).catch(() => {});
-      await within(PATIENCE_MS, returned);
+      await within(PAGE_TIMEOUT_MS, returned);
     }
     return this.getLiveOwnedEntry(tabKey);
   }

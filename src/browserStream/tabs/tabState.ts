@@ -1,4 +1,4 @@
-/** What a viewer learns of a tab. */
+/** The state of a tab as remote viewers are told. */
 import { create } from '@bufbuild/protobuf';
 import { type Size, screen } from 'electron';
 import {
@@ -19,7 +19,7 @@ export function readTabMeta(entry: WcvTabEntry): TabMeta {
   const { tabKey, guest, isAgentStepActive, lastLoadError, memory } = entry;
   const isAlive = !guest.isDestroyed();
   const address = isAlive ? guest.getURL() : '';
-  // A page that failed to load, or never did, has an address of the engine's own.
+  // A page that has failed to load, or never did, has an internal address of the engine.
   const isOwn = lastLoadError !== null || /^(about:blank|chrome-error:.*|)$/i.test(address);
   const { width, height } = sizeOf(entry);
   return {
@@ -39,7 +39,7 @@ export function readTabMeta(entry: WcvTabEntry): TabMeta {
   };
 }
 
-/** The wire's sizes are in DIP too, whatever their names say. */
+/** `widthPx` and `heightPx` are in DIP, whatever their names say. */
 export function buildBrowserTabInfo(
   registry: WcvBrowserRegistry,
   entry: WcvTabEntry,
@@ -58,7 +58,7 @@ export function buildBrowserTabInfo(
   });
 }
 
-/** In whole DIP: what the page lays out at, else the nearest that is known to it. */
+/** The size at which the page lays out, in whole DIP, or the best guess. */
 function sizeOf(entry: WcvTabEntry): Size {
   const { parentWindow, appliedBoundsDip, contentSizeDip, boundsDip, lastNonZeroSize } = entry;
   const applied = getHubClipView(parentWindow) ? appliedBoundsDip : undefined;

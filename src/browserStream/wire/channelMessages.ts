@@ -1,6 +1,6 @@
 /**
- * The data channel between a remote viewer and the page that streams a tab to it: one JSON text for
- * each message. The page and the main process read a viewer's messages by the same rules.
+ * Messages of the data channel between a remote viewer and the capture page, which streams a tab to it.
+ * Each is a JSON text. The capture page and the main process both check a viewer's messages by these rules.
  */
 import { isRecord } from '../../util/isRecord.ts';
 import { parseJson } from '../../util/parseJson.ts';
@@ -44,7 +44,10 @@ interface Key {
   modifiers?: number;
 }
 
-/** What a viewer does with its hands. Modifiers are the protocol's: Alt 1, Control 2, Meta 4, Shift 8. */
+/**
+ * An input event of a viewer. Modifiers are those of the DevTools protocol: Alt 1, Control 2, Meta 4, Shift
+ * 8.
+ */
 export type CaptureInputEvent =
   | ({ kind: 'pointerdown' | 'pointerup' } & Pointer<Button>)
   | ({ kind: 'pointermove' } & Pointer<Button | 'none'>)
@@ -66,20 +69,20 @@ type CaptureHostMessage =
   | { type: 'css_cursor'; tabId: string; cursor: string }
   | { type: 'agent_cursor'; tabId: string; cursor: unknown };
 
-/** Nothing for a message that is too long to send. */
+/** The message as text; undefined if it is too long to send. */
 export function encodeCaptureHostMessage(message: CaptureHostMessage): string | undefined {
   const text = JSON.stringify({ v: BROWSER_STREAM_PROTOCOL_VERSION, ...message });
   return utf8Length(text) <= MAX_DC_MESSAGE_BYTES ? text : undefined;
 }
 
-/** Nothing for whatever is no message. */
+/** Reads a viewer's message; undefined if it isn't valid. */
 export function parseCaptureViewerMessage(text: unknown): CaptureViewerMessage | undefined {
   return isNulFree(text, MAX_DC_MESSAGE_BYTES)
     ? readCaptureViewerMessage(parseJson(text))
     : undefined;
 }
 
-/** A copy that holds nothing but what a message has. */
+/** A checked copy of a viewer's message, without unknown fields; undefined if it isn't valid. */
 export function readCaptureViewerMessage(message: unknown): CaptureViewerMessage | undefined {
   if (!isRecord(message) || !isNameIn(MESSAGES, message.type)) return undefined;
   const { type } = message;
@@ -93,7 +96,7 @@ export function readCaptureViewerMessage(message: unknown): CaptureViewerMessage
   return event && values && { type, event, ...values };
 }
 
-/** Whether a field may have the value. */
+/** Tests the value of a field. */
 type Check = (value: unknown) => boolean;
 type Fields = Readonly<Record<string, Check>>;
 
@@ -148,7 +151,10 @@ const EVENTS: Readonly<Record<CaptureInputEvent['kind'], EventFields>> = {
 
 const controlToken: Check = (value) => isToken(value, MAX_TOKEN_BYTES);
 
-/** What a message of each type must hold, beside the event of an `input_event`. */
+/**
+ * Required fields of each type of message. The event of an `input_event` is read by
+ * `parseViewerInputEvent`.
+ */
 const MESSAGES: Readonly<Record<CaptureViewerMessage['type'], Fields>> = {
   stop: {},
   back: {},
@@ -172,7 +178,7 @@ function parseViewerInputEvent(event: unknown): CaptureInputEvent | undefined {
   return values && ({ kind, ...values } as CaptureInputEvent);
 }
 
-/** The fields that are there, each of which must be allowed. */
+/** A copy of the fields; undefined if one is missing or invalid. */
 function read(from: Record<string, unknown>, required: Fields, optional: Fields = {}) {
   const values: Record<string, unknown> = {};
   for (const [name, isAllowed] of Object.entries({ ...required, ...optional })) {

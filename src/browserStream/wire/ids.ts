@@ -1,11 +1,11 @@
-/** The names by which viewers call conversations, tabs, sessions and their right to control. */
+/** Checks of the ids that viewers send: of conversations, tabs and sessions, and the token for control. */
 import { isToken } from './wireText.ts';
 
 const MAX_ID_BYTES = 256;
-/** What nobody else could guess. */
+/** Shorter tokens could be guessed. */
 const MIN_CONTROL_TOKEN_BYTES = 32;
 const TAB_KEY_PREFIX = 'builtin-browser:';
-/** Places of the Hub page that are no conversations. */
+/** Names in tab keys that stand for other places of the Hub page than a conversation. */
 const RESERVED_ROOT_IDS = ['global', 'home', 'newconversation', 'customview'];
 
 export const isValidRootConversationId = (id: unknown): id is string =>

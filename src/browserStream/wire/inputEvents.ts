@@ -1,4 +1,4 @@
-/** From a viewer's hands to the DevTools protocol. */
+/** Turns viewers' input events into commands of the DevTools protocol. */
 import type { Protocol } from 'devtools-protocol';
 import {
   type BrowserViewerInputEvent,
@@ -16,7 +16,7 @@ import {
 import { isNulFree } from './wireText.ts';
 
 const MAX_CLICK_COUNT = 16;
-/** A key's text is shorter, in UTF-16 units. */
+/** Longer texts, in UTF-16 units, aren't what a single key types. */
 const KEY_TEXT_CAP = 4;
 
 const ALT_CONTROL_META = 0b0111;
@@ -49,7 +49,7 @@ const BUTTONS = {
   [MouseButton.FORWARD]: 'forward',
 } as const;
 
-/** The event of a request, or nothing if one of its fields is out of bounds. */
+/** The input event of a request; undefined if one of its fields is out of bounds. */
 export function validateProtoInputEvent(
   event: BrowserViewerInputEvent,
 ): CaptureInputEvent | undefined {
@@ -86,7 +86,7 @@ export function validateProtoInputEvent(
   }
 }
 
-/** What the tab gets of an event. */
+/** The action on the tab that an input event stands for. */
 export function toCdpInputAction(event: CaptureInputEvent): ViewerInputAction {
   if (event.kind === 'paste') return { type: 'paste', text: event.text };
   const modifiers = event.modifiers || undefined;
@@ -126,7 +126,7 @@ export function toCdpInputAction(event: CaptureInputEvent): ViewerInputAction {
   return { type: 'mouse', params };
 }
 
-/** What a key types: nothing while a key is held that makes a shortcut of it. */
+/** The text that a key types: '' if a modifier makes a shortcut of it. */
 function keyText(event: CaptureInputEvent): string {
   if (event.kind !== 'keydown' || (event.modifiers ?? 0) & ALT_CONTROL_META) return '';
   const { key, text } = event;
@@ -135,7 +135,7 @@ function keyText(event: CaptureInputEvent): string {
   return [...key].length === 1 ? key : '';
 }
 
-/** Viewers leave the button out of moves, and without it a page takes no move for a drag. */
+/** The button that is held during a move. Viewers may send only the bit set, but pages need it for a drag. */
 function heldButton(button: string | undefined, buttons: number) {
   if (button === 'left' || button === 'middle' || button === 'right') return button;
   if (buttons & 1) return 'left';

@@ -6,10 +6,12 @@ import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
 import { MAX_URL_BYTES } from './wireLimits.ts';
 import { isControlFree } from './wireText.ts';
 
-/** Whether a viewer may lead a tab there. This machine and its network are open, as for the agent. */
+/**
+ * Whether a viewer may open the address in a tab. This machine and its network are allowed, as for agents.
+ */
 export function validateBrowserViewerNavigateUrl(url: unknown): url is string {
   if (!isControlFree(url, MAX_URL_BYTES) || url !== url.trim()) return false;
-  // As it is written: the parser mends much that other programs read in another way.
+  // Checked as text first: the parser corrects much that other programs read differently.
   const [written = ''] = url.split(/[?#]/, 1);
   if (!/^https?:\/\/[^/@]+(\/|$)/i.test(written) || written.includes('\\')) return false;
   const target = URL.parse(url);

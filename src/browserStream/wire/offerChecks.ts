@@ -1,4 +1,4 @@
-/** What a viewer's offer of a connection may hold, and the answer to it. */
+/** Checks of a viewer's WebRTC offer, and of the answer to it. */
 import type { BrowserViewerIceServer } from '../../actuator/proto/gen/browser_viewer_pb.js';
 import type { IceServer } from '../capture/captureMessages.ts';
 import { MAX_SDP_BYTES, MAX_URL_BYTES } from './wireLimits.ts';
@@ -10,7 +10,7 @@ const MAX_ICE_CREDENTIAL_BYTES = 512;
 
 const FINGERPRINT = /^a=fingerprint:sha-256 ((?:[\da-f]{2}:){31}[\da-f]{2})$/i;
 
-/** Lines end in LF or CR LF. An answer may lack candidates: its sender filters them. */
+/** Checks an SDP, whose lines end in LF or CR LF. An answer may lack candidates, which are filtered. */
 export function validateBrowserViewerSdp(sdp: unknown, needsCandidate = true): boolean {
   if (!isNulFree(sdp, MAX_SDP_BYTES)) return false;
   const lines = sdp.split(/\r?\n/);
@@ -27,7 +27,7 @@ export function validateBrowserViewerSdp(sdp: unknown, needsCandidate = true): b
   );
 }
 
-/** A copy of the list, or nothing if one entry is bad. */
+/** A copy of the list; undefined if an entry is invalid. */
 export function validateBrowserViewerIceServers(
   servers: readonly BrowserViewerIceServer[],
 ): IceServer[] | undefined {
@@ -39,7 +39,7 @@ export function validateBrowserViewerIceServers(
     isControlFree(credential, MAX_ICE_CREDENTIAL_BYTES);
   if (servers.length > MAX_ICE_SERVERS || !servers.every(isSound)) return undefined;
   return servers.map(({ urls, username, credential }) => {
-    // Servers that only tell an address take no credentials, and the engine refuses them.
+    // STUN servers take no credentials, and the engine refuses such an entry.
     const isRelay = urls.some((url) => /^turn/i.test(url));
     return {
       urls,

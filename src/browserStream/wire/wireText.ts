@@ -1,28 +1,31 @@
-/** Texts that a remote viewer chooses. Lengths count UTF-8 bytes. */
+/**
+ * Checks of texts that remote viewers send, and the clean-up of those sent to them. Lengths are in UTF-8
+ * bytes.
+ */
 import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
 
-/** Neither half of a character, nor a control character. */
+/** Whether a value is a text without control characters and lone surrogates. */
 export const isControlFree = (value: unknown, maxBytes: number): value is string =>
   isWithin(value, maxBytes) && !/[\0-\x1f\x7f-\x9f]/.test(value);
 
-/** One word: nothing but visible characters. */
+/** Whether a value is a text without control characters and white space. */
 export const isToken = (value: unknown, maxBytes: number, minBytes = 1): value is string =>
   isControlFree(value, maxBytes) && !/\s/.test(value) && utf8Length(value) >= minBytes;
 
 export const isNulFree = (value: unknown, maxBytes: number): value is string =>
   isWithin(value, maxBytes) && !value.includes('\0');
 
-/** Long texts are refused before they are counted. */
+/** Refuses long texts by their UTF-16 length first, which costs nothing. */
 const isWithin = (value: unknown, maxBytes: number): value is string =>
   typeof value === 'string' &&
   value.length <= maxBytes &&
   value.isWellFormed() &&
   utf8Length(value) <= maxBytes;
 
-/** The longest beginning that fits, less what the other side would refuse. */
+/** Cuts a text to length, and removes control characters and lone surrogates. */
 export const sanitizeControlFreeUtf8 = (text: string, maxBytes: number): string =>
   truncateUtf8(text, maxBytes).replace(/[\0-\x1f\x7f-\x9f\p{Surrogate}]/gu, '');
 
-/** Lines and tabs stay. */
+/** Cuts a text to length, and removes NUL and lone surrogates. Line breaks and tabs stay. */
 export const sanitizeNulFreeUtf8 = (text: string, maxBytes: number): string =>
   truncateUtf8(text, maxBytes).replace(/[\0\p{Surrogate}]/gu, '');

@@ -1,6 +1,6 @@
 /**
- * Three-layer windows: what the page on top reports of the pointer, and the Hub page of what lies
- * below it. Nobody gets an answer.
+ * Messages about the pointer in three-layer windows: from the catcher's page, which has it over a tab,
+ * and from the Hub page, which knows whether it covers the tab there. None is answered.
  */
 import type { WebContents } from 'electron';
 import { isRemoteContents } from '../../windows/backends.ts';
@@ -49,7 +49,7 @@ export function catcherHandlers(controller: WcvZOrderController): Handlers {
       if (catcher && isValid(payload)) handle(catcher, payload);
     };
 
-  /** They matter only while the window has a catcher. */
+  /** Messages of the Hub page, which are dropped in windows without a catcher. */
   const fromHubPage =
     <Payload>(
       isValid: Is<Payload>,

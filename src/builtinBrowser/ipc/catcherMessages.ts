@@ -1,4 +1,4 @@
-/** The shapes of what a three-layer window's pages report. Whatever else comes is dropped whole. */
+/** Checks of the messages about the pointer in three-layer windows. One with a wrong member is dropped. */
 import { isRecord } from '../../util/isRecord.ts';
 import { MAX_DRAG_ITEM_LENGTH } from '../dragLimits.ts';
 import type { CatcherDrag } from '../stack/catcherDrags.ts';
@@ -48,7 +48,7 @@ const has =
 const isId = isWhole(1);
 const isClickCount = isWhole(1, 3);
 const isDragButton = isOneOf('left', 'middle', 'right');
-/** By the number that the web gives them. */
+/** Mouse buttons in the order of `MouseEvent.button`. */
 const DOWN_BUTTONS = ['left', 'middle', 'right', 'back', 'forward'];
 const point = { x: isNumber, y: isNumber };
 const pointer = { ...point, modifiers: isWhole(0, 15) };
@@ -117,14 +117,17 @@ const isItem = has<NonNullable<CatcherDrag['items']>[number]>({
   data: isText(0, MAX_DRAG_ITEM_LENGTH),
 });
 
-/** What is dragged counts only when it is dropped. A page would wait for ever for a drop that is lost. */
+/**
+ * Reads a step of a drag from outside. A drop with too many files or items becomes a "leave": without any
+ * end the tab's page would stay in the drag.
+ */
 export function parseCatcherDragPayload(value: unknown): CatcherDrag | undefined {
   if (!isDrag(value)) return undefined;
   const { phase, x, y, modifiers, hasFiles, types } = value;
   const drag: CatcherDrag = { phase, x, y, modifiers, hasFiles, types };
   if (phase !== 'drop') return drag;
   const { files = [], items = [] }: Partial<CatcherDrag> = value;
-  // Nobody would see that some of them are missing.
+  // All or none: the user wouldn't notice that some files are missing.
   const areWhole = isList(MAX_FILES, isFile)(files) && isList(MAX_ITEMS, isRecord)(items);
   if (!areWhole) return { ...drag, phase: 'leave' };
   const fitting = items.filter(isItem).map(({ mimeType, data }) => ({ mimeType, data }));

@@ -1,6 +1,6 @@
 /**
- * The Hub page measures in its own CSS pixels, windows in DIP. One pixel spans as many DIP as the
- * page's zoom factor says.
+ * Converts the Hub page's CSS pixels into the DIP of its window: one pixel is as many DIP as the page's
+ * zoom factor says.
  */
 import type { Rectangle, WebContents } from 'electron';
 import { isRecord } from '../../util/isRecord.ts';
@@ -15,7 +15,7 @@ export function hubZoomFactor(page: WebContents): number {
   return isNumber(factor) && factor > 0 ? factor : 1;
 }
 
-/** Rounds the edges and not the sizes, or the right and lower ones would drift off the page's. */
+/** Rounds the edges instead of the sizes, so that the right and bottom ones stay where the page has them. */
 export function hubCssToDip(slot: unknown, factor: number): Rectangle {
   if (!isRecord(slot)) throw new Error('Invalid WCV bounds');
   const bounds = slot as unknown as Rectangle;
@@ -45,7 +45,7 @@ export function hubCssBoundsOptionsToDip(
   return Object.keys(converted).length > 0 ? converted : undefined;
 }
 
-/** The pointer's place and the wheel's way. A place outside the page is left to be clamped. */
+/** Converts the pointer's position and the wheel's deltas. Negative positions are left to be clamped. */
 export function hubCssMouseToDip(params: WcvCdpMouseParams, factor: number): WcvCdpMouseParams {
   if (factor === 1) return params;
   const converted = { ...params };

@@ -8,7 +8,7 @@ import { catcherHandlers, catcherPageOnly } from './catcherHandlers.ts';
 import { stackHandlers } from './stackHandlers.ts';
 import { tabHandlers } from './tabHandlers.ts';
 
-/** Answers the Hub pages about the built-in browser. */
+/** Registers the IPC handlers by which Hub pages and catchers reach the built-in browser. */
 export function registerWcvIpcHandlers(
   registry: WcvBrowserRegistry,
   controller: WcvZOrderController,

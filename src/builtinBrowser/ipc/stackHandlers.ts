@@ -1,4 +1,4 @@
-/** Who has the keyboard and the pointer, and the input that the page or an agent gives a tab. */
+/** The Hub page's calls for keyboard focus, for a tab's navigation and input, and for agent's steps. */
 import type { Size } from 'electron';
 import { isRecord } from '../../util/isRecord.ts';
 import type { Handlers } from '../../windows/ipc/registerHandlers.ts';
@@ -41,7 +41,7 @@ export function stackHandlers(
     'wcv:navigate': calls.forOwner(({ tabKey, page, window }, url: string) =>
       registry.withOperationPin(tabKey, async () => {
         calls.takeFromRemoteViewer(tabKey);
-        // Nobody waits for the page that an evicted tab would come back with.
+        // An evicted tab opens the new address at once, without loading its old page first.
         const isElsewhere = mayOpen(url) && redirectEvictedTab(registry.evicted.get(tabKey), url);
         const back = registry.rehydrateEvicted(window, page, tabKey);
         back.catch(() => {});
@@ -90,8 +90,8 @@ export function stackHandlers(
 }
 
 /**
- * A step begins once its tab is back. An end, a newer start or a reload of the page may have come by
- * then, and leaves the tab free.
+ * Begins and ends agent's steps. An evicted tab must come back first; if the step is ended, started again
+ * or the Hub page reloaded meanwhile, it doesn't begin.
  */
 function agentStepHandlers(
   registry: WcvBrowserRegistry,

@@ -1,4 +1,4 @@
-/** Calls of the Hub page for its tabs. That it is a Hub page has been checked before. */
+/** Wraps the handlers of the Hub page's calls: may the page name the tab, and is the tab there? */
 import type { WebContents } from 'electron';
 import { waitForWebContentsCanExecuteJs } from '../../guest/scripts/isolatedWorlds.ts';
 import { within } from '../../util/within.ts';
@@ -8,7 +8,7 @@ import { type HubWindow, resolveHubWindowFromWebContents } from '../../windows/r
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 
 const MAX_TAB_KEY_LENGTH = 256;
-/** A page may load for ever. */
+/** Wait for the page of a tab that comes back from eviction, before input or a screenshot. */
 const PAGE_LOAD_TIMEOUT_MS = 1000;
 
 export const isTextUpTo = (value: unknown, length: number): value is string =>
@@ -16,7 +16,7 @@ export const isTextUpTo = (value: unknown, length: number): value is string =>
 
 export const isTabKey = (value: unknown): value is string => isTextUpTo(value, MAX_TAB_KEY_LENGTH);
 
-/** A Hub page always has its window. */
+/** The window of the calling Hub page, which always has one. */
 export const windowOf = ({ sender }: SenderEvent) => resolveHubWindowFromWebContents(sender)!;
 
 export function requireMainFrame(event: SenderEvent): void {
@@ -31,7 +31,7 @@ export interface TabCall {
   isAfterStep?: boolean;
 }
 
-/** What the page sent beside the key is judged by whom it goes to. */
+/** Handles a call for a tab. It must check all arguments but the tab's key itself. */
 export type TabHandler = (call: TabCall, ...args: never[]) => unknown;
 
 export class TabCalls {
@@ -41,7 +41,7 @@ export class TabCalls {
     this.#registry = registry;
   }
 
-  /** Only the Hub page that owns a tab may name it. A key that no tab has may become one. */
+  /** Whether the caller owns the tab. Any Hub page may use a key that no tab has yet. */
   mayName({ sender }: SenderEvent, tabKey: unknown): boolean {
     const key = tabKey as string;
     const owner =
@@ -62,7 +62,9 @@ export class TabCalls {
     };
   }
 
-  /** Brings an evicted tab back first, and keeps it for as long as the work takes. */
+  /**
+   * For calls that need the tab's page: an evicted tab is restored first, and kept until the call is done.
+   */
   onLiveTab(handler: TabHandler): Handler {
     return this.forOwner((call, ...args) =>
       this.#registry.withOperationPin(call.tabKey, async () => {
@@ -71,7 +73,7 @@ export class TabCalls {
         const tab = registry.getEntry(call.tabKey);
         const endedSteps = tab?.endedSteps;
         if (await returning) {
-          // Points and pictures are meant for the whole page.
+          // Click positions and screenshots are meant for the page as it looks when loaded.
           await within(PAGE_LOAD_TIMEOUT_MS, waitForWebContentsCanExecuteJs(tab?.guest));
         }
         return handler({ ...call, isAfterStep: tab?.endedSteps !== endedSteps }, ...args);
@@ -79,7 +81,7 @@ export class TabCalls {
     );
   }
 
-  /** The same for what the user does with a tab, or the agent during its step. */
+  /** Like `onLiveTab`, for the input of the user or of an agent's step. */
   forInput(handler: TabHandler): Handler {
     return this.onLiveTab((call, ...args) => {
       // The user may have stopped the agent for this very input.
@@ -89,7 +91,7 @@ export class TabCalls {
     });
   }
 
-  /** A user who acts on a tab has it back from whoever controls it from afar. */
+  /** Ends a remote viewer's control of the tab, unless it is an agent that acts on the tab. */
   takeFromRemoteViewer(tabKey: string): void {
     if (this.#registry.getEntry(tabKey)?.isAgentStepActive) return;
     this.#registry.requestRemoteControlRevocation(tabKey, 'local-user-interaction');

@@ -1,4 +1,4 @@
-/** The life of a tab, its place in the window, and the controls that the page has for it. */
+/** The Hub page's calls to open, show, place, control and search its tabs. */
 import type { FindInPageOptions, Rectangle, WebContents } from 'electron';
 import { isGuestAgentControlled } from '../../guest/agentControl.ts';
 import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
@@ -35,7 +35,7 @@ export function tabHandlers(
         if (!isLocalHubTopFrame(event)) {
           throw new Error('Unauthorized wcv:acquire webmcpEnabled sender');
         }
-        // Decides what the tab's page can do for all its life.
+        // Only pages that are created later have the feature.
         guestWebMcpController.setEnabled(webmcpEnabled);
       }
       const window = windowOf(event);
@@ -57,7 +57,7 @@ export function tabHandlers(
       }
     }),
 
-    // The page has no promise that could be rejected.
+    // Sent without waiting for an answer, so an error could reach only the log.
     'wcv:set-bounds-sync': (event, tabKey, slot, slotOptions) => {
       if (!calls.mayName(event, tabKey) || !isRecord(slot)) return;
       try {
@@ -139,7 +139,9 @@ const GUEST_CONTROLS: ReadonlyMap<string, (guest: WebContents) => void> = new Ma
   ],
 ]);
 
-/** The page's pixels in those of the window. Only a three-layer window knows more of a place. */
+/**
+ * Converts a slot from the Hub page's pixels to DIP. Its further options are for three-layer windows only.
+ */
 function placeInWindow(
   page: WebContents,
   window: HubWindow,

@@ -4,15 +4,15 @@ import { isScriptJailSession } from '../../guest/jail/jailSession.ts';
 import { holdRequestsUntil } from '../../guest/session/beforeRequest.ts';
 import { loadTessmarkPacDataUri, subfolders } from './tessmarkPac.ts';
 
-/** Where tabs keep their data before the page knows its user. */
+/** Session of tabs that are opened before the Hub page knows its user. */
 const ANONYMOUS_WEBVIEW_PARTITION = 'persist:hub-browser-anonymous';
 const WEBVIEW_PARTITION_DIR_PREFIX = 'hub-browser-';
 
 export type ConfigureSession = (session: Session | undefined) => Promise<void>;
 
 /**
- * Gives each session of tabs the machine's proxy script, once; its requests wait until that is done.
- * The script is looked for once in a run. Never fails.
+ * Makes the function that sets this machine's proxy script for a session of tabs, once for each session.
+ * The session's requests wait until that is done. The script is looked for once in a run. Never rejects.
  */
 export function createWebviewProxyConfigurator(
   resolvePac: () => string | undefined = loadTessmarkPacDataUri,
@@ -58,7 +58,7 @@ interface PartitionOptions {
   userDataPath?: string;
 }
 
-/** Sets up the sessions of all tabs that there ever were, before any of them loads a page. */
+/** Sets the proxy of all sessions of tabs that are on the disk, before any tab loads a page. */
 export async function preconfigureWebviewPartitionProxies(
   configureSession: ConfigureSession,
   {

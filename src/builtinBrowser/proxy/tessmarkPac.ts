@@ -8,7 +8,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { app } from 'electron';
 
-/** The store's ids of the extension: the released one, then the one under development. */
+/** Ids of the extension in the browser's store: the released one, then the development build. */
 const TESSMARK_EXTENSION_IDS = [
   'tmkpacrelajfbdhgoiennclkmhpbfdja',
   'tmkpacdevjcgaloiefhnbkdmpoaechgl',
@@ -49,7 +49,7 @@ function systemAppData(): string | undefined {
   }
 }
 
-/** The newest script of the first profile that has one. */
+/** Path of the proxy script: the newest version in the first profile that has one. */
 export function findTessmarkPacFile(userDataDirs = getSpirelUserDataDirs()): string | undefined {
   for (const userData of userDataDirs) {
     const profiles = subfolders(userData).filter((name) => PROFILE_DIR_RE.test(name));
@@ -90,7 +90,7 @@ function hasContent(path: string): boolean {
 
 type FindProxy = (url: string, host: string) => unknown;
 
-/** Runs inside the script: it may use nothing from outside. */
+/** Becomes part of the proxy script as source text, so it may use nothing from outside. */
 function withoutExternalUserProxies(find: FindProxy, directive: RegExp, entry: RegExp): FindProxy {
   return (url, host) => {
     const answer = find(url, host);

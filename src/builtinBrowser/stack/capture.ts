@@ -1,18 +1,19 @@
-/** Pictures of tabs, hidden ones too. */
+/** Takes screenshots of tabs, also of hidden ones. */
 import { setTimeout as pause } from 'node:timers/promises';
 import { type NativeImage, nativeImage } from 'electron';
 import { within } from '../../util/within.ts';
 import type { WcvTabEntry } from '../tabs/tab.ts';
 import type { StackedTab } from './stackedTab.ts';
 
-/** About two frames at 60 Hz. */
+/** Pause before the second attempt: about two frames at 60 Hz. */
 const CAPTURE_RETRY_MS = 35;
 const CAPTURE_TIMEOUT_MS = 2000;
+/** Pixels of the longer side of the pictures that Hub pages ask for. */
 const MAX_SIDE = 1024;
 
 export async function captureTab(tab: StackedTab): Promise<NativeImage | null> {
   const { entry, controller, stack, session, viewport } = tab;
-  // A tab that was never shown in a three-layer window has no surface without a size.
+  // In a three-layer window a tab that was never shown has nothing to capture until it has a size.
   await session.inTime(viewport.sync()).catch(() => {});
   if (!tab.isLive) return null;
   controller.registry.prepareHiddenCapture(entry.tabKey);
@@ -31,7 +32,7 @@ async function captureSurface({ guest }: WcvTabEntry): Promise<NativeImage | nul
 
 async function takeScreenshot({ entry, session }: StackedTab): Promise<NativeImage | null> {
   const half = Math.floor(CAPTURE_TIMEOUT_MS / 2);
-  // On macOS a picture that isn't of the surface would ask for the right to record the screen.
+  // With `fromSurface: false` macOS would ask the user for the permission to record the screen.
   const attempts =
     process.platform === 'darwin'
       ? [{ budgetMs: CAPTURE_TIMEOUT_MS, params: { format: 'png' } }]
@@ -52,7 +53,7 @@ async function takeScreenshot({ entry, session }: StackedTab): Promise<NativeIma
   return null;
 }
 
-/** A PNG data URL of the picture, small enough for whoever asks often. */
+/** The picture as a PNG data URL, scaled down if need be. */
 export function toSmallDataUrl(image: NativeImage): string {
   const { width, height } = image.getSize();
   if (Math.max(width, height) <= MAX_SIDE) return image.toDataURL();

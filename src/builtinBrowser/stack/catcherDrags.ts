@@ -1,6 +1,6 @@
 /**
- * Drags over a tab in a three-layer window: those that its page began, and those from outside. The
- * page gets them over its protocol session, as if they were native.
+ * Drags over a tab in a three-layer window: those that its page has begun, and those from outside. The
+ * page gets them by the DevTools protocol, and can't tell them from native ones.
  */
 import type { Protocol } from 'devtools-protocol';
 import { isRecord } from '../../util/isRecord.ts';
@@ -14,9 +14,9 @@ import type { WindowCatcher } from './windowCatcher.ts';
 type DragData = Protocol.Input.DragData;
 type DragEvent = Protocol.Input.DispatchDragEventRequest;
 
-/** Whoever takes the drop may copy, link or move. */
+/** The page that takes the drop may copy, link or move. */
 const ALL_OPERATIONS = 0xffff;
-/** A page that doesn't answer may hold up the pointer only so long. */
+/** Wait for the page's answer to one step of a drag. */
 const DRAG_OP_TIMEOUT_MS = 100;
 
 /** Something from outside that is dragged over the tab. */
@@ -24,12 +24,12 @@ export interface CatcherDrag extends CatcherPoint {
   phase: 'enter' | 'over' | 'leave' | 'drop';
   types: string[];
   hasFiles: boolean;
-  /** With a drop only. */
+  /** Paths of the dropped files. Only set in the phase "drop", like `items`. */
   files?: string[];
   items?: { mimeType: string; data: string }[];
 }
 
-/** A page may know what is dragged over it, but not what it holds. */
+/** The data before the drop: pages may see only the types of what is dragged over them. */
 const buildPlaceholderDragData = ({ types, hasFiles }: CatcherDrag): DragData => ({
   items: types
     .filter((type) => type && type !== 'Files')
@@ -46,7 +46,7 @@ const buildDropDragData = ({ items = [], files = [] }: CatcherDrag): DragData =>
 
 export class CatcherDrags {
   readonly #catcher: WindowCatcher;
-  /** Comes from outside, and is over that tab. */
+  /** The drag from outside that is over a tab now. */
   #outside?: { document: TabDocument; point: CatcherPoint; data: DragData };
 
   constructor(catcher: WindowCatcher) {
@@ -91,7 +91,7 @@ export class CatcherDrags {
         tab.focus();
         const data = buildDropDragData(drag);
         const isThere = known?.point.x === x && known.point.y === y;
-        // What the page was told of its files until now were placeholders.
+        // Until now the page was given placeholders for the files.
         const isAnnounced = isThere && data.files?.length === 0;
         const event = { x, y, data, modifiers };
         if (isAnnounced || (await this.enter(tab, event, isOver))) {
@@ -104,7 +104,7 @@ export class CatcherDrags {
     }, moves);
   }
 
-  /** Whether the drag still goes on afterwards. */
+  /** Sends "dragEnter" and "dragOver". Returns whether the drag still goes on afterwards. */
   async enter(
     tab: StackedTab,
     event: Omit<DragEvent, 'type'>,
@@ -116,7 +116,7 @@ export class CatcherDrags {
     return isLive();
   }
 
-  /** The button that drags something within the page is released. */
+  /** Ends a drag within the page: its button was released. */
   async end(
     press: CatcherPress,
     drag: InterceptedDrag,
@@ -136,7 +136,7 @@ export class CatcherDrags {
     await this.#send(tab, { type: 'dragCancel', ...event, ...originPt });
   }
 
-  /** Gives a drag that a tab's page has begun to the press that began it. */
+  /** Assigns a drag that a tab's page has begun to the press that began it. */
   intercept(tab: StackedTab, data: unknown): void {
     if (!isRecord(data)) return;
     const dragged = data as unknown as DragData;
@@ -145,26 +145,26 @@ export class CatcherDrags {
     else tab.input.cancelDrag({ x: 0, y: 0, modifiers: 0 }, dragged);
   }
 
-  /** Ends all of them, or those over the tab. */
+  /** Cancels all drags, or those over the tab. */
   cancel(onlyTab?: StackedTab): void {
     if (!onlyTab || this.#outside?.document.tab === onlyTab) this.#cancelOutside();
     this.#cancelPresses(onlyTab);
   }
 
-  /** The user gives up what the tab's page drags. Whether it did. */
+  /** Cancels the drag that the tab's page has begun. False if there was none. */
   escape(tab: StackedTab): boolean {
     const wasDragging = this.#cancelPresses(tab);
     if (wasDragging && this.#catcher.presses.isEmpty) this.#catcher.resetDrag();
     return wasDragging;
   }
 
-  /** Forgets the tab's drags without a word to its page. */
+  /** Drops the tab's drags without telling its page, which has a new document. */
   forget(tab: StackedTab): void {
     if (this.#outside?.document.tab === tab) this.#outside = undefined;
     this.#catcher.presses.takeDragging(tab, true);
   }
 
-  /** Whether a press was dragging something. */
+  /** Returns whether a press was dragging something. */
   #cancelPresses(onlyTab?: StackedTab): boolean {
     const cancelled = this.#catcher.presses.takeDragging(onlyTab);
     for (const press of cancelled) {
@@ -181,7 +181,7 @@ export class CatcherDrags {
     return cancelled.length > 0;
   }
 
-  /** Something of the Hub page may lie over the tab by now. */
+  /** Whether the tab is still uncovered where something is dropped. */
   async #mayDrop(probe: Promise<boolean | undefined>, isLive: () => boolean): Promise<boolean> {
     const catcher = this.#catcher;
     const isHole = await probe;
@@ -202,13 +202,13 @@ export class CatcherDrags {
     if (drag?.document.isLive) drag.document.tab.input.cancelDrag(drag.point, drag.data);
   }
 
-  /** Waits only for so long. */
+  /** Sends a step of a drag. Never rejects. */
   async #send({ input }: StackedTab, event: DragEvent): Promise<void> {
     await within(DRAG_OP_TIMEOUT_MS, input.drag(event)).catch(() => {});
   }
 }
 
-/** The frame where a drag began may not hear of its end in another one's process. */
+/** Whether frames of the page run in other processes: the frame where a drag began may then miss its end. */
 function hasCrossProcessSubframe({ entry }: StackedTab): boolean {
   try {
     const { processId, framesInSubtree } = entry.guest.mainFrame;

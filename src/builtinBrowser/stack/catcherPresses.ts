@@ -1,6 +1,6 @@
 /**
- * Presses, moves, wheel and pinches that the catcher took. The Hub page says what lies under a press:
- * the bare tab gets it, else it is repeated in the Hub page.
+ * Presses, moves, wheel and pinches that the catcher has received. The Hub page is asked about each press:
+ * if it covers the tab there, the press is repeated in the Hub page, else the tab gets it.
  */
 import type { Protocol } from 'devtools-protocol';
 import type { MouseInputEvent, Point } from 'electron';
@@ -13,7 +13,7 @@ import type { StackedTab } from './stackedTab.ts';
 import type { TabDocument } from './tabDocument.ts';
 import type { WindowCatcher } from './windowCatcher.ts';
 
-/** A page that doesn't answer may hold up the pointer only so long. */
+/** Wait for the page's answer to one mouse event. */
 const PRESS_OP_TIMEOUT_MS = 100;
 
 export interface CatcherPointerDown extends CatcherPoint {
@@ -49,7 +49,7 @@ export interface CatcherPress {
   lastPt: Point;
   lastModifiers: number;
   accepted: boolean;
-  /** The user has let go, and the page may not know yet. */
+  /** The user has released the button. The page may not have been told yet. */
   release?: CatcherPointerUp;
   /** The press was meant for the Hub page and is repeated there. */
   hubReplay?: HubReplay;
@@ -70,7 +70,7 @@ export interface InterceptedDrag {
 
 export class CatcherPresses {
   readonly #catcher: WindowCatcher;
-  /** By the catcher's own ids. One that was loaded anew counts from the start. */
+  /** Presses by the ids that the catcher's page gives them. After a reload it counts from 1 again. */
   readonly #held = new Map<number, CatcherPress>();
 
   constructor(catcher: WindowCatcher) {
@@ -85,7 +85,7 @@ export class CatcherPresses {
     return this.#held.values().some((press) => !press.release || press.hubReplay !== undefined);
   }
 
-  /** Whether the pages miss nothing when they hear no more of them. */
+  /** Whether the presses can be dropped without a page missing anything. */
   get canBeCut(): boolean {
     return this.#held
       .values()
@@ -123,7 +123,7 @@ export class CatcherPresses {
             accepted: false,
           };
     if (press) this.#held.set(pressId, press);
-    // Asked before its turn in the chain, so that the answer is there by then.
+    // Asked before the press has its turn in the chain, so that the answer has come by then.
     const probe = catcher.probePress(point);
     await catcher.chain.add(async () => {
       const isHole = await probe;
@@ -173,7 +173,7 @@ export class CatcherPresses {
     });
   }
 
-  /** A click on the bare tab that the Hub page got, as it was too busy to tell of the pointer. */
+  /** Gives the tab a click that the Hub page got, as it was too busy to report the pointer in time. */
   async deliverMissedClick(at: Point, clickCount: number): Promise<void> {
     const tab = this.#catcher.eligibleTab();
     const slot = tab?.entry.boundsDip;
@@ -205,7 +205,7 @@ export class CatcherPresses {
     void this.#takeTab()?.document.pinches.pinch({ x, y, scaleFactor });
   }
 
-  /** Ends what is pressed, in the pages that know of it. Only what the user has let go is a click. */
+  /** Releases all pressed buttons in their pages. That is a click only where the user has released them. */
   release(): void {
     const { hub } = this.#catcher.stack;
     const presses = [...this.#held.values()].filter(({ accepted }) => accepted);
@@ -219,7 +219,7 @@ export class CatcherPresses {
     }
   }
 
-  /** Forgets the presses that drag something, and gives them. */
+  /** Removes and returns the presses that drag something. */
   takeDragging(onlyTab?: StackedTab, evenInHub = false) {
     const isMeant = ({ document, hubReplay, interceptedDrag }: CatcherPress) =>
       interceptedDrag !== undefined &&
@@ -234,7 +234,7 @@ export class CatcherPresses {
     if (press && this.#held.get(pressId) === press) this.#held.delete(pressId);
   }
 
-  /** Whether the tab that has the press is still there as it was. */
+  /** Whether the tab with the press is still the shown one, and has the same document. */
   #isOnTab(pressId: number, press: CatcherPress): boolean {
     const catcher = this.#catcher;
     const isHeld = press.accepted && !press.hubReplay && this.#held.get(pressId) === press;
@@ -319,7 +319,7 @@ export class CatcherPresses {
     if (!press.interceptedDrag) {
       await this.#mouse(tab, { type: 'mouseMoved', ...move, button: press.button });
     }
-    // This very move may have begun the drag, which the page must then hear of.
+    // This very move may have begun a drag.
     const drag: InterceptedDrag | undefined = press.interceptedDrag;
     if (!drag || !this.#isOnTab(pressId, press)) return;
     drag.entered = true;
@@ -364,7 +364,7 @@ export class CatcherPresses {
     this.#catcher.deferred = undefined;
   }
 
-  /** The tab under a pointer that holds nothing: the user takes it from whoever controls it. */
+  /** The tab below the pointer, unless a button is held. Ends a remote viewer's control of it. */
   #takeTab(): StackedTab | undefined {
     const tab = this.#catcher.target()?.tab;
     if (!tab || this.areHeld) return undefined;
@@ -372,7 +372,7 @@ export class CatcherPresses {
     return tab;
   }
 
-  /** Done, failed or too late: the chain goes on. */
+  /** Sends a mouse event. Never rejects, and doesn't wait long for the page. */
   async #mouse({ input }: StackedTab, event: WcvCdpMouseParams): Promise<void> {
     const sent = input.mouse(event, { allowOutOfBounds: true });
     await within(PRESS_OP_TIMEOUT_MS, sent).catch(() => {});

@@ -1,3 +1,4 @@
+/** Cursors whose name is the same for the engine and for CSS. */
 const VALID_CSS_CURSORS = new Set([
   ...['alias', 'all-scroll', 'cell', 'col-resize', 'context-menu', 'copy', 'crosshair', 'e-resize'],
   ...['ew-resize', 'grab', 'grabbing', 'help', 'move', 'n-resize', 'ne-resize', 'nesw-resize'],
@@ -6,7 +7,7 @@ const VALID_CSS_CURSORS = new Set([
   ...['w-resize', 'wait', 'zoom-in', 'zoom-out'],
 ]);
 
-/** Where the engine's names aren't those of CSS. Its "pointer" is the arrow. */
+/** CSS cursors by the engine's names, where the two differ. The engine's "pointer" is the arrow. */
 const ENGINE_CURSORS: Readonly<Record<string, string>> = {
   pointer: 'default',
   hand: 'pointer',

@@ -1,4 +1,4 @@
-/** What the view stack hears of a tab's page: the user's gestures, its cursor, its life. */
+/** Follows a tab's page for the view stack: the user's gestures, its focus, cursor, documents and crashes. */
 import type { Input, WebContents } from 'electron';
 import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { askToQuit } from '../../windows/shortcuts.ts';
@@ -14,13 +14,13 @@ import type { WindowStack } from './windowStack.ts';
 const CURSOR_CHANGED_CHANNEL = 'wcv:cursor-changed';
 const SHORTCUT_FORWARDED_CHANNEL = 'wcv:shortcut-forwarded';
 
-/** A page that was given the focus back tells of it within this time. */
+/** Within this time after the focus went back to a tab, its "focus" event is no gesture of the user. */
 const FOCUS_HAND_BACK_GRACE_MS = 250;
 
 export function followGuest(tab: StackedTab): void {
   const { controller, entry } = tab;
   const { guest } = entry;
-  /** Reactions end once the tab has another page. */
+  /** Wraps a listener so that it does nothing once the tab has another page. */
   const whileLive =
     <Args extends unknown[]>(react: (...args: Args) => void) =>
     (...args: Args) => {
@@ -47,7 +47,7 @@ export function followGuest(tab: StackedTab): void {
     'did-stop-loading',
     whileLive(() => {
       if (!tab.nextUrl || guest.isLoadingMainFrame()) return;
-      // It came to nothing.
+      // The navigation has brought no document.
       tab.nextUrl = '';
       tab.viewport.sync().catch(() => {});
     }),
@@ -107,7 +107,7 @@ export function followGuest(tab: StackedTab): void {
     }),
   );
 
-  // They ask for the tab's state at each decision.
+  // Both controllers read the tab's state anew for each decision.
   controller.dialogController.registerGuest(guest, () => entry.host);
   controller.fileChooserController.registerGuest(guest, () => ({
     ...entry.host,
@@ -122,7 +122,7 @@ interface NavigationDetails {
   defaultPrevented?: boolean;
 }
 
-/** A sign-in page that is about to come never paints in a size that it doesn't have. */
+/** Clears the viewport override before a sign-in page loads, so that the page never sees it. */
 function expectDocument(
   tab: StackedTab,
   { url, isMainFrame, isSameDocument, defaultPrevented }: NavigationDetails,
@@ -141,7 +141,7 @@ function commitDocument(tab: StackedTab, url: string): void {
   meetDocument(tab);
 }
 
-/** A new document has neither the size of the old one nor, perhaps, its session. */
+/** Gives a new document the tab's viewport size, and begins the protocol session if it is needed. */
 function meetDocument(tab: StackedTab): void {
   const { session, viewport, keepsFocus } = tab;
   viewport.sync().catch(() => {});
@@ -149,11 +149,11 @@ function meetDocument(tab: StackedTab): void {
   if (!session.isAttached && needsSession) void session.attach();
 }
 
-/** Somebody other than the user needs the page's protocol session. */
+/** Whether an agent or a remote viewer needs the page's protocol session. */
 const isDriven = ({ entry, isStreamed }: StackedTab): boolean =>
   entry.isAgentStepActive || isStreamed;
 
-/** Only the user gives a tab the focus: one that took it otherwise must hand it back. */
+/** The page has got the focus. Unless the user gave it, the focus goes back to where it was. */
 function takeFocus(tab: StackedTab): void {
   const { entry, stack, focusHandBackUntil } = tab;
   if (!entry.visible) {
@@ -164,7 +164,7 @@ function takeFocus(tab: StackedTab): void {
   }
   tab.focusHandBackUntil = 0;
   if (performance.now() <= focusHandBackUntil) return;
-  // Taps of a finger or pen aren't mouse events.
+  // A tap with a finger or pen gives the focus without a mouse event.
   if (!tab.hasFocusGrant && tab.zOrder === 1 && !tab.input.isUnderWay) {
     tab.grantFocusByGesture();
     return;
@@ -179,7 +179,7 @@ function takeFocus(tab: StackedTab): void {
 function handFocusBack(stack: WindowStack): void {
   const { window, focusedTab } = stack;
   if (!focusedTab) return stack.focusHub();
-  // Its user may be typing in another window.
+  // The user may be typing in another window.
   if (window.isDestroyed() || !window.isFocused()) return;
   focusedTab.focusHandBackUntil = performance.now() + FOCUS_HAND_BACK_GRACE_MS;
   focusedTab.entry.guest.focus();
@@ -194,7 +194,7 @@ function tellCursor(tab: StackedTab, type: string): void {
   }
 }
 
-/** Whether the key is kept from the page, since it means something to the Hub. */
+/** Handles a key that is a shortcut of the Hub. Returns whether it was one, and must not reach the page. */
 function isForHub(tab: StackedTab, input: Input): boolean {
   const { controller, entry, stack } = tab;
   const { guest, hubSender, tabKey, visible, isAgentStepActive } = entry;
@@ -211,7 +211,7 @@ function isForHub(tab: StackedTab, input: Input): boolean {
     return true;
   }
   if (tab.zOrder !== 1 || !(chord.isTabCycling || chord.isHubShortcut)) return false;
-  // A held chord neither reaches the page nor repeats its effect.
+  // A shortcut that is held down neither reaches the page nor takes effect again.
   if (chord.isRepeat) return true;
 
   if (entry.htmlFullscreen) controller.registry.exitHtmlFullscreen(tabKey);
@@ -229,7 +229,7 @@ function isForHub(tab: StackedTab, input: Input): boolean {
     shift,
     alt,
   });
-  // The page has the means for all the others.
+  // The Hub page acts on all other shortcuts itself.
   if (key.toLowerCase() === 'q') askToQuit();
   return true;
 }

@@ -6,7 +6,10 @@ interface HoverMove extends CatcherPoint {
   isOutside: boolean;
 }
 
-/** The pointer's moves over a tab that can't feel them itself. Of many, the newest counts. */
+/**
+ * Sends a tab the moves of a pointer that only the catcher sees. One is under way at a time; of those that
+ * come meanwhile only the newest is sent.
+ */
 export class HoverMoves {
   readonly #document: TabDocument;
   #running: Promise<void> | undefined;
@@ -16,7 +19,7 @@ export class HoverMoves {
     this.#document = document;
   }
 
-  /** Done once the page has the pointer there, or can't; never fails. */
+  /** Resolves when the page has taken the move, or can't. Never rejects. */
   move({ x, y, modifiers }: CatcherPoint, isOutside = false): Promise<void> {
     const move = { x, y, modifiers, isOutside };
     if (!this.#canTake(move)) return Promise.resolve();
@@ -25,7 +28,7 @@ export class HoverMoves {
     return this.#running;
   }
 
-  /** A move that hasn't begun never will. */
+  /** Drops the move that waits. */
   cancel(): void {
     this.#next = undefined;
   }
@@ -43,7 +46,7 @@ export class HoverMoves {
       move = this.#next;
       this.#next = undefined;
     }
-    // At once, or a move that comes right now would wait for the one after it.
+    // Reset here, not in a `then`: a move that came before that ran would be left waiting.
     this.#running = undefined;
   }
 }

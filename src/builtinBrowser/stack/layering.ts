@@ -1,7 +1,7 @@
 /**
- * A shown tab lies above the Hub view and has the user's input, unless something blocks it: then it
- * lies below and shows through the Hub page. Nobody asks for a layer; what changes a reason for it
- * reconciles the window.
+ * A shown tab lies above the Hub view and gets the user's input, unless something blocks it: then it lies
+ * below and shows through the transparent Hub page. No caller sets a layer. Whatever changes one of the
+ * reasons calls `reconcileWindow`, which works the layers out anew.
  */
 import type { View } from 'electron';
 import { getHubClipView, getHubView } from '../../windows/registry.ts';
@@ -10,25 +10,25 @@ import { placeAt } from '../viewTree.ts';
 import type { StackedTab, ZOrder } from './stackedTab.ts';
 import type { WindowStack } from './windowStack.ts';
 
-/** Brings the window's views into the order that its tabs' state asks for, and tells the pages. */
+/** Puts the window's views into the order that follows from its tabs' state, and tells the pages. */
 export function layerTabs(stack: WindowStack, reason: string): void {
   new Layering(stack, reason).run();
 }
 
-/** One pass over a window's tabs, and what it finds out. */
+/** One pass over a window's tabs, and what it gathers on the way. */
 class Layering {
   readonly #stack: WindowStack;
   readonly #reason: string;
   readonly #hasClip: boolean;
   readonly #hasCatcher: boolean;
-  /** Some tab shows through the Hub view. */
+  /** The Hub view must be transparent for a tab below it. */
   #showsThrough = false;
-  /** Without a catcher the clip itself lies above the Hub view while its tab may. */
+  /** The layer of the clip view in a window without a catcher. */
   #clipOrder: ZOrder = 0;
   #hasElevatedFullscreen = false;
-  /** A tab lost the keyboard, which goes to the Hub page unless another tab has it. */
+  /** A tab has lost the focus, which goes to the Hub page unless another tab has it. */
   #revokesFocus = false;
-  /** Tabs whose popups are closed already. */
+  /** Tabs whose popups have been closed already. */
   readonly #dismissed = new Set<StackedTab>();
 
   constructor(stack: WindowStack, reason: string) {
@@ -45,7 +45,7 @@ class Layering {
       if (tab.entry.visible) this.#settleShown(tab);
       else this.#settleHidden(tab);
     }
-    // A hidden view takes no keyboard.
+    // Before the focus moves, as a hidden view can't take it.
     stack.hideHub(this.#hasElevatedFullscreen);
     if (this.#revokesFocus && !stack.focusedTab) stack.focusHub();
     const clipView = getHubClipView(window);
@@ -74,11 +74,11 @@ class Layering {
     }
     const { hasKeyboard } = entry;
     if (!this.#hasClip) this.#placeBesideHubView(entry.view, zOrder);
-    // A view that is taken out for a moment loses it.
+    // Moving the view takes it out of the window for a moment, which costs it the focus.
     if (hasKeyboard && !entry.guest.isFocused()) entry.guest.focus();
     const wasLowered = this.#changeZOrder(tab, zOrder) && zOrder === 0;
     this.#syncPage(tab);
-    // Reconciles this window once more before it returns.
+    // Leaving fullscreen reconciles this window once more, within the call.
     if (zOrder === 0) tab.controller.registry.exitHtmlFullscreen(entry.tabKey);
     if (wasLowered && !isCrashedInClip) {
       tab.dismissPopups(() => tab.zOrder === 0);
@@ -87,7 +87,7 @@ class Layering {
     if (isCrashedInClip && hasFocusGrant && zOrder === 0) this.#revokesFocus = true;
   }
 
-  /** What the page must know of its place. */
+  /** Brings the page's own settings in line with its tab's layer. */
   #syncPage(tab: StackedTab): void {
     tab.syncMenuShortcuts();
     tab.popups.sync();
@@ -103,7 +103,7 @@ class Layering {
     tab.hasFocusGrant = false;
   }
 
-  /** Whether the layer is another one now. */
+  /** Returns whether the layer has changed. */
   #changeZOrder(tab: StackedTab, zOrder: ZOrder): boolean {
     if (tab.zOrder === zOrder) return false;
     tab.zOrder = zOrder;

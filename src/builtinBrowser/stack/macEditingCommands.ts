@@ -3,7 +3,7 @@ import { INPUT_MODIFIERS } from './inputModifiers.ts';
 
 type KeyEvent = Protocol.Input.DispatchKeyEventRequest;
 
-/** By the chord: what macOS itself makes of it before a page sees the key. */
+/** Editing commands that macOS itself makes of a key with modifiers, before a page sees the key. */
 const MAC_EDITING_COMMANDS: Readonly<Record<string, readonly string[]>> = {
   'Meta+KeyA': ['selectAll'],
   'Meta+KeyC': ['copy'],
@@ -51,8 +51,8 @@ const MAC_EDITING_COMMANDS: Readonly<Record<string, readonly string[]>> = {
 const CHORD_ORDER = ['Shift', 'Control', 'Alt', 'Meta'] as const;
 
 /**
- * Keys that come by the protocol skip the system's translation of chords into editing commands, so
- * the commands travel with the key. The page's own handler can still cancel them.
+ * The editing commands of a key event. Keys sent by the DevTools protocol skip the system's translation,
+ * so the commands are sent along with the key. The page's own handler can still cancel them.
  */
 export function resolveMacEditingCommands(params: KeyEvent): string[] | undefined {
   const { type, modifiers = 0 } = params;

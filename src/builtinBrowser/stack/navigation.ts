@@ -1,4 +1,4 @@
-/** Navigation of a tab by others than its own page. */
+/** Navigation of a tab by its user, an agent or a remote viewer. */
 import {
   TRUSTED_OPENER_ORIGIN,
   validateWebviewNavigationUrl,
@@ -8,12 +8,11 @@ import { unexpected } from '../../util/unexpected.ts';
 import { within } from '../../util/within.ts';
 import type { StackedTab } from './stackedTab.ts';
 
-/** A page may load for ever. */
 const LOAD_TIMEOUT_MS = 30_000;
 
 export type HistoryDirection = 'back' | 'forward';
 
-/** Whether the tab moved in its history. */
+/** Goes back or forward. False if there is nowhere to go. */
 export function moveInHistory({ entry }: StackedTab, direction: HistoryDirection): boolean {
   const { guest, crashed } = entry;
   if (crashed || guest.isCrashed()) return false;
@@ -29,11 +28,11 @@ export function moveInHistory({ entry }: StackedTab, direction: HistoryDirection
   }
 }
 
-/** Whether a tab may go there, and not the system's browser. */
+/** Whether tabs may open the address. Some sign-ins belong into the system's browser. */
 export const mayOpen = (url: string): boolean =>
   !isExternalOnlyAuthUrl(url) && validateWebviewNavigationUrl(url, TRUSTED_OPENER_ORIGIN).allowed;
 
-/** Loads an address. Whether that went well doesn't count, only whether the tab may go there. */
+/** Loads an address. Returns whether tabs may open it, also when the load fails. */
 export async function openAddress(tab: StackedTab, url: string): Promise<boolean> {
   const { entry, controller } = tab;
   if (isExternalOnlyAuthUrl(url)) controller.registry.openExternalUrl(url).catch(() => {});

@@ -1,4 +1,4 @@
-/** Pinch gestures on a tab: one at a time, and those that come meanwhile become one. */
+/** Sends a tab pinch gestures, one at a time. Those that come meanwhile are merged into one. */
 import type { Protocol } from 'devtools-protocol';
 import type { Point } from 'electron';
 import { within } from '../../util/within.ts';
@@ -7,8 +7,9 @@ import type { TabDocument } from './tabDocument.ts';
 const MIN_PINCH_SCALE_FACTOR = 0.25;
 const MAX_PINCH_SCALE_FACTOR = 4;
 const PINCH_RELATIVE_SPEED_PX_PER_S = 5000;
-/** Two gestures can cancel each other out but for a rounding error. */
+/** Two merged gestures that differ from a factor of 1 by less than this cancel each other out. */
 const SAME_SCALE = 1e-12;
+/** Up to this scale a page counts as not zoomed. */
 const UNZOOMED_SCALE = 1.001;
 
 export interface PinchGesture extends Point {
@@ -20,19 +21,19 @@ const clampScale = (factor: number): number =>
 
 export class Pinches {
   readonly #document: TabDocument;
-  /** The engine lets the document be zoomed. */
+  /** The engine has been told to let the document be zoomed. */
   #isUnlocked = false;
   #isZoomed = false;
   #running: Promise<void> | undefined;
   #next: PinchGesture | undefined;
-  /** What an older gesture still learns counts no more. */
+  /** The gesture under way. One that has timed out may no longer change the state. */
   #latest: symbol | undefined;
 
   constructor(document: TabDocument) {
     this.#document = document;
   }
 
-  /** Done when the pinch that it joined or began is over; never fails. */
+  /** Resolves when the gesture is over, together with those merged into it. Never rejects. */
   async pinch({ x, y, scaleFactor }: PinchGesture): Promise<void> {
     if (!Number.isFinite(scaleFactor) || scaleFactor <= 0) return;
     const factor = clampScale(scaleFactor);
@@ -125,7 +126,7 @@ type Viewport = Pick<Protocol.Page.VisualViewport, 'clientWidth' | 'clientHeight
   scale: number;
 };
 
-/** In a zoomed page the engine wants the point in the page's own, larger pixels. */
+/** Converts a point for the engine, which counts in the larger pixels of a zoomed page. */
 function anchorIn({ scale, clientWidth, clientHeight }: Viewport, { x, y }: Point): Point {
   const anchor = (value: number, length: number) => {
     const scaled = Math.max(0, Math.floor(value / scale));

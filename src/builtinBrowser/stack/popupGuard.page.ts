@@ -1,16 +1,19 @@
 import { SHOW_PICKER_EVENT } from '../../guest/scripts/frameRuns.ts';
 
-/** Flags in a world that other scripts for this page share. The listeners read them at each event. */
+/**
+ * Flags in the isolated world, which other scripts of the application share. The listeners read them at
+ * each event.
+ */
 interface GuardFlags {
   __wcvSuppressNativePopups?: boolean;
-  /** A chooser that opens is answered without the system's picker. */
+  /** File choosers are intercepted, so they don't open the system's. */
   __wcvAllowInterceptedFileChooser?: boolean;
   __wcvPopupGuardInstalled?: boolean;
 }
 
 const DATE_LIKE_TYPES = ['date', 'time', 'datetime-local', 'month', 'week'];
 
-/** Keeps the page from opening popups of the system, which would lie above every view. */
+/** Keeps the page from opening native popups, which would lie above the Hub page. */
 export function run(suppress: boolean, allowFileChooser: boolean): void {
   const flags = window as GuardFlags;
   flags.__wcvSuppressNativePopups = suppress;
@@ -54,11 +57,14 @@ export function run(suppress: boolean, allowFileChooser: boolean): void {
     window.addEventListener('keydown', onKeyDown, true);
   };
   listen();
-  // A document that is written anew loses all listeners.
+  // `document.open` removes all listeners.
   new MutationObserver(listen).observe(document, { childList: true });
 }
 
-/** Also within open shadow roots. Nothing for events of the document or the window. */
+/**
+ * The element that an event is for, also within open shadow roots. Null for events of the document or
+ * window.
+ */
 function targetOf(event: Event): Element | null {
   const node = (event.composedPath()[0] ?? event.target) as Node | null;
   return node?.nodeType === Node.ELEMENT_NODE ? (node as Element) : (node?.parentElement ?? null);

@@ -7,12 +7,12 @@ import { within } from '../../util/within.ts';
 import { NON_ELEVATED_POPUP_SUPPRESSION_CSS } from './popupSuppressionCss.ts';
 import type { StackedTab } from './stackedTab.ts';
 
-/** Native popups of a tab would lie above everything: one that isn't on top may open none. */
+/** Keeps a tab that isn't on top from opening native popups, which would lie above everything. */
 export class PopupGuard {
   readonly #tab: StackedTab;
-  /** As its frames were last told. */
+  /** The state that the tab's frames were last told. */
   #isOnTop: boolean | undefined;
-  /** Frames that are being told. */
+  /** Runs of the guard's script that are under way. */
   readonly #runs = new Set<Promise<unknown>>();
 
   constructor(tab: StackedTab) {
@@ -31,7 +31,10 @@ export class PopupGuard {
     void session.syncFileChoosers();
   }
 
-  /** Done once a press can't open a popup that the tab may not have. */
+  /**
+   * Resolves when the guard is in force in all frames, or has timed out: to be awaited before a press is
+   * sent.
+   */
   async beforeInput(): Promise<void> {
     const { isOnTop, session, controller } = this.#tab;
     if (isOnTop) return;
@@ -49,7 +52,7 @@ export class PopupGuard {
       userGesture: false,
       styles: isOnTop ? '' : NON_ELEVATED_POPUP_SUPPRESSION_CSS,
     });
-    // A frame that ends or moves on never answers. A busy one takes the press after all this.
+    // A frame that goes away never answers. A busy one runs the script before it handles the press.
     const run = within(controller.pageEnableTimeoutMs, told)
       .catch(() => {})
       .finally(() => this.#runs.delete(run));

@@ -1,6 +1,6 @@
 const SINGLE_SELECT = 'select:not([multiple]):is(:not([size]), [size="1"])';
 
-/** Lists open inside the page, and nothing else of the system's opens by the pointer. */
+/** Styles for tabs below the Hub page: lists open within the page, and clicks open no native pickers. */
 export const NON_ELEVATED_POPUP_SUPPRESSION_CSS = `
 ${SINGLE_SELECT} {
   appearance: base-select !important;

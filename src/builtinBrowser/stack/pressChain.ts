@@ -2,23 +2,23 @@ import { unexpected } from '../../util/unexpected.ts';
 
 interface Step {
   operation: () => Promise<void>;
-  /** What it moves, if it does nothing else. */
+  /** The object that the operation moves. A newer move of the same object replaces it. */
   moves?: object;
 }
 
 /**
- * What pointers do over a tab in a three-layer window happens in order: each press, move and release
- * waits for the one before.
+ * Runs presses, moves and releases over a tab of a three-layer window in order: each waits for the one
+ * before.
  */
 export class PressChain {
   readonly #onStep: () => void;
   #end: Promise<void> = Promise.resolve();
   #pending = 0;
   #generation = 0;
-  /** Added last, and not yet begun. */
+  /** The last added step, while it waits. */
   #last: Step | undefined;
 
-  /** Told after each step. */
+  /** `onStep` is called after each step. */
   constructor(onStep: () => void) {
     this.#onStep = onStep;
   }
@@ -28,8 +28,8 @@ export class PressChain {
   }
 
   /**
-   * Done when the operation is. A page that is slower than the pointer gets only the newest of several
-   * moves of one thing.
+   * Resolves when the operation is done. Of several moves of one object in a row only the newest runs, since
+   * a page may be slower than the pointer.
    */
   add(operation: () => Promise<void>, moves?: object): Promise<void> {
     if (moves && this.#last?.moves === moves) {
@@ -55,7 +55,7 @@ export class PressChain {
     return this.#end;
   }
 
-  /** What waits runs no more, and nothing new waits for it. */
+  /** Drops all waiting steps. New ones don't wait for the step under way. */
   reset(): void {
     this.#generation++;
     this.#pending = 0;

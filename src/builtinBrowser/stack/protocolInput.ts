@@ -1,4 +1,7 @@
-/** Input for tabs that the user's own can't reach: an agent's, a remote viewer's, the catcher's. */
+/**
+ * Sends input to tabs by the DevTools protocol: an agent's, a remote viewer's, and what the catcher
+ * receives.
+ */
 import type { Protocol } from 'devtools-protocol';
 import type { Point, Size } from 'electron';
 import { hasArea } from '../tabs/contentSize.ts';
@@ -9,10 +12,10 @@ import type { StackedTab } from './stackedTab.ts';
 
 type KeyEvent = Protocol.Input.DispatchKeyEventRequest;
 
-/** What the page asks for: "Input.dispatchMouseEvent" with the rest filled in. */
+/** Parameters of "Input.dispatchMouseEvent". Those that are left out get defaults. */
 export type WcvCdpMouseParams = Partial<Protocol.Input.DispatchMouseEventRequest>;
 
-/** Far outside of every page. The engine takes no mouse any more after a number beyond all bounds. */
+/** Limit for positions and wheel deltas. After a much larger number the engine ignores the mouse for good. */
 const MAX_COORDINATE = 1_000_000;
 
 const bounded = (value: unknown): number =>
@@ -21,23 +24,23 @@ const whole = (value: unknown): number => Math.round(bounded(value));
 
 export class ProtocolInput {
   readonly #tab: StackedTab;
-  /** Mouse and drag events sent and not yet answered. */
+  /** Mouse and drag events that the page hasn't answered yet. */
   readonly #underWay = new Set<object>();
-  /** What releases each button and key that is down. */
+  /** Functions that release the buttons and keys which are down. */
   readonly #held = new Map<string, () => Promise<void>>();
-  /** Done when all input before it may no longer be overtaken. */
+  /** Resolves when the next event may be sent without overtaking an earlier one. */
   #turn: Promise<void> = Promise.resolve();
 
   constructor(tab: StackedTab) {
     this.#tab = tab;
   }
 
-  /** Whether what the page feels now may not be the user's own. */
+  /** Whether an event that the page gets now may have come by the protocol, and not from the user. */
   get isUnderWay(): boolean {
     return this.#underWay.size > 0;
   }
 
-  /** A renderer that has gone answers nothing any more. */
+  /** Drops all state of a renderer process that has gone. */
   forget(): void {
     this.#underWay.clear();
     this.#held.clear();
@@ -48,7 +51,7 @@ export class ProtocolInput {
     if (type === 'mousePressed') this.#held.set(button, () => this.release(button));
     if (type === 'mouseReleased') this.#held.delete(button);
     await this.#takeTurn(type === 'mousePressed');
-    // A press that is held may be dragged out of the page and end there.
+    // With a button held the pointer may leave the page, and be released there.
     const mayLeave =
       options.allowOutOfBounds && (type === 'mouseMoved' || type === 'mouseReleased');
     const point = mayLeave ? { x: whole(x), y: whole(y) } : this.clamp(x, y);
@@ -61,12 +64,12 @@ export class ProtocolInput {
     });
   }
 
-  /** Ends a press that its user can't end: outside of the page, where it is no click on anything. */
+  /** Releases a button outside of the page, where that clicks on nothing. */
   release(button: Protocol.Input.MouseButton): Promise<void> {
     return this.mouse({ type: 'mouseReleased', ...OUTSIDE, button }, { allowOutOfBounds: true });
   }
 
-  /** For whoever has left the tab, and can no longer let go of anything. */
+  /** Releases all buttons and keys that are down, for an agent or viewer who has left the tab. */
   releaseAll(): void {
     for (const release of [...this.#held.values()]) release().catch(() => {});
   }
@@ -78,7 +81,7 @@ export class ProtocolInput {
     }
   }
 
-  /** Sent at once and past everything else, since the page would stay in the drag for good. */
+  /** Cancels a drag, past all waiting input: without that the page would stay in the drag. */
   cancelDrag(point: CatcherPoint, data: Protocol.Input.DragData): void {
     const { entry, session } = this.#tab;
     const { guest, crashed } = entry;
@@ -98,7 +101,7 @@ export class ProtocolInput {
     } else if (params.type === 'keyUp') this.#held.delete(name);
     await this.#takeTurn(isPress);
     this.#tab.syncMenuShortcuts();
-    // With a native code, a key that the page leaves alone would reach the application's menu.
+    // With a native key code, a key that the page doesn't handle would reach the application's menu.
     const { nativeVirtualKeyCode, ...event } = params;
     const commands = process.platform === 'darwin' ? resolveMacEditingCommands(params) : undefined;
     if (commands) event.commands = commands;
@@ -110,7 +113,7 @@ export class ProtocolInput {
     await this.#tab.session.send('Input.insertText', { text });
   }
 
-  /** A press waits for its page; what was sent after it may not overtake it. */
+  /** Waits for the event's turn. A press waits for the popup guard, and later events may not overtake it. */
   async #takeTurn(isPress: boolean): Promise<void> {
     const before = this.#turn;
     const turn = (async () => {
@@ -121,7 +124,7 @@ export class ProtocolInput {
     await turn;
   }
 
-  /** The nearest point of the page; without a known size only what lies before its start is moved. */
+  /** The nearest point within the page. If the page's size isn't known, only negative values are clamped. */
   clamp(rawX: unknown, rawY: unknown): Point {
     const { width, height } = this.#viewportSize;
     const within = (value: number, length: number) =>
@@ -139,12 +142,12 @@ export class ProtocolInput {
 
   #dragEvents({ type, x, y, data, modifiers }: Protocol.Input.DispatchDragEventRequest) {
     const event = { type, ...this.clamp(x, y), data, modifiers: maskModifiers(modifiers) };
-    // A cancelled drag is over for the page that began it only. The one below it would wait for the
-    // drop for ever, so it sees the drag leave first.
+    // "dragCancel" only reaches the frame where the drag began. The frame below the pointer would go on
+    // waiting for the drop, so it sees the drag leave first.
     return type === 'dragCancel' ? [{ ...event, type: 'dragOver', ...OUTSIDE }, event] : [event];
   }
 
-  /** Noted while it is under way, so that nobody takes what the page feels for the user's own. */
+  /** Sends an event, which `isUnderWay` tells from the user's own until the page has answered. */
   async #send(method: string, event: object): Promise<void> {
     this.#underWay.add(event);
     try {

@@ -3,13 +3,16 @@ import { within } from '../../util/within.ts';
 import { getHubCatcherView } from '../../windows/registry.ts';
 import type { StackedTab } from './stackedTab.ts';
 
-/** A tab's side of the one protocol session that all share who work on its page. */
+/** The view stack's use of the tab's DevTools protocol session, of which Electron has one for each page. */
 export class ProtocolSession {
   readonly #tab: StackedTab;
   readonly #domain: PageDomain;
-  /** The page believes to have the keyboard. */
+  /** Whether the page believes that it has the keyboard focus. */
   readonly focusEmulation: PageSwitch;
-  /** Windows with a catcher repeat the page's own drags, since the pointer never reaches it there. */
+  /**
+   * Whether the page's own drags are intercepted: in windows with a catcher the application carries them
+   * out.
+   */
   readonly dragInterception: PageSwitch;
 
   constructor(tab: StackedTab) {
@@ -24,13 +27,13 @@ export class ProtocolSession {
     return this.#domain.isEnabled;
   }
 
-  /** A page that never had a document takes no command. */
+  /** Whether the page has had a document. Before that it takes no commands. */
   get hasDocument(): boolean {
     const { guest } = this.#tab.entry;
     return !guest.isDestroyed() && guest.getURL().trim() !== '';
   }
 
-  /** Begins the session if need be, and asks for everything the tab needs of it. Never fails. */
+  /** Begins the session if need be, and sets all that the tab needs in it. Never rejects. */
   async attach(): Promise<void> {
     if (this.#tab.entry.crashed || !this.hasDocument) return;
     await this.#domain.enable();
@@ -39,17 +42,18 @@ export class ProtocolSession {
     await this.syncDragInterception();
   }
 
-  /** The command's answer; nothing where no page is there to take it. */
+  /** Sends a command when the page is ready for it. Undefined if there is no document. */
   async send(method: string, params?: object): Promise<unknown> {
     if (!this.hasDocument) return undefined;
     return this.inTime(this.#prepareAndSend(method, params));
   }
 
+  /** Sends a command at once. */
   sendNow(method: string, params?: object): Promise<unknown> {
     return this.inTime(this.#tab.entry.guest.debugger.sendCommand(method, params));
   }
 
-  /** Fails if the page stands still. */
+  /** The work's result. Rejects when the page takes too long. */
   async inTime<Result>(work: Promise<Result>): Promise<Result> {
     const done = work.then((result) => ({ result }));
     const inTime = await within(this.#tab.controller.commandTimeoutMs, done);
@@ -60,19 +64,21 @@ export class ProtocolSession {
   async #prepareAndSend(method: string, params?: object): Promise<unknown> {
     const { entry, viewport } = this.#tab;
     await this.attach();
-    // Points and pictures are meant for the size that the page believes to have.
+    // Positions and screenshots are meant for the page at its viewport size.
     await viewport.sync();
     return entry.guest.isDestroyed() ? undefined : this.sendNow(method, params);
   }
 
-  /** `isHandedOn`: the session outlives its renderer, and the next one has what was asked of it. */
+  /**
+   * The session has lost its page. `isHandedOn`: it goes on with the next renderer process, which keeps its
+   * settings.
+   */
   forget(isHandedOn: boolean): void {
     this.#domain.reset();
     this.focusEmulation.forget(isHandedOn);
     this.dragInterception.forget(isHandedOn);
   }
 
-  /** The page may end at any moment. */
   async syncFileChoosers(): Promise<void> {
     const { entry, controller } = this.#tab;
     const { guest } = entry;
@@ -96,11 +102,11 @@ export class ProtocolSession {
   }
 }
 
-/** Something that a page is told on a change only. What was never on is never switched off. */
+/** A setting of the page that is sent only when it changes. If it was never on, it isn't switched off. */
 class PageSwitch {
   readonly #session: ProtocolSession;
   readonly #method: string;
-  /** Null: it was sent once, and what is in effect since a crash isn't known. */
+  /** The last sent value; null after a crash, when the value in effect isn't known. */
   #state: boolean | null | undefined;
   #latest: symbol | undefined;
 

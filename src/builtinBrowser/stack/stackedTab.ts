@@ -12,10 +12,10 @@ import type { WindowStack } from './windowStack.ts';
 
 const WCV_Z_ORDER_CHANGED_CHANNEL = 'wcv:z-order-changed';
 
-/** The tab lies above the Hub view, or below it. */
+/** 1: the tab lies above the Hub view. 0: below it. */
 export type ZOrder = 0 | 1;
 
-/** What the Hub page learns of a tab's place in the stack. */
+/** A tab's layer and the reasons for it, as the Hub page is told. */
 export interface WcvZOrderState {
   tabKey: string;
   zOrder: ZOrder;
@@ -26,7 +26,7 @@ export interface WcvZOrderState {
   isAgentStepActive: boolean;
 }
 
-/** A tab's page in the view stack: made for that page, and dropped with it. */
+/** The view stack's state of one tab. A new page for the same tab gets a new one. */
 export class StackedTab {
   readonly controller: WcvZOrderController;
   readonly entry: WcvTabEntry;
@@ -37,20 +37,20 @@ export class StackedTab {
   document: TabDocument;
 
   zOrder: ZOrder = 0;
-  /** Something of the Hub page covers the tab's place. */
+  /** An overlay of the Hub page covers the tab's slot. */
   overlayActive = false;
   humanPromptOpen = false;
 
-  /** The user, and neither an agent nor the Hub page, gave the tab the keyboard. */
+  /** The user gave the tab the keyboard focus. */
   hasFocusGrant = false;
-  /** The keyboard goes back to the Hub page once the catcher hides. */
+  /** The focus goes back to the Hub page once the catcher is hidden. */
   pendingLeaveBlur = false;
-  /** Until then the tab ignores that it gets the focus, which a hidden one gave back. */
+  /** By `performance.now()`: until then a "focus" event of the page is no gesture of the user. */
   focusHandBackUntil = 0;
 
-  /** As CSS names it. */
+  /** The page's mouse cursor, by its CSS name. */
   cursor = 'default';
-  /** Of the document, and of the one that is about to take its place. */
+  /** Addresses of the document and of the one that is about to replace it. */
   url: string;
   nextUrl = '';
 
@@ -66,7 +66,7 @@ export class StackedTab {
     followGuest(this);
   }
 
-  /** The tab still has this page. */
+  /** Whether the tab still has this page. */
   get isLive(): boolean {
     const { controller, entry } = this;
     return controller.registry.getEntry(entry.tabKey) === entry && !entry.guest.isDestroyed();
@@ -89,12 +89,12 @@ export class StackedTab {
     };
   }
 
-  /** The user sees the tab, and reaches it. */
+  /** Whether the user sees the tab, and their input reaches it. */
   get isOnTop(): boolean {
     return this.entry.visible && this.zOrder === 1;
   }
 
-  /** Something keeps the tab below the Hub view. */
+  /** Whether anything keeps the tab below the Hub view. */
   get isBlocked(): boolean {
     const { entry, stack } = this;
     return (
@@ -112,17 +112,17 @@ export class StackedTab {
     return htmlFullscreen && visible && !isAgentStepActive;
   }
 
-  /** A remote viewer watches the tab. */
+  /** Whether a remote viewer watches the tab. */
   get isStreamed(): boolean {
     return this.controller.registry.isRemoteStreamActive(this.entry.tabKey);
   }
 
-  /** The page, or the one that is about to come, always sees its true size. */
+  /** Whether the document, or the next one, is a sign-in page. These get no viewport override. */
   get isOnSignIn(): boolean {
     return [this.nextUrl, this.url].some(isProtectedViewportOverrideUrl);
   }
 
-  /** The page has another document, or none since its renderer went away. */
+  /** The page has a new document, or none since its renderer process has gone. */
   beginDocument(): void {
     this.document = new TabDocument(this);
     this.stack.catcher?.drags.forget(this);
@@ -140,23 +140,26 @@ export class StackedTab {
     hubSender.send(WCV_Z_ORDER_CHANGED_CHANNEL, { tabKey, webContentsId, zOrder, reason });
   }
 
-  /** The application's menu gets no shortcut of a tab that the user isn't in. */
+  /** Lets the tab's keys act as shortcuts of the application's menu only while the user works in the tab. */
   syncMenuShortcuts(): void {
     const { guest, isAgentStepActive } = this.entry;
     guest.setIgnoreMenuShortcuts(this.zOrder === 0 || isAgentStepActive);
   }
 
-  /** Closes lists and pickers, which would lie above the Hub page. */
+  /** Closes the page's open lists and pickers, which would lie above the Hub page. */
   dismissPopups(shouldStillDismiss: () => boolean): void {
     dismissNativeGuestPopups(this.entry.guest, { onlyPopupControls: true, shouldStillDismiss });
   }
 
-  /** Closes what an agent has opened, unless the user or another step has the tab by then. */
+  /** Closes popups that an agent has opened, unless the user or another step has the tab by then. */
   dismissAgentsPopups(): void {
     this.dismissPopups(() => !this.entry.isAgentStepActive && this.zOrder === 0);
   }
 
-  /** Moves no focus: that is up to the caller. */
+  /**
+   * Notes that the user gave the tab the focus, and ends a remote viewer's control. The caller moves the
+   * focus.
+   */
   grantFocus(): void {
     this.hasFocusGrant = true;
     this.pendingLeaveBlur = false;
@@ -164,27 +167,28 @@ export class StackedTab {
     if (this.stack.hasClip) this.syncFocusEmulation();
   }
 
+  /** Takes back what `grantFocus` has noted. The caller moves the focus. */
   revokeFocus(): void {
     if (this.hasFocusGrant) this.mustBlurNow();
     this.hasFocusGrant = false;
     if (this.stack.hasClip) this.syncFocusEmulation();
   }
 
-  /** The user has touched the tab. */
+  /** The user has clicked or tapped on the tab. */
   grantFocusByGesture(): void {
     this.grantFocus();
     this.sendZOrder(1, 'user-gesture');
   }
 
-  /** The user gave the tab the keyboard, by the catcher. */
+  /** Moves the focus to the tab: the user has pressed the catcher above it. */
   focus(): void {
     this.entry.guest.focus();
     this.grantFocusByGesture();
   }
 
   /**
-   * Whether the keyboard must go back to the Hub page now. While the catcher still covers the tab, that
-   * waits until it hides.
+   * Whether the focus must go back to the Hub page now. While the catcher still covers the tab, that waits
+   * until the catcher is hidden.
    */
   mustBlurNow(): boolean {
     const { entry, stack } = this;
@@ -198,7 +202,7 @@ export class StackedTab {
     return !this.pendingLeaveBlur;
   }
 
-  /** In a three-layer window the page goes on believing that it has the keyboard. */
+  /** Whether the page of a three-layer window must believe that it has the focus, wherever that is. */
   get keepsFocus(): boolean {
     return this.hasFocusGrant && this.stack.hasClip && !this.isBlocked;
   }

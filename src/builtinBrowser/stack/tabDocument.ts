@@ -2,7 +2,7 @@ import { HoverMoves } from './hoverMoves.ts';
 import { Pinches } from './pinch.ts';
 import type { StackedTab } from './stackedTab.ts';
 
-/** One document of a tab's page: what is set for it, or has begun on it, ends with it. */
+/** One document of a tab's page, with the pinches and moves that end with it. */
 export class TabDocument {
   readonly tab: StackedTab;
   readonly pinches: Pinches;
@@ -14,7 +14,7 @@ export class TabDocument {
     this.hover = new HoverMoves(this);
   }
 
-  /** Whether it can still take what was meant for it. */
+  /** Whether this is still the page's document. */
   get isLive(): boolean {
     const { tab } = this;
     return tab.document === this && tab.isLive && !tab.entry.crashed;

@@ -4,25 +4,25 @@ import { DEFAULT_HIDDEN_WCV_BOUNDS, hasArea } from '../tabs/contentSize.ts';
 import type { StackedTab } from './stackedTab.ts';
 import { MAX_VIEWPORT_DIMENSION, MIN_VIEWPORT_DIMENSION } from './viewportSizes.ts';
 
-/** Until then a page that was told to repaint may still show its old size. */
+/** Pause after a change, until the page has painted in its new size. */
 const VIEWPORT_INVALIDATE_SETTLE_MS = 34;
 
 const keyOf = ({ width, height }: Size): string => `${width}x${height}`;
 
 /**
- * A page may lay out at another size than its view's: one that a caller asked for, or in a
- * three-layer window the size of its place before it was ever shown there.
+ * Lets a page lay out at another size than its view's: one that a caller has set, or in a three-layer
+ * window the size of its slot until it is first shown there.
  */
 export class ViewportOverride {
   readonly #tab: StackedTab;
   #callers: Size | undefined;
-  /** "800x600" while that is in effect. */
+  /** The size in effect, such as "800x600". */
   #applied: string | undefined;
-  /** A size was sent, and whether it is in effect isn't known. */
+  /** A size was sent, but it isn't known whether it is in effect. */
   #isUnsure = false;
   /** The view's own size when one was last sent. */
   #viewSize: string | undefined;
-  /** The last of the steps, which run one after the other. */
+  /** The last of the pending updates, which run one after the other. */
   #steps: Promise<void> | undefined;
   #lastClear: symbol | undefined;
 
@@ -30,12 +30,12 @@ export class ViewportOverride {
     this.#tab = tab;
   }
 
-  /** The size that a caller asked for. */
+  /** The size that a caller has set. */
   get callers(): Size | undefined {
     return this.#callers;
   }
 
-  /** Whether the size was applied or cleared. */
+  /** Sets a caller's size, or clears it with null. False if the page can't have it. */
   async set(size: Size | null): Promise<boolean> {
     const isRefused = size !== null && this.#tab.isOnSignIn;
     if (size && !isRefused) {
@@ -54,13 +54,13 @@ export class ViewportOverride {
     return !isRefused;
   }
 
-  /** Takes back a caller's size. */
+  /** Clears the caller's size. */
   reset(): void {
     this.#callers = undefined;
     this.sync().catch(() => {});
   }
 
-  /** At once, whatever other steps do: a sign-in page is about to come. */
+  /** Clears the override without waiting for other updates: a sign-in page is about to load. */
   clear(): void {
     const { guest, crashed } = this.#tab.entry;
     const isInEffect = this.#applied !== undefined || this.#isUnsure;
@@ -74,16 +74,18 @@ export class ViewportOverride {
     this.reset();
   }
 
-  /** What was sent is no longer in effect; or `mayRemain`, for the next document. */
+  /**
+   * The page has lost the override. `mayRemain`: or it may have handed it on to the next renderer process.
+   */
   forget(mayRemain = false): void {
     this.#isUnsure = mayRemain && (this.#isUnsure || this.#applied !== undefined);
     this.#applied = undefined;
   }
 
-  /** Brings the page in line with what is wanted by then. */
+  /** Gives the page the size that is wanted when the update has its turn. */
   async sync(): Promise<void> {
     const { crashed, guest } = this.#tab.entry;
-    // A page that has crashed gets its size when it is back.
+    // A crashed page gets its size with its next document.
     if (crashed || guest.isDestroyed() || (!this.#steps && this.#isSettled)) return;
     const earlier = this.#steps ?? Promise.resolve();
     const step = earlier.catch(() => {}).then(() => this.#settle());
@@ -99,7 +101,7 @@ export class ViewportOverride {
     return this.#callers ?? this.#fallback;
   }
 
-  /** A page in a three-layer window that was never shown there can't paint without a size. */
+  /** In a three-layer window a page that was never shown can't paint without an override. */
   get #fallback(): Size | undefined {
     const { entry, stack } = this.#tab;
     const { shownInVisibleClip, appliedBoundsDip, boundsDip, lastNonZeroSize } = entry;
@@ -117,22 +119,22 @@ export class ViewportOverride {
   async #settle(): Promise<void> {
     const { entry, session } = this.#tab;
     const { view, guest } = entry;
-    // The first document asks again.
+    // This runs again when the page has its first document.
     if (!session.hasDocument) return;
     await session.attach();
     if (entry.crashed || guest.isDestroyed() || this.#isSettled) return;
     const wanted = this.#wanted;
     if (wanted) {
       const clear = this.#lastClear;
-      // In the end the engine gives the page the size back that it had before the first override. If
-      // the view has another one by now, all begins afresh.
+      // When the override is cleared, the engine restores the size from before the first one. If the view
+      // has another size by now, the override must begin afresh.
       const viewSize = keyOf(view.getBounds());
       if (viewSize !== this.#viewSize) this.#clear().catch(() => {});
       this.#viewSize = viewSize;
       this.#isUnsure = true;
       const metrics = { ...wanted, deviceScaleFactor: 0, mobile: false };
       await session.sendNow('Emulation.setDeviceMetricsOverride', metrics);
-      // A clear that was sent later holds.
+      // `clear` was called meanwhile.
       if (this.#lastClear !== clear) return;
       this.#applied = keyOf(wanted);
       this.#isUnsure = false;

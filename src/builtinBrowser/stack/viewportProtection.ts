@@ -2,10 +2,10 @@ import { isProtectedIdentityProviderOriginUrl } from '../../guest/files/protecte
 import { accessProxyTarget } from '../../guest/urls/accessProxy.ts';
 import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
 
-/** Redirects may be wrapped in one another; more than this are no honest ones. */
+/** Addresses that are followed when one holds the next as its redirect target. */
 const MAX_URLS = 8;
 
-/** Whether the address is, or leads to, a sign-in page: such a page always sees its true size. */
+/** Whether the address is, or redirects to, a sign-in page, which never gets a viewport override. */
 export function isProtectedViewportOverrideUrl(rawUrl: string): boolean {
   let url = rawUrl.trim();
   for (let examined = 0; url && examined < MAX_URLS; examined++) {

@@ -1,6 +1,7 @@
 /**
- * The see-through page on top of a three-layer window: it is there while the pointer is over a part
- * of the Hub page that shows a tab, or while a button is held. Else the Hub page has the pointer.
+ * The catcher is a see-through page on top of a three-layer window. It is shown, and gets the pointer's
+ * events, while the pointer is over a tab that nothing of the Hub page covers there, and while a button
+ * pressed there is held. Else the Hub page gets them. A "hole" is such an uncovered part of a tab.
  */
 import type { Point, Rectangle, View, WebContents } from 'electron';
 import {
@@ -22,7 +23,10 @@ const SET_CURSOR_CHANNEL = 'wcv:catcher-set-cursor';
 const PROBE_CHANNEL = 'wcv:hub-probe-point';
 
 const HOVER_PROBE_TIMEOUT_MS = 1000;
-/** An answer that comes later would make the press feel late: the last known one counts. */
+/**
+ * Wait for the Hub page's answer about a press, which must not feel late. After that the last answer
+ * counts.
+ */
 const PRESS_PROBE_TIMEOUT_MS = 12;
 
 export interface HubCursorHoleState {
@@ -32,7 +36,7 @@ export interface HubCursorHoleState {
   reason?: 'pointermove' | 'stationary-overlay' | 'dragover';
 }
 
-/** A question to the Hub page: is there nothing over the tab at this point? */
+/** A question to the Hub page: is the tab uncovered at this point? */
 interface Probe {
   isDown: boolean;
   onSettle(isHole: boolean | undefined, fromHubPage: boolean): void;
@@ -41,7 +45,7 @@ interface Probe {
 interface HideOptions {
   noIpc?: boolean;
   noHover?: boolean;
-  /** Tabs whose popups are dismissed already. */
+  /** Tabs whose popups have been closed already. */
   skip?: Set<StackedTab>;
 }
 
@@ -52,38 +56,38 @@ export class WindowCatcher {
   readonly drags = new CatcherDrags(this);
   readonly chain = new PressChain(() => this.#catchUp());
 
-  /** Where the window last had the pointer. */
+  /** The pointer's last known position in the window. */
   cursor?: Point;
-  /** What came of the pointer while a press went on, and must wait for its end. */
+  /** The pointer's last move, or its leaving, that came during a press and waits for its end. */
   deferred?: CatcherPoint | 'leave';
-  /** Nothing of the Hub page lies over the tab at the pointer, as far as is known. */
+  /** Whether the pointer is over an uncovered part of the tab, by the Hub page's last answer. */
   #isOverTab = false;
-  /** Where the catcher is while it is shown, and over which tab. */
+  /** The tab that the shown catcher covers, and its bounds. Undefined while the catcher is hidden. */
   #cover?: { slot: Rectangle; tab: StackedTab };
   #shownCursor = 'default';
 
-  /** What was begun under an older one is void. */
+  /** Counted up when all work under way becomes void. */
   #epoch = 0;
   #lastProbe = 0;
-  /** Older answers say nothing new. */
+  /** Request id of the newest answer. Older ones that come later are ignored. */
   #latestAnswer = 0;
   readonly #probes = new Map<number, Probe>();
   #hoverProbe?: number;
   #queuedHover?: Point;
-  /** The resting pointer must be asked for, or was. */
+  /** The Hub page must be asked about the resting pointer, which causes no events. */
   #needsRecovery = false;
   #recovery?: { requestId: number; point: Point };
 
   constructor(stack: WindowStack, page: WebContents) {
     this.stack = stack;
     this.#page = page;
-    // A page that was loaded anew has lost its cursor.
+    // A reload has reset the cursor of the catcher's page.
     page.on('dom-ready', () => this.syncCursor(true));
     page.on('did-finish-load', () => this.sync());
     page.on('render-process-gone', (_event, { reason }) => this.#crashed(reason));
   }
 
-  /** The window still has its catcher. */
+  /** Whether the window still has this catcher. */
   get isLive(): boolean {
     return this.stack.catcher === this;
   }
@@ -96,7 +100,7 @@ export class WindowCatcher {
     return this.#cover?.tab === tab;
   }
 
-  /** Makes the question whether work that begins now still counts. */
+  /** Returns a function that tells whether work begun now still counts. */
   liveness(): () => boolean {
     const epoch = this.#epoch;
     return () => this.#epoch === epoch && !this.stack.window.isDestroyed();
@@ -112,7 +116,7 @@ export class WindowCatcher {
     return tab?.isBlocked ? undefined : tab;
   }
 
-  /** The tab below the shown catcher. `sync`: where the tab is now counts. */
+  /** The tab below the shown catcher. With `sync` the catcher first follows a tab that has moved. */
   target(sync = false): { tab: StackedTab; slot: Rectangle } | undefined {
     if (!this.isShown || !this.isLive) return undefined;
     const tab = this.eligibleTab();
@@ -123,12 +127,12 @@ export class WindowCatcher {
     return isCovered && slot ? { tab, slot } : undefined;
   }
 
-  /** A point of the catcher in the window's. */
+  /** Notes the pointer's position, which is given relative to the catcher. */
   notePointer(point: Point): void {
     if (this.#cover) this.cursor = toWindowDip(this.#cover.slot, point);
   }
 
-  /** Shows, moves or hides the catcher. `skip`: tabs whose popups are dismissed already. */
+  /** Shows, moves or hides the catcher. `skip` holds tabs whose popups have been closed already. */
   sync(skip?: Set<StackedTab>, noHover = false): void {
     const { window } = this.stack;
     const view = getHubCatcherView(window);
@@ -140,7 +144,7 @@ export class WindowCatcher {
     const isElsewhere = !this.#isOverTab && !this.presses.areHeld;
     if (!tab || !slot || isElsewhere || (this.isShown && !isCovered)) {
       if (this.isShown) {
-        // The pointer may rest over the next tab, of which the Hub page has nothing new to report.
+        // The pointer may rest over the next tab. Without a move the Hub page wouldn't report that.
         if (!isCovered) this.#needsRecovery = true;
         this.hide({ skip });
       }
@@ -155,7 +159,7 @@ export class WindowCatcher {
     }
 
     placeOnTop(window, view);
-    // Somebody else may have hidden it.
+    // The window hides the catcher's view itself, for example when its page crashes.
     if (!view.getVisible()) this.#cover = undefined;
     const wasShown = this.isShown;
     if (!isSameRectangle(slot, this.#cover?.slot)) view.setBounds(slot);
@@ -187,12 +191,12 @@ export class WindowCatcher {
     if (!skip?.has(tab)) tab.dismissPopups(() => !this.isShown);
   }
 
-  /** Its page has nothing to drag any more. */
+  /** Tells the catcher's page that no press or drag goes on any more. */
   resetDrag(): void {
     if (!this.#page.isDestroyed()) this.#page.send(RESET_DRAG_CHANNEL);
   }
 
-  /** Closes what the covered tab has open. Gives the tab, for who would do so too. */
+  /** Closes the popups of the covered tab. Returns that tab, so that callers don't do it again. */
   dismissCoveredPopups(): Set<StackedTab> | undefined {
     const tab = this.#cover?.tab;
     if (!tab?.document.isLive) return undefined;
@@ -200,9 +204,9 @@ export class WindowCatcher {
     return new Set([tab]);
   }
 
-  /** The Hub page tells of the pointer while nothing covers it. */
+  /** The Hub page reports the pointer, which it has while the catcher is hidden. */
   handleHubCursor({ dipX, dipY, isHole, reason }: HubCursorHoleState): void {
-    // Only the first hole makes the pointer matter.
+    // Until the pointer was once over a hole, its position is of no use.
     if (!isHole && !this.cursor) return;
     const wasShown = this.isShown;
     const noHover = reason === 'dragover' || this.drags.isFromOutside;
@@ -219,19 +223,19 @@ export class WindowCatcher {
     if (!noHover && wasShown && this.isIdle) this.#hoverAtCursor();
   }
 
-  /** The pointer is known to be elsewhere. */
+  /** Notes that the pointer isn't over the tab. */
   notePointerElsewhere(): void {
     this.#isOverTab = false;
     this.forgetRecovery();
   }
 
-  /** The pointer isn't over the tab any more: whatever goes on there ends. */
+  /** The pointer has left the tab: ends presses and drags there, and hides the catcher. */
   leaveTab(): void {
     if (!this.isIdle || this.drags.isFromOutside) this.#endPresses();
     this.sync();
   }
 
-  /** The pointer moved over the tab. */
+  /** Passes a move of the pointer on to the tab. */
   hover({ x, y, modifiers }: CatcherPoint): void {
     const target = this.target(true);
     if (!target) return;
@@ -240,7 +244,7 @@ export class WindowCatcher {
     this.probeHover();
   }
 
-  /** Asks whether the pointer is still over the tab, one question at a time. */
+  /** Asks the Hub page whether the tab is still uncovered at the pointer, one question at a time. */
   probeHover(point = this.cursor): void {
     if (!point) return;
     if (this.#hoverProbe !== undefined) {
@@ -262,7 +266,7 @@ export class WindowCatcher {
     });
   }
 
-  /** Whether the bare tab lies at the point. No answer: the press is void. */
+  /** Whether the tab is uncovered at the point. Undefined if the press has become void. */
   probePress(point: Point): Promise<boolean | undefined> {
     return new Promise((resolve) => {
       const asked = this.#ask(point, PRESS_PROBE_TIMEOUT_MS, resolve, true);
@@ -289,7 +293,7 @@ export class WindowCatcher {
     if (this.isIdle) this.sync();
   }
 
-  /** The Hub page will not tell of the pointer by itself. */
+  /** The Hub view was hidden and missed all moves: the next sync asks it about the pointer. */
   expectRestingPointer(): void {
     this.cursor = this.stack.pointer ?? this.cursor;
     this.#needsRecovery = true;
@@ -300,17 +304,17 @@ export class WindowCatcher {
     this.#recovery = undefined;
   }
 
-  /** Whether nothing is lost when the chain is cut short. */
+  /** Whether the pending presses can be dropped without a page missing one. */
   get canPreempt(): boolean {
     return !this.#probes.values().some(({ isDown }) => isDown) && this.presses.canBeCut;
   }
 
-  /** Shows the cursor of the tab in view. */
+  /** Gives the catcher's page the cursor of the shown tab. */
   syncCursor(force = false): void {
     if (!this.isLive || this.#page.isDestroyed()) return;
     const { tabs } = this.stack;
     const active = tabs.findLast(({ entry }) => entry.reveal.isRevealed);
-    // Who isn't in view forgets its cursor.
+    // A tab that isn't shown gets a new cursor from the engine when it is shown again.
     for (const tab of tabs) if (tab !== active) tab.cursor = 'default';
     const cursor = active?.cursor ?? 'default';
     const shown = this.#shownCursor;
@@ -329,7 +333,7 @@ export class WindowCatcher {
     void tab.document.hover.move({ x: x - slot.x, y: y - slot.y, modifiers: 0 });
   }
 
-  /** Draws the consequences that had to wait for the end of a press. */
+  /** Catches up on the moves that came during a press. */
   #catchUp(): void {
     if (!this.isIdle || !this.isLive) return;
     const { deferred } = this;
@@ -340,7 +344,7 @@ export class WindowCatcher {
     else if (!this.isShown) this.sync();
   }
 
-  /** Makes everything void that is under way. */
+  /** Ends all presses, drags and questions under way. */
   abort(): void {
     this.#epoch++;
     this.#hoverProbe = undefined;
@@ -358,7 +362,7 @@ export class WindowCatcher {
     this.presses.release();
   }
 
-  /** Asks the Hub page once about the resting pointer, if it is over the tab. */
+  /** Asks the Hub page once about a pointer that rests within the slot. */
   #findPointer(slot: Rectangle): void {
     if (!this.#needsRecovery || !this.isIdle) return;
     this.#needsRecovery = false;
@@ -371,8 +375,8 @@ export class WindowCatcher {
   }
 
   /**
-   * Asks the Hub page whether there is nothing over the tab at the point. Returns the request's id if
-   * the question went out. For a press the last answer counts when none comes in time.
+   * Asks the Hub page whether the tab is uncovered at the point. Returns the request's id, or undefined if
+   * there is no one to ask. For a press the last answer counts when none comes in time.
    */
   #ask(
     point: Point,
@@ -410,14 +414,14 @@ export class WindowCatcher {
   #crashed(reason: string): void {
     const { controller, window } = this.stack;
     if (reason === 'clean-exit' || window.isDestroyed()) return;
-    // The window gives its catcher up after too many crashes, and has done so by now.
+    // After too many crashes the window removes its catcher. It has heard of this one already.
     const isGivenUp = getHubCatcherView(window) === null;
     if (this.isShown && !isGivenUp) this.#needsRecovery = true;
     this.hide({ noIpc: true });
     if (isGivenUp) controller.reconcileWindow(window, 'catcher-exhausted');
   }
 
-  /** What the end of the tab's focus grant left for the time when nothing covers the tab. */
+  /** Moves the focus from the tab to the Hub page, if that had to wait until the catcher was hidden. */
   #handKeyboardBack(tab: StackedTab): void {
     const { hub, focusedTab, window } = this.stack;
     if (!tab.pendingLeaveBlur) return;
@@ -438,7 +442,7 @@ const isSameRectangle = (a?: Rectangle, b?: Rectangle): boolean =>
 const contains = ({ x, y, width, height }: Rectangle, point: Point): boolean =>
   point.x >= x && point.x < x + width && point.y >= y && point.y < y + height;
 
-/** Directly above the tabs and the Hub view. */
+/** Puts the catcher directly above the tabs and the Hub view. */
 function placeOnTop(window: HubWindow, catcher: View): void {
   const { contentView } = window;
   const others = contentView.children.filter((child) => child !== catcher);

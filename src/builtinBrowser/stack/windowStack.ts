@@ -13,15 +13,15 @@ import { toDip } from './catcherPoints.ts';
 import type { StackedTab } from './stackedTab.ts';
 import { WindowCatcher } from './windowCatcher.ts';
 
-/** The tabs of a Hub window, above and below its Hub page. */
+/** The view stack of one Hub window: its Hub page, its tabs and its catcher. */
 export class WindowStack {
   readonly controller: WcvZOrderController;
   readonly window: HubWindow;
-  /** Something of the Hub page covers everything. */
+  /** An overlay of the Hub page covers the whole window. */
   isPortalOpen = false;
   #catcher: WindowCatcher | undefined;
   #isHubHidden = false;
-  /** The user was typing into a tab when they left the window. */
+  /** A tab had the focus when the user last left the window. */
   #wasInTab = false;
 
   constructor(controller: WcvZOrderController, window: HubWindow) {
@@ -30,7 +30,7 @@ export class WindowStack {
     window.on('blur', () => {
       this.#wasInTab = this.focusedTab !== undefined;
     });
-    // A tab that was hidden, moved or closed meanwhile has lost the keyboard, and no other page has it.
+    // If that tab was hidden, moved or closed meanwhile, no page of the window has the focus.
     window.on('focus', () => {
       const { focusedTab, hub } = this;
       if (focusedTab) focusedTab.entry.guest.focus();
@@ -44,7 +44,7 @@ export class WindowStack {
     });
   }
 
-  /** A three-layer window: its tabs lie below the Hub view for good. */
+  /** Whether this is a three-layer window, whose tabs always lie below the Hub view. */
   get hasClip(): boolean {
     return getHubClipView(this.window) !== undefined;
   }
@@ -54,13 +54,13 @@ export class WindowStack {
     return page?.isDestroyed() ? undefined : page;
   }
 
-  /** Gives the Hub page the keyboard, unless its user works in another window. */
+  /** Gives the Hub page the focus, unless the user is in another window. */
   focusHub(): void {
     const { window, hub } = this;
     if (!window.isDestroyed() && window.isFocused()) hub?.focus();
   }
 
-  /** The catcher of a three-layer window, which is followed from the first question on. */
+  /** The catcher of a three-layer window, created at the first call. */
   get catcher(): WindowCatcher | undefined {
     const page = this.window.isDestroyed() ? null : getHubCatcherView(this.window)?.webContents;
     if (!page) return undefined;
@@ -76,17 +76,17 @@ export class WindowStack {
       .map((entry) => controller.tabOf(entry));
   }
 
-  /** The shown tab that has the keyboard. */
+  /** The shown tab to which the user gave the focus. */
   get focusedTab(): StackedTab | undefined {
     return this.tabs.find(({ entry, hasFocusGrant }) => entry.visible && hasFocusGrant);
   }
 
-  /** Where the system's pointer is in the window, if that can be known. */
+  /** The system's pointer relative to the window; undefined if the system doesn't tell. */
   get pointer(): Point | undefined {
     if (this.window.isDestroyed()) return undefined;
     try {
       const cursor = screen.getCursorScreenPoint();
-      // All that Wayland ever says.
+      // Wayland always reports this position.
       if (cursor.x === 0 && cursor.y === 0) return undefined;
       const origin = this.window.getContentBounds();
       const point = { x: toDip(cursor.x - origin.x), y: toDip(cursor.y - origin.y) };
@@ -97,12 +97,15 @@ export class WindowStack {
     }
   }
 
-  /** The Hub page has the keyboard, but for a tab that its user has in fullscreen. */
+  /** Takes the focus grant from all tabs but one that the user has in fullscreen. */
   revokeFocusGrants(): void {
     for (const tab of this.tabs) if (!tab.isUsersFullscreen) tab.revokeFocus();
   }
 
-  /** Brings the catcher in line with the tabs. `skip`: pages whose popups are dismissed already. */
+  /**
+   * Updates the catcher after a change of the tabs. `skip` holds tabs whose popups have been closed
+   * already.
+   */
   syncCatcher(skip?: Set<StackedTab>): void {
     const { catcher } = this;
     if (catcher) return catcher.sync(skip);
@@ -118,7 +121,7 @@ export class WindowStack {
     catcher?.abort();
   }
 
-  /** Below a catcher no tab lies above the Hub view, so that one makes way for a fullscreen tab. */
+  /** Hides the Hub view for a tab in fullscreen, which can't lie above it in a window with a catcher. */
   hideHub(isWanted: boolean): void {
     if (this.#isHubHidden === isWanted) return;
     this.#isHubHidden = isWanted;
@@ -126,7 +129,7 @@ export class WindowStack {
     if (!isWanted) this.catcher?.expectRestingPointer();
   }
 
-  /** The Hub page begins anew: nothing that it said of its tabs holds any more. */
+  /** The Hub page has crashed or loads anew: its tabs are hidden, and its agents' steps end. */
   forgetHubPage(reason: string): void {
     const { controller, window, tabs, catcher } = this;
     if (window.isDestroyed()) return;
@@ -136,7 +139,7 @@ export class WindowStack {
     this.isPortalOpen = false;
     catcher?.notePointerElsewhere();
 
-    // The end of a step may close tabs of this very list.
+    // The end of a step may evict tabs of this list.
     for (const tab of tabs) {
       const { tabKey, isAgentStepActive, webContentsId } = tab.entry;
       registry.setAgentStepActive(tabKey, false);

@@ -28,14 +28,14 @@ import {
 } from './tab.ts';
 import { lockZoom } from './zoomLock.ts';
 
-/** Browsing data of tabs, kept on disk. */
+/** Names of the sessions in which tabs may keep their browsing data. */
 const VALID_PARTITION_RE = /^persist:hub-browser-[a-zA-Z0-9_-]+$/;
 
 const TAB_PREFERENCES: WebPreferences = {
   sandbox: true,
   contextIsolation: true,
   nodeIntegration: false,
-  // In a sandbox this brings no Node, but the frame scripts that all frames need.
+  // In a sandboxed page this brings no Node: it lets the preload script run in all frames.
   nodeIntegrationInSubFrames: true,
   webviewTag: false,
   navigateOnDragDrop: false,
@@ -45,10 +45,10 @@ const TAB_PREFERENCES: WebPreferences = {
   backgroundThrottling: false,
 };
 
-/** That of a tab whose key is new. */
+/** The memory of a tab whose key is new. */
 const BLANK_MEMORY: Readonly<WcvTabMemory> = { lastUrl: '', lastTitle: '', everAgentOwned: false };
 
-/** Gives the Hub page the tab of that key: the living one, the evicted one anew, or a new one. */
+/** Gives the Hub page the tab with the key: the open one, the evicted one loaded again, or a new one. */
 export async function acquireTab(
   registry: WcvBrowserRegistry,
   parentWindow: HubWindow,
@@ -84,7 +84,7 @@ export async function acquireTab(
   return tab.snapshot;
 }
 
-/** Another page may have the tab if it lies in its own window, or in one that has closed. */
+/** Throws if the tab belongs to the Hub page of another open window. */
 function requireFree(
   tabKey: string,
   tab: Pick<WcvEvictedTab, 'hubSenderId' | 'parentWindow'> | undefined,
@@ -96,7 +96,7 @@ function requireFree(
   throw new Error(`Tab ${tabKey} is already owned by another Hub window`);
 }
 
-/** The tab stays as it is; only its owner, and perhaps its window, are others now. */
+/** Gives an open tab to another Hub page, and moves it to that page's window. */
 async function takeOver(
   tab: WcvTabEntry,
   window: HubWindow,
@@ -113,7 +113,7 @@ async function takeOver(
   return tab.snapshot;
 }
 
-/** The tab arrives hidden. */
+/** Moves the tab to another window, where it is hidden at first. */
 function moveToWindow(tab: WcvTabEntry, window: HubWindow): void {
   const { tabKey, view, guest, remoteStreamActive, pane: old } = tab;
   const wasSeen = tab.visible || remoteStreamActive;
@@ -137,7 +137,7 @@ function moveToWindow(tab: WcvTabEntry, window: HubWindow): void {
   if (remoteStreamActive && tab.pane.clip) tab.pane.notifyChange('tab-reparented');
 }
 
-/** Where the tab was beats where it was first meant to go. */
+/** The address to open: the tab's last one, else the one that the Hub page asks for. */
 function resolveTarget(lastUrl: string, initialUrl: unknown): string {
   if (lastUrl && lastUrl !== 'about:blank') return lastUrl;
   return typeof initialUrl === 'string' ? initialUrl : '';
@@ -151,12 +151,12 @@ function createTab(
   memory: WcvTabMemory,
 ): WcvTabEntry {
   const { tabKey, partition } = request;
-  // Fixed for the life of the page.
+  // The engine decides this when it creates the page: a later change reaches new tabs only.
   const hasPageTools = guestWebMcpController.isEnabled();
   const view = registry.options.createView({
     webPreferences: {
       ...TAB_PREFERENCES,
-      // The engine writes the folder so, which must not have two sessions.
+      // Electron lowercases the folder's name: two spellings would be two sessions in one folder.
       partition: partition.toLowerCase(),
       ...(hasPageTools && { enableBlinkFeatures: 'WebMCP' }),
     },
@@ -187,7 +187,7 @@ function setUpGuest(tab: WcvTabEntry): void {
   guest.setIgnoreMenuShortcuts(true);
 }
 
-/** Waits for the session's proxy; whoever navigates the tab meanwhile wins over its first page. */
+/** Loads the tab's first page once its session has its proxy, unless the tab was navigated meanwhile. */
 async function openFirstPage(
   tab: WcvTabEntry,
   signInUrl: string | undefined,
@@ -214,7 +214,7 @@ async function openFirstPage(
     if (signInUrl) registry.openExternalUrl(signInUrl).catch(() => {});
     const opened = restoreOrLoad(tab, signInUrl ? undefined : history);
     const usable = waitForWebContentsCanExecuteJs(guest);
-    // A document whose pictures never come will do: its tab and its network log are wanted now.
+    // A picture may never come. The Hub page gets the tab all the same, and the network log begins.
     await Promise.race([opened, usable.then(() => (isAmidLoad(guest) ? undefined : opened))]);
   }
   if (tab.isLive) guestNetworkController.trackGuest(guest, { sender: tab.hubSender });
@@ -222,7 +222,7 @@ async function openFirstPage(
 
 const isAmidLoad = (guest: WebContents) => !guest.isDestroyed() && guest.isLoadingMainFrame();
 
-/** Notes whether the page goes anywhere by itself. */
+/** Notes whether the page navigates by itself. */
 function watchNavigations(guest: WebContents) {
   const watch = {
     seen: false,

@@ -1,13 +1,13 @@
-/** Questions about addresses of tabs. They differ on purpose. */
+/** Tests of tabs' addresses. They differ on purpose. */
 
-/** Scheme of the engine's own pages for loads that failed. */
+/** The engine shows its own page when a load has failed. */
 const ERROR_PAGE = /^chrome-error:/i;
 
 export const isErrorPage = (url: string) => ERROR_PAGE.test(url);
 
-/** No page has been asked for: the tab is still free for the one that it was made for. */
+/** Whether the tab has loaded nothing yet but a blank page. */
 export const isBlankUrl = (url: string) => /^\s*(about:blank)?\s*$/i.test(url);
 
-/** A page that a new tab for the same key should open again. */
+/** Whether a tab that is created again should open the address. */
 export const isWorthReturningTo = (url: string) =>
   url !== '' && url !== 'about:blank' && !isErrorPage(url);

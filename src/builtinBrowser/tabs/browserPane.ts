@@ -10,18 +10,19 @@ import { hideTab, placeBelowHubView, putIntoClip } from './parking.ts';
 import type { WcvBoundsOptions, WcvTabEntry } from './tab.ts';
 
 /**
- * Where a Hub window shows its tabs: one at most. All others are parked: alive, painting and unseen.
+ * The part of a Hub window that shows a tab: one at most. All others are parked, which means that they go on
+ * painting where the user doesn't see them.
  */
 export class BrowserPane {
   readonly registry: WcvBrowserRegistry;
   readonly window: HubWindow;
-  /** The tab that the page last asked to show. */
+  /** Key of the tab that the Hub page last asked to show. */
   requestedKey: string | undefined;
-  /** Raised when requests to show a tab no longer hold. */
+  /** Counted up when pending requests to show a tab become void. */
   resetEpoch = 0;
-  /** Where the window last had a tab: the size that a new one starts with. */
+  /** The place of the last shown tab. New tabs start with its size. */
   slot: Rectangle | undefined;
-  /** The page that has brought the window into fullscreen. */
+  /** The tab whose page has brought the window into fullscreen. */
   #screenOwner: WcvTabEntry | undefined;
   #wasFullScreen: boolean;
 
@@ -33,9 +34,9 @@ export class BrowserPane {
     const leave = () => {
       for (const tab of this.tabs) if (tab.htmlFullscreen) leaveFullscreen(tab, true);
     };
-    // Plain windows have all events of browser windows, also those that aren't declared for them.
+    // A `BaseWindow` emits all these events, though Electron declares some for `BrowserWindow` only.
     const events = window as BrowserWindow;
-    // A page's own event comes in the same turn, or sooner.
+    // By then the page's own event has come, if a page was the cause.
     events.on('enter-full-screen', () =>
       setImmediate(() => {
         if (window.isDestroyed() || this.#screenOwner) return;
@@ -53,7 +54,7 @@ export class BrowserPane {
     events.once('closed', () => this.#dispose());
   }
 
-  /** The view that holds and crops the tabs of a three-layer window. */
+  /** Three-layer windows: the view that holds and crops the tabs. */
   get clip(): View | undefined {
     return getHubClipView(this.window);
   }
@@ -75,7 +76,7 @@ export class BrowserPane {
     return this.window.isDestroyed() ? [] : this.window.getContentSize();
   }
 
-  /** Shows the tab in its place. Without a living one the window shows none. */
+  /** Shows the tab in its slot. If there is no such tab, the window shows none. */
   show(tabKey: string, slot: Rectangle, options?: WcvBoundsOptions): WcvTabSnapshot | null {
     const tab = this.registry.getEntry(tabKey);
     const hadArea = hasArea(this.shown?.boundsDip);
@@ -97,7 +98,7 @@ export class BrowserPane {
     } else {
       setHubSurfaceTransparent(this.window, true);
       placeBelowHubView(tab);
-      // Only now: popups of a view that is sized outside a window open in the wrong place.
+      // Sized only once it is in the window: else the page's popups would open in the wrong place.
       placeTab(tab, slot);
       this.hideShown(tab);
     }
@@ -109,7 +110,7 @@ export class BrowserPane {
     if (!spared) this.layOut();
   }
 
-  /** Forgets what the window's page wanted to see, and hides what it sees. */
+  /** Hides the shown tab, and drops all requests to show one: the Hub page loads anew. */
   reset(): void {
     this.resetEpoch++;
     this.requestedKey = undefined;
@@ -117,7 +118,7 @@ export class BrowserPane {
     this.registry.evictHiddenIfNeeded();
   }
 
-  /** A key that the page gave up. */
+  /** Drops the request to show the tab. */
   forgetRequest(tabKey: string): void {
     if (this.requestedKey === tabKey) this.requestedKey = undefined;
   }
@@ -127,7 +128,7 @@ export class BrowserPane {
     this.#noteLoan(!this.#wasFullScreen);
   }
 
-  /** The window leaves with the page, unless it was in fullscreen before. */
+  /** Takes the window out of fullscreen with the tab's page, unless the user had it so before. */
   giveScreenBack(tab: WcvTabEntry): void {
     if (this.#screenOwner !== tab) return;
     this.#screenOwner = undefined;
@@ -135,12 +136,12 @@ export class BrowserPane {
     if (!this.#wasFullScreen && !this.window.isDestroyed()) this.window.setFullScreen(false);
   }
 
-  /** Three-layer windows: lays out the clip and the tabs in it anew. */
+  /** Three-layer windows: places the clip view and the tabs in it. */
   layOut(bypassRatchet = false): void {
     if (!this.window.isDestroyed() && this.clip) layOutClip(this, this.clip, bypassRatchet);
   }
 
-  /** What the window shows of its tabs has changed. */
+  /** Lays the tabs out again, and tells the listeners why. */
   refresh(reason: string): void {
     this.layOut();
     this.notifyChange(reason);
@@ -153,16 +154,16 @@ export class BrowserPane {
     }
   }
 
-  /** The size of a tab in the clip. One that has none gets that of the window's last one. */
+  /** The size of a tab in the clip view: its own, else that of the last shown tab. */
   sizeFor(wanted?: Size): Size {
     const known = [wanted, this.slot].find(hasArea);
     if (known) return { width: known.width, height: known.height };
     const { width, height } = DEFAULT_HIDDEN_WCV_BOUNDS;
-    // As high as the window, since an agent's step may keep the size while the tab is shown.
+    // At least as high as the window: an agent's step may keep this size while the tab is shown.
     return { width, height: Math.max(height, this.contentSize[1] ?? 0) };
   }
 
-  /** The window must not open in fullscreen next time because of a page. */
+  /** Notes whether it is a page that has the window in fullscreen: the next start must not restore that. */
   #noteLoan(isLentToPage: boolean): void {
     const record = hubWindowRecord(this.window);
     if (record) record.isLentToPage = isLentToPage;

@@ -1,6 +1,6 @@
 /**
- * Where tabs are in their window. A three-layer window has a clip view, which stands where the page
- * wants the tab and crops it; the tab inside keeps the size it lays out at.
+ * Places tabs in their window. In a three-layer window a clip view takes the slot that the Hub page has
+ * for the tab, and crops the tab inside, which keeps the size that its page lays out at.
  */
 import type { Rectangle, Size, View } from 'electron';
 import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
@@ -17,7 +17,7 @@ const larger = (a: Size, b: Size): Size => ({
 const isSameRectangle = (a: Rectangle, b?: Rectangle) =>
   b !== undefined && a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
 
-/** Gives the tab its place in the window. */
+/** Moves the tab to its slot in the window. */
 export function placeTab(tab: WcvTabEntry, slot: Rectangle, options?: WcvBoundsOptions): void {
   if (tab.pane.clip) {
     moveInClip(tab, slot, options);
@@ -39,7 +39,7 @@ function applyBounds(tab: WcvTabEntry, bounds: Rectangle): void {
   tab.view.setBounds(bounds);
 }
 
-/** Sizes the tab within the clip. */
+/** Sets the tab's size within the clip view. */
 export const sizeInClip = (tab: WcvTabEntry, { width, height }: Size): void =>
   applyBounds(tab, { x: 0, y: 0, width, height });
 
@@ -56,7 +56,7 @@ function moveInClip(tab: WcvTabEntry, slot: Rectangle, options?: WcvBoundsOption
   if (appearance() !== before) pane.notifyChange('bounds-changed');
 }
 
-/** Keeps the place in whole DIP and returns it. */
+/** Stores the slot, rounded to whole DIP, as the tab's, and returns it. */
 export function recordPlace(
   tab: WcvTabEntry,
   slot: Rectangle,
@@ -89,7 +89,7 @@ function recordContentSize(
     width: whole(contentWidth) > 0 ? whole(contentWidth) : bounds.width,
     height: whole(contentHeight) > 0 ? whole(contentHeight) : bounds.height,
   };
-  // A tab whose pane closes opens again in the size it had.
+  // A pane that closes has no area: its tab keeps the size for the next time.
   const size = isTransitioning || !hasArea(bounds) ? wanted : clampContentToClip(wanted, bounds);
   if (!hasArea(size)) return;
   tab.contentSizeDip = size;
@@ -98,7 +98,7 @@ function recordContentSize(
   }
 }
 
-/** Lays out the window's clip and the tabs in it anew. */
+/** Places the clip view of a three-layer window and the tabs in it. */
 export function layOutClip(pane: BrowserPane, clip: View, bypassRatchet: boolean): void {
   const { shown, tabs } = pane;
   const watched = tabs.filter(
@@ -108,7 +108,7 @@ export function layOutClip(pane: BrowserPane, clip: View, bypassRatchet: boolean
   else layOutWatchedTabs(pane, clip, watched);
 }
 
-/** Hides the tab unless somebody watches it from afar. */
+/** Hides the tab's view unless a remote viewer watches the tab. */
 function keepPainting(tab: WcvTabEntry, clip: View): boolean {
   const { view, isWatched } = tab;
   if (isWatched && !clip.children.includes(view)) {
@@ -136,7 +136,7 @@ function layOutShownTab(tab: WcvTabEntry, clip: View, bypassRatchet: boolean): v
   const { view, boundsDip, htmlFullscreen, isAgentStepActive, appliedBoundsDip } = tab;
   const slot = hasArea(boundsDip) ? boundsDip : undefined;
   const fullscreen = htmlFullscreen ? fullscreenBounds(tab) : undefined;
-  // Pictures and points of an agent's step hold for its whole length.
+  // An agent's screenshots and click positions must stay valid during its step.
   const isFrozen = isAgentStepActive && !fullscreen && hasArea(appliedBoundsDip);
   if (!isFrozen) sizeInClip(tab, fullscreen ?? innerSize(tab, slot, bypassRatchet));
   const place = fullscreen ?? slot;
@@ -148,7 +148,7 @@ function layOutShownTab(tab: WcvTabEntry, clip: View, bypassRatchet: boolean): v
   if (isRevealed) tab.shownInVisibleClip = true;
 }
 
-/** While the pane slides the page only grows, so that it lays out once and not at every step. */
+/** The size for the tab's page. While the pane slides, the page only grows, so that it lays out once. */
 function innerSize(tab: WcvTabEntry, slot: Size | undefined, bypassRatchet: boolean): Size {
   const { pane, slide, shownInVisibleClip, appliedBoundsDip } = tab;
   const content = pane.sizeFor(tab.wantedSize);
@@ -157,7 +157,7 @@ function innerSize(tab: WcvTabEntry, slot: Size | undefined, bypassRatchet: bool
   return isHeld && hasArea(appliedBoundsDip) ? larger(appliedBoundsDip, desired) : desired;
 }
 
-/** The whole window. */
+/** The bounds of a tab in fullscreen: the window's whole content area. */
 export function fullscreenBounds({ pane, lastNonZeroSize }: WcvTabEntry): Rectangle {
   const { width, height } = lastNonZeroSize ?? DEFAULT_HIDDEN_WCV_BOUNDS;
   const [contentWidth, contentHeight] = pane.contentSize;

@@ -2,11 +2,12 @@ import { isBlankUrl, isErrorPage } from './addresses.ts';
 import { leaveFullscreen } from './htmlFullscreen.ts';
 import type { WcvTabEntry } from './tab.ts';
 
+/** A tab that still loads after this time is shown as it is. */
 const DEFAULT_LOAD_SETTLED_REVEAL_TIMEOUT_MS = 500;
 
 /**
- * A three-layer window shows a tab only once its document is fit to be seen: its load has settled, or
- * has taken long enough. In other windows tabs are shown as they are.
+ * Keeps a tab of a three-layer window hidden until its page has loaded, or has taken too long. Other
+ * windows show their tabs at once.
  */
 export class ClipReveal {
   readonly #tab: WcvTabEntry;
@@ -21,26 +22,26 @@ export class ClipReveal {
     return this.#isReady && this.#tab.isHealthy;
   }
 
-  /** The user sees the tab. */
+  /** Whether the user sees the tab. */
   get isRevealed(): boolean {
     const { htmlFullscreen, hasSlot } = this.#tab;
     return (htmlFullscreen || hasSlot) && this.isReady && this.#tab.isShownInClip;
   }
 
-  /** Whether the tab's document, or one before it, is worth showing. */
+  /** Whether the tab has had a document other than a blank or an error page. */
   get hasDocument(): boolean {
     const { guest, hasCommittedNonBlankNav } = this.#tab;
     const url = guest.getURL();
     return hasCommittedNonBlankNav || (!isBlankUrl(url) && !isErrorPage(url));
   }
 
-  /** Another document is on its way. One that is seen stays until then. */
+  /** A navigation has begun. A tab that is hidden stays so until the new document has loaded. */
   awaitDocument(): void {
     if (!this.isRevealed) this.#isReady = false;
     this.startTimeout(true);
   }
 
-  /** A shown tab doesn't wait for its load for ever. */
+  /** Starts the timeout after which the tab is shown though it still loads. */
   startTimeout(restart = false): void {
     const isWaiting = () => this.#tab.isHealthy && !this.#isReady && this.#tab.isShownInClip;
     if (restart || !isWaiting()) this.stopTimeout();
@@ -56,7 +57,7 @@ export class ClipReveal {
     this.#timer = undefined;
   }
 
-  /** The document may be shown. */
+  /** Lets the tab be shown. */
   settle(reason = 'load-settled'): void {
     this.stopTimeout();
     if (!this.#tab.isHealthy) return;
@@ -65,12 +66,12 @@ export class ClipReveal {
     if (!wasReady && this.#tab.isShownInClip) this.#tab.pane.refresh(reason);
   }
 
-  /** The load has ended, and perhaps brought something. */
+  /** Lets the tab be shown if its load is over and has brought a document. */
   settleIfLoaded(): void {
     if (!this.#tab.guest.isLoading() && this.hasDocument) this.settle();
   }
 
-  /** Hides a tab whose load failed or whose renderer went away. */
+  /** Hides a tab whose load has failed or whose renderer process has gone. */
   fail(reason: string, wasSeen = false): void {
     const { pane, view, guest, htmlFullscreen, visible, remoteStreamActive } = this.#tab;
     this.reset();

@@ -1,13 +1,13 @@
-/** Which lines of a page's console reach the Hub page, and how much of them. */
+/** Decides which console messages of a tab's page reach the Hub page, and cuts them to length. */
 import type { WcvConsoleMessage } from './messages.ts';
 
 const MAX_WCV_CONSOLE_MESSAGE_LENGTH = 512;
 const MAX_WCV_CONSOLE_SOURCE_ID_LENGTH = 256;
 export const MAX_WCV_SELECTION_LENGTH = 65_536;
-/** The Hub page's own script in the tab reports in this way what the user selects. */
+/** A script that the Hub page runs in the tab logs the user's selection with this prefix. */
 const GUEST_SELECTION_CONSOLE_PREFIX = '__VMR_BROWSER_SELECTION__';
 
-/** Lines of the engine, its developer tools and its extensions. */
+/** Sources of messages that aren't the page's: the engine, its developer tools and its extensions. */
 const FOREIGN_SOURCE = /^(node:electron\/|devtools:\/\/|chrome-extension:)/;
 
 const LEVELS = ['debug', 'info', 'warning', 'error'] as const;
@@ -26,7 +26,7 @@ export interface ConsoleReport {
   sourceId?: unknown;
 }
 
-/** Nothing for a line that the Hub page has no use for. */
+/** The message for the Hub page; undefined if it isn't told of this one. */
 export function normalizeWcvConsoleMessageEvent(
   report: ConsoleReport,
 ): WcvConsoleMessage | undefined {

@@ -1,4 +1,4 @@
-/** Hidden tabs are closed when there are too many, and made again when somebody needs them. */
+/** Eviction: hidden tabs are closed when there are too many, and created again when they are needed. */
 import type { Rectangle, WebContents } from 'electron';
 import type { HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
@@ -6,7 +6,7 @@ import { captureHistory } from './history.ts';
 import type { WcvTabSnapshot } from './messages.ts';
 import type { WcvBoundsOptions, WcvEvictedTab, WcvTabEntry } from './tab.ts';
 
-/** A site may take a request and never answer it. */
+/** Timeout for the next document of a tab: a site may accept the request and never answer. */
 const DOCUMENT_LIMIT_MS = 5000;
 
 /** Closes idle hidden tabs, those shown longest ago first, until count and memory are in bounds. */
@@ -36,7 +36,7 @@ const isIdle = ({ operationPins }: WcvBrowserRegistry, tab: WcvTabEntry): boolea
   !tab.remoteControlActive &&
   !operationPins.has(tab.tabKey);
 
-/** All living pages are measured, since busy ones may share a process with idle ones. */
+/** Measures all tabs, also those in use: they may share a process with idle ones. */
 function measureTabs(registry: WcvBrowserRegistry): (tab: WcvTabEntry) => number {
   const guests = [...registry.entries.values()]
     .filter(({ guest }) => !guest.isDestroyed())
@@ -67,7 +67,7 @@ function evict({ evicted, rehydrating }: WcvBrowserRegistry, tab: WcvTabEntry): 
   tab.dispose('disposed');
 }
 
-/** Makes an evicted tab anew, hidden. Whoever asks meanwhile gets the same one. */
+/** Creates an evicted tab again, hidden. Calls that come meanwhile share the result. */
 export async function restoreEvictedTab(
   registry: WcvBrowserRegistry,
   window: HubWindow,
@@ -89,7 +89,7 @@ export async function restoreEvictedTab(
   }
 }
 
-/** A page may go on loading for ever: its tab can be used from here on. */
+/** Resolves when the tab has its next document, or its load has failed or timed out. Never rejects. */
 export function waitForNextDocument(tab: WcvTabEntry): Promise<WcvTabSnapshot> {
   const { guest } = tab;
   return new Promise((resolve) => {
@@ -105,7 +105,7 @@ export function waitForNextDocument(tab: WcvTabEntry): Promise<WcvTabSnapshot> {
   });
 }
 
-/** Lets an evicted tab come back elsewhere, with its pages behind it. Whether there is one. */
+/** Makes an evicted tab open the address when it is created again. False without such a tab. */
 export function redirectEvictedTab(evicted: WcvEvictedTab | undefined, url: string): boolean {
   if (!evicted) return false;
   const { entries = [], index = -1 } = evicted.history ?? {};
@@ -117,7 +117,7 @@ export function redirectEvictedTab(evicted: WcvEvictedTab | undefined, url: stri
   return true;
 }
 
-/** Brings an evicted tab back and shows it, unless the page wants something else by then. */
+/** Creates an evicted tab again and shows it, unless the Hub page has asked for another one meanwhile. */
 export async function restoreAndShowEvictedTab(
   registry: WcvBrowserRegistry,
   window: HubWindow,
@@ -150,7 +150,7 @@ export async function restoreAndShowEvictedTab(
   return null;
 }
 
-/** Where the page has put the tab since it was made. It won't say so again. */
+/** The slot that the Hub page has given the tab meanwhile; undefined if it has given none. */
 function newestPlace(tab: WcvTabEntry): [Rectangle, WcvBoundsOptions] | undefined {
   const { boundsDip, contentSizeDip, slide } = tab;
   if (!boundsDip) return undefined;

@@ -7,12 +7,12 @@ const MAX_TRACKED_FIND_TOKENS_PER_TAB = 64;
 
 export type WcvStopFindAction = 'clearSelection' | 'keepSelection' | 'activateSelection';
 
-/** Searches in a tab's page. The Hub page names each with a token of its own. */
+/** Text searches in a tab's page. The Hub page identifies each by a token of its own. */
 export class TabSearches {
   readonly #tab: WcvTabEntry;
-  /** By the engine's request ids. None: nothing was searched since the last stop, navigation or crash. */
+  /** Tokens by the engine's request ids. Undefined when no search is active. */
   #tokens: Map<number, number> | undefined;
-  /** Of the search that begins right now: its first results may come before its id is known. */
+  /** Token of the search that is being started: its first results may come before its request id is known. */
   #beginning: number | undefined;
 
   constructor(tab: WcvTabEntry) {
@@ -42,7 +42,7 @@ export class TabSearches {
     }
   }
 
-  /** What the engine found, under the token of the search. Nothing if nobody waits for it. */
+  /** The engine's result as the Hub page gets it; undefined if the search is no longer active. */
   resultOf(found: Result): WcvFindResult | undefined {
     const { requestId, activeMatchOrdinal, matches, finalUpdate } = found;
     const token = this.#tokens?.get(requestId) ?? this.#beginning;
@@ -55,7 +55,7 @@ export class TabSearches {
     };
   }
 
-  /** Works whoever drives the tab, so that an agent's step can clear the highlights. */
+  /** Also works during an agent's step, which begins by clearing the highlights. */
   stop(action: WcvStopFindAction): void {
     const { guest, crashed } = this.#tab;
     this.reset();
@@ -67,7 +67,7 @@ export class TabSearches {
     this.#beginning = undefined;
   }
 
-  /** Highlights may not get into an agent's pictures. */
+  /** Whether an agent has the tab. Highlights would get into its screenshots. */
   get #isAgents(): boolean {
     return isGuestAgentControlled(this.#tab.webContentsId);
   }

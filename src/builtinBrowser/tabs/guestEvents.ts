@@ -1,4 +1,4 @@
-/** What happens in a tab's page, and what the Hub page hears of it. */
+/** Follows the events of a tab's page, and passes them on to the Hub page. */
 import type { WebContents, WebContentsDidStartNavigationEventParams } from 'electron';
 import { toldText } from '../../guest/toldText.ts';
 import { ERR_ABORTED } from '../../util/netErrors.ts';
@@ -12,16 +12,16 @@ import type { WcvTabEntry } from './tab.ts';
 
 const ERR_HTTP_RESPONSE_CODE_FAILURE = -379;
 
-/** Of what a page says as often as it likes. */
+/** Titles, icons and console messages a second that a tab's page can send to the Hub page. */
 const MAX_EVENTS_PER_SECOND = 100;
 const MAX_ICONS = 8;
-/** Icons may be written out in their address. */
-const MAX_ICON_LENGTH = 32_768;
+/** Characters of an icon's address. A `data:` address holds the whole icon. */
+const MAX_ICON_URL_CHARS = 32_768;
 
-/** What a page has written where the user asks for a menu. */
+/** Members of the context menu's parameters whose text the page chooses. */
 const PAGE_TEXTS = ['selectionText', 'linkText', 'titleText', 'altText'] as const;
 
-/** No page may declare a part of the window a handle to drag it by. */
+/** Keeps pages from declaring regions by which the user would drag the window. */
 const NO_DRAG_USER_CSS = `*, *::before, *::after {
   -webkit-app-region: no-drag !important;
   app-region: no-drag !important;
@@ -68,7 +68,7 @@ export function reportGuest(tab: WcvTabEntry): void {
   });
   const sendIcons = sendLatest(tab, 'page-favicon-updated');
   guest.on('page-favicon-updated', (_event, icons) => {
-    const favicons = icons.filter(({ length }) => length <= MAX_ICON_LENGTH).slice(0, MAX_ICONS);
+    const favicons = icons.filter(({ length }) => length <= MAX_ICON_URL_CHARS).slice(0, MAX_ICONS);
     sendIcons({ favicons });
   });
   guest.on('context-menu', (_event, { frame: _frame, ...params }) => {
@@ -88,7 +88,7 @@ export function reportGuest(tab: WcvTabEntry): void {
     if (!isMainFrame || errorCode === ERR_ABORTED) return;
     const failure = { errorCode, errorDescription, validatedURL: toldText(validatedURL) };
     if (isWorthReturningTo(validatedURL)) tab.memory.lastUrl = validatedURL;
-    // The page of a server that answers with an error is a page all the same.
+    // An error status such as 404 comes with a page, which is shown like any other.
     if (errorCode !== ERR_HTTP_RESPONSE_CODE_FAILURE) {
       tab.lastLoadError = failure;
       tab.reveal.fail('guest-load-failed');
@@ -102,13 +102,13 @@ export function reportGuest(tab: WcvTabEntry): void {
   guest.on('enter-html-full-screen', () => enterFullscreen(tab));
   guest.on('leave-html-full-screen', () => leaveFullscreen(tab, false));
   guest.once('destroyed', () => {
-    // The page still wants one that was evicted.
+    // The Hub page may still want to see a tab that was evicted.
     if (tab.registry.getEntry(tab.tabKey) === tab) tab.pane.forgetRequest(tab.tabKey);
     tab.dispose('guest-destroyed');
   });
 }
 
-/** Of news that come too fast, the last one counts. */
+/** Sends events of one type. When they come too fast, the last one is sent a second later. */
 function sendLatest(tab: WcvTabEntry, type: WcvGuestEventType): (details: object) => void {
   const maySend = atMostPerSecond(MAX_EVENTS_PER_SECOND);
   let late: NodeJS.Timeout | undefined;
@@ -162,7 +162,7 @@ function commit(tab: WcvTabEntry, url: string, httpResponseCode: number): void {
   forbidDragHandles(guest);
 }
 
-/** A hidden tab that a remote viewer watches has a picture again. */
+/** Lets a hidden tab that a remote viewer watches paint again, after a crash or a failed load. */
 function recoverStream(tab: WcvTabEntry): void {
   const { pane, visible, isWatched } = tab;
   if (visible || !isWatched || pane.window.isDestroyed()) return;

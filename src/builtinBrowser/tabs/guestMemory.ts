@@ -2,8 +2,8 @@ import type { ProcessMetric } from 'electron';
 import type { GuestProcess } from '../../guest/channels/controllers.ts';
 
 /**
- * Bytes by the id of the page. Pages that share a process share its memory, so that nothing is counted
- * twice; pages that can't be measured are left out.
+ * The memory of each page in bytes, by the id of its web contents. Pages in one process are given equal
+ * shares of its memory; pages that can't be measured are left out.
  */
 export function computeGuestMemoryBytesByWebContentsId(
   guests: GuestProcess[],

@@ -1,4 +1,4 @@
-/** The pages behind and ahead of a tab, which an evicted one gets back. */
+/** Saves the back and forward history of a tab that is evicted, and restores it later. */
 import type { NavigationEntry, WebContents } from 'electron';
 import {
   TRUSTED_OPENER_ORIGIN,
@@ -10,12 +10,12 @@ import type { WcvTabHistory } from './tab.ts';
 const ERR_CACHE_MISS = -10;
 
 const MAX_ADDRESS_LENGTH = 128 * 1024;
-/** Of all that pages keep beside their addresses: texts of their forms, and whatever they like. */
+/** Characters kept of the page states of all entries together. Pages choose how much they put into theirs. */
 const MAX_STATES_LENGTH = 4 * 1024 ** 2;
 
 export type HistoryRestoration =
   | 'restored'
-  /** The pages are back, but the current one must be loaded anew: the engine has no copy of it. */
+  /** The history is back, but the current page must be loaded again: it isn't in the cache. */
   | 'cache-miss'
   | 'not-restored';
 
@@ -37,12 +37,12 @@ function dropLongStates(entries: NavigationEntry[], index: number): NavigationEn
     left -= pageState.length;
     return entry;
   };
-  // The current page comes first, since it may hold what the user has just written.
+  // The current page's state is kept first, as it may hold what the user has just typed into a form.
   const current = entries[index] && shorten(entries[index]);
   return entries.map((entry, place) => (place === index && current) || shorten(entry));
 }
 
-/** Drops what a tab may not load. */
+/** The history without the entries that tabs may not load; undefined if the current page is one of them. */
 export const filterRestorableHistory = (history?: WcvTabHistory): WcvTabHistory | undefined =>
   history &&
   keepOnly(
@@ -52,7 +52,7 @@ export const filterRestorableHistory = (history?: WcvTabHistory): WcvTabHistory 
       validateWebviewNavigationUrl(url, TRUSTED_OPENER_ORIGIN).allowed,
   );
 
-/** Nothing remains without the current page. */
+/** Filters the entries. Undefined if the current page isn't kept. */
 function keepOnly(
   { entries, index }: WcvTabHistory,
   mayStay: (entry: NavigationEntry) => boolean,
@@ -72,7 +72,7 @@ export async function restoreHistory(
     await guest.navigationHistory.restore(history);
     return 'restored';
   } catch (error) {
-    // It also fails when only the current page does, or when a newer navigation takes its place.
+    // The restoration also fails when only the current page can't load, or a newer navigation replaces it.
     if (!captureHistory(guest)) return 'not-restored';
     const { code, errno } = error as { code?: unknown; errno?: unknown };
     const isCacheMiss = code === 'ERR_CACHE_MISS' || [code, errno].includes(ERR_CACHE_MISS);

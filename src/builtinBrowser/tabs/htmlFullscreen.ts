@@ -1,4 +1,4 @@
-/** A page's element may take the whole window. */
+/** Fullscreen of an element in a tab's page, which then fills the whole window. */
 import {
   executeScriptInIsolatedWorldWhenReady,
   POPUP_GUARD_ISOLATED_WORLD_ID,
@@ -15,7 +15,7 @@ export function enterFullscreen(tab: WcvTabEntry): void {
     return;
   }
   tab.htmlFullscreen = true;
-  // One of them may refuse it at once.
+  // A listener may take the tab out of fullscreen again.
   for (const listener of [...tab.registry.htmlFullscreenListeners]) listener(tab, true);
   fitToWindow(tab);
 }
@@ -28,12 +28,12 @@ export function fitToWindow(tab: WcvTabEntry): void {
   else view.setBounds(fullscreenBounds(tab));
 }
 
-/** Takes the tab out of fullscreen. The page may still be in it, and is asked to leave if need be. */
+/** Takes the tab out of fullscreen. With `askPage` the page's element has to leave it, too. */
 export function leaveFullscreen(tab: WcvTabEntry, askPage: boolean): void {
   const wasFullscreen = tab.htmlFullscreen;
   tab.htmlFullscreen = false;
   if (askPage) askToLeave(tab);
-  // The page may leave late, or never.
+  // Without waiting for the page, which may leave late or never.
   tab.pane.giveScreenBack(tab);
   if (!wasFullscreen) return;
   giveBackSlot(tab);
@@ -52,7 +52,7 @@ function giveBackSlot(tab: WcvTabEntry): void {
   const { guest, view, pane, visible, boundsDip } = tab;
   if (pane.clip) {
     tab.appliedBoundsDip = undefined;
-    // The window sizes only the shown tab and those that somebody watches.
+    // `layOut` sizes only the shown tab and those that remote viewers watch.
     if (!visible && !guest.isDestroyed()) sizeInClip(tab, pane.sizeFor(tab.wantedSize));
     pane.layOut();
   } else if (visible && boundsDip && !guest.isDestroyed()) {

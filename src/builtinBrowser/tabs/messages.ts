@@ -1,4 +1,4 @@
-/** What the Hub page learns of its tabs. */
+/** Messages to the Hub page about its tabs. */
 import type { WcvLoadError } from './tab.ts';
 
 export const WCV_GUEST_EVENT_CHANNEL = 'wcv:guest-event';
@@ -38,7 +38,7 @@ export type WcvGuestEventType =
   | 'render-process-gone'
   | 'remote-state-changed';
 
-/** The tab's state at that moment, and what only this event tells. */
+/** An event of a tab: the tab's state at that moment, and the event's own details. */
 export interface WcvGuestEvent extends WcvTabSnapshot {
   type: WcvGuestEventType;
   [detail: string]: unknown;
@@ -54,7 +54,7 @@ export interface WcvConsoleMessage {
 }
 
 export interface WcvFindResult {
-  /** The page's own token of the search. */
+  /** The token by which the Hub page started the search. */
   requestId: number;
   activeMatchOrdinal: number;
   matches: number;

@@ -1,10 +1,10 @@
 import { clampContentToClip } from './contentSize.ts';
 import type { WcvTabEntry } from './tab.ts';
 
-/** A slide whose last step never came ends then. */
+/** A slide is over when the Hub page hasn't reported a step for this time. */
 const SLOT_TRANSITION_RELEASE_TIMEOUT_MS = 1000;
 
-/** Whether the Hub page moves the pane of a tab right now. */
+/** Knows whether the Hub page is sliding the pane of a tab open or closed. */
 export class PaneSlide {
   readonly #tab: WcvTabEntry;
   #timer: NodeJS.Timeout | undefined;
@@ -17,7 +17,7 @@ export class PaneSlide {
     return this.#timer !== undefined;
   }
 
-  /** To be told at each step. */
+  /** To be called with each step of the slide. */
   set(isOn: boolean): void {
     clearTimeout(this.#timer);
     this.#timer = isOn

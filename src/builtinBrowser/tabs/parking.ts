@@ -1,6 +1,6 @@
 /**
- * Hidden tabs go on working and painting for the agent. In a two-layer window the curtain hides them, in
- * a three-layer one they are invisible in the clip view.
+ * Parks hidden tabs, which go on working for the agent: in a two-layer window below the curtain view, in a
+ * three-layer window invisibly in the clip view.
  */
 import type { Rectangle, View } from 'electron';
 import { deviceChooserController } from '../../guest/devices/deviceChooser.ts';
@@ -13,12 +13,12 @@ import { DEFAULT_HIDDEN_WCV_BOUNDS } from './contentSize.ts';
 import { leaveFullscreen } from './htmlFullscreen.ts';
 import type { WcvTabEntry } from './tab.ts';
 
-/** Takes the tab from the user's eyes and ears. */
+/** Hides and mutes the tab. */
 export function hideTab(tab: WcvTabEntry): void {
   const { guest, webContentsId, pane, parentWindow } = tab;
-  // In a three-layer window the page may first have to hear that it loses the keyboard.
+  // In a three-layer window the view stack moves the focus, perhaps only once the catcher is hidden.
   const givesKeyboard = !pane.clip && tab.hasKeyboard;
-  // Otherwise it counts as shown until it is parked, so that fullscreen gives its place back first.
+  // In a two-layer window the tab counts as shown until it is parked: leaving fullscreen must resize it.
   if (pane.clip) tab.visible = false;
   guestPromptController.cancelForGuest(webContentsId);
   if (tab.htmlFullscreen) leaveFullscreen(tab, true);
@@ -30,7 +30,7 @@ export function hideTab(tab: WcvTabEntry): void {
   if (givesKeyboard) getHubWebContents(parentWindow)?.focus();
 }
 
-/** Puts a hidden tab where it goes on painting unseen. */
+/** Puts a hidden tab where it goes on painting without being seen. */
 export function parkTab(tab: WcvTabEntry): void {
   const { registry, guest, webContentsId, pane } = tab;
   tab.visible = false;
@@ -52,7 +52,7 @@ function parkInClip(tab: WcvTabEntry): void {
   pane.layOut();
 }
 
-/** Makes the view the clip's lowest child unless it is in there. */
+/** Adds the tab's view to the clip view, at the bottom. False if it is in there already. */
 export function putIntoClip(tab: WcvTabEntry): boolean {
   const { view, pane } = tab;
   const { clip } = pane;
@@ -63,7 +63,7 @@ export function putIntoClip(tab: WcvTabEntry): boolean {
   return true;
 }
 
-/** The last one parked lies highest, but none covers a tab that a remote viewer watches. */
+/** The tab parked last lies on top, but below all tabs that remote viewers watch. */
 function parkBelowCurtain(tab: WcvTabEntry): void {
   const { view, parentWindow, pane } = tab;
   const curtain = getHubCurtainView(parentWindow);
@@ -79,7 +79,7 @@ function parkBelowCurtain(tab: WcvTabEntry): void {
   view.setBounds(hiddenBounds(tab));
 }
 
-/** A parked tab keeps its size as far as the window allows. */
+/** The bounds of a parked tab: its last size and place, as far as the window has room. */
 function hiddenBounds({ pane, boundsDip, lastNonZeroSize }: WcvTabEntry): Rectangle {
   const [limitWidth = 0, limitHeight = 0] = pane.contentSize;
   const wanted = lastNonZeroSize ?? DEFAULT_HIDDEN_WCV_BOUNDS;

@@ -1,4 +1,4 @@
-/** A living tab, and what is known of one that isn't. */
+/** An open tab, and the record that remains of an evicted one. */
 import type { NavigationEntry, Rectangle, Size, WebContents, WebContentsView } from 'electron';
 import { deviceChooserController } from '../../guest/devices/deviceChooser.ts';
 import type { GuestHostContext } from '../../guest/hostContext.ts';
@@ -27,30 +27,32 @@ import { PaneSlide } from './paneSlide.ts';
 export { DEFAULT_HIDDEN_WCV_BOUNDS } from './contentSize.ts';
 
 export interface WcvAcquireRequest {
-  /** Chosen by the Hub page: "builtin-browser:<conversation>:<tab>". */
+  /** The name that the Hub page gives the tab: "builtin-browser:<conversation>:<tab>". */
   tabKey: string;
   partition: string;
-  /** Opened unless the registry remembers where the tab was. */
+  /** The address to open, unless the registry remembers the tab's last one. */
   initialUrl?: string;
-  /** Reported until the page has a title of its own. */
+  /** The tab's title until its page has one. */
   title?: string;
 }
 
-/** What a tab keeps when its page is closed, or made anew. */
+/** The part of a tab's state that outlives its page, as in an eviction. */
 export interface WcvTabMemory {
-  /** The last address worth returning to. */
+  /** The last address that a new page for the tab should open. */
   lastUrl: string;
   lastTitle: string;
   everAgentOwned: boolean;
 }
 
-/** Only the registry and its modules write a tab; others read it in place, and again after each wait. */
+/**
+ * An open tab. Only the registry's modules write it. Others read it in place, and again after each `await`.
+ */
 export class WcvTabEntry {
   readonly registry: WcvBrowserRegistry;
   readonly tabKey: string;
   readonly partition: string;
   readonly view: WebContentsView;
-  /** The tab's page. The view itself no longer knows it when it is gone. */
+  /** The tab's page. Kept here since the view loses it when the page is destroyed. */
   readonly guest: WebContents;
   readonly webContentsId: number;
   readonly memory: WcvTabMemory;
@@ -58,43 +60,43 @@ export class WcvTabEntry {
   readonly reveal: ClipReveal;
   readonly slide: PaneSlide;
   parentWindow: HubWindow;
-  /** The Hub page that owns the tab, and its id, which can't be read from a page that is gone. */
+  /** The Hub page that owns the tab, and its id, which can't be read once the page is destroyed. */
   hubSender: WebContents;
   hubSenderId: number;
-  /** By the clock of `performance.now`, which never goes back. */
+  /** When the tab was last shown, by `performance.now()`. */
   lastShownAt: number;
 
-  /** The window's one shown tab. */
+  /** Whether this is the window's one shown tab. */
   visible = false;
-  /** The place that the page last gave the tab, in whole DIP. */
+  /** The slot that the Hub page last gave the tab, in whole DIP. */
   boundsDip?: Rectangle;
-  /** What the view has now; absent when it must be sized again. */
+  /** The view's present bounds; undefined when they must be set again. */
   appliedBoundsDip?: Rectangle;
   lastNonZeroSize?: Size;
-  /** Three-layer windows: the size that the tab lays out at, which its place may crop. */
+  /** Three-layer windows: the size at which the tab's page lays out. The slot may crop it. */
   contentSizeDip?: Size;
   htmlFullscreen = false;
 
-  /** An agent keeps the tab: it is never evicted. */
+  /** An agent keeps the tab, which is therefore never evicted. */
   pinned = false;
   isAgentStepActive = false;
-  /** How often the Hub page has ended an agent's step on this page. */
+  /** How many agent's steps the Hub page has ended on the tab. */
   endedSteps = 0;
-  /** As the Hub page draws it over the tab. */
+  /** The agent's cursor, which the Hub page draws over the tab. */
   agentCursor: WcvAgentCursorState | null = null;
   remoteStreamActive = false;
   remoteControlActive = false;
 
-  /** The renderer went away; the next navigation brings it back. */
+  /** The renderer process has gone. The next navigation starts a new one. */
   crashed = false;
   lastLoadError: WcvLoadError | null = null;
   lastHttpResponseCode: number | null = null;
   hasCommittedNonBlankNav = false;
-  /** Its first page was blank, which must not stay in its history. */
+  /** The tab's first page was blank, and has to leave the history when the next one loads. */
   beganBlank = false;
-  /** Somebody navigated it, perhaps while it was being set up. */
+  /** The Hub page, an agent or a viewer has navigated the tab, perhaps before its first page loaded. */
   wasNavigated = false;
-  /** Shown in a visible clip since it came into the window or crashed. */
+  /** Three-layer windows: the tab was shown since it came into the window, or last crashed. */
   shownInVisibleClip = false;
 
   #isDisposed = false;
@@ -123,7 +125,7 @@ export class WcvTabEntry {
     this.slide = new PaneSlide(this);
   }
 
-  /** The key still names this page. */
+  /** Whether the tab's key still belongs to this page. */
   get isLive(): boolean {
     return this.registry.getEntry(this.tabKey) === this && !this.guest.isDestroyed();
   }
@@ -132,7 +134,7 @@ export class WcvTabEntry {
     return this.registry.paneOf(this.parentWindow);
   }
 
-  /** The page has something to show. */
+  /** Whether the page has neither crashed nor failed to load. */
   get isHealthy(): boolean {
     return !this.crashed && !this.lastLoadError && !this.guest.isDestroyed();
   }
@@ -141,7 +143,7 @@ export class WcvTabEntry {
     return hasArea(this.boundsDip);
   }
 
-  /** What its page lays out at, unless it never had a place. */
+  /** The size for the tab's page; undefined before the tab had a slot. */
   get wantedSize(): Size | undefined {
     return this.contentSizeDip ?? this.boundsDip;
   }
@@ -151,36 +153,36 @@ export class WcvTabEntry {
     return visible && !parentWindow.isDestroyed() && !!pane.clip && pane.shown === this;
   }
 
-  /** Whether the Hub page must be see-through for the tab. */
+  /** Whether the Hub page must be transparent, so that the tab below shows. */
   get hasClipSurface(): boolean {
     return this.htmlFullscreen || this.slide.isOn || this.hasSlot;
   }
 
-  /** A remote viewer sees the tab, so it must go on painting while it is hidden. */
+  /** A remote viewer watches the tab, which must go on painting while it is hidden. */
   get isWatched(): boolean {
     return this.remoteStreamActive && this.isHealthy;
   }
 
-  /** The user types into the tab. A page in a window behind may count as focused as well. */
+  /** Whether the tab has the keyboard focus. `isFocused` alone may be true in a window behind, too. */
   get hasKeyboard(): boolean {
     const { guest, visible, pane } = this;
     return pane.isFocused && (guest.isDestroyed() ? visible : guest.isFocused());
   }
 
-  /** What all rules for the tab's page ask. */
+  /** The context by which the rules for guests judge the tab's page. */
   get host(): GuestHostContext {
     const { hubSender: hostSender, tabKey, visible, isAgentStepActive, remoteControlActive } = this;
     return { hostSender, tabKey, visible, isAgentStepActive, remoteControlActive };
   }
 
-  /** Where the tab is, or was when it last had a page. */
+  /** The tab's address, or its last one if the page is gone or has failed to load. */
   get address(): string {
     const { guest, lastLoadError, memory } = this;
     const url = guest.isDestroyed() || lastLoadError ? '' : guest.getURL();
     return isWorthReturningTo(url) ? url : memory.lastUrl;
   }
 
-  /** The tab as it is now, or as it last was if its page is gone. */
+  /** The tab's present state, or its last one if the page is gone. */
   get snapshot(): WcvTabSnapshot {
     const guest = this.guest.isDestroyed() ? undefined : this.guest;
     return {
@@ -201,7 +203,7 @@ export class WcvTabEntry {
     };
   }
 
-  /** Somebody else is about to navigate the tab, and wins over what it was set up to load. */
+  /** To be called before a navigation that isn't the page's own. It replaces the tab's first page. */
   noteNavigation(url: string): void {
     this.searches.reset();
     this.wasNavigated = true;
@@ -210,7 +212,7 @@ export class WcvTabEntry {
     this.reveal.awaitDocument();
   }
 
-  /** Tells the tab's owner. What the event itself says of the tab beats the snapshot. */
+  /** Sends an event to the Hub page that owns the tab. Details override the tab's present state. */
   sendEvent(type: WcvGuestEventType, details: object = {}): void {
     if (this.#isDisposed || this.hubSender.isDestroyed()) return;
     const event: WcvGuestEvent = { type, ...this.snapshot, ...details };
@@ -219,7 +221,7 @@ export class WcvTabEntry {
     this.hubSender.send(WCV_GUEST_EVENT_CHANNEL, event);
   }
 
-  /** Closes the page, unless it has gone by itself. */
+  /** Ends the tab, and closes its page if that is still there. */
   dispose(reason: string): void {
     const { registry, tabKey, webContentsId, guest, parentWindow, pane, visible } = this;
     const { hasKeyboard } = this;
@@ -250,14 +252,14 @@ export class WcvTabEntry {
   }
 }
 
-/** The last failure of the main frame. */
+/** The last failed load of the tab's main frame. */
 export interface WcvLoadError {
   errorCode: number;
   errorDescription: string;
   validatedURL: string;
 }
 
-/** What remains of a tab whose page was closed to save memory. */
+/** The record of a tab that was closed to save memory. */
 export interface WcvEvictedTab {
   memory: WcvTabMemory;
   partition: string;
@@ -272,7 +274,7 @@ export interface WcvTabHistory {
   index: number;
 }
 
-/** Three-layer windows: more about a tab's place, in DIP. */
+/** Three-layer windows: further details of a tab's slot. Sizes are in DIP. */
 export interface WcvBoundsOptions {
   contentWidth?: number;
   contentHeight?: number;

@@ -1,6 +1,6 @@
 import type { WebContents } from 'electron';
 
-/** Keeps a tab at the zoom of its Hub page: at one of its own it would misplace what lies over it. */
+/** Keeps a tab at the zoom of its Hub page, or what that draws over the tab would be misplaced. */
 export function lockZoom(guest: WebContents): void {
   const lock = () => {
     undoZoom(guest);
@@ -16,7 +16,7 @@ export function lockZoom(guest: WebContents): void {
   });
 }
 
-/** The engine shares the zoom of a site among all its pages, so a tab may get one from elsewhere. */
+/** Resets the tab's zoom. The engine shares one zoom level among all pages of a site. */
 export function undoZoom(guest: WebContents): void {
   if (guest.getZoomLevel() !== 0) guest.setZoomLevel(0);
 }
