@@ -1,6 +1,6 @@
 /** Follows the events of a tab's page, and passes them on to the Hub page. */
 import type { WebContents, WebContentsDidStartNavigationEventParams } from 'electron';
-import { toldText } from '../../guest/toldText.ts';
+import { cutForHubPage } from '../../guest/textLimits.ts';
 import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { atMostPerSecond } from '../../util/perSecond.ts';
 import { isBlankUrl, isErrorPage, isWorthReturningTo } from './addresses.ts';
@@ -86,7 +86,7 @@ export function reportGuest(tab: WcvTabEntry): void {
   });
   guest.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
     if (!isMainFrame || errorCode === ERR_ABORTED) return;
-    const failure = { errorCode, errorDescription, validatedURL: toldText(validatedURL) };
+    const failure = { errorCode, errorDescription, validatedURL: cutForHubPage(validatedURL) };
     if (isWorthReturningTo(validatedURL)) tab.memory.lastUrl = validatedURL;
     // An error status such as 404 comes with a page, which is shown like any other.
     if (errorCode !== ERR_HTTP_RESPONSE_CODE_FAILURE) {

@@ -5,7 +5,7 @@ import type { GuestHostContext } from '../../guest/hostContext.ts';
 import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
 import { guestPromptController } from '../../guest/prompts/guestPromptController.ts';
 import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';
-import { toldText } from '../../guest/toldText.ts';
+import { cutForHubPage } from '../../guest/textLimits.ts';
 import { getHubWebContents, type HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import type { WcvAgentCursorState } from '../remoteControl.ts';
@@ -188,8 +188,8 @@ export class WcvTabEntry {
     return {
       tabKey: this.tabKey,
       webContentsId: this.webContentsId,
-      url: toldText(this.address),
-      title: toldText(guest?.getTitle() || this.memory.lastTitle),
+      url: cutForHubPage(this.address),
+      title: cutForHubPage(guest?.getTitle() || this.memory.lastTitle),
       canGoBack: guest?.navigationHistory.canGoBack() ?? false,
       canGoForward: guest?.navigationHistory.canGoForward() ?? false,
       isLoading: guest?.isLoading() ?? false,
@@ -216,8 +216,8 @@ export class WcvTabEntry {
   sendEvent(type: WcvGuestEventType, details: object = {}): void {
     if (this.#isDisposed || this.hubSender.isDestroyed()) return;
     const event: WcvGuestEvent = { type, ...this.snapshot, ...details };
-    event.url = toldText(event.url);
-    event.title = toldText(event.title);
+    event.url = cutForHubPage(event.url);
+    event.title = cutForHubPage(event.title);
     this.hubSender.send(WCV_GUEST_EVENT_CHANNEL, event);
   }
 

@@ -1,12 +1,12 @@
 /**
- * The downloads of guests that the Hub page knows of. It hears of each through progress records and
- * acts on its own ones by their id; whatever it may not or can't do is answered with false.
+ * Downloads of guests as the Hub page sees them. It gets progress records, and opens, shows, cancels or approves
+ * the downloads of its own guests by their id. What it may not or can't do is answered with false.
  */
 import { randomUUID } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { type DownloadItem, shell, type WebContents } from 'electron';
-import { toldText } from '../toldText.ts';
+import { cutForHubPage } from '../textLimits.ts';
 import { getDownloadUrlChain } from './downloadUrls.ts';
 import { isExecutableDownloadPath } from './formats.ts';
 
@@ -15,27 +15,27 @@ const MAX_TRACKED_DOWNLOADS = 256;
 
 type FinalState = 'completed' | 'cancelled' | 'interrupted';
 
-/** What a download is at: each stage follows another, and undoes with `leave` what it has set up. */
+/** The stage of a download. When the next one begins, `leave` undoes what this one has set up. */
 type Stage =
   | { is: 'started' | 'progressing' | FinalState; leave?: undefined }
   | { is: 'awaiting_approval'; answer(approve: boolean): boolean; leave(): void }
-  /** Approved. The Hub page hears of it when the file comes. */
+  /** Approved, and being downloaded again. The Hub page is told once the file arrives. */
   | { is: 'refetching'; leave(next: string): void };
 
 export type BlockedReason = 'blocked_format';
 
 /** Whose a download is, decided at its start. */
 export interface DownloadOwner {
-  /** The Hub page that hears of it. */
+  /** The Hub page that is told of the download. */
   host: WebContents | undefined;
-  /** The guest that it counts for, 0 if there is none. */
+  /** The guest that the download counts for, 0 if there is none. */
   webContentsId: number;
-  /** Only when it came through another guest's popup. */
+  /** The guest whose popup began the download, if one did. */
   openerWebContentsId?: number;
   isAgentDownload: boolean;
 }
 
-/** What the Hub page is sent. */
+/** A progress record, as the Hub page is sent it. */
 export interface WebviewDownloadProgress extends Omit<DownloadOwner, 'host'> {
   id: string;
   url: string;
@@ -43,7 +43,7 @@ export interface WebviewDownloadProgress extends Omit<DownloadOwner, 'host'> {
   filename: string;
   mimeType: string;
   receivedBytes: number;
-  /** 0 when nobody has told. */
+  /** 0 when the server hasn't said it. */
   totalBytes: number;
   /** Empty for a download that was refused before it had a place. */
   savePath: string;
@@ -51,7 +51,7 @@ export interface WebviewDownloadProgress extends Omit<DownloadOwner, 'host'> {
   blockedReason?: BlockedReason;
 }
 
-/** One download from its start to its end, even if its file comes only at the second attempt. */
+/** One download from its start to its end, even if its file is downloaded only at the second attempt. */
 export class TrackedWebviewDownload {
   readonly id = `dl-${randomUUID()}`;
   readonly savePath: string;
@@ -59,7 +59,7 @@ export class TrackedWebviewDownload {
   readonly ownerHostWcId: number | undefined;
   readonly #facts;
   readonly #onEnd: () => void;
-  /** What brings the file. */
+  /** Electron's object for the download that is saved. */
   #item: DownloadItem | undefined;
   #stage: Stage = { is: 'started' };
 
@@ -76,10 +76,10 @@ export class TrackedWebviewDownload {
     this.#facts = {
       ...owner,
       // A page may download data of any length by an address that holds it, with a name and a type as long.
-      url: toldText(firstAttempt.getURL()),
+      url: cutForHubPage(firstAttempt.getURL()),
       urlChain: getDownloadUrlChain(firstAttempt),
-      filename: toldText(firstAttempt.getFilename()),
-      mimeType: toldText(firstAttempt.getMimeType()),
+      filename: cutForHubPage(firstAttempt.getFilename()),
+      mimeType: cutForHubPage(firstAttempt.getMimeType()),
       totalBytes: firstAttempt.getTotalBytes(),
     };
   }
@@ -100,7 +100,7 @@ export class TrackedWebviewDownload {
     if (stage.is !== 'refetching') this.#report(stage.is, blockedReason);
   }
 
-  /** Whatever ends it first wins, and nothing of its file goes on. False if it was over already. */
+  /** Ends the download and its transfer. False if it was over already. */
   end(state: FinalState, blockedReason?: BlockedReason): boolean {
     if (this.isOver) return false;
     this.enter({ is: state }, blockedReason);
@@ -111,8 +111,8 @@ export class TrackedWebviewDownload {
   }
 
   /**
-   * Lets the engine save the file. If that breaks off, the engine would wait for somebody to resume it, which
-   * nobody does: it ends.
+   * Lets the engine save the file. A transfer that breaks off ends the download: the engine would wait for it to be
+   * resumed, which the application never does.
    */
   save(item: DownloadItem, maxBytes = Number.POSITIVE_INFINITY): void {
     this.#item = item;
@@ -148,17 +148,17 @@ export class TrackedWebviewDownload {
   }
 }
 
-/** The oldest first. A row stays when its download is over, since its file can still be opened. */
+/** Downloads by their id, the oldest first. They stay when they are over, since their files can still be opened. */
 const trackedDownloadsById = new Map<string, TrackedWebviewDownload>();
 
-/** Makes the download known to its owner's actions, in the place of the one least missed. */
+/** Lets the Hub page act on the download. If there are too many, the oldest finished one is forgotten. */
 export function upsertTrackedDownload(download: TrackedWebviewDownload): void {
   if (trackedDownloadsById.size >= MAX_TRACKED_DOWNLOADS) {
     const rows = [...trackedDownloadsById.values()];
     const victim = rows.find(({ isOver }) => isOver) ?? rows[0];
     if (victim) {
       trackedDownloadsById.delete(victim.id);
-      // Nobody could stop it any more.
+      // The Hub page could no longer cancel it.
       victim.end('cancelled');
     }
   }
@@ -166,7 +166,7 @@ export function upsertTrackedDownload(download: TrackedWebviewDownload): void {
   download.enter({ is: 'started' });
 }
 
-/** Opens a finished file. What would run is only shown in its folder. */
+/** Opens a finished download. A file that may run something is only shown in its folder. */
 export async function openTrackedWebviewDownload(
   callerHostWcId: number,
   downloadId: string,

@@ -5,46 +5,47 @@ import {
   executeScriptInIsolatedWorldWhenReady,
   FAVICON_ISOLATED_WORLD_ID,
 } from '../scripts/isolatedWorlds.ts';
-import { toldText } from '../toldText.ts';
+import { cutForHubPage } from '../textLimits.ts';
 import { extractHttpOrigin, isBlankPopupUrl } from '../urls/webOrigins.ts';
 import { fetchFaviconCandidateInMain } from './fetchFavicon.ts';
 
 export const WEBVIEW_FAVICON_UPDATED_CHANNEL = 'webview:favicon-updated';
 
-/** With "/favicon.ico", which is always tried. Pages may declare thousands. */
+/** Icon addresses tried for a page, with "/favicon.ico" as the last. Pages may declare thousands. */
 const MAX_CANDIDATES = 16;
-/** They may also change them all the time. The oldest search is given up for a new one. */
+/** Searches for one guest's icon that may run at the same time. Pages can change their icons without end. */
 const MAX_SEARCHES = 4;
+/** Lists of icons that a page may announce each second. */
 const MAX_ANNOUNCEMENTS_PER_SECOND = 20;
 
 interface Favicon {
-  /** Empty while there is no small one. */
+  /** The icon as a data URL. Empty if it is too large for one. */
   dataUrl: string;
-  /** Where the Hub page can load the icon as it came. */
+  /** Address where the Hub page can load the original icon. */
   faviconUrl?: string;
 }
 
-/** What the Hub page hears. An empty data URL without the other clears the icon. */
+/** What the Hub page is sent. An empty `dataUrl` without a `faviconUrl` clears the icon. */
 export interface WebviewFaviconPayload extends Favicon {
   webContentsId: number;
   documentUrl: string;
 }
 
 /**
- * Finds the icon of what a guest shows, and tells the Hub page. An icon belongs to the origin of its
- * page: another page of the origin keeps it at once.
+ * Finds the icon of a guest's page, and sends it to the Hub page. An icon belongs to its page's origin, whose other
+ * pages keep it until they have their own.
  */
 export class GuestFavicons {
   readonly #context: GuestContext;
   #documentUrl: string;
   #origin: string | undefined;
   #icon: Favicon | undefined;
-  /** The search that the page's own announcement began. */
+  /** The search that began when the engine last reported the page's icons. */
   #announcedSearch: Promise<void> | undefined;
-  /** Only the newest search may publish, and none from before a change of origin. */
+  /** Number of the newest search. Only that one may publish, unless the page's origin has changed since. */
   #search = 0;
   readonly #mayAnnounce = atMostPerSecond(MAX_ANNOUNCEMENTS_PER_SECOND);
-  /** The last ones, over or not. */
+  /** The last searches, finished or not, to be aborted when there are too many. */
   readonly #searches: AbortController[] = [];
 
   constructor(context: GuestContext) {
@@ -86,7 +87,7 @@ export class GuestFavicons {
     else void this.#searchAgain(documentUrl, origin);
   }
 
-  /** Scripts may have declared icons of which the engine tells nothing. */
+  /** Looks in the page itself, since the engine doesn't report all icons that scripts add. */
   async #searchAgain(documentUrl: string, origin: string): Promise<void> {
     await this.#announcedSearch;
     const { guest } = this.#context;
@@ -107,12 +108,12 @@ export class GuestFavicons {
         [script],
       )) as string[];
     } catch {
-      // The page went away meanwhile.
+      // The page has gone meanwhile.
       return [];
     }
   }
 
-  /** Takes the first small icon, and the first that can be served. Never rejects. */
+  /** Takes the first icon that fits into a data URL, and the first that the icon scheme can serve. Never rejects. */
   async #resolveAndPublishFavicons(declared: string[]): Promise<void> {
     const documentUrl = this.#activeDocumentUrl();
     const origin = extractHttpOrigin(documentUrl);
@@ -159,7 +160,7 @@ export class GuestFavicons {
 
   #publish(documentUrl: string, icon: Favicon): void {
     const { webContentsId, sendToHost } = this.#context;
-    const url = toldText(documentUrl);
+    const url = cutForHubPage(documentUrl);
     const payload: WebviewFaviconPayload = { webContentsId, documentUrl: url, ...icon };
     sendToHost(WEBVIEW_FAVICON_UPDATED_CHANNEL, payload);
   }

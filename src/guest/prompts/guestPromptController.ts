@@ -14,7 +14,7 @@ import { onDocumentGone } from '../documentEnd.ts';
 import { type GuestHost, GuestHosts } from '../guestHosts.ts';
 import { GuestParts } from '../guestParts.ts';
 import type { GuestHostContext } from '../hostContext.ts';
-import { toldText } from '../toldText.ts';
+import { cutForHubPage } from '../textLimits.ts';
 import { clampText, type HumanPrompt, readPrompt } from './humanPrompts.ts';
 
 export const WEBVIEW_PROMPT_REQUEST_CHANNEL = 'webview:prompt-request';
@@ -132,7 +132,7 @@ export class GuestPromptController {
       webContentsId,
       ...(tabKey && { tabKey }),
       origin,
-      url: toldText(url),
+      url: cutForHubPage(url),
       ...prompt,
     };
 

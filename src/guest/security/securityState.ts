@@ -1,12 +1,13 @@
 /**
- * Follows how safe the connection of each guest's page is. The engine's network events tell of
- * responses, the page's own events of documents: either may come first.
+ * Tracks how safe the connection of each guest's page is. The debugger's network events report responses, the page's
+ * own events report documents, and either may come first.
  */
 import type { Protocol } from 'devtools-protocol';
 import type { Certificate, WebContents } from 'electron';
+import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { GuestParts } from '../guestParts.ts';
 import { CDP_NETWORK_ENABLE_PARAMS, ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
-import { toldText } from '../toldText.ts';
+import { cutForHubPage } from '../textLimits.ts';
 import { CertificateExceptions, directHttpsHost } from './certificateExceptions.ts';
 import {
   applyBypassedHostOverride,
@@ -24,20 +25,19 @@ import { NewestEntries } from './newestEntries.ts';
 
 export const WEBVIEW_SECURITY_STATE_CHANNEL = 'webview:security-state-changed';
 
-/** A newer load took the place of this one. */
-const NET_ERROR_ABORTED = -3;
+/** Responses that are remembered for a guest until their documents have loaded. */
 const MAX_PENDING_DOCUMENT_RESPONSES = 8;
 
 export interface WebviewSecurityState extends WebviewSecurityDetails {
   webContentsId: number;
-  /** Rises over all guests together, so that a late answer is told from a newer message. */
+  /** Number of the state, counted over all guests, by which the Hub page recognises a late answer as outdated. */
   seq: number;
-  /** Empty before the first document. */
+  /** The document's address. Empty before the first document. */
   url: string;
 }
 
 export interface SecurityTrackingOptions {
-  /** Whose popup the guest is. */
+  /** The guest that has opened this one, if this is a popup. */
   opener?: WebContents;
   onChange(state: WebviewSecurityState): void;
 }
@@ -47,7 +47,7 @@ const trackedGuests = new GuestParts(
 );
 let lastSeq = 0;
 
-/** Until the guest is gone. Only the first call for a guest counts. */
+/** Tracks a guest until its end. Only the first call for each guest counts. */
 export function trackGuestSecurityState(
   guest: WebContents,
   options: SecurityTrackingOptions,
@@ -62,15 +62,15 @@ export class GuestSecurity {
   readonly #guest: WebContents;
   readonly #options: SecurityTrackingOptions;
   readonly #exceptions: CertificateExceptions;
-  /** Unknown until the engine has named it. */
+  /** Unknown until the debugger has answered. */
   #mainFrameId: string | undefined;
-  /** Of the last document, or of the last load that failed. */
+  /** Address of the last document, or of the last load that failed. */
   #committedUrl = '';
-  /** Responses for documents, by address: each may wait for its document. */
+  /** Details of documents' responses by address, as a response may come before its document. */
   readonly #responses = new NewestEntries<WebviewSecurityDetails>(MAX_PENDING_DOCUMENT_RESPONSES);
   #refused: { url: string; details: WebviewSecurityDetails } | undefined;
   #mixedContent: WebviewSecurityDetails['mixedContent'];
-  /** Whether the engine tells of this connection's responses. Others may attach it again first. */
+  /** Whether network events are enabled. They aren't after a detach, though another module may have attached again. */
   #isTracking = false;
 
   constructor(guest: WebContents, options: SecurityTrackingOptions) {
@@ -87,7 +87,7 @@ export class GuestSecurity {
     this.#exceptions.dispose();
   }
 
-  /** Lets the refused certificate of the guest's own host pass, from the next load on. */
+  /** Lets the refused certificate of the guest's own host pass, from the next load on. False if that isn't possible. */
   allowCertificate(url: string): boolean {
     const host = directHttpsHost(url);
     const ownHost = directHttpsHost(this.state.url) ?? directHttpsHost(this.#guest.getURL());
@@ -99,7 +99,7 @@ export class GuestSecurity {
     return this.#exceptions.detailsFor(url) !== undefined;
   }
 
-  /** Empties all that the guest's own origin has stored, for the whole session. */
+  /** Clears all that an origin has stored in the session. False unless it is the guest's own. */
   async clearSiteData(origin: string): Promise<boolean> {
     const ownOrigin = webOriginOf(this.state.url) ?? webOriginOf(this.#guest.getURL());
     if (ownOrigin?.origin !== origin) return false;
@@ -131,7 +131,7 @@ export class GuestSecurity {
       this.#publish(url, this.state);
     });
     guest.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
-      if (isMainFrame && code !== NET_ERROR_ABORTED) this.#onLoadFailure(description, url);
+      if (isMainFrame && code !== ERR_ABORTED) this.#onLoadFailure(description, url);
     });
   }
 
@@ -139,7 +139,7 @@ export class GuestSecurity {
     const { debugger: connection } = this.#guest;
     if (this.#isTracking || !ensureGuestDebuggerAttached(connection)) return;
     this.#isTracking = true;
-    // Whatever fails here fails with the guest or its connection.
+    // These commands fail only if the guest or the debugger session ends.
     connection.sendCommand('Network.enable', CDP_NETWORK_ENABLE_PARAMS).catch(() => {});
     this.#exceptions.holdRequests();
     connection.sendCommand('Page.getFrameTree').then(
@@ -201,7 +201,7 @@ export class GuestSecurity {
     this.#committedUrl = url;
     this.#mixedContent = undefined;
     this.#refused = undefined;
-    // The engine knows nothing good of a blob, even of one that a secure page made.
+    // The engine calls every blob neutral, even one that a secure page has made.
     const isMadeBySecurePage =
       known?.level === 'neutral' && fallback.level === 'secure' && /^blob:https:/i.test(url);
     const details = known && !isMadeBySecurePage ? known : fallback;
@@ -227,7 +227,7 @@ export class GuestSecurity {
 
   #publish(url: string, details: WebviewSecurityDetails): void {
     const { webContentsId } = this.state;
-    this.state = { ...details, webContentsId, seq: ++lastSeq, url: toldText(url) };
+    this.state = { ...details, webContentsId, seq: ++lastSeq, url: cutForHubPage(url) };
     this.#options.onChange(this.state);
   }
 }
