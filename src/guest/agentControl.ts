@@ -1,13 +1,13 @@
 /**
- * Who knows that an agent drives a guest, and who must act on it, meet here. Nothing is kept of a
- * guest: each question is asked afresh, so the answer changes the moment its owner's state does.
+ * Whether an agent drives a guest. Modules that know register a predicate, and modules that must react add a
+ * listener. No answer is cached, so it changes the moment the state behind a predicate does.
  *
  * | Name | Says that | Set by | Ask it for |
  * |---|---|---|---|
  * | `isAgentStepActive` | an agent's step runs in the tab now | the Hub page | the tab's layout, painting and input |
- * | `isGuestAgentControlled` | that, or the guest is marked, armed or answered for as an agent's | `startGuestPolicy` | all that only a user may do or be asked |
+ * | `isGuestAgentControlled` | that, or an agent has the guest's mark, downloads or dialogs | `startGuestPolicy` | all that only a user may do or be asked |
  * | `pinned` | an agent keeps the tab, between its steps too | the Hub page | the tab's eviction |
- * | `isGuestAgentOwned` | one of the three above | worked out | what holds between steps too, such as cookies |
+ * | `isGuestAgentOwned` | one of the three above | derived from them | what holds between steps too, such as cookies |
  * | `everAgentOwned` | an agent has had the tab at some time | the registry of tabs | whether remote viewers may see it |
  */
 import { unexpected } from '../util/unexpected.ts';
@@ -20,18 +20,18 @@ const ownershipPredicates = new Set<GuestPredicate>();
 const armedListeners = new Set<GuestListener>();
 const leftListeners = new Set<GuestListener>();
 
-/** For those who know that the agent acts on a guest right now. Must answer at once, from memory. */
+/** Adds a test for whether an agent acts on a guest right now. It must answer synchronously. */
 export const registerGuestAgentControlPredicate = (predicate: GuestPredicate) =>
   join(controlPredicates, predicate);
 
-/** For those who know that a guest belongs to an agent, between its steps too. */
+/** Adds a test for whether a guest belongs to an agent, between the agent's steps too. */
 export const registerGuestAgentOwnershipPredicate = (predicate: GuestPredicate) =>
   join(ownershipPredicates, predicate);
 
-/** Called at each assertion of control, so also several times for one take-over. */
+/** Calls the listener whenever an agent's control of a guest is asserted, so several times for one take-over. */
 export const onGuestAgentControlArmed = (listener: GuestListener) => join(armedListeners, listener);
 
-/** Called when whoever drove a guest for the agent is gone: what was set for it ends here. */
+/** Calls the listener when an agent no longer drives a guest, to undo what was set for the agent. */
 export const onGuestAgentLeft = (listener: GuestListener) => join(leftListeners, listener);
 
 export const isGuestAgentControlled = (guestId: number): boolean =>
@@ -51,7 +51,7 @@ function notify(listeners: Set<GuestListener>, guestId: number): void {
     try {
       listener(guestId);
     } catch (error) {
-      // One that fails may not keep the others from their work.
+      // A listener that fails must not keep the others from their work.
       unexpected(error);
     }
   }
@@ -64,7 +64,7 @@ function join<T>(members: Set<T>, member: T): () => void {
   members.add(member);
   let isIn = true;
   return () => {
-    // It may have joined again since.
+    // The same function may have been added again since.
     if (isIn) members.delete(member);
     isIn = false;
   };

@@ -1,4 +1,4 @@
-/** Puts guests of the built-in browser under all rules for guests, each once for its whole life. */
+/** Applies all rules for guests of the built-in browser to a page, once for its whole life. */
 import type { BaseWindow, WebContents } from 'electron';
 import { openExternalSafely } from '../windows/externalLinks.ts';
 import { getFocusedHubWindow, resolveHubWindowFromWebContents } from '../windows/registry.ts';
@@ -46,15 +46,15 @@ import { configureGuestUserAgent } from './session/userAgent.ts';
 export const WEBVIEW_OPEN_NEW_TAB_CHANNEL = 'webview:open-new-tab';
 
 export interface BrowserGuestOptions {
-  /** Tells of a native tab view. Other guests must be embedded ones, which belong to the page around them. */
+  /** The tab that the guest is. Without it the guest must be a `webview`, which belongs to the page around it. */
   getTab?(): GuestHostContext;
-  /** Else the window that shows the host, or the focused Hub window. */
+  /** The window over which popups open. By default the Hub page's own, or else the focused Hub window. */
   getParentWindow?(): BaseWindow | undefined;
-  /** Opens an address in the system browser. Nobody waits for it. */
+  /** Opens an address in the system browser. Its result isn't awaited. */
   openExternal?(url: string): unknown;
 }
 
-/** Once, before the first guest: who counts as driven by the agent, and what that closes. */
+/** Defines when a guest counts as driven by an agent, and what ends then. Called once, before the first guest. */
 export function startGuestPolicy(): void {
   registerGuestAgentControlPredicate(
     (id) => getConfiguredWebview(id)?.getTab?.().isAgentStepActive ?? false,
@@ -73,7 +73,7 @@ export function startGuestPolicy(): void {
   });
 }
 
-/** Everything is attached when it returns, so the caller may load the guest right after. */
+/** All rules are attached when this returns, so the caller may load a page right after. */
 export function configureWebviewBrowserContents(
   contents: WebContents | undefined,
   options: BrowserGuestOptions = {},
@@ -102,7 +102,7 @@ export function configureWebviewBrowserContents(
   attachRules(state);
 }
 
-/** Each does its work once for a session, the user agent once more for each guest. */
+/** Sets up what holds for the whole session, which later calls skip, and the guest's user agent. */
 function configureSessionOf(guest: WebContents): void {
   const { session } = guest;
   configureSessionFrameScript(session);
@@ -151,7 +151,7 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
   };
 }
 
-/** An agent's page can't be looked into: the tools would take its debugger session away. */
+/** DevTools would take away the debugger session that the agent works through. */
 function keepDevToolsFromAgents({ guest, webContentsId }: GuestContext): void {
   const closeIfControlled = () => {
     if (isGuestAgentControlled(webContentsId)) closeGuestDevToolsIfOpen(guest);
@@ -188,11 +188,11 @@ function reportToHost({ guest, getHost, sendToHost }: GuestContext, options: Bro
   trackGuestSecurityState(guest, {
     onChange: (securityState) => sendToHost(WEBVIEW_SECURITY_STATE_CHANNEL, securityState),
   });
-  // Tab views get theirs from the registry of tabs, after their first load.
+  // The registry of tabs begins the network log of a tab itself, after the tab's first load.
   if (!options.getTab) guestNetworkController.trackGuest(guest, { sender: host });
 }
 
-/** Handlers of one event run in this order. */
+/** Handlers of the same event run in the order of these lines. */
 function attachRules(state: ConfiguredWebviewState): void {
   const { guest, navigation, favicons, popups } = state;
   guest.on('did-start-navigation', (details) => navigation.onNavigationStart(details));
@@ -211,7 +211,7 @@ function attachRules(state: ConfiguredWebviewState): void {
     navigation.onLoadingStopped();
     favicons.onLoadingStopped();
   });
-  // Not `will-navigate` as well: it never tells of subframes and would spend the click twice.
+  // Not `will-navigate` as well: it isn't emitted for subframes, and would use up the user's click twice.
   guest.on('will-frame-navigate', (event) => navigation.onNavigationRequest(event));
   guest.on('will-redirect', (event) => navigation.onRedirectRequest(event));
   askBeforeLeaving(state);

@@ -9,17 +9,17 @@ import type { ExternalAuthNavigationGate } from './navigation/signInGate.ts';
 import type { GuestUserActivationTracker } from './navigation/userActivation.ts';
 import type { GuestPopups } from './popups/guestPopups.ts';
 
-/** What all rules of one guest can use. It lasts as long as the guest. */
+/** What the rules for one guest share, for as long as the guest lives. */
 export interface GuestContext {
   readonly guest: WebContents;
-  /** Stays readable when the guest is gone. */
+  /** The guest's id, which can be read here even when the guest is destroyed. */
   readonly webContentsId: number;
   readonly session: Session;
-  /** Absent for a guest that is no tab. */
+  /** The tab that the guest is. Absent for an embedded `webview`. */
   getTab?(): GuestHostContext;
   /** The Hub page that the guest belongs to now: a living tab may pass to another one. */
   getHost(): WebContents | undefined;
-  /** Tells the Hub page, unless it is gone. */
+  /** Sends a message to the Hub page, unless that is gone. */
   sendToHost(channel: string, ...args: unknown[]): void;
   /** Asks the Hub page to open the address in a new tab. */
   forwardNewTabToHost(url: string): void;
@@ -27,7 +27,7 @@ export interface GuestContext {
   getParentWindow(): BaseWindow | undefined;
   /** Milliseconds of a clock that never goes back. */
   now(): number;
-  /** Opens addresses in the system browser at a bounded rate; popups share their opener's. */
+  /** Opens addresses in the system browser at a bounded rate, which the guest's popups share. */
   maybeOpenExternal: ExternalLaunchDispatcher;
   guestUserActivation: GuestUserActivationTracker;
   guestExternalAuthGate: ExternalAuthNavigationGate;
@@ -42,13 +42,13 @@ export interface ConfiguredWebviewState extends GuestContext {
 
 export const configuredWebviews = new GuestParts((_guest, state: ConfiguredWebviewState) => state);
 
-/** Also answers for a guest that is gone, while somebody still holds it. */
+/** Finds a guest by its object, even when it is destroyed. */
 export const configuredWebviewOf = (guest: WebContents) => configuredWebviews.find(guest);
 
-/** Answers for living guests only. */
+/** Finds a living guest by its id. */
 export const getConfiguredWebview = (guestId: number) => configuredWebviews.find(guestId);
 
-/** Whether the page is a living guest that belongs to the sender. */
+/** Whether the page is a living guest of the Hub page with the id `senderId`. */
 export function isOwnedBrowserGuestWebContents(
   guest: WebContents | undefined,
   senderId: number,

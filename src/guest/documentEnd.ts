@@ -1,6 +1,6 @@
 import type { WebContents } from 'electron';
 
-/** Reacts when the page's document has gone, be it for another one, by a crash or with the page. */
+/** Calls `react` when the page has loaded another document, crashed or closed. Returns what stops that. */
 export function onDocumentGone(page: WebContents, react: () => void): () => void {
   page.on('did-navigate', react);
   page.on('render-process-gone', react);

@@ -1,6 +1,6 @@
 /**
- * Frames of other sites live in processes of their own, which the protocol session of their page
- * doesn't reach. Each has a session below that one, which all who work on the guest share.
+ * Frames of other sites run in renderer processes of their own, which the DevTools protocol session of their
+ * page doesn't reach. Each has a child session, which all modules that work on the guest share.
  */
 import { EventEmitter } from 'node:events';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
@@ -12,11 +12,11 @@ const AUTO_ATTACH = { autoAttach: true, waitForDebuggerOnStart: false, flatten: 
 
 export interface FrameSession {
   readonly sessionId: string;
-  /** The frame's own id as well. */
+  /** The protocol's id of the frame, too. */
   readonly targetId: string;
-  /** "" stands for the guest's own. */
+  /** "" for the session of the guest itself. */
   readonly parentSessionId: string;
-  /** Settles when the frames within this one are reached too. Never rejects. */
+  /** Resolves when the frames within this one have their sessions, too. Never rejects. */
   readonly ready: Promise<unknown>;
 }
 
@@ -34,10 +34,10 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
   readonly #guest: WebContents;
   readonly #connection: Debugger;
   readonly #sessions = new Map<string, FrameSession>();
-  /** Without a process, and so without an answer to anything. The next load brings them back. */
+  /** Sessions of crashed frames, which answer no command until the frame loads again. */
   readonly #crashed = new Map<string, FrameSession>();
-  /** Fails each wait for an answer, by the ids of the sessions that it may come from. */
-  readonly #underWay = new Map<string, Set<(error: Error) => void>>();
+  /** Rejects each command that waits for an answer, by the id of its session. */
+  readonly #pending = new Map<string, Set<(error: Error) => void>>();
   #following: Promise<boolean> | undefined;
 
   constructor(guest: WebContents) {
@@ -58,12 +58,12 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     guest.on('render-process-gone', () => this.#onCrash(''));
   }
 
-  /** By their ids, the outer ones first. */
+  /** The sessions of frames by their ids, outer frames first. */
   get all(): ReadonlyMap<string, FrameSession> {
     return this.#sessions;
   }
 
-  /** Follows the frames of now and all that come. False if the guest can't be reached. */
+  /** Opens sessions for all frames of now and later. False if the guest's debugger can't be attached. */
   async attach(): Promise<boolean> {
     if (this.#guest.isDestroyed() || !ensureGuestDebuggerAttached(this.#connection)) {
       return false;
@@ -73,7 +73,7 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     const isFollowing = await following;
     // The next call tries again.
     if (!isFollowing && this.#following === following) this.#following = undefined;
-    // Also those that come while others are waited for.
+    // The iterator also gives sessions that are added during these waits.
     for (const { ready } of this.#sessions.values()) await ready;
     return isFollowing;
   }
@@ -89,14 +89,14 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     );
   }
 
-  /** The engine never answers for a frame or page that has gone or crashed: such waits fail here. */
+  /** Rejects when the frame or page crashes or goes, since the engine then never answers. */
   whileAlive<Answer>(sessionId: string, ask: () => Promise<Answer>): Promise<Answer> {
     if (this.#isGone(sessionId)) return Promise.reject(goneError());
     const answer = ask();
     return new Promise((resolve, reject) => {
-      const underWay = this.#underWay.get(sessionId) ?? new Set();
-      this.#underWay.set(sessionId, underWay.add(reject));
-      answer.then(resolve, reject).finally(() => underWay.delete(reject));
+      const pending = this.#pending.get(sessionId) ?? new Set();
+      this.#pending.set(sessionId, pending.add(reject));
+      answer.then(resolve, reject).finally(() => pending.delete(reject));
     });
   }
 
@@ -125,7 +125,7 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
   }
 
   #onCrash(sessionId: string): void {
-    // The engine may tell of it twice.
+    // The engine may report a crash twice.
     const session = this.#sessions.get(sessionId) ?? this.#crashed.get(sessionId);
     this.#detached(sessionId);
     if (session) this.#crashed.set(sessionId, session);
@@ -137,12 +137,12 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     if (session) this.#add(session);
   }
 
-  /** Nobody tells of the frames within a frame that is gone. */
+  /** Also ends the sessions within a frame, which the engine doesn't report when the frame goes. */
   #detached(sessionId: string): void {
     this.#crashed.delete(sessionId);
-    const underWay = this.#underWay.get(sessionId) ?? [];
-    this.#underWay.delete(sessionId);
-    for (const fail of underWay) fail(goneError());
+    const pending = this.#pending.get(sessionId) ?? [];
+    this.#pending.delete(sessionId);
+    for (const fail of pending) fail(goneError());
     const session = this.#sessions.get(sessionId);
     if (!session) return;
     this.#sessions.delete(sessionId);
@@ -152,9 +152,9 @@ export class FrameSessions extends EventEmitter<Record<'attached' | 'detached', 
     }
   }
 
-  /** Whether frames will be told of. */
+  /** Has the engine open a session for each frame within this one. False if it refuses. */
   async #follow(sessionId: string): Promise<boolean> {
-    // Asks to be told of a crash that happened before.
+    // Also reports a crash that happened before.
     this.send(sessionId, 'Inspector.enable').catch(() => {});
     const isDone = await this.send(sessionId, 'Target.setAutoAttach', AUTO_ATTACH).then(
       () => true,

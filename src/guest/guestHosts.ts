@@ -2,18 +2,18 @@ import type { WebContents } from 'electron';
 import { onDocumentGone } from './documentEnd.ts';
 import type { GuestHostContext } from './hostContext.ts';
 
-/** Whom a guest's page can ask. Only tabs have a key. */
+/** The Hub page that a guest belongs to. Only tabs have a `tabKey`. */
 export type GuestHost = Partial<GuestHostContext> &
   Pick<GuestHostContext, 'hostSender' | 'visible'>;
 
 /**
- * Knows the Hub page that shows a guest's questions to people. Each such page says that it can, which holds
- * until it says otherwise, goes or shows another document.
+ * Finds the Hub page that can show a guest's questions to its user. A Hub page subscribes to them, until it
+ * unsubscribes, closes or loads another document.
  */
 export class GuestHosts {
-  /** Tells of tabs. Other guests belong to the page that embeds them. */
+  /** Finds the tab that a guest is. Other guests belong to the page that embeds them. */
   resolve: (guestId: number) => GuestHostContext | null = () => null;
-  /** With what ends their subscription. */
+  /** Subscribed Hub pages, each with what stops watching for the end of its document. */
   readonly #subscribed = new Map<WebContents, () => void>();
   readonly #onLeft: (page: WebContents, isStillThere: boolean) => void;
 

@@ -1,6 +1,6 @@
 /**
- * All that is known of one guest, be it a tab, an embedded page or a popup. Each topic adds its part when it
- * first needs one. They end here together, when the page is gone, in the order in which they came.
+ * State that modules keep for a guest: a tab, an embedded page or a popup. Each module adds its own part when
+ * it first needs one. When the guest is destroyed all parts are disposed of, in the order in which they were added.
  */
 import type { WebContents } from 'electron';
 
@@ -17,7 +17,7 @@ export class GuestParts<Part extends object, Args extends unknown[] = []> {
     this.#make = make;
   }
 
-  /** The guest's own, which only the first call makes. */
+  /** The guest's part, which the first call makes. */
   of(guest: WebContents, ...args: Args): Part {
     const known = this.find(guest);
     if (known) return known;
@@ -26,13 +26,13 @@ export class GuestParts<Part extends object, Args extends unknown[] = []> {
     return part;
   }
 
-  /** By its id only a living guest is found. */
+  /** The guest's part, if there is one. An id finds only living guests. */
   find(guest: WebContents | number): Part | undefined {
     const parts = typeof guest === 'number' ? living.get(guest) : guests.get(guest);
     return parts?.get(this) as Part | undefined;
   }
 
-  /** Those of all living guests. */
+  /** The parts of all living guests. */
   get all(): Part[] {
     return [...living.keys()].flatMap((id) => this.find(id) ?? []);
   }

@@ -7,7 +7,7 @@ import type { WebContents, WebFrameMain } from 'electron';
 export const hasLiveFrames = (guest: WebContents): boolean =>
   !guest.isDestroyed() && !guest.isCrashed() && !guest.mainFrame.isDestroyed();
 
-/** The main frame and all within it. */
+/** The guest's main frame and all frames within it. */
 export function liveFramesOf(guest: WebContents): WebFrameMain[] {
   if (!hasLiveFrames(guest)) return [];
   return guest.mainFrame.framesInSubtree.filter((frame) => !frame.isDestroyed());

@@ -3,12 +3,12 @@ import { within } from '../util/within.ts';
 import { frameSessionsOf } from './frameSessions.ts';
 import { ensureGuestDebuggerAttached } from './sharedDebugger.ts';
 
-/** A page that doesn't answer may hold nobody up for longer. */
+/** How long a page may take to enable the Page domain: one that stands still never answers. */
 export const PAGE_ENABLE_TIMEOUT_MS = 1500;
 
 /**
- * One client's use of the protocol's Page domain in a guest's shared session. Its owner resets it when
- * the session has ended, which also voids what the owner has under way (`watch`).
+ * One module's use of the protocol's Page domain in a guest's shared debugger session. The module calls
+ * `reset` when that session has ended, which also tells its own unfinished work so (`watch`).
  */
 export class PageDomain {
   readonly #guest: WebContents;
@@ -26,7 +26,7 @@ export class PageDomain {
     return this.#isEnabled;
   }
 
-  /** Gives a question to ask after each wait: whether the session is still the same one. */
+  /** Returns a function that tells after a wait whether the debugger session is still the same one. */
   watch(): () => boolean {
     const epoch = this.#epoch;
     return () => this.#epoch === epoch && !this.#guest.isDestroyed();
@@ -38,7 +38,7 @@ export class PageDomain {
     this.#enabling = undefined;
   }
 
-  /** Whether it is enabled now. Failures count as no, and the next call tries again. */
+  /** Enables the domain. False if that fails; the next call tries again. */
   enable(): Promise<boolean> {
     if (this.#isEnabled) return Promise.resolve(true);
     if (this.#enabling) return this.#enabling;

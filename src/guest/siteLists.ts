@@ -15,20 +15,20 @@ import {
   TOKEN_SERVICE_HOSTS,
 } from '../util/services.ts';
 
-/** Names of clouds' metadata services, blocked with all below them: they hand out credentials. */
+/** Hosts of cloud metadata services, blocked with their subdomains: they hand out credentials. */
 export const BLOCKED_METADATA_HOSTS: readonly string[] = [
   'metadata',
   'instance-data',
   'instance-data.ec2.internal',
 ];
 
-/** The maker's account sign-in. */
+/** Host of the maker's account sign-in. */
 export const ACCOUNT_SIGN_IN_HOST = SIGN_IN_HOST;
 
-/** The product family's web site, whose "/oauth-callback" hands a sign-in over to an application. */
+/** Host of the product family's web site, whose "/oauth-callback" hands a sign-in over to an application. */
 export const FAMILY_WEB_SITE_HOST = 'quorvane.example';
 
-/** Nothing but sign-ins lives here. */
+/** Hosts that serve nothing but sign-ins. */
 export const OAUTH_DEDICATED_HOSTS: ReadonlySet<string> = new Set([
   ACCOUNT_SIGN_IN_HOST,
   'login.microsoftonline.com',
@@ -36,7 +36,7 @@ export const OAUTH_DEDICATED_HOSTS: ReadonlySet<string> = new Set([
   'login.yahoo.com',
 ]);
 
-/** Tenants of identity providers. */
+/** Ends of the hosts on which identity providers sign in their customers' users. */
 export const OAUTH_HOST_SUFFIXES: readonly string[] = [
   '.okta.com',
   '.auth0.com',
@@ -45,14 +45,14 @@ export const OAUTH_HOST_SUFFIXES: readonly string[] = [
   '.duosecurity.com',
 ];
 
-/** Sites that also have sign-ins which report back to their opener. */
+/** Hosts that also have sign-ins which report back to the page that opened them. */
 export const CODE_HOSTING_HOSTS: readonly string[] = ['github.com', 'www.github.com'];
 export const DEVICE_ACCOUNT_HOSTS: readonly string[] = ['appleid.apple.com'];
 export const SOCIAL_NETWORK_HOSTS: readonly string[] = ['facebook.com', 'www.facebook.com'];
 export const TEAM_CHAT_HOSTS: readonly string[] = ['slack.com'];
 export const VOICE_CHAT_HOSTS: readonly string[] = ['discord.com'];
 
-/** Sign-in pages, with all below them, that take no uploads, tools or made-up sizes. */
+/** Sign-in hosts, with their subdomains, where agents can't upload files, call page tools or set the page's size. */
 export const PROTECTED_IDP_EXACT_HOSTS: readonly string[] = [
   SIGN_IN_HOST,
   ...FURTHER_SIGN_IN_HOSTS,
@@ -62,7 +62,7 @@ export const PROTECTED_IDP_EXACT_HOSTS: readonly string[] = [
   'login.live.com',
   'appleid.apple.com',
 ];
-/** Tenants of identity providers, for the same rules. */
+/** Ends of identity providers' customer hosts, which are protected like `PROTECTED_IDP_EXACT_HOSTS`. */
 export const PROTECTED_IDP_WILDCARD_SUFFIXES: readonly string[] = [
   ...['.okta.com', '.oktapreview.com', '.okta-emea.com'],
   '.auth0.com',
@@ -70,7 +70,7 @@ export const PROTECTED_IDP_WILDCARD_SUFFIXES: readonly string[] = [
   '.pingidentity.com',
   '.duosecurity.com',
 ];
-/** Public pages of those providers, on which nobody signs in. */
+/** Hosts of identity providers' public pages, such as their documentation, which need no protection. */
 export const PROTECTED_IDP_PUBLIC_HOSTS: readonly string[] = [
   ...['docs', 'developer', 'help', 'support', 'status'].map((name) => `${name}.okta.com`),
   ...['docs', 'developer', 'help', 'support', 'community', 'status'].map(
@@ -78,7 +78,7 @@ export const PROTECTED_IDP_PUBLIC_HOSTS: readonly string[] = [
   ),
 ];
 
-/** Sign-ins and secrets, with all below them: the network log knows nothing of their traffic. */
+/** Hosts of sign-ins and secrets whose requests, with those to subdomains, are kept out of the network log. */
 export const PROTECTED_EXACT_OR_SUBDOMAIN_HOSTS: readonly string[] = [
   SIGN_IN_HOST,
   ...FURTHER_SIGN_IN_HOSTS,
@@ -90,7 +90,7 @@ export const PROTECTED_EXACT_OR_SUBDOMAIN_HOSTS: readonly string[] = [
   'canvas.instructure.com',
   ...BLOCKED_METADATA_HOSTS,
 ];
-/** Where tokens are handed out: exactly these hosts, from that path on. */
+/** Endpoints that issue tokens, kept out of the network log, too: exact hosts, and how the path begins. */
 export const PROTECTED_OAUTH_TOKEN_ENDPOINTS: readonly [host: string, path: string][] = [
   ...TOKEN_SERVICE_HOSTS.map((host): [string, string] => [host, '']),
   [API_HOST, '/oauth2/'],
@@ -105,20 +105,20 @@ export const PROTECTED_OAUTH_TOKEN_ENDPOINTS: readonly [host: string, path: stri
   ['api.amazon.com', '/auth/o2/'],
 ];
 
-/** Frames of these, with all below them, take no scripts and show no more than their origin. */
+/** Sign-in hosts, with their subdomains, in whose frames agents run no scripts and see nothing but the origin. */
 export const IDP_EXACT: readonly string[] = [
   SIGN_IN_HOST,
   ...FURTHER_SIGN_IN_HOSTS,
   ACCESS_PROXY_REDIRECT_HOST,
   ...['login.microsoftonline.com', 'login.live.com', 'appleid.apple.com'],
 ];
-/** Tenants of identity providers, for the network log, for frames and for their prompts. */
+/** Ends of identity providers' customer hosts, for the rules about the network log, frames and prompts. */
 export const IDENTITY_TENANT_SUFFIXES: readonly string[] = [
   ...['.okta.com', '.oktapreview.com', '.okta-emea.com'],
   '.auth0.com',
 ];
 
-/** Frames of these, with all below them, can't ask their user by a card of the Hub page. */
+/** Sign-in hosts, with their subdomains, whose frames can't show a `prompt` in the Hub page. */
 export const PROMPTLESS_SIGN_IN_HOSTS: readonly string[] = [
   SIGN_IN_HOST,
   // All but that of a single product.
@@ -126,7 +126,7 @@ export const PROMPTLESS_SIGN_IN_HOSTS: readonly string[] = [
   ...['login.microsoftonline.com', 'login.live.com', 'appleid.apple.com'],
 ];
 
-/** Money changes hands here, and below: pages that show these offer agents no tools. */
+/** Payment hosts: pages that show one of them, or a subdomain, offer agents no tools. */
 export const PROTECTED_PAYMENT_HOSTS: readonly string[] = [
   ...PRIVATE_PRODUCT_HOSTS.filter((host) => /^(payments|wallet)\./.test(host)),
   ...['paypal.com', 'venmo.com', 'stripe.com', 'braintreegateway.com', 'adyen.com', 'checkout.com'],
@@ -135,7 +135,7 @@ export const PROTECTED_PAYMENT_HOSTS: readonly string[] = [
   ...['alipay.com', 'shop.app', 'pay.amazon.com'],
 ];
 
-/** Every host at or below one of these is a site of its own: its neighbours belong to others. */
+/** Domains whose subdomains belong to different owners, so that each host is a site of its own. */
 export const SHARED_HOSTING_SUFFIXES: ReadonlySet<string> = new Set([
   ...SEPARATE_APPLICATION_DOMAINS,
   // Web sites and web applications.
@@ -151,12 +151,12 @@ export const SHARED_HOSTING_SUFFIXES: ReadonlySet<string> = new Set([
   // Notebooks and workspaces.
   ...['hf.space', 'streamlit.app', 'observableusercontent.com', 'mybinder.org'],
   ...['app.github.dev', 'gitpod.io', 'csb.app', 'stackblitz.io', 'webcontainer.io', 'replit.dev'],
-  // Tunnels to somebody's own machine.
+  // Tunnels to developers' own machines.
   ...['ngrok.io', 'ngrok.app', 'ngrok-free.app', 'trycloudflare.com', 'loca.lt', 'devtunnels.ms'],
   'ts.net',
 ]);
 
-/** The most used top-level domains that the engine's own list makes secure as a whole. */
+/** The most used top-level domains whose sites the engine loads over HTTPS only. */
 export const HSTS_PRELOADED_TLDS: ReadonlySet<string> = new Set([
   ...['app', 'bank', 'boo', 'dad', 'day', 'dev', 'esq', 'foo', 'ing', 'insurance', 'meme', 'mov'],
   ...['new', 'page', 'phd', 'prof', 'zip'],

@@ -1,4 +1,4 @@
-/** What answers the Hub page's channels about its guests. */
+/** The modules that answer the Hub page's calls about its guests. */
 import { deviceChooserController } from '../devices/deviceChooser.ts';
 import { guestDialogController } from '../dialogs/guestDialogController.ts';
 import { setGuestAgentControlled, setGuestDownloadDirectory } from '../downloads/agentMarks.ts';
@@ -16,7 +16,7 @@ import { guestWebMcpController } from '../pageTools/guestWebMcpController.ts';
 import { guestPromptController } from '../prompts/guestPromptController.ts';
 import { executeScriptInIsolatedWorldWhenReady } from '../scripts/isolatedWorlds.ts';
 
-/** Measures what guests take, which whoever evicts them knows. */
+/** Measures the memory of guests, as the registry of tabs does to evict them. */
 export interface GuestMemory {
   computeGuestMemoryBytes(guests: GuestProcess[]): ReadonlyMap<number, number>;
 }

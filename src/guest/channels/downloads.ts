@@ -3,11 +3,12 @@ import { isAbsolute } from 'node:path';
 import { app, dialog, type OpenDialogOptions } from 'electron';
 import type { Handler, Handlers, SenderEvent } from '../../windows/ipc/registerHandlers.ts';
 import { windowForSender } from '../../windows/ipc/senders.ts';
+import { isValidWebContentsId } from '../agentControl.ts';
 import { configuredWebviewOf } from '../configuredGuests.ts';
 import type { GuestControllers } from './controllers.ts';
-import { findOwnedGuest, isGuestId, isTopLevel, notOwned, requireGuestId } from './guests.ts';
+import { findOwnedGuest, isTopLevel, notOwned, requireGuestId } from './guests.ts';
 
-/** Downloads of the sender's guests. */
+/** Calls about the downloads of the Hub page's own guests. */
 export function downloadHandlers({ downloads }: GuestControllers): Handlers {
   const ofDownload =
     (channel: string, act: (ownerId: number, downloadId: string) => unknown): Handler =>
@@ -31,7 +32,8 @@ export function downloadHandlers({ downloads }: GuestControllers): Handlers {
       return downloads.setGuestDownloadDirectory(guest, folder);
     },
     'webview:set-agent-controlled': (event, id, active) => {
-      if (!isGuestId(id) || typeof active !== 'boolean' || !isTopLevel(event)) return false;
+      if (!isValidWebContentsId(id) || typeof active !== 'boolean' || !isTopLevel(event))
+        return false;
       const guest = findOwnedGuest(event.sender, id);
       return guest !== undefined && downloads.setGuestAgentControlled(guest, active);
     },
@@ -52,7 +54,7 @@ export function downloadHandlers({ downloads }: GuestControllers): Handlers {
   };
 }
 
-/** Where the built-in browser puts what the user downloads. */
+/** Calls about the folder for the user's own downloads in the built-in browser. */
 export const downloadFolderHandlers: Handlers = {
   'dialog:get-default-download-dir': (event) => {
     const { sender } = event;

@@ -1,6 +1,7 @@
 import type { WebContents } from 'electron';
 import type { Handler, Handlers, SenderEvent } from '../../windows/ipc/registerHandlers.ts';
 import { isLocalHubTopFrame, isMainFrame } from '../../windows/ipc/senders.ts';
+import { isValidWebContentsId } from '../agentControl.ts';
 import {
   type GuestControllers,
   type GuestMemory,
@@ -8,13 +9,7 @@ import {
   guestControllers,
 } from './controllers.ts';
 import { downloadFolderHandlers, downloadHandlers } from './downloads.ts';
-import {
-  findOwnedGuest,
-  isGuestId,
-  isTopLevel,
-  requireGuestId,
-  resolveOwnedGuest,
-} from './guests.ts';
+import { findOwnedGuest, isTopLevel, requireGuestId, resolveOwnedGuest } from './guests.ts';
 import {
   deviceChoiceOf,
   dialogDecisionOf,
@@ -29,18 +24,18 @@ const MIN_ISOLATED_WORLD_ID = 1_000;
 const MAX_ISOLATED_WORLD_ID = 100_000;
 const MAX_QUERIED_GUESTS = 64;
 
-/** A channel whose first argument names a guest of the sender's. */
+/** A channel whose first argument is the id of one of the Hub page's guests. */
 interface GuestRow {
-  /** Dialogs may be handled from any frame of the page, all else from the page itself. */
+  /** Whether frames within the Hub page may call it, too. */
   fromAnyFrame?: boolean;
-  /** Judges the other arguments, which comes before the guest is looked for. */
+  /** Throws if the other arguments are invalid. Runs before the guest is looked up. */
   check?(...args: unknown[]): void;
   run(guest: WebContents, sender: WebContents, ...args: unknown[]): unknown;
 }
 
 /**
- * The Hub page's way to the guests of its built-in browser. Every channel is closed to SSH windows,
- * which have none.
+ * Answers the Hub page's calls about the guests of its built-in browser. SSH windows have no guests, and can't use
+ * these channels.
  */
 export function guestHandlers(memory: GuestMemory, controllers = guestControllers): Handlers {
   const ofGuest = ([channel, row]: [string, GuestRow]): [string, Handler] => [
@@ -142,11 +137,11 @@ function memoryHandlers(memory: GuestMemory): Handlers {
   return {
     'webview:get-memory-usage': (event, ids) => {
       if (!isTopLevel(event) || !Array.isArray(ids)) return {};
-      // Ids of dead or foreign guests count too: they cost a look.
+      // Ids of destroyed or foreign guests count as well, since each has to be looked up.
       const asked = new Set<number>();
       for (const id of ids) {
         if (asked.size === MAX_QUERIED_GUESTS) break;
-        if (isGuestId(id)) asked.add(id);
+        if (isValidWebContentsId(id)) asked.add(id);
       }
       const guests = [...asked]
         .map((id) => findOwnedGuest(event.sender, id))
@@ -196,7 +191,7 @@ function deviceHandlers({ deviceChooserController: devices }: GuestControllers):
   };
 }
 
-/** Channels that name no guest. */
+/** Calls that concern no single guest. */
 function pageHandlers(controllers: GuestControllers): Handlers {
   const {
     guestFileChooserController: files,
@@ -217,7 +212,7 @@ function pageHandlers(controllers: GuestControllers): Handlers {
       tools.setEnabled(enabled);
       return tools.isEnabled();
     },
-    // The jail judges its callers by itself.
+    // The jail itself checks who calls.
     'script-jail:run': ({ sender, senderFrame }, run) =>
       jail.runScriptInJail(sender, run, senderFrame),
     'script-jail:abort': ({ sender, senderFrame }, jailId) =>

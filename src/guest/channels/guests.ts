@@ -1,14 +1,13 @@
 import type { WebContents } from 'electron';
 import type { SenderEvent } from '../../windows/ipc/registerHandlers.ts';
+import { isValidWebContentsId } from '../agentControl.ts';
 import { getConfiguredWebview, isOwnedBrowserGuestWebContents } from '../configuredGuests.ts';
 
-export const isGuestId = (id: unknown): id is number => Number.isInteger(id) && Number(id) > 0;
-
 export function requireGuestId(id: unknown): asserts id is number {
-  if (!isGuestId(id)) throw new Error(`Invalid webContentsId: ${id}`);
+  if (!isValidWebContentsId(id)) throw new Error(`Invalid webContentsId: ${id}`);
 }
 
-/** Nothing for a guest of another page. */
+/** The guest with this id, if it belongs to the Hub page that asks. */
 export function findOwnedGuest(sender: WebContents, id: number): WebContents | undefined {
   const guest = getConfiguredWebview(id)?.guest;
   return isOwnedBrowserGuestWebContents(guest, sender.id) ? guest : undefined;
@@ -24,6 +23,6 @@ export function resolveOwnedGuest(sender: WebContents, id: number): WebContents 
 export const notOwned = (id: number) =>
   new Error(`WebContents ${id} is not owned by the calling renderer`);
 
-/** Whether no frame inside the page speaks. The document that spoke may have gone since. */
+/** Whether the call comes from the Hub page itself, not from a frame in it. Its document may have gone since. */
 export const isTopLevel = ({ sender, senderFrame }: SenderEvent) =>
   !senderFrame || senderFrame === sender.mainFrame;

@@ -2,7 +2,7 @@ import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { getAppDataDir } from '../../util/paths.ts';
 
-/** What a page sent, for reading members of any type. */
+/** A value that the Hub page sent, as a record whose members may be of any type. */
 const membersOf = (value: unknown) => (value ?? {}) as Record<string, unknown>;
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const oneOf = <T>(value: unknown, words: readonly T[]) => words.find((word) => word === value);
@@ -61,8 +61,8 @@ export function deviceChoiceOf(value: unknown): DeviceChoice | undefined {
 }
 
 /**
- * Where an agent conversation's uploads are staged. Always derived from the conversation's id: a
- * folder that a page names is never read from. An unsafe id gives "", which holds no file.
+ * The folder with the files that an agent's conversation may upload. It is derived from the conversation's id,
+ * never taken from a page. An unsafe id gives "", which contains no file.
  */
 export function pinUploadsRoot(conversationId: unknown): string {
   const id = textOf(conversationId) ?? '';
@@ -79,7 +79,7 @@ function realAppDataDir(): string {
   }
 }
 
-/** The page's request with the folder that its files must lie in. */
+/** Adds to the Hub page's request the folder that its files must lie in. */
 export const withUploadsRoot = (request: unknown, member: 'allowedUploadsDir' | 'uploadsRoot') => ({
   ...membersOf(request),
   [member]: pinUploadsRoot(membersOf(request).expectedConversationId),

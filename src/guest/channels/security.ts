@@ -3,7 +3,7 @@ import { isMainFrame } from '../../windows/ipc/senders.ts';
 import { findGuestSecurity, type GuestSecurity } from '../security/securityState.ts';
 import { findOwnedGuest } from './guests.ts';
 
-/** The connections of the sender's guests. Every refusal is a value. */
+/** Calls about how safe the connections of the Hub page's guests are. A refusal is answered, never thrown. */
 export const securityHandlers: Handlers = {
   'webview:get-security-state': forOwner(null, (guest) => guest.state),
   'webview:allow-certificate': forOwner(false, (guest, url) => guest.allowCertificate(url)),

@@ -6,13 +6,13 @@ import { type ArrivedDownload, type KnownFile, Refetch } from './refetches.ts';
 import type { TrackedWebviewDownload } from './trackedDownloads.ts';
 
 const AGENT_DOWNLOAD_APPROVAL_TIMEOUT_MS = 10 * 60_000;
-/** The file must have begun to come again by then. */
+/** How long after its approval the second download of a file may take to begin. */
 const APPROVED_REDOWNLOAD_TOKEN_TTL_MS = 30_000;
 const MAX_PENDING_APPROVALS_PER_GUEST = 8;
 
 const pendingApprovals = new GuestParts(() => ({ count: 0 }));
 
-/** Asks the Hub page about a download whose file must be fetched again. */
+/** Has the Hub page ask the user about a download. Once approved, its file is downloaded again. */
 export function askForApproval(
   download: TrackedWebviewDownload,
   guest: WebContents,
@@ -27,14 +27,14 @@ export function askForApproval(
   const referrer = referrerFor(guest.getURL(), url);
   const file = { guest, url, knownUrls: urls, filename: item.getFilename(), referrer };
   const timer = setTimeout(giveUp, AGENT_DOWNLOAD_APPROVAL_TIMEOUT_MS).unref();
-  // Another document of the Hub page knows nothing of the question.
+  // The Hub page's next document knows nothing of the question.
   const unwatchHost = onDocumentGone(host, giveUp);
   guest.once('destroyed', giveUp);
   pending.count++;
   download.enter({
     is: 'awaiting_approval',
     answer(approve) {
-      // A guest that is gone says so a little later.
+      // The `destroyed` event of a guest comes a little after its end.
       const canFetch = approve && !guest.isDestroyed();
       if (canFetch) fetchApproved(download, file);
       else giveUp();
@@ -63,7 +63,7 @@ function fetchApproved(download: TrackedWebviewDownload, file: KnownFile): void 
   refetch.begin().catch(fail);
 }
 
-/** What the engine itself told of the page at the first attempt: to other sites its origin alone. */
+/** The referrer that the engine sent with the first download: to other sites only the page's origin. */
 function referrerFor(pageUrl: string, url: string): string | undefined {
   const page = URL.parse(pageUrl);
   if (!page || !/^https?:$/.test(page.protocol)) return undefined;

@@ -1,25 +1,25 @@
-/** Knows whose a guest's downloads are: its armed folder, the Hub page's mark, and what was before. */
+/** Tells which guests download for an agent, also a moment after the agent has released them. */
 import type { WebContents } from 'electron';
 import { isValidWebContentsId, notifyGuestAgentControlArmed } from '../agentControl.ts';
 import { GuestParts } from '../guestParts.ts';
 import { validateBrainDownloadsDir } from './sandboxFolder.ts';
 
-/** After a guest was let go, its late downloads still count as the agent's. */
+/** How long after an agent has released a guest the guest's downloads still count as the agent's. */
 export const AGENT_CONTROL_TOMBSTONE_TTL_MS = 60_000;
 
-/** Outlasts its guest, whose downloads may come late. */
+/** Until when each released guest's downloads count as the agent's. Kept after the guest's end, as some come late. */
 const agentControlTombstoneUntilByWcId = new Map<number, number>();
 const marksOf = new GuestParts(({ id }): AgentMarks => ({ dispose: () => forgetAgentMarks(id) }));
 
 interface AgentMarks {
-  /** The agent's own folder, where the guest's downloads go. */
+  /** The agent's folder, where the guest's downloads go. */
   folder?: string;
-  /** The Hub page's word. */
+  /** Set while the Hub page says that an agent drives the guest. */
   isControlled?: true;
   dispose(): void;
 }
 
-/** Null clears. Returns the normalised folder, or throws a refusal that leaves all as it was. */
+/** Sets the agent's folder for a guest's downloads, or clears it. Returns the normalised path; throws if it isn't allowed. */
 export function setGuestDownloadDirectory(guest: WebContents, folder: string | null) {
   const { id } = guest;
   if (!isValidWebContentsId(id)) {
@@ -37,7 +37,7 @@ export function setGuestDownloadDirectory(guest: WebContents, folder: string | n
 
 export const getArmedGuestDownloadDirectory = (guestId: number) => marksOf.find(guestId)?.folder;
 
-/** The Hub page's mark on a guest that the agent drives. False for arguments that make no sense. */
+/** Notes whether an agent drives the guest, as the Hub page says. False for invalid arguments. */
 export function setGuestAgentControlled(guest: WebContents, active: boolean): boolean {
   const { id } = guest;
   if (!isValidWebContentsId(id) || typeof active !== 'boolean') return false;
@@ -58,7 +58,7 @@ export function recordAgentControlTombstone(guestId: number, now = performance.n
   agentControlTombstoneUntilByWcId.set(guestId, now + AGENT_CONTROL_TOMBSTONE_TTL_MS);
 }
 
-/** When the guest was last let go, if its late downloads still count as the agent's. */
+/** When an agent last released the guest, if the guest's downloads still count as the agent's. */
 export function getAgentControlReleasedAtMs(guestId: number, now = performance.now()) {
   for (const [id, until] of agentControlTombstoneUntilByWcId) {
     if (until <= now) agentControlTombstoneUntilByWcId.delete(id);

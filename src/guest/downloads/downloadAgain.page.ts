@@ -1,4 +1,4 @@
-/** Downloads once more what the page has made itself, and only the page can give. */
+/** Downloads a file again from within its page, which alone can read its blobs. */
 export function run(url: string, filename: string): void {
   const link = document.createElement('a');
   link.href = url;

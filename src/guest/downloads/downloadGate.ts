@@ -1,4 +1,4 @@
-/** Judges every download of a session: whose it is, whether it may go on, and where to. */
+/** Decides about every download of a session: whose it is, whether it may go on, and where it is saved. */
 import type { Session, WebContents } from 'electron';
 import { atMostIn } from '../../util/perSecond.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
@@ -32,7 +32,7 @@ import {
   upsertTrackedDownload,
 } from './trackedDownloads.ts';
 
-/** After the agent let a guest go, a click makes a download the user's own for this long. */
+/** How long after the user's click a download of a guest that an agent has just released counts as the user's. */
 const HUMAN_DOWNLOAD_AFTER_RELEASE_ACTIVATION_WINDOW_MS = 10_000;
 const MAX_INLINE_PDF_DOWNLOAD_BYTES = 200 * 1024 * 1024;
 
@@ -40,11 +40,11 @@ const MAX_INLINE_PDF_DOWNLOAD_BYTES = 200 * 1024 * 1024;
 const MAX_UNCLICKED_DOWNLOADS = 50;
 const UNCLICKED_PERIOD_MS = 10 * 60_000;
 /** Downloads that a page may begin after a click: enough for all photos of an album. */
-const DOWNLOADS_OF_A_CLICK = 1_000;
+const MAX_DOWNLOADS_AFTER_CLICK = 1_000;
 const allowances = new GuestParts(() => ({
-  mayComeUnclicked: atMostIn(UNCLICKED_PERIOD_MS, MAX_UNCLICKED_DOWNLOADS),
+  mayBeginUnclicked: atMostIn(UNCLICKED_PERIOD_MS, MAX_UNCLICKED_DOWNLOADS),
   clickedMs: 0,
-  leftOfClick: 0,
+  leftAfterClick: 0,
 }));
 
 const configuredDownloadSessions = new WeakSet<Session>();
@@ -84,9 +84,9 @@ function isFlood(guestId: number): boolean {
   const clickedMs = state.guestUserActivation.lastInputMs();
   const allowance = allowances.of(state.guest);
   if (allowance.clickedMs !== clickedMs) {
-    Object.assign(allowance, { clickedMs, leftOfClick: DOWNLOADS_OF_A_CLICK });
+    Object.assign(allowance, { clickedMs, leftAfterClick: MAX_DOWNLOADS_AFTER_CLICK });
   }
-  return allowance.leftOfClick-- <= 0 && !allowance.mayComeUnclicked();
+  return allowance.leftAfterClick-- <= 0 && !allowance.mayBeginUnclicked();
 }
 
 /** What becomes of a download, decided when it begins. */
@@ -95,7 +95,8 @@ type Fate =
   | { is: 'saved' | 'asked about'; isAgentDownload: boolean; place: DownloadSaveTarget };
 
 /**
- * The way of each download. It must have a place or be stopped when this returns, or the engine asks the user.
+ * Handles a download that has just begun. When this returns the download must have a path or be cancelled:
+ * otherwise Electron opens a dialog of its own.
  */
 function onDownload(arrived: ArrivedDownload): void {
   const { item, page } = arrived;
@@ -105,7 +106,7 @@ function onDownload(arrived: ArrivedDownload): void {
   }
   const opener = page && resolveOpenerWebContents(page);
   const pdf = pdfOf(refetch);
-  // What a popup downloads counts for the guest that opened it.
+  // A popup's download counts for the guest that opened the popup.
   const guest = opener ?? page ?? pdf?.owner;
   const fate = judge(arrived, opener, refetch);
   const place = fate.is === 'refused' ? undefined : fate.place;
@@ -129,13 +130,13 @@ function onDownload(arrived: ArrivedDownload): void {
   upsertTrackedDownload(download);
   if (fate.is === 'saved') return download.save(item, pdf && MAX_INLINE_PDF_DOWNLOAD_BYTES);
   if (answersForm(arrived.session, item.getURL())) download.end('interrupted');
-  // Without a guest there would be no place.
+  // There is a guest, since only guests have an agent's folder.
   else askForApproval(download, guest as WebContents, arrived);
-  // A paused download could still end, so this one is given up and its file fetched again.
+  // Not only paused, since a paused download may still finish. Its file is downloaded again once approved.
   refuse(arrived);
 }
 
-/** For all but the second attempt of a download that was asked about. */
+/** Decides about every download but the second one of an approved file. */
 function judge(
   { item, page, urls }: ArrivedDownload,
   opener: WebContents | undefined,
@@ -149,10 +150,11 @@ function judge(
   const isArmed = armedDir !== undefined;
   const isAgentDownload = isArmed || refetch !== undefined || pageIds.some(isAgentAssociatedGuest);
   const refused: Fate = { is: 'refused', isAgentDownload };
-  // An agent without a folder gets nothing, least of all in the user's.
+  // An agent without a folder gets no file, least of all in the user's folder.
   if (!isArmed && (isAgentDownload || pageIds.some(isFlood))) return refused;
-  // By now nobody may want the file, and a PDF's address may lead to anything.
-  const isStillPdf = pdf && item.getMimeType().toLowerCase() === PDF && !refetch?.isAstray(urls);
+  // The file may no longer be wanted, and the PDF's address may serve something else by now.
+  const isStillPdf =
+    pdf && item.getMimeType().toLowerCase() === PDF && !refetch?.isFromOtherSite(urls);
   if (refetch && !isStillPdf) return refused;
 
   const filename = item.getFilename();
@@ -174,13 +176,13 @@ function judge(
   return { is: isUnasked ? 'saved' : 'asked about', isAgentDownload, place };
 }
 
-/** The PDF that it brings, while the guest is there whose folder it is for. */
+/** The shown PDF that is downloaded again, while the guest lives whose folder it is for. */
 function pdfOf(refetch: Refetch | undefined) {
   const purpose = refetch?.purpose;
   return purpose?.is === 'shown PDF' && !purpose.owner.isDestroyed() ? purpose : undefined;
 }
 
-/** The second attempt of a download goes where the first one was to go, if all is as the user was told. */
+/** Saves the second download of an approved file to the path of the first, if it is still what the user approved. */
 function receiveApproved(
   arrived: ArrivedDownload,
   refetch: Refetch,
@@ -189,7 +191,7 @@ function receiveApproved(
   const { item, urls } = arrived;
   const isBlocked = isBlockedAgentDownloadFormat(item.getFilename(), item.getMimeType());
   // Meanwhile the agent may have put a file or a link in the way.
-  if (isBlocked || refetch.isAstray(urls) || !isStillFree(download.savePath)) {
+  if (isBlocked || refetch.isFromOtherSite(urls) || !isStillFree(download.savePath)) {
     refuse(arrived);
     download.end('cancelled', isBlocked ? 'blocked_format' : undefined);
     return;
@@ -198,7 +200,7 @@ function receiveApproved(
   download.enter({ is: 'progressing' });
 }
 
-/** Nothing of it reaches the disk. */
+/** Cancels the download before any of it reaches the disk. */
 function refuse({ event, item }: ArrivedDownload): void {
   event.preventDefault();
   item.cancel();

@@ -1,12 +1,12 @@
 /** The addresses that a download came through. */
 import type { DownloadItem } from 'electron';
-import { cutText } from '../toldText.ts';
+import { cutText } from '../textLimits.ts';
 
-/** One more than the Hub page looks at, so that it can tell a longer chain. */
+/** Redirects of a download that the Hub page is sent: one more than it examines, so that it notices longer chains. */
 const MAX_DOWNLOAD_URL_CHAIN_ENTRIES = 33;
 const MAX_DOWNLOAD_URL_CHAIN_ENTRY_LENGTH = 2048;
 
-/** The redirects as the Hub page gets them, from the first on. */
+/** The first redirects of a download, as they are sent to the Hub page. */
 export const getDownloadUrlChain = (item: DownloadItem): string[] =>
   item
     .getURLChain()
@@ -17,7 +17,7 @@ export const getDownloadUrlChain = (item: DownloadItem): string[] =>
 export const collectItemCandidateUrls = (item: DownloadItem): Set<string> =>
   new Set([item.getURL(), ...item.getURLChain()].filter(Boolean));
 
-/** What an approval covers; empty for what is no address at all, which no approval covers. */
+/** The site that a download comes from, to which its approval is limited. Empty for an invalid address. */
 export function downloadUrlSiteKey(url: string): string {
   const parsed = URL.parse(url);
   if (!parsed) return '';

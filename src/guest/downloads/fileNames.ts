@@ -1,21 +1,21 @@
-/** Makes safe file names of what pages and servers suggest. */
+/** Makes safe file names from those that pages and servers suggest. */
 import { replaceMisleading } from '../../util/invisible.ts';
 import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
 
-/** In UTF-16 units. */
+/** Length of a download's file name, in UTF-16 units. */
 const MAX_DOWNLOAD_FILENAME_LENGTH = 128;
-/** Most file systems take 255 bytes, which fewer characters of many scripts fill. */
+/** Length of a download's file name in UTF-8. Most file systems take 255 bytes. */
 const MAX_DOWNLOAD_FILENAME_BYTES = 240;
 const DEFAULT_DOWNLOAD_FILENAME = 'download.bin';
 
 /** Names that stand for devices on Windows, whatever follows their first dot. */
 const WINDOWS_RESERVED_STEM_RE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
-/** An ending that outlives a cut. */
+/** A file extension, which stays when a long name is cut. */
 const SAFE_EXTENSION_RE = /\.[a-z0-9]{1,16}$/i;
 
-/** How names of one kind are written. */
+/** How the file names of agents' downloads, or of the user's, are written. */
 interface NameStyle {
-  /** What a name neither begins nor ends with. */
+  /** Characters removed from both ends of a name. */
   ends: RegExp;
   number(count: number): string;
 }
@@ -30,12 +30,12 @@ const HUMAN_STYLE: NameStyle = {
   number: (count) => ` (${count})`,
 };
 
-/** For an agent's download: ASCII letters, digits, ".", "_" and "-". */
+/** A file name for an agent's download: ASCII letters, digits, ".", "_" and "-". */
 export function sanitizeDownloadFilename(rawName: string): string {
   return finishName(baseName(rawName).replace(/[^\w.-]+/g, '_'), AGENT_STYLE);
 }
 
-/** For the user's own download: readable in any script, without tricks. */
+/** A file name for the user's own download: in any script, but without misleading characters. */
 export function sanitizeHumanDownloadFilename(rawName: string): string {
   // Some characters turn the direction of writing: "exe.pdf" may be "fdp.exe".
   const name = replaceMisleading(baseName(rawName), '')
@@ -44,7 +44,7 @@ export function sanitizeHumanDownloadFilename(rawName: string): string {
   return finishName(name, HUMAN_STYLE);
 }
 
-/** The sanitised name with a number, for when it is taken. */
+/** The sanitised name with a number, for when a file of that name exists. */
 export function buildCollisionFilename(
   name: string,
   count: number,

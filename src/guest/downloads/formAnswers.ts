@@ -25,7 +25,7 @@ export function watchFormAnswers(session: Session): void {
   });
 }
 
-/** To be asked when a download begins, right after the headers of its response. */
+/** Whether a download that begins now answers a form. */
 export const answersForm = (session: Session, url: string): boolean =>
   formAnswers.get(session)?.has(withoutFragment(url)) ?? false;
 

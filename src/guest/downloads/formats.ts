@@ -1,18 +1,18 @@
-/** Which files an agent may never download, and which ones the application never opens itself. */
+/** Files that an agent may never download, and files that the application never opens itself. */
 import { win32 } from 'node:path';
 
-/** Run, install or lead elsewhere when opened. */
+/** Extensions of files that run, install or lead to something when they are opened. */
 const EXECUTABLE_DOWNLOAD_EXTENSIONS = extensions(
   'app appimage applescript appx bash bat chm cmd com command cpl csh desktop dmg exe hta img iso',
   'jar js jse ksh lnk mpkg msc msi msix pif pkg ps1 psm1 reg run scpt scr sh terminal tool url vbe',
   'vbs vhd vhdx webloc workflow wsf wsh zsh',
 );
-/** Further native code, packages and scripts. */
+/** Extensions of further native code, packages and scripts, which agents may not download. */
 const AGENT_BLOCKED_EXTRA_EXTENSIONS = extensions(
   'apk application appref-ms cjs crx deb dll dylib gadget inf ipa jnlp mjs msp pl ps1xml psd1 py rb',
   'rpm scf so vb wasm ws xpi',
 );
-/** Markup that runs script when it is opened from disk. */
+/** Extensions of markup that runs scripts when it is opened from disk. */
 const ACTIVE_HTML_DOWNLOAD_EXTENSIONS = extensions(
   'htc htm html mht mhtml shtml svg svgz xht xhtml xml xsl xslt',
 );
@@ -32,21 +32,21 @@ const AGENT_BLOCKED_DOWNLOAD_MIME_TYPES: ReadonlySet<string> = new Set([
   ...mimeTypes('text', ['ecmascript html javascript x-python x-sh x-shellscript xml']),
   ...['image/svg+xml', 'message/rfc822', 'multipart/related'],
 ]);
-/** Packages of apps and of browser extensions, whichever system or browser they are for. */
+/** MIME types of packages of apps and browser extensions, for any system or browser. */
 const PACKAGE_MIME_TYPE = /^application\/(vnd\.[\w-]+\.package-archive|x-[\w-]+-extension)$/;
 
-/** Judges by the end of the name, or else by the type that the server gave. */
+/** Whether agents may not download the file, judged by its extension and by the MIME type that the server gave. */
 export function isBlockedAgentDownloadFormat(nameOrPath: string, mimeType = ''): boolean {
   if (AGENT_BLOCKED_EXTENSIONS.has(extensionOf(nameOrPath))) return true;
   const type = mimeType.split(';', 1)[0]?.trim().toLowerCase() ?? '';
   return AGENT_BLOCKED_DOWNLOAD_MIME_TYPES.has(type) || PACKAGE_MIME_TYPE.test(type);
 }
 
-/** Such a file is shown in its folder instead of being opened. */
+/** Whether opening the file may run something. It is then shown in its folder instead. */
 export const isExecutableDownloadPath = (path: string): boolean =>
   EXECUTABLE_DOWNLOAD_EXTENSIONS.has(extensionOf(path));
 
-/** Dots and blanks at the end are left out, as Windows does. Its rules know both separators. */
+/** The extension as Windows sees it: without dots and blanks at the end, and with both path separators. */
 const extensionOf = (path: string) =>
   win32.extname(path.replace(/(?<![.\s])[.\s]+$/, '')).toLowerCase();
 

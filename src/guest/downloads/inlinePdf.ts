@@ -1,6 +1,6 @@
 /**
- * The engine shows a PDF instead of downloading it, so an agent that opens one would have no file.
- * It is fetched again as a download, which the gate saves into the agent's folder unasked.
+ * The engine shows a PDF instead of downloading it, so an agent that opens one would have no file. The PDF is
+ * therefore downloaded as well, into the agent's folder and without asking the user.
  */
 import type { OnHeadersReceivedListenerDetails, Session, WebContents } from 'electron';
 import { atMostIn } from '../../util/perSecond.ts';
@@ -16,14 +16,15 @@ import { Refetch } from './refetches.ts';
 
 export const PDF = 'application/pdf';
 const INLINE_PDF_DEDUPE_TTL_MS = 60_000;
-/** A page can lead from one PDF to the next without end. Further ones are the user's to approve. */
+/** PDFs a minute that a guest saves without asking the user: a page could lead from one to the next without end. */
 const MAX_UNASKED_PDFS = 5;
-const UNASKED_WINDOW_MS = 60_000;
-const MAX_UNDER_WAY = 100;
+const UNASKED_PERIOD_MS = 60_000;
+/** PDFs that a guest may download at the same time. */
+const MAX_CONCURRENT_PDFS = 100;
 
-const mayComeUnasked = new GuestParts(() => atMostIn(UNASKED_WINDOW_MS, MAX_UNASKED_PDFS));
-/** Addresses of those that a guest shows and fetches: each once at a time. */
-const underWay = new GuestParts(() => new Set<string>());
+const maySaveUnasked = new GuestParts(() => atMostIn(UNASKED_PERIOD_MS, MAX_UNASKED_PDFS));
+/** Addresses of the PDFs that each guest is downloading, so that none is downloaded twice at once. */
+const downloadingPdfs = new GuestParts(() => new Set<string>());
 
 export function refetchInlinePdfs(session: Session): void {
   addGuestResponseHeaderStep(session, {
@@ -47,7 +48,7 @@ function isInlinePdf(response: OnHeadersReceivedListenerDetails): boolean {
   );
 }
 
-/** Without parameters. */
+/** The header's first value, without parameters. */
 function firstValue(headers: Record<string, string[]>, name: string): string | undefined {
   const key = Object.keys(headers).find((key) => key.toLowerCase() === name);
   return headers[key ?? '']?.[0]?.split(';', 1)[0]?.trim().toLowerCase();
@@ -59,10 +60,10 @@ function refetch(guest: WebContents, { url, referrer }: OnHeadersReceivedListene
   if (!armed) return;
   const origin = originToJudgeBy(referrer, guest, opener);
   if (!validateWebviewNavigationUrl(url, origin).allowed) return;
-  const urls = underWay.of(guest);
-  if (urls.has(url) || urls.size >= MAX_UNDER_WAY) return;
+  const urls = downloadingPdfs.of(guest);
+  if (urls.has(url) || urls.size >= MAX_CONCURRENT_PDFS) return;
   urls.add(url);
-  const needsApproval = !mayComeUnasked.of(opener ?? guest)();
+  const needsApproval = !maySaveUnasked.of(opener ?? guest)();
   const onEnd = () => {
     clearTimeout(timer);
     urls.delete(url);
@@ -71,26 +72,26 @@ function refetch(guest: WebContents, { url, referrer }: OnHeadersReceivedListene
   const purpose = { is: 'shown PDF', ...armed, needsApproval, onEnd } as const;
   const pdf = new Refetch({ guest, url, knownUrls: [url] }, purpose);
   const timer = setTimeout(onEnd, INLINE_PDF_DEDUPE_TTL_MS).unref();
-  // Not while the engine waits for the answer about this response.
+  // Later, since the engine still waits for the answer about this response.
   setImmediate(() => {
     if (!guest.isDestroyed()) pdf.begin().catch(onEnd);
   });
 }
 
-/** The agent's folder, and whose it is. */
+/** The agent's download folder, and the guest that it is set for. */
 function findArmed(...pages: (WebContents | undefined)[]) {
   for (const owner of pages) {
     if (!owner) continue;
     const folder =
       getArmedGuestDownloadDirectory(owner.id) ??
-      // Gone once it was looked at, so the opener is only asked when the guest has none.
+      // Reading this folder uses it up, so the opener is asked only if the guest has none.
       configuredWebviewOf(owner)?.navigation.takeInFlightArmedDir();
     if (folder !== undefined) return { folder, owner };
   }
   return undefined;
 }
 
-/** Whose wish the PDF counts as. */
+/** The origin whose rights the PDF's download has. */
 function originToJudgeBy(
   referrer: string,
   guest: WebContents,

@@ -1,6 +1,6 @@
 /**
- * Files that the application itself has a guest download again: what its user has approved, and PDFs that
- * it only shows. They come through the gate like any other download, and are known there by their address.
+ * Files that the application has a guest download again: agents' downloads that the user has approved, and PDFs
+ * that a guest shows. `downloadGate.ts` gets them like any other download, and recognises them by their address.
  */
 import type {
   DownloadItem,
@@ -21,7 +21,7 @@ import { downloadUrlSiteKey } from './downloadUrls.ts';
 import type { TrackedWebviewDownload } from './trackedDownloads.ts';
 
 const MAX_REDIRECTS = 20;
-/** How long after it was given up one may still come. */
+/** How long a refetch that was given up is still recognised, and refused, when its download begins. */
 const GIVEN_UP_TTL_MS = 60_000;
 
 /** A download that has just begun. */
@@ -29,31 +29,31 @@ export interface ArrivedDownload {
   event: Event;
   item: DownloadItem;
   session: Session;
-  /** The one that began it, if the engine knows. */
+  /** The page that began the download, if the engine knows it. */
   page: WebContents | undefined;
   urls: ReadonlySet<string>;
 }
 
-/** What the file is for. */
+/** What a file is downloaded again for. */
 export type RefetchPurpose =
   | { is: 'approved'; download: TrackedWebviewDownload }
   | {
       is: 'shown PDF';
-      /** The agent's, when the PDF came. The guest may have lost it since. */
+      /** The agent's download folder when the PDF was shown. The guest may have lost it since. */
       folder: string;
-      /** The guest whose folder it is: the one that shows the PDF, or its opener. */
+      /** The guest that the folder is set for: the one that shows the PDF, or its opener. */
       owner: WebContents;
       needsApproval: boolean;
       onEnd(): void;
     }
-  /** Nobody waits for it any more. Unless it will surely come, what the guest downloads next is a new wish. */
+  /** The file is no longer wanted. Unless it is on its way, the next download from its address counts as a new one. */
   | { is: 'given up'; isOnItsWay: boolean };
 
-/** What a guest has shown, or begun to download. */
+/** A file that a guest has shown, or begun to download. */
 export interface KnownFile {
   guest: WebContents;
   url: string;
-  /** Where it came through: from other sites it isn't taken. */
+  /** Addresses that the file came through. It is refused if it comes from another site the next time. */
   knownUrls: Iterable<string>;
   filename?: string;
   referrer?: string;
@@ -66,7 +66,7 @@ export class Refetch {
   readonly #file: KnownFile;
   readonly #session: Session;
   readonly #sites: ReadonlySet<string>;
-  /** Where it was asked for, and where it was sent on to. */
+  /** The file's address, and the redirects that it led to. */
   readonly #trail: Set<string>;
   #isStopped = false;
 
@@ -79,21 +79,21 @@ export class Refetch {
     refetches.add(this);
   }
 
-  /** Fails when the page can't give the file any more. */
+  /** Has the guest download the file. Rejects if the page no longer has it. */
   async begin(): Promise<void> {
     const { guest, url, filename, referrer } = this.#file;
-    // A certificate that the user let pass is good for the page alone.
+    // A certificate that the user let pass is accepted for requests of the page only.
     if (/^https?:/i.test(url) && !findGuestSecurity(guest)?.hasExceptionFor(url)) {
       return guest.downloadURL(url, { headers: referrer ? { Referer: referrer } : {} });
     }
-    // The engine gives a blob to nobody but its page, nor to frames of other sites.
+    // Only frames of the origin that has made a blob can read it.
     const maker = /^blob:/i.test(url) ? URL.parse(url)?.origin : undefined;
     const frame = liveFramesOf(guest).find(({ origin }) => origin === maker) ?? guest.mainFrame;
     const scripts = [{ code: pageCall('downloadAgain', url, filename) }];
     await executeScriptInFrameIsolatedWorld(frame, POPUP_GUARD_ISOLATED_WORLD_ID, scripts);
   }
 
-  isBroughtBy({ session, page, urls }: ArrivedDownload): boolean {
+  matches({ session, page, urls }: ArrivedDownload): boolean {
     if (session !== this.#session || !urls.has(this.#file.url)) return false;
     const isExpected = this.purpose.is !== 'given up' || this.purpose.isOnItsWay;
     return page === undefined || (page === this.#file.guest && isExpected);
@@ -103,19 +103,19 @@ export class Refetch {
     return session === this.#session && this.#trail.has(url);
   }
 
-  /** Whether it may be sent on. */
+  /** Notes a redirect. Whether it may be followed. */
   follow(url: string): boolean {
-    this.#isStopped ||= this.#trail.size > MAX_REDIRECTS || this.isAstray([url]);
+    this.#isStopped ||= this.#trail.size > MAX_REDIRECTS || this.isFromOtherSite([url]);
     if (!this.#isStopped) this.#trail.add(url);
     return !this.#isStopped;
   }
 
-  /** Whether it comes from elsewhere, or was stopped on its way there. */
-  isAstray(urls: Iterable<string>): boolean {
+  /** Whether the file comes from another site than before, or was stopped on its way there. */
+  isFromOtherSite(urls: Iterable<string>): boolean {
     return this.#isStopped || [...urls].some((url) => !this.#sites.has(downloadUrlSiteKey(url)));
   }
 
-  /** If it still comes it is refused, where it would be taken for one of the user's own. */
+  /** The file is no longer wanted. It stays known for a while, or it would pass for the user's own if it still came. */
   giveUp(isOnItsWay: boolean): void {
     if (!refetches.has(this)) return;
     this.purpose = { is: 'given up', isOnItsWay };
@@ -123,15 +123,15 @@ export class Refetch {
   }
 }
 
-/** What the download brings, if the application has asked for it. Each is good for one download. */
+/** The refetch that the download belongs to, if any. Each is good for one download. */
 export function takeRefetch(arrived: ArrivedDownload): Refetch | undefined {
-  const brought = [...refetches].filter((refetch) => refetch.isBroughtBy(arrived));
-  const refetch = brought.find(({ purpose }) => purpose.is !== 'given up') ?? brought[0];
+  const matching = [...refetches].filter((refetch) => refetch.matches(arrived));
+  const refetch = matching.find(({ purpose }) => purpose.is !== 'given up') ?? matching[0];
   if (refetch) refetches.delete(refetch);
   return refetch;
 }
 
-/** A redirect elsewhere isn't even followed. */
+/** Cancels refetches that are redirected to another site, before they follow. */
 export function keepRefetchesOnTheirSites(session: Session): void {
   addGuestResponseHeaderStep(session, {
     stops(response) {

@@ -1,4 +1,4 @@
-/** Folders that an agent's downloads may go to: known by their end, wherever they lie. */
+/** Folders that an agent's downloads may go to, recognised by the end of their path. */
 import { lstatSync } from 'node:fs';
 import { dirname, isAbsolute, resolve } from 'node:path';
 
@@ -10,7 +10,7 @@ export interface SandboxFolderMatch {
   hierarchyDirs: string[];
 }
 
-/** What stands for the conversation in the tails below. */
+/** Placeholder for the conversation's id in `SANDBOX_TAILS`. */
 const RILLOW = '<rillowId>';
 const SANDBOX_TAILS = [
   { kind: 'sandbox-downloads', names: ['brain', RILLOW, 'browser_sandbox', 'downloads'] },
@@ -19,7 +19,7 @@ const SANDBOX_TAILS = [
 
 export const SAFE_RILLOW_ID_RE = /^(?!\.{1,2}$)[\w.-]+$/;
 
-/** The folder's normalised path. Throws a refusal that the Hub page gets to read. */
+/** The folder's normalised path. Throws a text for the Hub page if an agent may not download there. */
 export function validateBrainDownloadsDir(folder: unknown): string {
   if (typeof folder !== 'string' || !folder) {
     throw new Error('brainDownloadsDir must be a non-empty string');
@@ -46,7 +46,7 @@ export function validateBrainDownloadsDir(folder: unknown): string {
   return path;
 }
 
-/** Throws the refusal of a folder that ends otherwise, or otherwise than the expected one. */
+/** Reads what the end of the path says. Throws if it is no agent's folder, or not the expected one. */
 export function assertTrailingSandboxSegments(
   path: string,
   expected?: Pick<SandboxFolderMatch, 'rillowId' | 'kind'>,

@@ -1,6 +1,6 @@
 /**
- * Finds a download its place. The engine asks for it while a download starts and shows its own
- * dialog if it gets no answer at once, so everything here is synchronous.
+ * Finds the path that a download is saved to. Electron opens a dialog of its own unless it gets one while the
+ * download's event runs, so everything here is synchronous.
  */
 import { lstatSync, mkdirSync, mkdtempSync, realpathSync, rmdirSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -16,7 +16,7 @@ import { assertTrailingSandboxSegments, validateBrainDownloadsDir } from './sand
 
 export interface DownloadSaveTarget {
   savePath: string;
-  /** To be called when the download is over: until then nobody else gets the path. */
+  /** To be called when the download is over: until then no other download gets the path. */
   release(): void;
 }
 
@@ -26,8 +26,8 @@ const MAX_NUMBERED_NAMES = 999;
 const inFlightReservedPaths = new Set<string>();
 
 /**
- * A free path in the agent's folder if there is one, else in the user's. Null if there is none: an
- * agent's download never falls back to the user's folders.
+ * A free path in the agent's folder if `armedDir` is set, else in the user's. Null if there is none: an agent's
+ * download never falls back to the user's folders.
  */
 export function resolveSynchronousDownloadTarget(
   armedDir: string | undefined,
@@ -56,7 +56,7 @@ function resolveArmedDownloadTarget(
   }
 }
 
-/** Whether an agent's path can still be used a while after it was given out. */
+/** Whether the path of an agent's download can still be used, a while after it was chosen. */
 export function isStillFree(savePath: string): boolean {
   try {
     validateBrainDownloadsDir(dirname(savePath));
@@ -76,16 +76,16 @@ function resolveDefaultDownloadTarget(rawFilename: string): DownloadSaveTarget |
       requireWritable(folder);
       return allocateCollisionFreeSavePath(folder, realpathSync(folder), rawFilename, false);
     } catch {
-      // The next one may do.
+      // The next folder may do.
     }
   }
   return null;
 }
 
-/** Only trying tells: rights, read-only disks and protected folders are each told in another way. */
+/** Throws unless files can be made in the folder. Permissions alone don't tell: the disk may be read-only. */
 const requireWritable = (folder: string) => rmdirSync(mkdtempSync(join(folder, '.download-')));
 
-/** Never made here: it may lie on a disk that isn't connected now. */
+/** Never created, since it may lie on a disk that isn't connected now. */
 const configuredFolder = () => readConfiguredHumanDownloadsDir();
 
 function systemFolder(): string {
@@ -94,7 +94,7 @@ function systemFolder(): string {
   return folder;
 }
 
-/** Everybody can write beside it, so it must really be this user's own folder. */
+/** Other users can write to the folder around this one, so its owner is checked. */
 function privateTemporaryFolder(): string | undefined {
   const userId = process.getuid?.();
   const suffix = userId === undefined ? '' : `-${userId}`;
@@ -143,10 +143,10 @@ function* namesFor(rawFilename: string, isAgentDownload: boolean): Generator<str
   yield buildCollisionFilename(name, Date.now(), isAgentDownload);
 }
 
-/** A link that leads nowhere is something too: writing would follow it. */
+/** True for a broken symbolic link, too, since writing would follow it. */
 const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 
-/** The file systems of macOS and Windows take names for one that differ in case or composition. */
+/** One key for all paths of the same file: on macOS and Windows names may differ in case or composition. */
 export function reservationKey(path: string, platform = process.platform): string {
   const isExact = platform !== 'darwin' && platform !== 'win32';
   return isExact ? path : path.normalize('NFC').toLowerCase();

@@ -1,4 +1,4 @@
-/** Fetches the icons of guests' pages, each in its guest's own session, and keeps them. */
+/** Fetches the icons of guests' pages, each in its guest's own session, and caches them. */
 import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
 import type { Session } from 'electron';
@@ -12,17 +12,17 @@ import { isCloudMetadataIp, isPrivateNetworkHost } from '../urls/hostClasses.ts'
 import { validateWebviewNavigationUrl } from '../urls/navigationPolicy.ts';
 import { encodeFaviconBufferToDataUrl, isInlineIcon, sniffImageMimeType } from './iconImages.ts';
 
-/** The icon scheme, by which the Hub page shows them, serves from here. */
+/** The icons that the Hub page can load by the icon scheme. */
 export const guestFaviconStore = new FaviconStore();
 
 const MAX_FAVICON_REDIRECTS = 5;
 const FETCH_LIMIT_MS = 30_000;
 
-/** Sessions have no names that would tell them apart for good. */
+/** Keys by which the icon cache tells sessions apart, since Electron gives them no lasting ids. */
 const sessionKeys = new WeakMap<Session, string>();
 let lastSessionKey = 0;
 
-/** Nothing when the page may not have the icon, or there is none. Never rejects. */
+/** The icon at the address, or undefined if there is none or the page may not load it. Never rejects. */
 export async function fetchFaviconCandidateInMain(
   session: Session,
   candidateUrl: string,
@@ -48,7 +48,7 @@ export async function fetchFaviconCandidateInMain(
   }
 }
 
-/** A page from a private network may have its own icon, but none of its neighbours'. */
+/** A page from a private network may load icons of its own origin, but none from elsewhere in that network. */
 function isFaviconFetchUrlAllowed(url: string, documentOrigin: string): boolean {
   if (validateWebviewNavigationUrl(url, documentOrigin).allowed) return true;
   const { origin, hostname = '' } = URL.parse(url) ?? {};
@@ -57,7 +57,7 @@ function isFaviconFetchUrlAllowed(url: string, documentOrigin: string): boolean 
   );
 }
 
-/** Follows redirects itself, since each may lead to where the page may not go. */
+/** Follows redirects one by one, since each may lead to an address that the page may not load. */
 async function request(
   session: Session,
   iconUrl: string,
@@ -75,9 +75,9 @@ async function request(
   }
 }
 
-/** A server that doesn't say how much it sends may still send no more than others. */
+/** Also counts the bytes that arrive, since the server may send more than it has declared. */
 async function readIcon({ ok, headers, body }: Response, signal: AbortSignal): Promise<Buffer> {
-  // Destroyed, also by leaving the loop early, it ends the transfer.
+  // Destroying the stream ends the transfer. Leaving the loop below early does so, too.
   const stream = Readable.fromWeb(body as ReadableStream, { signal });
   const declaredLength = Number(headers.get('content-length'));
   if (!ok || !(declaredLength >= 0 && declaredLength <= MAX_RAW_FAVICON_BYTES)) {

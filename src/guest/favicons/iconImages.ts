@@ -1,11 +1,11 @@
-/** Makes small texts of icons, which the Hub page can show at once. */
+/** Makes data URLs of icons, which the Hub page can show at once. */
 import { nativeImage } from 'electron';
 
-/** The largest icon that goes into a data URL as it is. Others are scaled down first. */
+/** Bytes of the largest icon that goes into a data URL as it is. Others are scaled down first. */
 const MAX_INLINE_FAVICON_BYTES = 8 * 1024;
-/** Base64 writes three bytes in four characters; the rest is for the type. */
+/** Length of a data URL: base64 writes three bytes in four characters, and the rest is for the MIME type. */
 const MAX_FAVICON_DATA_URL_LENGTH = Math.ceil((MAX_INLINE_FAVICON_BYTES * 4) / 3) + 64;
-/** A few bytes can declare a picture that would fill the memory of whoever unpacks it. */
+/** Pixels of the largest icon that is decoded: a few bytes can declare a picture that would fill the memory. */
 const MAX_UNPACKED_PIXELS = 4096 * 4096;
 const SHOWN_SIZE = { width: 32, height: 32 };
 
@@ -21,7 +21,7 @@ const IMAGE_MAGIC_MIME: readonly [start: string, mime: string][] = [
 export const isInlineIcon = (url: string): boolean =>
   url.startsWith('data:image/') && url.length <= MAX_FAVICON_DATA_URL_LENGTH;
 
-/** What the server says, if it names an image at all, else what the bytes look like. */
+/** The icon's MIME type: the server's, if that is an image type, else one guessed from the first bytes. */
 export function sniffImageMimeType(contentType: string | null, bytes: Buffer): string | undefined {
   const declared = contentType?.split(';')[0]?.trim().toLowerCase();
   if (declared && /^image\/[\w.+-]+$/.test(declared)) return declared;
@@ -32,7 +32,7 @@ export function sniffImageMimeType(contentType: string | null, bytes: Buffer): s
   return /^\s*<svg/i.test(bytes.toString('utf8', 0, 256)) ? SVG : undefined;
 }
 
-/** Nothing for what is too large to be shown in this way, or can't be read. */
+/** The icon as a data URL, or undefined if it is too large or can't be decoded. */
 export function encodeFaviconBufferToDataUrl(bytes: Buffer, mime: string): string | undefined {
   if (bytes.length === 0) return undefined;
   const dataUrl =
@@ -48,12 +48,12 @@ function scaledDown(bytes: Buffer, mime: string): string | undefined {
   return image.isEmpty() ? undefined : image.resize(SHOWN_SIZE).toDataURL();
 }
 
-/** Of the kinds that the shell can unpack: PNG and JPEG. */
+/** Pixels that the icon says it has, for the formats that Electron decodes: PNG and JPEG. */
 function declaredPixels(bytes: Buffer): number {
   if (bytes.toString('latin1', 1, 4) === 'PNG') {
     return bytes.readUInt32BE(16) * bytes.readUInt32BE(20);
   }
-  // A JPEG is a list of sections, each with its length. One of a few kinds tells the size.
+  // A JPEG is a list of segments, each with its length. Those of a few kinds hold the picture's size.
   for (let at = 2; at + 9 <= bytes.length; at += 2 + bytes.readUInt16BE(at + 2)) {
     const kind = bytes.readUInt16BE(at);
     const isFrame = kind >= 0xffc0 && kind <= 0xffcf && ![0xffc4, 0xffc8, 0xffcc].includes(kind);

@@ -1,4 +1,4 @@
-/** More of them, or longer ones, are never looked at. */
+/** Links to icons that are read, and the length of each. The rest is ignored. */
 const MAX_LINKS = 16;
 const MAX_LINK_LENGTH = 16 * 1024;
 

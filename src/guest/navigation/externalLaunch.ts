@@ -3,10 +3,10 @@ import { unaskedLimit } from '../../windows/unasked.ts';
 export const MIN_EXTERNAL_LAUNCH_INTERVAL_MS = 1_000;
 export const EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS = 5_000;
 
-/** Opens an address in the system browser; false when it was too soon, or the same again. */
+/** Opens an address in the system browser. False if that is refused, as too soon or as a repetition. */
 export type ExternalLaunchDispatcher = (url: string, currentTime?: number) => boolean;
 
-/** Nobody waits for a launch, and one that fails counts like any other. */
+/** Launches aren't awaited, and a failed one counts like any other. */
 export function createExternalLaunchDispatcher(
   openExternal: (url: string) => unknown,
   now: () => number,
@@ -20,7 +20,7 @@ export function createExternalLaunchDispatcher(
     recentLaunchMsByUrl.set(key, time);
   };
   return (url, currentTime = now()) => {
-    // Two ways to write one address are the same launch.
+    // Two spellings of one address are the same launch.
     const key = URL.parse(url)?.href ?? url.trim();
     if (currentTime < lastLaunchMs) {
       // The clock was set back: begin anew, without a gap to slip through.
@@ -35,7 +35,7 @@ export function createExternalLaunchDispatcher(
       if (currentTime - time >= EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS) recentLaunchMsByUrl.delete(known);
     }
     if (recentLaunchMsByUrl.has(key)) return false;
-    // A user clicks for each address. An agent's page needs no click, and a remote viewer's aren't the user's.
+    // A user clicks for each address. An agent's page needs no click, and a remote viewer's click isn't the user's.
     if (!isBeforeItsUser() && !mayOpenUnasked()) return false;
     record(key, currentTime);
     Promise.try(openExternal, url).catch(() => {});

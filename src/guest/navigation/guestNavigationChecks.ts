@@ -15,21 +15,21 @@ import { isExternalOnlyAuthUrl } from '../urls/signInUrls.ts';
 import { extractHttpOrigin, isBlankPopupUrl } from '../urls/webOrigins.ts';
 import { getOpenerOrigin } from './openerOrigin.ts';
 
-/** How long a load may take to bring the PDF that belongs into the folder it began with. */
+/** How long after a load began its PDF still goes to the download folder that the agent had then. */
 const IN_FLIGHT_ARMED_DIR_TTL_MS = 60_000;
 
-/** What frames show without any server: what their page makes, and the engine's viewer of PDFs. */
+/** Whether no server is asked for the address: a page has made the document, or it is the engine's PDF viewer. */
 export const isServerless = (url: string) =>
   /^(about|blob|data):/i.test(url) || BUILTIN_PDF_VIEWER_RE.test(url);
 
-/** Keeps a guest to the addresses that it may load, and follows what it loads. */
+/** Cancels a guest's navigations to addresses that it may not load, and keeps track of what it loads. */
 export class GuestNavigationChecks {
   readonly #context: GuestContext;
   readonly #popups: GuestPopups;
   #hasCommitted = false;
-  /** Origin of the last address on the main frame's way that passed the checks. */
+  /** Origin of the main frame's current load, as of the last redirect that was allowed. */
   #inFlightOrigin: string | undefined;
-  /** Origin of the load that the engine's own error page stands for. */
+  /** Origin of the failed load, while the engine shows its error page. */
   #failedOrigin: string | undefined;
   #initialUncommittedOrigin: string | undefined;
   #inFlightArmedDir: { folder: string; capturedMs: number } | undefined;
@@ -39,13 +39,13 @@ export class GuestNavigationChecks {
     this.#popups = popups;
   }
 
-  /** Origin of the first load of a guest that came from nowhere, until it shows a document. */
+  /** Origin of the first load in a new guest, until that shows a document. */
   get initialUncommittedOrigin(): string | undefined {
     const isKnown = this.#hasCommitted || getOpenerOrigin(this.#context.guest) !== undefined;
     return isKnown ? undefined : this.#initialUncommittedOrigin;
   }
 
-  /** The agent's download folder as it was when the current load began. Looking leaves it there. */
+  /** Takes the agent's download folder as it was when the current load began. With `peek` it isn't used up. */
   takeInFlightArmedDir({ peek } = { peek: false }): string | undefined {
     const captured = this.#inFlightArmedDir;
     if (!captured) return undefined;
@@ -102,7 +102,7 @@ export class GuestNavigationChecks {
     this.#context.guestExternalAuthGate.onInFlightReset();
   }
 
-  /** What is refused is cancelled without a word. */
+  /** Cancels the navigation if it isn't allowed. Neither the page nor its user is told. */
   #judge(event: Event<WebContentsWillFrameNavigateEventParams>, isRedirect: boolean): void {
     const { url, isMainFrame } = event;
     const { guestExternalAuthGate } = this.#context;
@@ -125,16 +125,16 @@ export class GuestNavigationChecks {
     this.#inFlightOrigin = extractHttpOrigin(url);
   }
 
-  /** Whose wish the navigation counts as. */
+  /** The origin whose rights the navigation has. */
   #validationOrigin(url: string, isRedirect: boolean): string | undefined {
     const opener = getOpenerOrigin(this.#context.guest);
-    // An error page is opaque, but nobody's: a server that is back may lead on as before.
+    // An error page has an opaque origin. Once the server is back, its page has the same rights as before.
     const base = opener === 'null' ? (this.#failedOrigin ?? opener) : opener;
     const previousHop = isRedirect ? this.#inFlightOrigin : undefined;
-    // A server on this machine never lends its rights to a page from elsewhere.
+    // A redirect by a server on this machine gives a remote page no further rights.
     if (base !== undefined)
       return previousHop && !isLoopbackOrigin(previousHop) ? previousHop : base;
-    // Having shown a document without an origin gives no rights at all.
+    // A guest whose document has no origin has no rights.
     return this.#hasCommitted ? undefined : (previousHop ?? extractHttpOrigin(url));
   }
 

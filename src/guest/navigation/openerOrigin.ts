@@ -2,16 +2,15 @@ import type { WebContents, WebFrameMain } from 'electron';
 import { isBlankPopupUrl } from '../urls/webOrigins.ts';
 
 /**
- * The origin, or failing that an address, against which something that the guest asks for is judged:
- * "null" for an opaque one. Nothing when the guest came from nowhere yet. Pass the request when the
- * guest asks for a window.
+ * The origin, or else the address, whose rights a guest's navigation or window has: "null" for an opaque
+ * origin, undefined for a guest that hasn't shown a page yet. `windowRequest` is for a new window.
  */
 export function getOpenerOrigin(
   guest: WebContents,
   windowRequest?: { referrer: { url: string } },
 ): string | undefined {
   const main = stateOf(guest.mainFrame) ?? { origin: '', url: guest.getURL() };
-  // Nobody tells which frame asks for a window, but it is the one that was clicked.
+  // Electron doesn't tell which frame asks for a window, but it is the one that was clicked.
   const asking = windowRequest && guest.focusedFrame;
   const askingOrigin = asking && asking !== guest.mainFrame ? stateOf(asking)?.origin : undefined;
   const isBlank = isBlankPopupUrl(main.url);
@@ -21,7 +20,7 @@ export function getOpenerOrigin(
   return isBlank ? windowRequest?.referrer.url || undefined : main.url;
 }
 
-/** Nothing for a frame whose renderer is gone, which can't be asked. */
+/** Undefined for a frame whose renderer process is gone: reading its members throws. */
 function stateOf(frame: WebFrameMain) {
   try {
     return { origin: frame.origin, url: frame.url };

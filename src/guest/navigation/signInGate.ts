@@ -6,14 +6,14 @@ export interface ExternalAuthGateOptions {
   isAgentControlled(): boolean;
   maybeOpenExternal: ExternalLaunchDispatcher;
   now(): number;
-  /** The first navigation needs no input: somebody already clicked to have this page. */
+  /** The first navigation needs no click, as for a popup that the user has just clicked to open. */
   allowInitialNavigation?: boolean;
 }
 
 /** Decides whether a sign-in that a page leads to may go on in the system browser. */
 export class ExternalAuthNavigationGate {
   readonly #options: ExternalAuthGateOptions;
-  /** The navigation under way began in a way that lets its redirects end in a sign-in. */
+  /** Whether a redirect of the current navigation may open a sign-in in the system browser. */
   #inFlightAllowed: boolean;
   #initialAllowanceRemaining: boolean;
 
@@ -23,7 +23,7 @@ export class ExternalAuthNavigationGate {
     this.#initialAllowanceRemaining = this.#inFlightAllowed;
   }
 
-  /** Without an initiator the application itself, or the user at the address bar, began it. */
+  /** A navigation without an initiator was begun by the application, or by the user in the address bar. */
   onMainFrameNavigationStarted(hasInitiator: boolean): void {
     const { isAgentControlled, userActivation, now } = this.#options;
     this.#inFlightAllowed =
@@ -33,7 +33,7 @@ export class ExternalAuthNavigationGate {
       this.#initialAllowanceRemaining;
   }
 
-  /** The page was allowed to leave, which spends the click that led there. */
+  /** Called when the page may navigate, which uses up the click that led there. */
   onWillNavigateAllowed(): void {
     const { isAgent, isActivated } = this.#judge(this.#options.now());
     this.#inFlightAllowed = isAgent || isActivated || this.#initialAllowanceRemaining;

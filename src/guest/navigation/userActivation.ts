@@ -1,7 +1,7 @@
 import type { WebContents } from 'electron';
 import { isBeforeItsUser } from '../beforeUser.ts';
 
-/** How long a click or a key press counts. */
+/** How long after a click or key press a page may open a window. */
 export const POPUP_USER_ACTIVATION_WINDOW_MS = 5_000;
 
 const ACTIVATION_INPUT_TYPES: ReadonlySet<string> = new Set([
@@ -10,14 +10,14 @@ const ACTIVATION_INPUT_TYPES: ReadonlySet<string> = new Set([
   ...['gestureTapDown', 'gestureTap', 'touchStart', 'touchEnd'],
 ]);
 
-/** Knows when a page last got a real click or key. */
+/** When a page last received a click or key press, which its own scripts can't fake. */
 export interface GuestUserActivationTracker {
   hasRecentActivation(currentTime?: number): boolean;
-  /** Spends the activation. */
+  /** Uses the last click or key press up, so that it opens only one window. */
   clear(): void;
-  /** Time of the last input, spent or not; 0 if there was none. */
+  /** When the last input came, even if it is used up; 0 if there was none. */
   lastInputMs(): number;
-  /** The same without the input of agents and remote viewers. */
+  /** When the user's own last input came, not that of an agent or a remote viewer; 0 if there was none. */
   lastInputByUserMs(): number;
 }
 
@@ -34,7 +34,7 @@ export function attachGuestUserActivationTracker(
     lastActivationInputMs = lastUserActivationMs;
     if (isBeforeItsUser(contents)) lastInputByUserMs = lastUserActivationMs;
   };
-  // The first two see the input of all frames, the last one that of the main frame only.
+  // The first two events are emitted for all frames, the last one for the main frame only.
   contents.on('before-input-event', note);
   contents.on('before-mouse-event', note);
   contents.on('input-event', note);

@@ -5,11 +5,12 @@ import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
 
 const GET_RESPONSE_BODY_TIMEOUT_MS = 750;
 const MAX_RESPONSE_BODY_PREVIEW_CHARS = 2_048;
-/** How much of a body is looked at: cleaning may shorten it. */
+/** Characters of a base64 body that are decoded for its preview. */
 const MAX_BASE64_CHARS = 12_288;
+/** Characters of a text body that are searched for binary data. */
 const MAX_EXAMINED_CHARS = 8_192;
 
-/** The beginning of a response's body, cleaned. Nothing when it isn't text, or comes too late. */
+/** The beginning of a response's body, without secrets. Undefined if it isn't text, or the engine is too slow. */
 export async function fetchBodyPreview(
   connection: Debugger,
   requestId: string,
@@ -34,7 +35,7 @@ async function readBody(
     const body = connection.sendCommand('Network.getResponseBody', { requestId });
     return await within(GET_RESPONSE_BODY_TIMEOUT_MS, body);
   } catch {
-    // The engine has dropped it, or the page is gone.
+    // The engine no longer has the body, or the page is gone.
     return undefined;
   }
 }

@@ -1,4 +1,4 @@
-/** What the network log may keep of a request, beyond that it was made. */
+/** Which headers and bodies the network log may keep. */
 import { isTrustworthyLoopbackHost } from '../urls/hostClasses.ts';
 import { extractHttpOrigin } from '../urls/webOrigins.ts';
 
@@ -15,14 +15,14 @@ export function canCaptureCrossOriginDetails(
   if (!requestOrigin || !documentOrigin) return false;
   if (requestOrigin === documentOrigin) return true;
   if (isLoopbackOrigin(requestOrigin) && isLoopbackOrigin(documentOrigin)) return true;
-  // Not "*": that says nothing of requests with credentials, nor of those made without CORS.
+  // Not "*", which allows neither requests with credentials nor those made without CORS.
   return corsAllowOrigin?.trim() === documentOrigin;
 }
 
 const isLoopbackOrigin = (origin: string) =>
   isTrustworthyLoopbackHost(URL.parse(origin)?.hostname ?? '');
 
-/** The engine's word for what asked, or "preflight" also where it has none for that. */
+/** The engine's resource type in lower case. An OPTIONS request without one is a "preflight". */
 export function normalizeResourceType(cdpType: string | undefined, method: string): string {
   const type = cdpType?.trim().toLowerCase() || 'other';
   return type === 'other' && method === 'OPTIONS' ? 'preflight' : type;

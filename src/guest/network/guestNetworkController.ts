@@ -8,25 +8,25 @@ import { cloneEntry, type GuestNetworkEntry } from './networkEntry.ts';
 
 const WEBVIEW_NETWORK_REQUEST_CHANNEL = 'webview:network-request-updated';
 
-/** Requests that fail at once can be made by the thousand. The log itself has the last ones all the same. */
-const MAX_TOLD_REQUESTS_PER_SECOND = 500;
+/** Finished requests a second that are reported to the Hub page. The log itself has the latest ones in any case. */
+const MAX_REPORTED_REQUESTS_PER_SECOND = 500;
 
-/** Keeps a short and clean log of what each guest loads. It never touches the requests themselves. */
+/** Keeps a short log of each guest's requests, without secrets. The requests themselves aren't changed. */
 export class GuestNetworkController {
   readonly #guests = new GuestParts((guest) => new GuestNetwork(guest, () => ++this.#lastSeq));
   #lastSeq = 0;
 
-  /** Called again for the same guest, it only moves the news to another page. */
+  /** Begins the guest's log, and reports its requests to `sender`. Later calls only change who gets the reports. */
   trackGuest(guest: WebContents, { sender }: { sender: WebContents }): void {
     if (!guest.isDestroyed()) this.#guests.of(guest).sender = sender;
   }
 
-  /** Copies, in the order in which the requests began. */
+  /** Copies of the guest's log entries, in the order in which the requests began. */
   getRequests(guestId: number): GuestNetworkEntry[] {
     return this.#guests.find(guestId)?.log.entries.map(cloneEntry) ?? [];
   }
 
-  /** Whether the guest has a log. */
+  /** Empties the guest's log. False if it has none. */
   clearRequests(guestId: number): boolean {
     const log = this.#guests.find(guestId)?.log;
     log?.clear();
@@ -38,11 +38,11 @@ export const guestNetworkController = new GuestNetworkController();
 
 /** A guest whose requests are logged. */
 class GuestNetwork {
-  /** The page that hears of each request that has ended. */
+  /** The Hub page that is sent each request that has ended. */
   sender: WebContents | undefined;
   readonly log: GuestNetworkLog;
   readonly #guest: WebContents;
-  readonly #mayTell = atMostPerSecond(MAX_TOLD_REQUESTS_PER_SECOND);
+  readonly #mayTell = atMostPerSecond(MAX_REPORTED_REQUESTS_PER_SECOND);
   #isEnabled = false;
 
   constructor(guest: WebContents, nextSeq: () => number) {
@@ -55,10 +55,10 @@ class GuestNetwork {
         guest.isDestroyed() ? undefined : fetchBodyPreview(connection, requestId),
       onEnded: (entry) => this.#push({ webContentsId: id, entry: cloneEntry(entry) }),
     });
-    // A page without an address has nothing to enable yet: its first navigation does it.
+    // For a page without an address, the first navigation enables the log.
     if (guest.getURL().trim()) this.#enable();
     connection.on('message', (_event, method, params, sessionId) => {
-      // Frames of other sites have sessions of their own, which others may listen to.
+      // Frames of other sites have sessions of their own, which only other modules use.
       if (!sessionId) this.log.handleCdpMessage(method, params);
     });
     connection.on('detach', () => {
@@ -69,7 +69,7 @@ class GuestNetwork {
     guest.on('did-navigate', () => this.#enable());
   }
 
-  /** Each navigation tries again what has failed or ended. */
+  /** Enables network events, also after a failure or a detach: each navigation calls this again. */
   #enable(): void {
     const guest = this.#guest;
     if (this.#isEnabled || guest.isDestroyed()) return;

@@ -24,7 +24,7 @@ const MAX_ERROR_TEXT_CHARS = 256;
 /** A request that hasn't ended. */
 interface InFlightNetworkRequest {
   entry: GuestNetworkEntry;
-  /** Of the hop that runs now, like all below. */
+  /** The address that is being requested now, after all redirects so far. */
   url: string;
   corsAllowOrigin?: string;
   mimeType?: string;
@@ -32,19 +32,19 @@ interface InFlightNetworkRequest {
 
 export interface NetworkLogOptions {
   nextSeq(): number;
-  /** Where the guest is, for requests that name no document. */
+  /** Address of the guest's document, for requests that don't name theirs. */
   getDocumentUrl(): string;
-  /** The beginning of a response's body, if it is text. */
+  /** Gives the beginning of a response's body, if it is text. */
   readBody(requestId: string): Promise<string | undefined>;
   onEnded(entry: GuestNetworkEntry): void;
 }
 
 /**
- * What one guest has loaded, as its protocol session tells it. A request that touches a protected place
- * leaves nothing but its id, so that none of its later events brings it back.
+ * Requests of one guest, as its debugger session reports them. Of a request to a protected host only the id is kept,
+ * as a tombstone, so that later events don't bring it back.
  */
 export class GuestNetworkLog {
-  /** In the order in which they began. */
+  /** The log, in the order in which the requests began. */
   entries: GuestNetworkEntry[] = [];
   readonly #options: NetworkLogOptions;
   readonly #inFlight = new Map<string, InFlightNetworkRequest>();
@@ -54,18 +54,18 @@ export class GuestNetworkLog {
     this.#options = options;
   }
 
-  /** The tombstones stay: a sign-in may lead back here with a code in its address. */
+  /** Empties the log. Tombstones stay, since a sign-in may still redirect to an address with a code in it. */
   clear(): void {
     this.entries = [];
     this.forgetInFlight();
   }
 
-  /** For when their events may be missed. */
+  /** Called when the events of unfinished requests may be missed. */
   forgetInFlight(): void {
     this.#inFlight.clear();
   }
 
-  /** For events of the network domain; knows no others. */
+  /** Takes in an event of the debugger session. Only those of the Network domain count. */
   handleCdpMessage(method: string, params: { requestId?: string }): void {
     const { requestId } = params;
     if (requestId === undefined || this.#tombstones.has(requestId)) return;
@@ -95,7 +95,7 @@ export class GuestNetworkLog {
     }
   }
 
-  /** Also for each further hop of a redirected request. */
+  /** Called for each new request, and again for each redirect of it. */
   #onRequest(event: Protocol.Network.RequestWillBeSentEvent): void {
     const { requestId, request, initiator, type } = event;
     const url = request.url.trim();
@@ -114,7 +114,7 @@ export class GuestNetworkLog {
       sanitizeUntrustedNetworkText(request.method.toUpperCase(), MAX_METHOD_CHARS) || 'GET';
     const mayCapture = canCaptureCrossOriginDetails(url, documentOrigin, undefined);
     const hop = {
-      // Not before: pictures in addresses have megabytes.
+      // After the checks above, since `data:` addresses can have megabytes.
       url: sanitizeNetworkUrl(url),
       method,
       resourceType: normalizeResourceType(type, method),
@@ -126,7 +126,7 @@ export class GuestNetworkLog {
     };
     const earlier = this.#inFlight.get(requestId);
     if (earlier) {
-      // What the last hop's server allows says nothing of this one's.
+      // Drops what the redirecting server allowed to read, which doesn't hold for the next server.
       this.#inFlight.set(requestId, { entry: Object.assign(earlier.entry, hop), url });
       return;
     }
@@ -144,7 +144,7 @@ export class GuestNetworkLog {
 
   #purge(requestId: string, url: string): void {
     const request = this.#inFlight.get(requestId);
-    // A page can make any number of other requests, and they have no further hops.
+    // Requests other than http and https have no redirects, and a page can make any number of them.
     if (!request && !extractHttpOrigin(url)) return;
     this.#tombstones.add(requestId);
     dropOldest(this.#tombstones, MAX_IN_FLIGHT_REQUESTS_PER_GUEST);
@@ -194,7 +194,7 @@ export class GuestNetworkLog {
     this.#end(entry);
   }
 
-  /** Also tells of an entry that newer ones have pushed out meanwhile. */
+  /** Reports the request, even if newer ones have pushed it out of the log. */
   #end(entry: GuestNetworkEntry): void {
     entry.finished = true;
     entry.seq = this.#options.nextSeq();
@@ -202,7 +202,7 @@ export class GuestNetworkLog {
   }
 }
 
-/** Scripts of a blank page belong to whoever opened it. */
+/** Requests of a blank page are judged by their own address only. */
 const isProtectedDocument = (url: string | undefined) =>
   Boolean(url) && url !== 'about:blank' && isProtectedNetworkUrl(url!);
 
@@ -222,7 +222,7 @@ function onResponseHeaders(
   { statusCode, headers }: Protocol.Network.ResponseReceivedExtraInfoEvent,
 ): void {
   if (request.entry.status === 0) setStatus(request.entry, statusCode);
-  // A redirect's may come when the next hop has begun, which they would open to the log.
+  // Those of a redirect may come late, when they would allow the log to read the next server's response.
   if (!REDIRECT_STATUSES.has(statusCode)) applyResponseHeaders(request, headers);
 }
 const REDIRECT_STATUSES: ReadonlySet<number> = new Set([301, 302, 303, 307, 308]);

@@ -1,17 +1,17 @@
 import type { NetworkHeaders } from './networkHeaders.ts';
 
-/** One request as the Hub page sees it. All texts are cleaned. */
+/** A logged request, as the Hub page gets it. Secrets are removed from all its texts. */
 export interface GuestNetworkEntry {
-  /** Rises over all guests together; taken anew when the request has ended. */
+  /** Number counted over all guests. The entry gets a new one when the request ends. */
   seq: number;
   url: string;
   method: string;
   resourceType: string;
-  /** 0 until there is a response. */
+  /** HTTP status, 0 until there is a response. */
   status: number;
   statusText: string;
   ok: boolean;
-  /** Both are empty unless the page could read them itself. */
+  /** Headers are kept only if the page could read them itself. */
   requestHeaders: NetworkHeaders;
   responseHeaders: NetworkHeaders;
   documentOrigin?: string;
@@ -20,7 +20,7 @@ export interface GuestNetworkEntry {
   responseBodyPreview?: string;
 }
 
-/** Whoever has a copy doesn't see the log go on. */
+/** A copy that later events of the request don't change. */
 export const cloneEntry = (entry: GuestNetworkEntry): GuestNetworkEntry => ({
   ...entry,
   requestHeaders: { ...entry.requestHeaders },

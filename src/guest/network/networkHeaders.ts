@@ -1,4 +1,4 @@
-/** Which headers the network log shows, and how much of them. */
+/** Removes secrets from headers before they are logged. */
 import { isRecord } from '../../util/isRecord.ts';
 import { isProtectedNetworkUrl, sanitizeNetworkUrl } from './networkUrls.ts';
 import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
@@ -15,7 +15,7 @@ const SENSITIVE_HEADER_RE =
 const SENSITIVE_HEADER_TOKEN_RE =
   /(^|[-_])(cookie|auth|authorization|token|secret|api[-_]?key|password|passwd|session[-_]?id|jwt|bearer|credential|csrf|xsrf)([-_]|$)/;
 
-/** The whole value is one address. */
+/** Headers whose whole value is an address. */
 const URL_HEADER_NAMES: ReadonlySet<string> = new Set([
   'location',
   'referer',
@@ -23,7 +23,7 @@ const URL_HEADER_NAMES: ReadonlySet<string> = new Set([
   'content-location',
 ]);
 
-/** By names in lower case, the first ones that are no secrets. */
+/** The first headers that are no secrets, with their names in lower case. */
 export function scrubNetworkHeaders(rawHeaders: unknown): NetworkHeaders {
   const headers: NetworkHeaders = {};
   if (!isRecord(rawHeaders)) return headers;
@@ -56,7 +56,7 @@ function scrubHeaderValue(name: string, value: string): string {
   return sanitizeUntrustedNetworkText(withCleanUrls(name, value), MAX_HEADER_VALUE_CHARS);
 }
 
-/** Some headers hold addresses among other things. */
+/** Removes secrets from the addresses in `link` and `refresh` headers. */
 function withCleanUrls(name: string, value: string): string {
   if (name === 'link') {
     return value.replace(/<([^<>]*)>/g, (_part, url) => `<${sanitizeNetworkUrl(url)}>`);

@@ -1,5 +1,4 @@
-/** Which addresses the network log may know of, and how much of them. */
-
+/** Decides which addresses the network log may contain, and removes secrets from them. */
 import { queryOf } from '../../util/queryOf.ts';
 import { CORPORATE_DOMAIN, PRIVATE_PRODUCT_HOSTS } from '../../util/services.ts';
 import {
@@ -13,9 +12,9 @@ import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
 
 export const MAX_URL_CHARS = 1_024;
 const MAX_NESTED_URLS = 8;
-/** Servers take no longer ones, and a page that sent many of them would keep the application busy. */
+/** Length of a query that is read. Servers take no longer ones, and reading many would block the main process. */
 const MAX_QUERY_CHARS = 65_536;
-/** The first of them that an address has tells where it leads on to. */
+/** Parameters that may hold the address of a redirect. The first one that is there counts. */
 const REDIRECT_PARAMS = ['url', 'continue', 'redirect_uri'];
 
 const SENSITIVE_QUERY_PARAMS: ReadonlySet<string> = new Set([
@@ -43,7 +42,7 @@ export function isProtectedNetworkUrl(rawUrl: string): boolean {
     if (!/^https?:\/\//i.test(target) || target === address) return false;
     address = target;
   }
-  // Whoever nests that deep has something to hide.
+  // Addresses nested so deep are taken for an attempt to hide one.
   return true;
 }
 
@@ -60,7 +59,7 @@ function isProtectedPlace({ protocol, hostname, pathname }: URL): boolean {
   return isTenant && !isAtOrBelow(host, PROTECTED_IDP_PUBLIC_HOSTS);
 }
 
-/** A call from elsewhere into one of the maker's places for private things. */
+/** Whether a page of another origin requests one of the maker's private hosts. */
 export function isCrossOriginSensitiveBrackwellUrl(
   rawUrl: string,
   documentOrigin: string | undefined,
@@ -72,7 +71,7 @@ export function isCrossOriginSensitiveBrackwellUrl(
 }
 const SENSITIVE_HOSTS = [CORPORATE_DOMAIN, ...PRIVATE_PRODUCT_HOSTS];
 
-/** Without credentials and control characters. Empty when it is no address. */
+/** The address without credentials, secrets and control characters. Empty if it is invalid. */
 export function sanitizeNetworkUrl(rawUrl: string): string {
   const url = URL.parse(rawUrl.trim());
   if (!url) return '';
@@ -86,7 +85,7 @@ export function sanitizeNetworkUrl(rawUrl: string): string {
     redacted.add(name);
     return [[name, '[REDACTED]']];
   });
-  // Else the query stays as it was written.
+  // Only then, as this would write the rest of the query in another way, too.
   if (redacted.size > 0) url.search = new URLSearchParams(params).toString();
   return sanitizeUntrustedNetworkText(url.href, MAX_URL_CHARS);
 }

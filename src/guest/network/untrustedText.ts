@@ -1,4 +1,4 @@
-/** Cleans what a page has sent or written, before the Hub page or an agent reads it. */
+/** Removes secrets and hidden characters from a page's texts, before the Hub page or an agent reads them. */
 import { ACCESS_TOKEN_PREFIX, API_KEY_PREFIX } from '../../util/services.ts';
 import { removeBoundaryTags } from './boundaryTags.ts';
 
@@ -10,10 +10,10 @@ const FORMAT_CHARS_RE = /\p{Cf}/gu;
 
 const REDACTED = '[REDACTED]';
 
-/** A member with a text as value, which may have been cut off. */
+/** A JSON member whose value is a string, which may be cut off. */
 const JSON_STRING_FIELD_RE = /"([^"\\]{1,128})"(\s*:\s*)"[^"\\]*(?:\\.[^"\\]*)*(?:"|\\?$)/gs;
 
-/** Of a form, a query or a fragment. The value goes on to the next "&" or blank. */
+/** Name of a field in a form body, query or fragment. Its value ends at the next "&" or blank. */
 const FORM_FIELD_START_RE = /(?<=^|[?&#\s])([\w.-]{1,128})=(?!\[REDACTED\]|%5BREDACTED%5D)/g;
 
 const SECRET_BODY_KEY_PATTERN_RE =
@@ -33,7 +33,7 @@ const SECRET_VALUE_TOKEN_RE = new RegExp(
   'gi',
 );
 
-/** On one line, unless `multiline` keeps its line breaks and tabs. */
+/** The cleaned text on one line, unless `multiline` keeps its line breaks and tabs. */
 export function sanitizeUntrustedNetworkText(
   raw: string,
   maxChars: number,
@@ -41,7 +41,7 @@ export function sanitizeUntrustedNetworkText(
 ): string {
   let text = raw;
   let before: string;
-  // Again, since what stood around a removed part may be another one now.
+  // Repeated, since the text around a removed tag may form another one.
   do {
     before = text;
     text = removeBoundaryTags(stripControlChars(text.replace(FORMAT_CHARS_RE, ''), multiline));
@@ -69,7 +69,7 @@ function redactSecrets(text: string): string {
     .replace(SECRET_VALUE_TOKEN_RE, REDACTED);
 }
 
-/** Looks also into values that are no secrets themselves: an address may hold another one. */
+/** Also searches values that are no secrets themselves, since they may be addresses with fields of their own. */
 function redactFormFields(text: string): string {
   if (!text.includes('=')) return text;
   let cleaned = '';

@@ -23,21 +23,21 @@ import { attachPopupConnectionInfoMenu, formatPopupSecurityLabel } from './conne
 import { trackChildPopupDownloadLifecycle } from './popupDownloads.ts';
 import { formatPopupWindowTitle } from './windowRequests.ts';
 
-/** How long a popup's page may take for its last words. */
+/** How long a popup's page may take to close before its window is destroyed. */
 const CLOSING_LIMIT_MS = 1_000;
 
 /** How a popup began. */
 export interface PopupOrigin {
   /** The guest that opened it, whose rights and limits it shares. */
   opener: GuestContext;
-  /** On whose wish the guest opened it. */
+  /** Origin of the page or frame that asked for the popup. */
   openerOrigin: string | undefined;
   requestedUrl: string;
 }
 
 /**
- * A window that a guest's page opened. It has no address bar, so its title tells where its page comes
- * from, and it opens no windows of its own.
+ * A window that a guest's page has opened. It has no address bar, so its title tells where its page comes from.
+ * It can't open further windows.
  */
 export class ChildPopup {
   readonly #window: BrowserWindow;
@@ -47,9 +47,9 @@ export class ChildPopup {
   #hasCommitted = false;
   #url: string;
   #pageTitle = '';
-  /** What the title was last made for. */
+  /** The address that the window's title shows. */
   #titleUrl = '';
-  /** Origin of the last address on the main frame's way that passed the checks. */
+  /** Origin of the main frame's current load, as of the last redirect that was allowed. */
   #inFlightOrigin: string | undefined;
   #securityState: WebviewSecurityState | undefined;
 
@@ -84,7 +84,7 @@ export class ChildPopup {
   #attachRules(): void {
     const popup = this.#window.webContents;
     this.#window.on('page-title-updated', (event, title) => {
-      // The page never names the window.
+      // The window's title is never the page's alone.
       event.preventDefault();
       this.#pageTitle = title;
       const isBlank = isBlankPopupUrl(this.#url);
@@ -98,7 +98,7 @@ export class ChildPopup {
       if (errorCode !== ERR_ABORTED && isMainFrame) this.#endInFlight();
     });
     popup.on('did-stop-loading', () => {
-      // The first load may still lead to a sign-in.
+      // Until then, the first load may still lead to a sign-in.
       if (this.#hasCommitted) this.#externalAuthGate.onInFlightReset();
     });
     popup.on('will-frame-navigate', (event) => this.#judge(event, false));
@@ -115,7 +115,7 @@ export class ChildPopup {
     });
     // A page can't keep its window open against the user or the rules.
     popup.on('will-prevent-unload', (event) => event.preventDefault());
-    // Nor by standing still: the engine waits without end for a page whose debugger is attached.
+    // Nor by hanging: the engine waits for ever for a page whose debugger is attached.
     this.#window.on('close', () => {
       setTimeout(() => {
         if (!this.#window.isDestroyed()) this.#window.destroy();
@@ -131,7 +131,7 @@ export class ChildPopup {
     this.#window.setTitle(formatPopupWindowTitle(url, pageTitle, label));
   }
 
-  /** A load that fails commits nothing: only this tells then which site the window stands for. */
+  /** Also shows the address of a failed load, of which no other event tells. */
   #onSecurityChange(state: WebviewSecurityState): void {
     this.#securityState = state;
     const origin = extractHttpOrigin(state.url);
@@ -152,7 +152,7 @@ export class ChildPopup {
     this.#updatePopupTitle(url);
   }
 
-  /** What is refused is cancelled without a word, and a popup that never showed a page goes. */
+  /** Cancels the navigation if it isn't allowed, and closes a popup that hasn't shown a page yet. */
   #judge(event: Event<WebContentsWillFrameNavigateEventParams>, isRedirect: boolean): void {
     const { url, isMainFrame } = event;
     const gate = this.#externalAuthGate;
@@ -182,14 +182,14 @@ export class ChildPopup {
     this.#inFlightOrigin = extractHttpOrigin(url);
   }
 
-  /** Whose wish the popup's navigations count as. */
+  /** The origin whose rights the popup's navigations have. */
   #getPopupBaseValidationOrigin(): string | undefined {
     if (this.#hasCommitted) return extractHttpOrigin(this.#url) ?? 'null';
     const { requestedUrl, openerOrigin } = this.#origin;
     return findAskingOrigin(extractHttpOrigin(requestedUrl), openerOrigin);
   }
 
-  /** After a click the page gets a new tab in place of a window. */
+  /** Opens a new tab in place of a window, if the user has just clicked in the popup. */
   #onWindowOpen({ url }: HandlerDetails): WindowOpenHandlerResponse {
     const { now, maybeOpenExternal, forwardNewTabToHost } = this.#origin.opener;
     const time = now();

@@ -1,4 +1,4 @@
-/** A popup has no address bar: its title and its context menu tell how safe its connection is. */
+/** Texts about how safe a popup's connection is. Without an address bar, its title and context menu show them. */
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from 'electron';
 import { unexpected } from '../../util/unexpected.ts';
 import { showBox } from '../../windows/showBox.ts';
@@ -29,10 +29,10 @@ const SECURITY_LEVEL_SUMMARIES: Record<Level, string[]> = {
 
 type SecurityFacts = Omit<WebviewSecurityState, 'webContentsId' | 'seq'>;
 
-/** Nothing is known until the first report. */
+/** What a popup shows until the first report about its connection. */
 const UNKNOWN: SecurityFacts = { url: '', level: 'neutral' };
 
-/** Empty also when the state tells of another site than the title. */
+/** The warning in a popup's title. Empty if there is none, or if the state is about another site than the title. */
 export function formatPopupSecurityLabel(state: SecurityFacts | undefined, url: string): string {
   const origin = originOf(url);
   return state && origin && originOf(state.url) === origin

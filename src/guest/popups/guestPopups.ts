@@ -25,28 +25,30 @@ import { isPopupWindowRequest } from './windowRequests.ts';
 const MAX_CONCURRENT_POPUPS_PER_WEBVIEW = 2;
 const MIN_POPUP_INTERVAL_MS = 500;
 const VISIBILITY_POLL_MS = 200;
-/** An agent's page needs no click for a new tab, and could fill the Hub with them. */
+/** New tabs that an agent's page may open in each period without a click: it could fill the Hub with them. */
 const MAX_TABS_WITHOUT_CLICK = 10;
 const TABS_PERIOD_MS = 10_000;
 
 type Answer = 'nothing' | 'system browser' | 'new tab' | 'popup';
 
 /**
- * Decides what becomes of a guest's wish for a new window, and closes its popups when they no longer
- * belong to what it shows.
+ * Decides what a guest's page gets when it opens a window, and closes the guest's popups when it shows another
+ * site or is hidden.
  */
 export class GuestPopups {
   readonly #context: GuestContext;
   readonly #activePopups = new Set<BrowserWindow>();
-  /** Outlives the popups, as a limit must. */
+  /** When the last popup was opened, even if it is closed by now. */
   #lastPopupOpenedMs = Number.NEGATIVE_INFINITY;
-  /** On whose wish the last popup opened, perhaps a frame's, and what the page and the Hub page showed then. */
+  /** Origin of the page or frame that asked for the last popup. */
   #openerOrigin: string | undefined;
+  /** Origin of the guest's page when the last popup was opened. */
   #pageOrigin: string | undefined;
+  /** Address of the Hub page when the last popup was opened. */
   #hostUrl: string | undefined;
   #openedWhileUnmuted = false;
   readonly #mayOpenTab = atMostIn(TABS_PERIOD_MS, MAX_TABS_WITHOUT_CLICK);
-  /** There while popups are open. */
+  /** Set while popups are open. */
   #stopWatching: (() => void) | undefined;
 
   constructor(context: GuestContext) {
@@ -60,7 +62,7 @@ export class GuestPopups {
     const isAgent = isGuestAgentControlled(webContentsId);
     const openerOrigin = getOpenerOrigin(guest, request);
     const answer = this.#answer(request, openerOrigin, time, isAgent);
-    // A click gives one window or tab. What an agent gets doesn't cost the user's.
+    // A click opens one window or tab. Tabs for an agent don't use up the user's click.
     if (answer === 'popup' || (answer !== 'nothing' && !isAgent)) guestUserActivation.clear();
     if (answer === 'system browser') this.#context.maybeOpenExternal(url, time);
     if (answer === 'new tab') this.#context.forwardNewTabToHost(url);
@@ -100,15 +102,15 @@ export class GuestPopups {
     for (const popup of popups) if (!popup.isDestroyed()) popup.close();
   }
 
-  /** The guest leads to this address now. */
+  /** Called when the guest navigates to the address. */
   closeActivePopupsIfCrossOrigin(url: string): void {
     if (this.#activePopups.size === 0) return;
     const origin = extractHttpOrigin(url);
     const own = [this.#pageOrigin, this.#openerOrigin].flatMap(
       (each) => extractHttpOrigin(each) ?? [],
     );
-    const isNobodys = own.length === 0 && this.#openerOrigin !== 'null';
-    if (!origin || !(isNobodys || own.includes(origin))) this.closeActivePopups();
+    const hasNoOrigin = own.length === 0 && this.#openerOrigin !== 'null';
+    if (!origin || !(hasNoOrigin || own.includes(origin))) this.closeActivePopups();
   }
 
   #answer(
@@ -122,7 +124,7 @@ export class GuestPopups {
     if (isExternalOnlyAuthUrl(url)) return isAgent || isActivated ? 'system browser' : 'nothing';
     const isBlank = isBlankPopupUrl(url);
     if (!isBlank && !validateWebviewNavigationUrl(url, openerOrigin).allowed) return 'nothing';
-    // An agent sees tabs, but no windows. A sign-in must be able to report back to its opener.
+    // An agent can use tabs, but no windows. A sign-in still gets one, to report back to the page that opened it.
     if (isAgent && !isBlank && !isOAuthPopupUrl(url)) return this.#newTab(isActivated);
     if (isPopupWindowRequest(request)) {
       return isActivated && this.#hasRoom(time) ? 'popup' : 'nothing';
@@ -141,7 +143,7 @@ export class GuestPopups {
     return !isTooSoon && this.#activePopups.size < MAX_CONCURRENT_POPUPS_PER_WEBVIEW;
   }
 
-  /** Closes the popups when the tab is hidden, which mutes it, or the Hub page shows something else. */
+  /** Closes the popups when the tab is hidden, which also mutes it, or when the Hub page goes elsewhere. */
   #watch(): () => void {
     const { guest, getHost } = this.#context;
     const timer = setInterval(() => {

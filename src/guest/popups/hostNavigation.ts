@@ -4,13 +4,13 @@ export type HostNavigationListener = (url: string, isMainFrame: boolean) => void
 
 interface Multiplexer {
   listeners: Set<HostNavigationListener>;
-  /** Takes the two listeners off the host. */
+  /** Removes the two listeners from the Hub page. */
   stop(): void;
 }
 
 const multiplexers = new WeakMap<WebContents, Multiplexer>();
 
-/** Follows a Hub page's navigations, with two listeners on it for all its guests together. */
+/** Tells of a Hub page's navigations. All its guests share two listeners on it, as Node warns of more than ten. */
 export function subscribeHostNavigation(
   host: WebContents | undefined,
   listener: HostNavigationListener,
@@ -18,7 +18,7 @@ export function subscribeHostNavigation(
   if (!host || host.isDestroyed()) return () => {};
   const multiplexer = multiplexers.get(host) ?? listenTo(host);
   const { listeners, stop } = multiplexer;
-  // Two subscriptions of one function are two.
+  // The same function may subscribe twice.
   const own: HostNavigationListener = (...news) => listener(...news);
   listeners.add(own);
   return () => {

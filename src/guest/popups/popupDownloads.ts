@@ -1,19 +1,19 @@
 /**
- * Many pages open a popup only to start a download. Such a popup goes when its downloads are over, and
- * when an agent's page opened it, nobody gets to see it.
+ * Many pages open a popup only to start a download. Such a popup closes when its downloads are over. If an agent's
+ * page has opened it, it stays hidden until it shows a page.
  */
 import type { BrowserWindow, WebContents } from 'electron';
 import { ERR_ABORTED } from '../../util/netErrors.ts';
 import { getArmedGuestDownloadDirectory } from '../downloads/agentMarks.ts';
 import { isBlankPopupUrl } from '../urls/webOrigins.ts';
 
-/** How long an agent's popup must be a page of its own before it is shown. */
+/** How long an agent's popup stays hidden after it has loaded a page, in case a download begins. */
 const AGENT_POPUP_REVEAL_GRACE_MS = 750;
 
 interface ChildPopupDownloadRecord {
   childWindow: BrowserWindow;
   openerContents: WebContents;
-  /** Such a popup was made hidden. */
+  /** Whether the guest had an agent's download folder. The popup was then created hidden. */
   openedWhileAgentArmed: boolean;
   /** Whether it shows more than the blank page that every window begins with. */
   hasCommittedNavigation(): boolean;
@@ -50,15 +50,15 @@ export function trackChildPopupDownloadLifecycle(
   };
   popup.on('did-navigate', revealLater);
   popup.on('did-fail-load', (_event, errorCode, _description, _url, isMainFrame) => {
-    // Nobody would ever see it. A load that became a download counts as aborted.
+    // The hidden window would stay for ever. A load that became a download counts as aborted.
     const isForNothing = isMainFrame && errorCode !== ERR_ABORTED && !hasCommittedNavigation();
     if (isForNothing && !childWindow.isDestroyed()) childWindow.close();
   });
 }
 
 /**
- * To be called when a page begins a download, and what it returns when that is over. Nothing for a
- * page that has no need to go.
+ * Called when a page begins a download. Returns what to call when that is over, or undefined for a page that
+ * doesn't close with its downloads.
  */
 export function prepareChildPopupDownloadCleanup(page: WebContents): (() => void) | undefined {
   const record = childPopupRecordByWc.get(page);
@@ -77,7 +77,7 @@ export function prepareChildPopupDownloadCleanup(page: WebContents): (() => void
   };
 }
 
-/** The guest that opened the page, while it lives. The page itself may have lost its tie to it. */
+/** The guest that opened the popup with this page, while that guest lives. The page's own `opener` may be cut off. */
 export function resolveOpenerWebContents(page: WebContents): WebContents | undefined {
   const opener = childPopupRecordByWc.get(page)?.openerContents;
   return opener?.isDestroyed() ? undefined : opener;

@@ -1,12 +1,12 @@
 import type { BaseWindow, BrowserWindowConstructorOptions } from 'electron';
 import { formatPopupWindowTitle, parsePopupWindowDimensions } from './windowRequests.ts';
 
-/** Where a popup opens that has no window to lie over. */
+/** Position of a popup without a parent window. */
 const DEFAULT_POSITION = { x: 120, y: 80 };
 
 /**
- * An ordinary window that keeps its frame and its title, by which the user knows it for what it is.
- * All is said here, since the engine takes the rest from the features that the page asked for.
+ * Options of an ordinary window, whose frame and title show the user that it is a popup. They are complete, since
+ * Electron takes all others from the features that the page has asked for.
  */
 const ORDINARY_WINDOW: BrowserWindowConstructorOptions = {
   type: 'normal',
@@ -56,7 +56,7 @@ export function popupWindowOptions(
   return { ...ORDINARY_WINDOW, ...size, ...place, title, show: !isHidden };
 }
 
-/** In the middle of its parent, or at the parent's corner if it is larger. */
+/** Centres the popup over its parent window. One that is larger begins at the parent's corner. */
 function placeOver(parent: BaseWindow, size: { width: number; height: number }) {
   const { x, y, width, height } = parent.getBounds();
   return {

@@ -1,14 +1,14 @@
-/** Reads a page's wish for a new window, and names the window that it gets. */
+/** Reads what a page asks for in `window.open`, and makes the title of its popup. */
 import type { HandlerDetails } from 'electron';
 import { extractHttpOrigin, isBlankPopupUrl } from '../urls/webOrigins.ts';
 
-/** In DIP. */
+/** Size of popups, in DIP. */
 const POPUP_SIZE = {
   width: { usual: 520, min: 360, max: 1280 },
   height: { usual: 680, min: 400, max: 960 },
 } as const;
 
-/** Whether the page wants a window of its own. Else a new tab will do. */
+/** Whether the page asks for a window of its own rather than a new tab. */
 export function isPopupWindowRequest({
   url,
   features,
@@ -16,7 +16,7 @@ export function isPopupWindowRequest({
   if (/\b(width|height|left|top)\s*=\s*[-+]?\d/i.test(features)) return true;
   const [word, value] = /\bpopup\b(?:\s*=\s*(\w+))?/i.exec(features) ?? [];
   if (word) return !/^(0|no|false)$/i.test(value ?? '');
-  // The page keeps hold of a blank window, to fill it by script.
+  // The page keeps a reference to a blank window, and fills it by script.
   return isBlankPopupUrl(url) && !/\b(noopener|noreferrer)\b/i.test(features);
 }
 

@@ -1,7 +1,7 @@
 /**
- * Certificates that the user let pass although the engine refuses them: each for one host, in one
- * guest, while that lives. Other guests of the session must not use the connections that it opens, so
- * their requests to the host fail.
+ * Certificates that the engine refuses and the user has let pass, each for one host in one guest while that lives.
+ * Other guests of the session must not use the connections that the guest opens, so their requests to the host
+ * fail.
  */
 import type { Protocol } from 'devtools-protocol';
 import type { Debugger, Session, WebContents } from 'electron';
@@ -10,9 +10,10 @@ import { HstsHosts } from './hstsHosts.ts';
 import { type WebviewSecurityDetails, webOriginOf } from './levels.ts';
 import { NewestEntries } from './newestEntries.ts';
 
+/** Refused certificates that are remembered for each guest, in case its user lets one pass. */
 const MAX_REMEMBERED_REJECTED_CERTS = 16;
 
-/** All other errors are final. */
+/** Certificate errors that the user may let pass. All others are final. */
 const OVERRIDABLE_CERTIFICATE_ERRORS: ReadonlySet<string> = new Set([
   'ERR_CERT_AUTHORITY_INVALID',
   'ERR_CERT_COMMON_NAME_INVALID',
@@ -24,26 +25,26 @@ const OVERRIDABLE_CERTIFICATE_ERRORS: ReadonlySet<string> = new Set([
 ]);
 
 export interface RefusedCertificate {
-  /** Empty when the engine tells none: then nobody can let it pass. */
+  /** Empty if the engine gives none. The user then can't let the certificate pass. */
   fingerprint: string;
-  /** With the error. */
+  /** What the Hub page shows about the certificate, including its error. */
   details: WebviewSecurityDetails;
 }
 
-/** What the guests of one session have in common. */
+/** What the guests of one session share. */
 interface SessionCertificates {
   guests: Set<CertificateExceptions>;
   hstsHosts: HstsHosts;
 }
 const sessions = new WeakMap<Session, SessionCertificates>();
 
-/** The exceptions of one guest. Hosts stand with their port, if it isn't the usual one. */
+/** Certificate exceptions of one guest, by host with its port unless that is the default one. */
 export class CertificateExceptions {
   readonly #connection: Debugger;
   readonly #session: SessionCertificates;
   readonly #rejected = new NewestEntries<RefusedCertificate>(MAX_REMEMBERED_REJECTED_CERTS);
   readonly #allowed: Map<string, RefusedCertificate>;
-  /** Hosts of others whose requests are held for judgement now. */
+  /** Hosts, joined by commas, to which this guest's requests are paused now. */
   #heldHosts = '';
 
   /** A popup shares the exceptions of its opener. */
@@ -58,7 +59,7 @@ export class CertificateExceptions {
     this.#session.guests.add(this);
   }
 
-  /** The guest is gone: what it alone could use is open to the others again. */
+  /** Lets the session's other guests use again the hosts for which this one alone had an exception. */
   dispose(): void {
     this.#session.guests.delete(this);
     for (const guest of this.#session.guests) guest.holdRequests();
@@ -68,7 +69,7 @@ export class CertificateExceptions {
     this.#session.hstsHosts.record(response);
   }
 
-  /** Whether the engine is to accept after all. What it refuses for a document may be allowed next. */
+  /** Whether the engine is to accept the certificate. One that is refused for a document can then be let pass by `allow`. */
   accepts(url: string, certificate: RefusedCertificate, isMainFrame: boolean): boolean {
     const host = directHttpsHost(url);
     if (!host) return false;
@@ -80,7 +81,7 @@ export class CertificateExceptions {
     return true;
   }
 
-  /** Lets the certificate pass that was refused last. It counts from the next load on. */
+  /** Lets the host's last refused certificate pass, from the next load on. False if it can't be let pass. */
   allow(host: string): boolean {
     const certificate = this.#rejected.get(host);
     if (!certificate?.fingerprint || !this.#mayBePassed(host, certificate)) return false;
@@ -89,7 +90,7 @@ export class CertificateExceptions {
     return true;
   }
 
-  /** What is wrong with the document's host, if any guest of the session has an exception for it. */
+  /** The certificate details of the document's host, if a guest of the session has an exception for it. */
   detailsFor(url: string): WebviewSecurityDetails | undefined {
     const { protocol, host = '' } = webOriginOf(url) ?? {};
     if (protocol !== 'https:') return undefined;
@@ -97,7 +98,7 @@ export class CertificateExceptions {
     return exceptions.find(Boolean)?.details;
   }
 
-  /** Holds this guest's requests to hosts for which only others have an exception. */
+  /** Pauses this guest's requests to hosts for which only other guests have an exception. */
   holdRequests(): void {
     if (!this.#connection.isAttached()) return;
     const hosts = this.#hostsOfOthers();
@@ -111,7 +112,7 @@ export class CertificateExceptions {
     else this.#send('Fetch.disable');
   }
 
-  /** The connection forgot what it was told to hold. */
+  /** Called when the debugger has detached, which ends the pausing of requests. */
   onDetached(): void {
     this.#heldHosts = '';
   }
@@ -147,7 +148,7 @@ export class CertificateExceptions {
   }
 }
 
-/** Of a secure page itself, not of one that it made. */
+/** The host, with its port, of an https address. Undefined for a `blob:` that an https page has made. */
 export function directHttpsHost(url: string): string | undefined {
   const { protocol, host } = URL.parse(url) ?? {};
   return protocol === 'https:' ? host : undefined;

@@ -4,12 +4,12 @@ import { HSTS_PRELOADED_TLDS } from '../siteLists.ts';
 const HEADER = 'strict-transport-security';
 const MAX_AGE = /^max-age\s*=\s*("?)(\d+)\1$/;
 
-/** Hosts of one session that want to be reached securely or not at all. */
+/** Hosts that have asked one session by HSTS to load them over valid HTTPS only. */
 export class HstsHosts {
-  /** Whether the wish includes the hosts below. */
+  /** HSTS hosts, each with whether its subdomains are included. */
   readonly #hosts = new Map<string, boolean>();
 
-  /** Only what a host says over a good connection counts. */
+  /** Reads the HSTS header of a response. Only one that came over a valid HTTPS connection counts. */
   record({ url, headers, securityState }: Protocol.Network.Response): void {
     const { protocol, hostname = '' } = URL.parse(url) ?? {};
     if (securityState !== 'secure' || protocol !== 'https:') return;
@@ -25,7 +25,7 @@ export class HstsHosts {
     const labels = hostname.replace(/(?<!\.)\.+$/, '').split('.');
     if (HSTS_PRELOADED_TLDS.has(labels.at(-1) ?? '')) return true;
     if (this.#hosts.has(hostname)) return true;
-    // Never a top-level domain alone.
+    // Without the top-level domain alone.
     const parents = labels.slice(1, -1).map((_, index) => labels.slice(index + 1).join('.'));
     return parents.some((parent) => this.#hosts.get(parent));
   }

@@ -1,4 +1,4 @@
-/** Judges how safe a document's connection is, from what the engine tells of it. */
+/** Judges how safe a document's connection is, from what the engine reports of it. */
 import type { Protocol } from 'devtools-protocol';
 import type { Certificate } from 'electron';
 import { isLocalhost } from '../urls/sites.ts';
@@ -8,7 +8,7 @@ export type SecurityLevel = 'secure' | 'insecure' | 'dangerous' | 'neutral';
 export interface WebviewSecurityCertificate {
   subjectName: string;
   issuer: string;
-  /** 0 when nobody says. */
+  /** 0 if unknown. */
   validFromMs: number;
   validToMs: number;
   protocol?: string;
@@ -37,7 +37,7 @@ export function securityDetailsFromCdpResponse({
   const plainLevel = plainHttpLevel(url);
   if (plainLevel) return { level: plainLevel };
   const level = CDP_SECURITY_LEVELS[securityState ?? ''] ?? 'neutral';
-  // From a cache or a worker: nothing vouches for it.
+  // The response came from a cache or a service worker, so its certificate is unknown.
   if (!securityDetails) return { level: level === 'secure' ? 'neutral' : level };
   const { subjectName, issuer, validFrom, validTo, protocol } = securityDetails;
   const validity = { validFromMs: validFrom * 1000, validToMs: validTo * 1000 };
@@ -59,7 +59,7 @@ export const securityDetailsFromCertificateError = (
   },
 });
 
-/** For a document that came without a response. */
+/** How safe a document is that was loaded without a response, such as a `blob:`. */
 export function fallbackSecurityDetailsForNavigation(
   url: string,
   previous: WebviewSecurityDetails & { url: string },
@@ -70,7 +70,7 @@ export function fallbackSecurityDetailsForNavigation(
   const plainLevel = plainHttpLevel(url);
   if (plainLevel) return { level: plainLevel };
   const { level, certificate, certificateError, mixedContent } = previous;
-  // The page that made it has the same rights, so it must have been clean itself.
+  // A blob is as safe as the page that has made it.
   const isMadeBySecurePage =
     scheme === 'blob:' &&
     origin?.href === webOriginOf(previous.url)?.href &&
@@ -81,7 +81,7 @@ export function fallbackSecurityDetailsForNavigation(
   return { level, ...(certificate && { certificate }) };
 }
 
-/** A certificate that the user let pass stays dangerous, also when the engine thinks no more of it. */
+/** Keeps a page "dangerous" whose certificate the user let pass: the engine may no longer report the error. */
 export function applyBypassedHostOverride(
   details: WebviewSecurityDetails,
   bypassed: WebviewSecurityDetails | undefined,
@@ -107,22 +107,22 @@ export function applyMixedContent(
   return { ...details, level: isDangerous ? 'dangerous' : 'insecure', mixedContent };
 }
 
-/** With "net::" before the name, if a load failed because of the secure connection. */
+/** The error's name with "net::", if a load failed because of TLS or a certificate. */
 export function normalizeTlsNetError(description: string): string | undefined {
   const [, name] = /^(?:net::)?(ERR_(?:CERT|SSL|BAD_SSL)_.*)$/i.exec(description.trim()) ?? [];
   return name && `net::${name}`;
 }
 
-/** The engine reports responses without the fragment, and documents with it. */
+/** The address without its fragment: the engine reports documents with it, and responses without. */
 export const documentKey = (url: string): string => url.replace(/#.*/s, '');
 
-/** The origin of a web page or, for a blob, of the page that made it. */
+/** The origin of an http or https address or, for a `blob:`, of the page that has made it. */
 export function webOriginOf(url: string): URL | undefined {
   const origin = URL.parse(url)?.origin ?? '';
   return /^https?:/.test(origin) ? new URL(origin) : undefined;
 }
 
-/** Whether a document at the address came without encryption, from another machine. */
+/** Whether the address is loaded without encryption from another machine. */
 export const isOverPlainHttp = (url: string): boolean => plainHttpLevel(url) === 'insecure';
 
 function plainHttpLevel(url: string): SecurityLevel | undefined {

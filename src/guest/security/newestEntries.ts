@@ -1,22 +1,18 @@
-/** Forgets the entry that was set longest ago when there are too many. */
-export class NewestEntries<Value> {
+import { dropOldest } from '../../util/dropOldest.ts';
+
+/** A map that drops the entry set longest ago when there are more than `limit`. */
+export class NewestEntries<Value> extends Map<string, Value> {
   readonly #limit: number;
-  readonly #entries = new Map<string, Value>();
 
   constructor(limit: number) {
+    super();
     this.#limit = limit;
   }
 
-  set(key: string, value: Value): void {
-    this.#entries.delete(key);
-    this.#entries.set(key, value);
-    const [oldest = ''] = this.#entries.keys();
-    if (this.#entries.size > this.#limit) this.#entries.delete(oldest);
-  }
-  get(key: string): Value | undefined {
-    return this.#entries.get(key);
-  }
-  clear(): void {
-    this.#entries.clear();
+  override set(key: string, value: Value): this {
+    this.delete(key);
+    super.set(key, value);
+    dropOldest(this, this.#limit);
+    return this;
   }
 }

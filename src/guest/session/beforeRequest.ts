@@ -1,9 +1,9 @@
-/** A session has one hook that sees requests before they leave: all who hold them join here. */
+/** Electron keeps one `onBeforeRequest` listener per session: all modules that hold requests back share this. */
 import type { Session } from 'electron';
 
 const gatesOf = new WeakMap<Session, Set<Promise<unknown>>>();
 
-/** Keeps the session's requests waiting until the gate has settled. */
+/** Holds the session's requests back until the promise has settled. */
 export function holdRequestsUntil(session: Session, gate: Promise<unknown>): void {
   const known = gatesOf.get(session);
   const gates = known ?? new Set();
@@ -17,7 +17,7 @@ export function holdRequestsUntil(session: Session, gate: Promise<unknown>): voi
   const open = () => {
     gates.delete(gate);
     if (gates.size > 0) return;
-    // An idle hook would cost every request its time.
+    // Even an idle listener slows every request down.
     gatesOf.delete(session);
     session.webRequest.onBeforeRequest(null);
   };

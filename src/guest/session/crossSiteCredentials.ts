@@ -1,6 +1,6 @@
 /**
- * Users' and agents' tabs share their cookies. While the agent owns a page, frames of other sites in
- * it load signed out: they must neither act as the user there nor change what the user is signed in to.
+ * Users' and agents' tabs share their cookies. While an agent owns a page, frames of other sites in it load
+ * signed out, so that the agent can neither act as the user there nor change where the user is signed in.
  */
 import type { OnBeforeSendHeadersListenerDetails, Session, WebFrameMain } from 'electron';
 import { isGuestAgentOwned } from '../agentControl.ts';
@@ -36,7 +36,7 @@ export const stripCrossSiteSubframeRequestCredentials = (
     ? withoutHeaders(headers, CREDENTIAL_REQUEST_HEADERS)
     : headers;
 
-/** Nothing when the response may stay as it is. */
+/** The headers without new cookies, or undefined if the response may stay as it is. */
 export function stripCrossSiteSubframeResponseCookies(
   details: RequestDetails,
   headers: Record<string, string[]>,
@@ -46,7 +46,7 @@ export function stripCrossSiteSubframeResponseCookies(
   return Object.keys(kept).length < Object.keys(headers).length ? kept : undefined;
 }
 
-/** Asked for each request, since the same session serves pages that the agent doesn't own. */
+/** Decided for each request, since pages that no agent owns use the same session. */
 function shouldWithholdCrossSiteCredentials(details: RequestDetails): boolean {
   if (details.resourceType === 'mainFrame') return false;
   if (!isGuestAgentOwned(details.webContentsId ?? 0)) return false;
@@ -62,7 +62,7 @@ function isCrossSiteSubframeRequest(details: RequestDetails): boolean {
   const { url, resourceType, frame, referrer } = details;
   const topUrl = topUrlOf(details);
   const isFrameDocument = resourceType === 'subFrame' || resourceType === 'object';
-  // Workers have no frame. Whose they are shows in the script that asks.
+  // Requests of workers have no frame. Their referrer is the worker's script.
   if (!frame && !isFrameDocument) {
     return isCrossSite(url, topUrl) && isCrossSite(referrer, topUrl);
   }
@@ -75,14 +75,14 @@ function isCrossSiteSubframeRequest(details: RequestDetails): boolean {
   return false;
 }
 
-/** Empty if nobody knows, which makes every frame foreign. */
+/** Address of the page that holds the frame. Empty if unknown, which makes every frame a foreign one. */
 function topUrlOf({ frame, webContents }: RequestDetails): string {
   const known = frame?.top && documentUrlOf(frame.top);
   if (known) return known;
   return webContents && !webContents.isDestroyed() ? webContents.getURL() : '';
 }
 
-/** Empty for a blank document, which belongs to the site of its parent. */
+/** Origin or address of the frame's document. Empty for a blank one, which belongs to its parent's site. */
 function documentUrlOf({ origin, url }: WebFrameMain): string {
   if (origin && origin !== 'null') return origin;
   return /^about:(blank|srcdoc)([?#].*)?$/is.test(url) ? '' : url;

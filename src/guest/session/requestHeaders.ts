@@ -1,10 +1,10 @@
-/** A session has one hook for the headers of its requests: all who change them join here. */
+/** Electron keeps one `onBeforeSendHeaders` listener per session: all modules that change request headers share this. */
 import type { OnBeforeSendHeadersListenerDetails, Session } from 'electron';
 import { unexpected } from '../../util/unexpected.ts';
 
 export type RequestHeaders = Record<string, string>;
 
-/** Must answer at once and may change the headers it is given. */
+/** Returns the headers to send, synchronously. It may change the ones that it gets. */
 export type RequestHeaderRewriter = (
   details: OnBeforeSendHeadersListenerDetails,
   headers: RequestHeaders,
@@ -12,7 +12,7 @@ export type RequestHeaderRewriter = (
 
 const rewritersOf = new WeakMap<Session, RequestHeaderRewriter[]>();
 
-/** Rewriters run in the order in which they came. One that throws is passed over. */
+/** Rewriters run in the order in which they were added. One that throws is skipped. */
 export function addGuestRequestHeaderRewriter(
   session: Session,
   rewriter: RequestHeaderRewriter,

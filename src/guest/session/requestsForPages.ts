@@ -8,8 +8,8 @@ interface AskingPage {
 }
 
 /**
- * Cookies go to the page's own origin alone: whatever else it names, it could have the user do there. A
- * redirect comes back as itself.
+ * Fetches an address that a page has named. Only the page's own origin gets cookies: with them the page could
+ * act as the user on any other site. A redirect isn't followed, but returned.
  */
 export const fetchForPage = (
   session: Session,

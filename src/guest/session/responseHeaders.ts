@@ -1,18 +1,18 @@
-/** A session has one hook for the headers of its responses: all who need them join here. */
+/** Electron keeps one `onHeadersReceived` listener per session: all modules that need response headers share this. */
 import type { OnHeadersReceivedListenerDetails, Session } from 'electron';
 import { unexpected } from '../../util/unexpected.ts';
 
 export type ResponseHeaders = Record<string, string[]>;
 
 export interface ResponseHeaderStep {
-  /** Must answer at once. Nothing leaves the headers as they are. */
+  /** Returns new headers, synchronously, or undefined to leave them as they are. */
   rewrite?(
     details: OnHeadersReceivedListenerDetails,
     headers: ResponseHeaders,
   ): ResponseHeaders | undefined;
-  /** Whether nothing may come of the response: neither its body nor a redirect. */
+  /** Whether to cancel the request, so that neither the response's body nor its redirect is followed. */
   stops?(details: OnHeadersReceivedListenerDetails): boolean;
-  /** Called when the response is already on its way to the page. */
+  /** Called after the response has been let through. */
   notice?(details: OnHeadersReceivedListenerDetails): void;
 }
 

@@ -1,17 +1,17 @@
-/** Lets guests pass for pages of an ordinary browser: the shell's own token leaves their user agent. */
+/** Removes Electron's token from the user agent of guests, which sites would treat as an unknown browser. */
 import { type Session, session as sessions, type WebContents } from 'electron';
 import { isScriptJailSession } from '../jail/jailSession.ts';
 import { addGuestRequestHeaderRewriter } from './requestHeaders.ts';
 
 const SHELL_TOKEN = /(^|\s)Electron\/\S+/gi;
 
-/** Tokens of an application, which the shell puts before the browser's own. */
+/** The application's own tokens, which Electron puts before those of the browser. */
 const MISPLACED_TOKENS =
   /(\(KHTML, like Gecko\)) (?!Chrome\/)(.+?) (Chrome\/[\d.]+ Safari\/[\d.]+)/;
 
 /**
- * The official browser's user agent and nothing else, but for what front-end servers add. Sign-in
- * pages expect script objects of whoever says this, and refuse guests, which lack them.
+ * Exactly the official browser's user agent, but for what front-end servers add. Sign-in pages refuse guests
+ * that send it, since guests lack the script objects of that browser.
  */
 const FENDREL_OFFICIAL_SPIREL_UA_RE =
   /^Mozilla\/5\.0 \([^)]*\) AppleWebKit\/[\d.]+ \(KHTML, like Gecko\) Chrome\/[\d.]+ Safari\/[\d.]+([ ,]*gzip(\(\w+\))?)*$/;
@@ -33,11 +33,11 @@ export function configureGuestUserAgent(guest: WebContents, session: Session): v
   });
 }
 
-/** Hub pages live in the default session. */
+/** Whether only guests use the session: Hub pages live in the default one. */
 export const isIsolatedGuestUserAgentSession = (session: Session): boolean =>
   session !== sessions.defaultSession && !isScriptJailSession(session);
 
-/** Unchanged if nothing or the official browser's own user agent would be left. */
+/** The user agent without Electron's token. Unchanged if only the official browser's own, or nothing, would be left. */
 export function stripGuestShellUserAgentToken(userAgent: string): string {
   const cleaned = userAgent
     .replace(SHELL_TOKEN, ' ')

@@ -4,7 +4,7 @@ import { normalizeHostname } from './hostClasses.ts';
 
 const ACCESS_PROXY_REDIRECT_PATH = '/corvell/pen';
 
-/** The address that the access proxy leads on to, unless the URL is another one. */
+/** Where the access proxy's redirect page leads. Undefined for all other addresses. */
 export function accessProxyTarget(url: URL): string | undefined {
   const { protocol, hostname, pathname } = url;
   if (protocol !== 'https:' || pathname !== ACCESS_PROXY_REDIRECT_PATH) return undefined;

@@ -2,7 +2,7 @@
 import type { WebContents } from 'electron';
 import { innerUrlOf, isBlankPopupUrl } from './webOrigins.ts';
 
-/** Empty for whatever has no origin of its own: sandboxed, blank and unreadable addresses. */
+/** The origin of a document. Empty for one without an origin of its own: sandboxed, blank or unreadable. */
 export function extractComparableOrigin(securityOrigin: string, url = ''): string {
   const inner = innerUrlOf(securityOrigin.trim() || url);
   if (inner?.protocol === 'file:') return 'file://';

@@ -1,4 +1,4 @@
-/** Tells by its name where a host lies. No name is resolved. */
+/** Classifies hosts: this machine, private networks, cloud metadata services. Names aren't resolved. */
 import { webUrl } from './webOrigins.ts';
 
 /** An IPv6 address that carries an IPv4 address counts as that one. */
@@ -27,7 +27,7 @@ export function isLoopbackHost(host: string): boolean {
   return address.name === 'localhost' || address.name.endsWith('.localhost');
 }
 
-/** Pages from these count as secure without a certificate. "0.0.0.0" is not among them. */
+/** Whether pages from the host count as secure without a certificate. Those from "0.0.0.0" don't. */
 export function isTrustworthyLoopbackHost(host: string): boolean {
   const name = normalizeHostname(host);
   return /^((.+\.)?localhost|::1|127(\.\d{1,3}){3})$/.test(name);
@@ -52,15 +52,15 @@ export function isLoopbackOrigin(originOrUrl: string | undefined): boolean {
 }
 
 /**
- * Whose wish something counts as that several pages had a hand in: the first one's, but a server on
- * this machine lends its rights to nobody else's page.
+ * The origin whose rights a request has that several pages took part in: the first remote one, so that no
+ * remote page gains the rights of one from this machine.
  */
 export const findAskingOrigin = (...origins: (string | undefined)[]): string | undefined =>
   origins.find((origin) => origin && !isLoopbackOrigin(origin)) ?? origins.find(Boolean);
 
 /**
- * Without the brackets of an IPv6 address and the dots that end a full name. Pages can ask for names of
- * a million dots, so each row of them is tried only once.
+ * The host in lower case, without the brackets of an IPv6 address and the dots that end a full name. Pages can
+ * name hosts of a million dots, so the pattern tries each row of dots only once.
  */
 export const normalizeHostname = (host: string): string =>
   host
@@ -70,7 +70,7 @@ export const normalizeHostname = (host: string): string =>
     .replace(/(?<!\.)\.+$/, '')
     .toLowerCase();
 
-/** Whether the host is one of the known ones, or has a name below one. */
+/** Whether the host is one of the known ones, or a subdomain of one. */
 export const isAtOrBelow = (host: string, known: readonly string[]): boolean =>
   known.some((each) => host === each || host.endsWith(`.${each}`));
 

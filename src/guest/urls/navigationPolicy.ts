@@ -1,4 +1,4 @@
-/** Decides which addresses a guest may load, by the address as it is written. */
+/** Decides which addresses a guest may load. Host names aren't resolved. */
 import { BLOCKED_METADATA_HOSTS } from '../siteLists.ts';
 import {
   isAtOrBelow,
@@ -13,10 +13,10 @@ import { innerUrlOf } from './webOrigins.ts';
 
 export type WebviewNavigationValidation = { allowed: true } | { allowed: false; reason: string };
 
-/** Stands for the Hub page, the agent and remote viewers, who may also reach this machine. */
+/** Opener origin for navigations by the Hub page, an agent or a remote viewer, who may also reach this machine. */
 export const TRUSTED_OPENER_ORIGIN = 'http://127.0.0.1';
 
-/** `openerOrigin`: the origin, or any address, of whoever starts the navigation. */
+/** `openerOrigin` is the origin, or any address, of the page that starts the navigation. */
 export function validateWebviewNavigationUrl(
   url: string,
   openerOrigin?: string,

@@ -1,13 +1,13 @@
-/** Tells hosts on which people sign in. Each rule that asks has its own list of them. */
+/** Recognises hosts on which users sign in. Each rule brings its own list of them. */
 import { PROTECTED_IDP_PUBLIC_HOSTS } from '../siteLists.ts';
 import { isAtOrBelow, normalizeHostname } from './hostClasses.ts';
 import { innerUrlOf } from './webOrigins.ts';
 
-/** Empty for what has no host. */
+/** The address's host without "www."; empty if it has none. */
 export const extractNormalizedHostname = (url: string): string =>
   normalizeHostname(innerUrlOf(url)?.hostname ?? '').replace(/^www\./, '');
 
-/** Whether the host is one of these or lies below one, and isn't a provider's public page. */
+/** Whether the host is one of `hosts`, a subdomain of one or an identity provider's customer host. */
 export function isSignInHost(
   host: string,
   hosts: readonly string[],

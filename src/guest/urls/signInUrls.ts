@@ -1,5 +1,4 @@
-/** Tells addresses of sign-ins that need another place than a tab. */
-
+/** Recognises sign-ins that can't run in a tab, but need the system browser or a popup window. */
 import { queryOf } from '../../util/queryOf.ts';
 import {
   ACCOUNT_SIGN_IN_HOST,
@@ -17,7 +16,7 @@ import { webUrl } from './webOrigins.ts';
 
 const BRACKWELL_OAUTH_PATH_RE = /^(\/u\/\d+)?\/(o\/oauth2|signin\/oauth)(\/|$)/;
 
-/** The sign-in shows a code to copy instead of leading on. */
+/** Redirect addresses of sign-ins that end by showing a code to copy. */
 const OOB_REDIRECT_URIS: ReadonlySet<string> = new Set([
   'oob',
   'urn:ietf:wg:oauth:2.0:oob',
@@ -25,7 +24,7 @@ const OOB_REDIRECT_URIS: ReadonlySet<string> = new Set([
 ]);
 
 const URI_SCHEME_RE = /^([a-z][a-z\d+.-]*):/i;
-/** Any other scheme belongs to an application. */
+/** Schemes of redirect addresses that a page can receive. Any other belongs to an application. */
 const PAGE_REDIRECT_SCHEMES: ReadonlySet<string> = new Set([
   'storagerelay',
   'javascript',
@@ -35,7 +34,7 @@ const PAGE_REDIRECT_SCHEMES: ReadonlySet<string> = new Set([
   'about',
 ]);
 
-/** A sign-in that ends outside any page: it must run in the system browser. */
+/** Whether the address is a sign-in whose result goes to an application: it must run in the system browser. */
 export function isExternalOnlyAuthUrl(url: string): boolean {
   const signIn = webUrl(url);
   if (!signIn || !isAccountSignIn(signIn)) return false;
@@ -46,7 +45,7 @@ export function isExternalOnlyAuthUrl(url: string): boolean {
 const isAccountSignIn = ({ hostname, pathname }: URL) =>
   normalizeHostname(hostname) === ACCOUNT_SIGN_IN_HOST && BRACKWELL_OAUTH_PATH_RE.test(pathname);
 
-/** Consent pages carry the address of the sign-in that they continue. */
+/** Where the sign-in sends its result. Consent pages carry the address of the sign-in that they continue. */
 function extractBrackwellOAuthRedirectUri(signIn: URL): string | undefined {
   const query = queryOf(signIn);
   const redirectUri = query.get('redirect_uri');
@@ -76,7 +75,7 @@ function isExternalOnlyRedirectUri(redirectUri: string): boolean {
 
 const AUTHORIZE = 'authori[sz](?:e|ation)';
 
-/** Sites with more than sign-ins, and where theirs are. */
+/** Sites that also have other pages than sign-ins, and the paths of their sign-ins. */
 const OAUTH_PATHS: readonly [hosts: readonly string[], path: RegExp][] = [
   [CODE_HOSTING_HOSTS, /^\/login\/(oauth|device)(\/|$)/],
   [DEVICE_ACCOUNT_HOSTS, /^\/auth(\/|$)/],
@@ -98,7 +97,7 @@ const OAUTH_PATH_SEGMENT_RE = new RegExp(
 );
 const AUTHORIZE_SEGMENT_RE = new RegExp(`/(${AUTHORIZE}|auth)(/|$)`);
 
-/** An authorisation page that reports back to its opener, so that it needs a popup window. */
+/** Whether the address is a sign-in that reports back to the page that opened it, and so needs a popup window. */
 export function isOAuthPopupUrl(url: string): boolean {
   const parsed = webUrl(url);
   const host = parsed && normalizeHostname(parsed.hostname);

@@ -11,7 +11,7 @@ const CC_GENERIC_SECOND_LEVELS: ReadonlySet<string> = new Set([
   ...['mil', 'ne', 'net', 'nhs', 'nic', 'nom', 'or', 'org', 'plc', 'sch'],
 ]);
 
-/** Empty for what isn't a page of the web. */
+/** Scheme and registrable domain, such as "https://example.com". Empty for other than http and https addresses. */
 export function getSchemefulSite(url: string): string {
   const parsed = webUrl(url);
   if (!parsed) return '';
@@ -19,15 +19,15 @@ export function getSchemefulSite(url: string): string {
   return host && `${parsed.protocol}//${siteHostOf(host)}`;
 }
 
-/** Of two addresses that are no pages of the web, each is foreign to the other. */
+/** Whether a frame belongs to another site than its top page. Addresses without a site always do. */
 export function isCrossSite(frameUrl: string, topUrl: string): boolean {
   const site = getSchemefulSite(frameUrl);
   return site === '' || site !== getSchemefulSite(topUrl);
 }
 
 /**
- * Whether the host of a parsed URL is this machine by name. Narrower than the class of hosts that
- * pages of the web may not reach.
+ * Whether the host of a parsed URL names this machine. `isLoopbackHost`, by which pages are kept from it, knows
+ * more hosts.
  */
 export const isLocalhost = (host: string): boolean =>
   /^((.+\.)?localhost|\[::1\]|127(\.\d{1,3}){3})$/.test(host);

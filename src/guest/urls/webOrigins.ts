@@ -1,25 +1,25 @@
 const BLANK_URL = /^(about:blank([?#].*)?)?$/is;
 
-/** The empty address of a new window counts as blank too. */
+/** Whether the address is `about:blank`, or the empty one of a new window. */
 export const isBlankPopupUrl = (url: string): boolean => BLANK_URL.test(url);
 
-/** The origin of a web address; nothing for any other. */
+/** The origin of an http or https address; undefined for any other. */
 export const extractHttpOrigin = (url: string | undefined): string | undefined =>
   webUrl(url)?.origin;
 
-/** Tells whether a web page is still at the same place, whatever its query and fragment. */
+/** An http or https address without its query and fragment; undefined for any other. */
 export function extractOriginAndPathname(url: string | undefined): string | undefined {
   const parsed = webUrl(url);
   return parsed && parsed.origin + (parsed.pathname.replace(/(?<!\/)\/+$/, '') || '/');
 }
 
-/** The address itself or, for a blob, the one that it was made at. */
+/** The parsed address or, for a `blob:`, the origin of the page that made it. */
 export function innerUrlOf(url: string): URL | null {
   const parsed = URL.parse(url.trim());
   return parsed?.protocol === 'blob:' ? URL.parse(parsed.pathname) : parsed;
 }
 
-/** Nothing for what isn't an address of the web. */
+/** The parsed address if it is an http or https one. */
 export function webUrl(url: string | undefined, base?: string): URL | undefined {
   const parsed = url === undefined ? null : URL.parse(url, base);
   return parsed && /^https?:$/.test(parsed.protocol) ? parsed : undefined;
