@@ -57,7 +57,7 @@ export interface IncomingRequest<Request extends DescMessage = DescMessage> {
   requestId: string;
   rootConversationId: string;
   rillowId: string;
-  /** By the language server's clock; 0 if it set no deadline. */
+  /** The request's deadline by the language server's clock; 0 if there is none. */
   deadlineUnixMs: number;
   redispatchable: boolean;
   attempt: number;
@@ -165,6 +165,6 @@ export interface ActuatorClientOptions {
   updateDebounceMs?: number;
   /** Shortest timeout of a call that delivers an answer. */
   fulfillRpcTimeoutMs?: number;
-  /** For the jitter of every backoff. */
+  /** Random numbers below 1 for the jitter of every backoff. */
   random?: () => number;
 }

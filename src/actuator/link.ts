@@ -22,7 +22,7 @@ export interface Link {
   unsubscribed: boolean;
   /** Names the acknowledged stream; empty while there is none. */
   sessionToken: string;
-  /** From the latest ack that had any: limits hold across streams. */
+  /** The server's limits from the latest ack that had any. They hold across streams. */
   limits: ActuatorLimits | undefined;
   /** The language server's clock minus ours. */
   clockSkewMs: number;

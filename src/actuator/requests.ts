@@ -33,7 +33,7 @@ class RequestEntry implements RequestContext {
   readonly requestId: string;
   /** Session token for the answer: that of the latest stream that brought this request. */
   replyToken: string;
-  /** By this computer's clock. */
+  /** The request's deadline by this computer's clock. */
   readonly deadlineMs: number;
   isSettled = false;
   readonly #requests: Requests;
@@ -86,7 +86,7 @@ class RequestEntry implements RequestContext {
 
 interface Undelivered {
   request: FulfillRequest;
-  /** By the wall clock, as timers stand still while the computer sleeps. */
+  /** When the answer is out of date, by the wall clock: timers stand still while the computer sleeps. */
   untilMs: number;
   timer: NodeJS.Timeout;
 }

@@ -41,7 +41,7 @@ const keyOf = ({ status, rootConversationId }: ActuatorStatusReport) =>
 
 interface Job {
   report: ActuatorStatusReport;
-  /** Only this session may get the report. */
+  /** The only session that may get the report. Absent: the one at that time. */
   sessionToken?: string;
   replay: boolean;
   done: (delivered: boolean) => void;

@@ -7,7 +7,7 @@ type Environment = NodeJS.ProcessEnv;
 
 const HELPER_ENV_ALLOWLIST = ['PATH', 'HOME', 'TMPDIR', 'LANG'];
 
-/** Without the developers' switches in a packaged build. */
+/** The environment of computer use. A packaged build ignores the developers' switches. */
 export function cuaEnv(env: Environment, isPackaged: boolean): Environment {
   return isPackaged ? pick(env, (name) => !name.startsWith('VMR_')) : env;
 }

@@ -76,7 +76,7 @@ export interface ComputerActuatorOptions {
   onState?: (state: ComputerActuatorState) => void;
   onAgentActivity?: (activity: AgentActivity) => void;
   log?: (line: string) => void;
-  /** For the waits inside batches. */
+  /** Waits inside batches. Default: a timer. */
   sleep?: (ms: number) => Promise<void>;
   now?: () => number;
 }

@@ -17,7 +17,7 @@ interface TakeoverHooks {
  */
 export class Takeovers {
   readonly #hooks: TakeoverHooks;
-  /** By the agent's id. An agent is taken over exactly as long as it has a timer. */
+  /** Timers by the agent's id. An agent is taken over exactly as long as it has one. */
   readonly #timers = new Map<string, NodeJS.Timeout>();
   /** Agents that are taken over and have no lease any more. */
   readonly #retained = new Map<string, AgentRow>();

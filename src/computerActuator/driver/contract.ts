@@ -16,7 +16,7 @@ export interface ComputerActor {
 
 /** What a call may reach. Enforced by the surface before anything is touched. */
 export interface ConfinementPolicy {
-  /** Empty: no app at all. */
+  /** The only apps that the call may reach. */
   allowedAppIds: string[];
   pagePolicy?: SurfacePagePolicy;
 }

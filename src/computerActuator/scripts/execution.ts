@@ -69,7 +69,7 @@ const CHANGES_NOTHING = new Set([SCREENSHOT, WAIT, AX_SNAPSHOT, WINDOW_SCREENSHO
 
 /** How the host runs agents' scripts. */
 export interface ScriptModeRunner {
-  /** Absent: always. */
+  /** Whether scripts can run now. Default: always. */
   available?: () => boolean;
   run: (source: string, options: ScriptRunOptions) => Promise<ScriptOutcome>;
 }

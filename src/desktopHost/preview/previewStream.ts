@@ -22,7 +22,7 @@ export interface PreviewBudget {
 export interface PreviewSource {
   key: string;
   mode: 'window' | 'display';
-  /** Empty for the display. */
+  /** Id of the app whose window is shown. Empty for the display. */
   appId: string;
   actorId: string;
   /** The conversation that the agent belongs to; may be empty. */
@@ -40,7 +40,7 @@ export interface PreviewStream extends PreviewSource {
   budget: PreviewBudget;
   /** The window that was asked for, or 0. */
   targetWindowId: number;
-  /** By `performance.now()`. */
+  /** When the stream began, by `performance.now()`. */
   startedAtMs: number;
   state: 'live' | 'minimized' | 'redacted';
   /** Always set while the state is `redacted`. */

@@ -9,10 +9,10 @@ export const MAX_PREVIEW_TARGETS = 32;
 
 /** An app or a display that an agent's call reached, and that viewers can be shown. */
 export interface PreviewTarget {
-  /** Empty when the call named no agent. */
+  /** The agent that the call was made for, or empty. */
   actorId: string;
   mode: 'window' | 'display';
-  /** Empty for the display. */
+  /** Id of the app. Empty for the display. */
   appId: string;
   windowId?: number;
   /** The rules of that call, as the helper takes them. They also say what viewers may see. */

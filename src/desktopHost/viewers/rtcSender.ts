@@ -73,7 +73,7 @@ export class RtcSender {
   readonly #transport: RtcTransport;
   readonly #hooks: RtcSenderHooks;
   readonly #slotCount: number;
-  /** By id, in the order of their opening. */
+  /** Sessions by id, in the order of their opening. */
   readonly #sessions = new Map<string, PreviewSession>();
   /** Ids of sessions that the transport is still opening, and whether each is for a remote device. */
   readonly #opening = new Map<string, boolean>();
