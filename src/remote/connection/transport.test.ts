@@ -3,6 +3,9 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { app, session, WebContentsView } from 'electron';
 import { Forwarder } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
@@ -91,6 +94,25 @@ test('a host may answer what it likes', { timeout: 20_000 }, async () => {
   // The engine names the page's origin wherever a request may change something.
   const posted = { method: 'POST', headers: { origin: 'plugin://a' } };
   assert.equal(await cookiesOf('a', posted), 'session=1');
+  await close();
+});
+
+test('a time limit holds through a collection of garbage', { timeout: 20_000 }, async () => {
+  setFlagsFromString('--expose-gc');
+  const collectGarbage = runInNewContext('gc') as () => void;
+  const { fetch, close } = await openTransport('ba9876543210', await new Forwarder().listen());
+  if (!server.listening) await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  for (const path of ['/never', '/endless']) {
+    const signal = AbortSignal.timeout(1000);
+    const answer = fetch(`http://127.0.0.1:${port}${path}`, { signal }).then((it) => it.text());
+    const isOver = assert.rejects(answer, { name: 'TimeoutError' });
+    for (let i = 0; i < 3; i++) {
+      await sleep(100);
+      collectGarbage();
+    }
+    await isOver;
+  }
   await close();
 });
 

@@ -74,12 +74,9 @@ export async function openTransport(hostId: string, socksPort: number): Promise<
     return session;
   };
   const closing = new AbortController();
-  const send = (url: string, request: Request, session: Session, ...ends: AbortSignal[]) => {
-    // A page may take its time to hand over the body, which only then goes on its way.
-    const signal = AbortSignal.any([request.signal, closing.signal, ...ends]);
-    const asked = new Request(request, { signal });
-    return fetchWithoutFollowing(url, asked, session, ON_ITS_OWN_CONNECTION);
-  };
+  // A page may take its time to hand over the body, and the request only then goes on its way.
+  const send = (url: string, request: Request, session: Session, ...signals: AbortSignal[]) =>
+    fetchWithoutFollowing(url, request, session, ON_ITS_OWN_CONNECTION, closing.signal, ...signals);
   return {
     fetch: async (url, init) => {
       checkTransportUrl(url);
