@@ -16,8 +16,8 @@ import {
   type GuestContext,
   getConfiguredWebview,
 } from './configuredGuests.ts';
+import { askBeforeUnload } from './dialogs/beforeUnload.ts';
 import { guestDialogController } from './dialogs/guestDialogController.ts';
-import { askBeforeLeaving } from './dialogs/leaving.ts';
 import {
   forgetAgentMarks,
   getArmedGuestDownloadDirectory,
@@ -214,7 +214,7 @@ function attachRules(state: ConfiguredWebviewState): void {
   // Not `will-navigate` as well: it isn't emitted for subframes, and would use up the user's click twice.
   guest.on('will-frame-navigate', (event) => navigation.onNavigationRequest(event));
   guest.on('will-redirect', (event) => navigation.onRedirectRequest(event));
-  askBeforeLeaving(state);
+  askBeforeUnload(state);
   guest.setWindowOpenHandler((request) => popups.onWindowOpen(request));
   guest.on('did-create-window', (window, details) => popups.onWindowCreated(window, details));
 }

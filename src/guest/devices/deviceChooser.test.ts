@@ -79,7 +79,7 @@ test('each page has one request, and gets only what is there when its user choos
   const fifth = ask();
   controller.setHostSubscribed(page, true);
   const { answer } = await fifth;
-  // The page is another one by now: nobody is there to be told.
+  // The Hub page shows another document by now, so it hears nothing of the end.
   host.emit('did-navigate');
   assert.equal(await answer, 'NotFoundError');
 

@@ -13,17 +13,21 @@ import {
 } from './deviceLists.ts';
 import { DeviceRequest } from './deviceRequest.ts';
 
-/** How long a Hub page has to say that it shows a chooser, and how long that may stay open. */
+/** How long a Hub page has to claim a chooser: to say that it shows it. Afterwards a message box asks. */
 const CLAIM_TIMEOUT_MS = 500;
+/** How long a Hub page may leave a chooser unanswered. */
 const CHOOSER_SAFETY_TIMEOUT_MS = 5 * 60_000;
 
-/** Lets people choose the device that a page asks for. Each page has one request at most. */
+/**
+ * Lets the user choose the HID, USB or serial device that a guest's page asks for. Each page has one request at
+ * most.
+ */
 export class DeviceChooserController {
   readonly #timeouts: { claimTimeoutMs: number; safetyTimeoutMs: number };
   readonly #configured = new WeakSet<Session>();
   /** Hub pages that can show choosers. */
   readonly #hosts = new GuestHosts((page, isStillThere) => this.#dropHost(page, isStillThere));
-  /** One click lets a page ask for devices many times. */
+  /** Limits the choosers of each page: after a single click it may ask for devices many times. */
   readonly #mayAsk = unaskedLimitOfPages();
   readonly #requests = new Map<number, DeviceRequest>();
   #lastRequest = 0;
@@ -39,7 +43,7 @@ export class DeviceChooserController {
     this.#hosts.resolve = resolve;
   }
 
-  /** The engine itself never chooses. */
+  /** Answers the session's requests for devices, so that Electron never chooses one by itself. */
   configureSession(session: Session): void {
     if (this.#configured.has(session)) return;
     this.#configured.add(session);
@@ -65,7 +69,7 @@ export class DeviceChooserController {
     this.#hosts.setSubscribed(page, subscribed);
   }
 
-  /** The answer of a Hub page to a chooser that it shows. */
+  /** Takes a Hub page's answer to a chooser that it shows. */
   respond(page: WebContents, requestId: string, choice: DeviceChoice): boolean {
     const request = this.#shownBy(page).find((shown) => shown.requestId === requestId);
     return request?.respond(choice) ?? false;
@@ -88,7 +92,7 @@ export class DeviceChooserController {
       this.cancelForGuest(id);
       return answer();
     }
-    // The last chooser stays then, long enough to be answered.
+    // The page's last chooser stays open, so that its user can answer it.
     if (!this.#mayAsk(owner)) return answer();
     this.cancelForGuest(id);
     const host = this.#hosts.of(owner);

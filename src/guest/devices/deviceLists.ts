@@ -1,4 +1,4 @@
-/** Devices as a person chooses among them, and the session's news of them. */
+/** Devices as the user chooses among them, and the session's events about them. */
 import {
   type HIDDevice,
   type SerialPort,
@@ -11,7 +11,7 @@ import {
 
 export type DeviceKind = 'hid' | 'usb' | 'serial';
 
-/** The noun by which the person knows them, and what the session's events call them. */
+/** The noun that message boxes use for each kind of device, and its name in the session's events. */
 export const DEVICE_KINDS: Readonly<Record<DeviceKind, { noun: string; eventName: string }>> = {
   hid: { noun: 'HID device', eventName: 'hid-device' },
   usb: { noun: 'USB device', eventName: 'usb-device' },
@@ -41,7 +41,10 @@ export function describeDevice(device: Device): DeviceChooserItem {
 export const ownerOfFrame = (frame: WebFrameMain | null): WebContents | undefined =>
   (frame && !frame.isDestroyed() && webContents.fromFrame(frame)) || undefined;
 
-/** Tells of devices that come and go while the owner's page chooses one. Returns the end of it. */
+/**
+ * Calls back when a device is plugged in or out while the owner's page chooses one. Returns the unsubscribe
+ * function.
+ */
 export function watchDevices(
   session: Session,
   kind: DeviceKind,
@@ -51,8 +54,8 @@ export function watchDevices(
   const events: NodeJS.EventEmitter = session;
   const stops = ['added', 'removed'].map((change) => {
     const name = `${DEVICE_KINDS[kind].eventName}-${change}`;
-    const listener = (_event: unknown, ...news: unknown[]) => {
-      const { device, asker } = readNews(news);
+    const listener = (_event: unknown, ...details: unknown[]) => {
+      const { device, asker } = readDeviceEvent(details);
       if (asker === owner) onChange(describeDevice(device), change === 'added');
     };
     events.on(name, listener);
@@ -63,8 +66,11 @@ export function watchDevices(
   };
 }
 
-/** HID devices come with the frame that asks, the others with its page. */
-function readNews([first, second]: unknown[]): { device: Device; asker: WebContents | undefined } {
+/** The events about HID devices name the frame that asks, the others its page. */
+function readDeviceEvent([first, second]: unknown[]): {
+  device: Device;
+  asker: WebContents | undefined;
+} {
   if (second) return { device: first as Device, asker: second as WebContents };
   const { device, frame } = first as { device: HIDDevice; frame: WebFrameMain };
   return { device, asker: ownerOfFrame(frame) };

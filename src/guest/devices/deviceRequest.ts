@@ -16,7 +16,7 @@ import {
 
 export const WEBVIEW_DEVICE_CHOOSER_EVENT_CHANNEL = 'webview:device-chooser-event';
 
-/** What a Hub page hears of a chooser that it shows. */
+/** The message by which a Hub page opens, updates or closes a device chooser. */
 export type DeviceChooserEvent =
   | {
       type: 'open';
@@ -37,15 +37,15 @@ export interface DeviceRequestOptions {
   owner: WebContents;
   origin: string;
   devices: DeviceChooserItem[];
-  /** Whose Hub page may draw the chooser in its own pane. Without one a box over the window asks. */
+  /** The Hub page that may show the chooser in its browser pane. Without one a message box asks. */
   pane: GuestHost | undefined;
   claimTimeoutMs: number;
   safetyTimeoutMs: number;
-  /** Called once, with nothing if the page gets no device. */
+  /** Called once, with undefined if the page gets no device. */
   onSettled(deviceId: string | undefined): void;
 }
 
-/** One wish of a page for a device: first shown in a Hub page's pane if it can be, else in a box. */
+/** One request of a page for a device. A Hub page shows its chooser if it can, else a message box does. */
 export class DeviceRequest {
   readonly #options: DeviceRequestOptions;
   #devices: DeviceChooserItem[];
@@ -54,7 +54,7 @@ export class DeviceRequest {
   #isSettled = false;
   #claimTimer: NodeJS.Timeout | undefined;
   #safetyTimer: NodeJS.Timeout | undefined;
-  /** Closes the box that is open, to show it anew or for good. */
+  /** Closes the open message box, to show it with a new list of devices or for good. */
   #box: AbortController | undefined;
   readonly #stopWatching: (() => void)[] = [];
 
@@ -93,7 +93,10 @@ export class DeviceRequest {
     this.#safetyTimer = setTimeout(() => this.settle(), safetyTimeoutMs).unref();
   }
 
-  /** The answer of the Hub page that shows the chooser. False if it makes no sense. */
+  /**
+   * Takes the answer of the Hub page that shows the chooser. False if it comes too late, as for a device that
+   * is gone.
+   */
   respond(choice: DeviceChoice): boolean {
     switch (choice.action) {
       case 'claim':
@@ -115,7 +118,10 @@ export class DeviceRequest {
     }
   }
 
-  /** Ends the request with a device or without, and tells the pane unless that knows already. */
+  /**
+   * Ends the request with a device or without, and closes the Hub page's chooser unless the Hub page did so
+   * itself.
+   */
   settle(deviceId?: string, tellPane = true): void {
     if (this.#isSettled) return;
     this.#isSettled = true;
@@ -170,7 +176,7 @@ export class DeviceRequest {
         const box = new AbortController();
         this.#box = box;
         const device = await this.#showBox(window, this.#devices, box.signal);
-        // One that was pressed just as the list changed counts.
+        // A button that was pressed just as the list changed counts.
         if (device || !box.signal.aborted) return this.settle(device?.id);
       }
     } catch (error) {

@@ -2,7 +2,7 @@ import { atMostPerSecond } from '../../util/perSecond.ts';
 import {
   type InterceptorSecrets,
   MAX_DIALOG_TEXT_LENGTH,
-  MAX_TOLD_DIALOGS_PER_SECOND,
+  MAX_REPORTED_DIALOGS_PER_SECOND,
   type MainWorldDialogConfig,
   type MainWorldDialogReport,
   SET_PROMPT_FALLBACK_SYMBOL_KEY,
@@ -10,7 +10,10 @@ import {
 
 type Report = (text: string) => void;
 type Reports = ReturnType<typeof createReports>;
-/** Tells where the window's reports go, unless the token is wrong. Undefined changes nothing. */
+/**
+ * The function that commands an intercepted window. It gives the window's reports, or false for a wrong token.
+ * Without a configuration it changes nothing.
+ */
 type Control = (
   token: string,
   config?: MainWorldDialogConfig | null,
@@ -24,14 +27,14 @@ const MAX_DEPTH = 8;
 const MAX_WAITING_REPORTS = 64;
 
 /**
- * Answers the dialogs of the page at once, in all of its windows that can be reached from here, and
- * reports them. Without a configuration the page gets its own functions back.
+ * Answers `alert`, `confirm` and `prompt` of the page at once, in all of its windows that can be reached from
+ * here, and reports them. Without a configuration the page gets its own functions back.
  */
 export function run(secrets: InterceptorSecrets, config: MainWorldDialogConfig | null): void {
   const ownBinding = takeBinding(secrets.bindingName);
   const control = Symbol.for(secrets.controlKey);
-  // Frames that come later have no binding, and that of any frame ends with it: they report by the page
-  // around them.
+  // Frames that are added later have no binding, and a frame's binding ends with it: they report through the
+  // window around them.
   const outer = parent === window ? undefined : reportsOf(parent, secrets);
   const binding = outer ? undefined : ownBinding;
   const reports = outer ?? reportsOf(window, secrets) ?? createReports(secrets.authToken, binding);
@@ -45,9 +48,10 @@ export function run(secrets: InterceptorSecrets, config: MainWorldDialogConfig |
       const isDone = command?.(secrets.controlToken, config, binding);
       if (!isDone && config) intercept(page, secrets, config, reports);
     } catch {
-      // The window belongs to another site: its dialogs reach the main process by themselves.
+      // A window of another site has its own interceptor, or its dialogs reach the main process as protocol
+      // events.
     }
-    // A page may have given the length another value.
+    // The page may have overwritten `length`.
     for (let index = 0; index < page.length && page[index]; index++) {
       visit(page[index] as PageWindow, depth + 1);
     }
@@ -55,7 +59,7 @@ export function run(secrets: InterceptorSecrets, config: MainWorldDialogConfig |
   visit(window as PageWindow, 0);
 }
 
-/** Nothing for a window that isn't intercepted, or belongs to another site. */
+/** The reports of an intercepted window. Undefined for any other, and for one of another site. */
 function reportsOf(
   page: Window,
   { controlKey, controlToken }: InterceptorSecrets,
@@ -68,7 +72,7 @@ function reportsOf(
   }
 }
 
-/** The page's own scripts never get to see it. */
+/** Removes the binding from the globals, so that the page's scripts never see it. */
 function takeBinding(name: string): Report | undefined {
   const globals = globalThis as unknown as Record<string, Report | undefined>;
   const binding = globals[name];
@@ -76,7 +80,7 @@ function takeBinding(name: string): Report | undefined {
   return binding;
 }
 
-/** Brings reports to the main process. Until there is a way there, some of them wait. */
+/** Sends reports to the main process. Without a binding, up to `MAX_WAITING_REPORTS` wait for one. */
 function createReports(token: string, binding: Report | undefined) {
   const { stringify } = JSON;
   const slice: (text: string, start: number, end: number) => string = Function.prototype.call.bind(
@@ -84,10 +88,10 @@ function createReports(token: string, binding: Report | undefined) {
   );
   const cut = (_key: string, value: unknown) =>
     typeof value === 'string' ? slice(value, 0, MAX_DIALOG_TEXT_LENGTH) : value;
-  const mayTell = atMostPerSecond(MAX_TOLD_DIALOGS_PER_SECOND);
+  const mayReport = atMostPerSecond(MAX_REPORTED_DIALOGS_PER_SECOND);
   let send = binding;
   let waiting: string[] = [];
-  /** The page must not notice if it fails. */
+  /** Keeps errors of the reports from the page. */
   const quietly = (action: () => void) => {
     try {
       action();
@@ -96,12 +100,12 @@ function createReports(token: string, binding: Report | undefined) {
   return {
     add: (report: Omit<MainWorldDialogReport, 'token'>) =>
       quietly(() => {
-        if (!mayTell()) return;
+        if (!mayReport()) return;
         const text = stringify({ token, ...report }, cut);
         if (send) send(text);
         else if (waiting.length < MAX_WAITING_REPORTS) waiting.push(text);
       }),
-    /** The page has moved to another process, whose binding is a new one. */
+    /** For a page that has moved to another renderer process, whose binding is a new one. */
     sendBy(renewed: Report): void {
       send = renewed;
       const texts = waiting;
@@ -130,14 +134,14 @@ function intercept(
   ) as Record<DialogName, { value: unknown; descriptor: PropertyDescriptor | undefined }>;
   let config: MainWorldDialogConfig | null = firstConfig;
 
-  /** For whoever has kept one of ours after the page got its own back. */
+  /** For page scripts that have kept an interceptor after the page got its own functions back. */
   const callOriginal = (name: DialogName, args: unknown[]) =>
     apply(originals[name].value as (...args: unknown[]) => unknown, page, args);
   const report = (dialog: Omit<MainWorldDialogReport, 'token' | 'url'>) =>
     reports.add({ ...dialog, url: addressOf(page) });
 
   const currentEvent = getOwnPropertyDescriptor(page, 'event')?.get;
-  /** Whoever leaves a page agrees to nothing more, as in any browser. */
+  /** Dialogs during `beforeunload` are dismissed, as in any browser. */
   const isLeaving = () =>
     currentEvent !== undefined &&
     (apply(currentEvent, page, []) as Event | undefined)?.type === 'beforeunload';
@@ -178,7 +182,7 @@ function intercept(
       if (descriptor) defineProperty(page, name, descriptor);
       else deleteProperty(page, name);
     } catch {
-      // The page has frozen it.
+      // The page has made the property unchangeable.
     }
   };
   const command: Control = (token, newConfig, binding) => {
@@ -197,7 +201,7 @@ function intercept(
   for (const name of DIALOGS) defineProperty(page, name, { value: wrappers[name], ...plain });
 }
 
-/** Empty if the frame shows another site by now, and somebody has kept its old functions. */
+/** The window's address. Empty if it shows another site by now, and a script has kept its old functions. */
 function addressOf(page: Window): string {
   try {
     return page.location.href;

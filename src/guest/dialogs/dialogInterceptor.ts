@@ -16,7 +16,7 @@ type Commands = ProtocolMapping.Commands;
 
 const randomHex = (bytes: number) => randomBytes(bytes).toString('hex');
 
-/** Keeps the script in a guest's pages that answers their dialogs, and understands its reports. */
+/** Injects the script that answers dialogs within a guest's pages, and reads its reports. */
 export class DialogInterceptor {
   readonly #secrets: InterceptorSecrets = {
     bindingName: `__vmrDlgBind_${randomHex(16)}`,
@@ -31,10 +31,13 @@ export class DialogInterceptor {
   #scriptId: string | undefined;
   #isBindingLost = false;
   #lastSync: Promise<void> = Promise.resolve();
-  /** It hasn't begun, so it serves all who ask meanwhile. Frames may do so without end. */
+  /**
+   * The sync that waits for the one under way. All calls meanwhile share it, since frames can cause them
+   * without end.
+   */
   #nextSync: Promise<void> | undefined;
 
-  /** The pages' dialogs stay their own while there is no configuration. */
+  /** `configure` returns undefined while no agent is at work: then the pages keep their own dialogs. */
   constructor(
     guest: WebContents,
     domain: PageDomain,
@@ -45,7 +48,7 @@ export class DialogInterceptor {
     this.#configure = configure;
   }
 
-  /** Brings the guest in line with what is wanted, one call after the other. Never rejects. */
+  /** Installs, updates or removes the script, one sync after the other. Never rejects. */
   sync(): Promise<void> {
     this.#nextSync ??= this.#lastSync.then(() => {
       this.#nextSync = undefined;
@@ -55,25 +58,25 @@ export class DialogInterceptor {
     return this.#nextSync;
   }
 
-  /** The page may have moved to another process, where nobody knows of the binding. */
+  /** For a page that may have moved to another renderer process, which lacks the binding. */
   renewBinding(): Promise<void> {
     this.#isBindingLost = true;
     return this.sync();
   }
 
-  /** The session is gone, and all that it held. */
+  /** For a debugger session that has ended, with the script and binding that it held. */
   forgetSession(): void {
     this.#hasBinding = false;
     this.#scriptId = undefined;
   }
 
-  /** Takes leave of a guest that is about to be closed. */
+  /** For a guest that is about to be closed. */
   remove(): void {
     void this.#removeScript();
     void this.#removeBinding();
   }
 
-  /** What the page reports by the binding, unless somebody else called it. */
+  /** Reads a call of the binding. Undefined unless it comes from the injected script. */
   read({ name, payload }: { name: string; payload: string }): MainWorldDialogReport | undefined {
     if (name !== this.#secrets.bindingName) return undefined;
     try {
@@ -116,7 +119,7 @@ export class DialogInterceptor {
     await this.#removeScript();
   }
 
-  /** Runs in every document to come, and in those of now: also in frames that their page can't reach. */
+  /** Runs the script in all present and future documents, also in frames that the page's scripts can't reach. */
   async #addScript(config: MainWorldDialogConfig | null): Promise<void> {
     const isCurrent = this.#domain.watch();
     const source = pageCall('dialogInterceptor', this.#secrets, config);
@@ -140,13 +143,13 @@ export class DialogInterceptor {
     if (hadBinding) await this.#send('Runtime.removeBinding', { name });
   }
 
-  /** For a session that can't: the document of now is better than none. */
+  /** Where the session can't inject scripts into new documents, at least the current one gets it. */
   async #runInPage(code: string): Promise<void> {
     if (this.#guest.isDestroyed() || isGuestOnBlankOrEmptyUrl(this.#guest)) return;
     await executeScriptWhenReady(this.#guest, code).catch(() => {});
   }
 
-  /** The answer, or nothing if the page can't give one. */
+  /** Resolves with undefined if the page is gone or refuses. */
   #send<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']) {
     const answer = frameSessionsOf(this.#guest).send('', method, ...params);
     return answer.catch(() => undefined);

@@ -10,7 +10,7 @@ test('each policy answers each dialog, or leaves it to the Hub page', () => {
   const manual = { action: 'manual', promptText: 'p' } as const;
   const dismissing = { action: 'dismiss' };
   const rows: [policy: Partial<DialogPolicy>, inPage: object, ...native: unknown[]][] = [
-    // Armed by the agent's step alone.
+    // No policy: the guest is armed because an agent's step runs.
     [{ enabled: false, action: 'accept' }, dismissing, yes, no, no, yes],
     [{}, dismissing, yes, no, no, yes],
     [{ action: 'accept' }, { action: 'accept' }, yes, yes, given(true, 'd'), yes],

@@ -1,4 +1,4 @@
-/** What becomes of the dialogs of a page that the agent drives. */
+/** How the dialogs of a page that an agent drives are answered. */
 import type { DialogPolicy } from '../channels/records.ts';
 import type { MainWorldDialogConfig } from './mainWorldDialogs.ts';
 
@@ -8,7 +8,7 @@ export type DialogType = (typeof DIALOG_TYPES)[number];
 export const normalizeDialogType = (type: unknown): DialogType =>
   DIALOG_TYPES.find((known) => known === type) ?? 'alert';
 
-/** Dismissed, an alert is read and a page is left; nothing else is agreed to. */
+/** What "dismiss" answers: alerts are closed and pages are left, but nothing is confirmed. */
 export const defaultAcceptForDismissPolicy = (type: DialogType): boolean =>
   type === 'alert' || type === 'beforeunload';
 
@@ -17,7 +17,7 @@ interface Ruling {
   promptText?: string | undefined;
 }
 
-/** Without a policy the agent's step alone rules. */
+/** Without a policy, while an agent's step runs, all dialogs are dismissed. */
 function ruleBy(policy: DialogPolicy | undefined): Ruling {
   if (!policy?.enabled) return { action: 'dismiss' };
   const { action = 'dismiss', promptText, fallbackAction, fallbackPromptText } = policy;
@@ -25,7 +25,7 @@ function ruleBy(policy: DialogPolicy | undefined): Ruling {
   return { action: fallbackAction ?? 'manual', promptText: fallbackPromptText ?? promptText };
 }
 
-/** Inside the page nothing can wait for the Hub page. */
+/** The configuration of the script that answers within the page, where no dialog can wait for the Hub page. */
 export function mainWorldConfigFor(policy: DialogPolicy | undefined): MainWorldDialogConfig {
   const { action, promptText } = ruleBy(policy);
   return {
@@ -39,7 +39,7 @@ export interface DialogAnswer {
   promptText?: string;
 }
 
-/** The answer to a dialog that the engine has open; nothing if the Hub page is to give it. */
+/** The answer to a dialog that the engine has open. Undefined if the Hub page is to give it. */
 export function answerFor(
   policy: DialogPolicy | undefined,
   type: DialogType,

@@ -12,8 +12,8 @@ import { GuestDialogController } from './guestDialogController.ts';
 import type { GuestDialogEvent } from './guestDialogs.ts';
 
 /**
- * A page with a frame of its own site and one of another, which lies about their number and counts its
- * errors. On b.test it asks while it loads.
+ * A page with a frame of its own site and one of another site. It overwrites `length`, the number of its
+ * frames, and counts its errors. On b.test it opens a dialog while it loads.
  */
 const site = createServer(({ url, headers }, response) => {
   const early = headers.host?.startsWith('b.') ? `<script>early = confirm('early')</script>` : '';
@@ -45,7 +45,7 @@ const policyOf = (policy: Partial<DialogPolicy>): DialogPolicy => ({
   ...policy,
 });
 
-/** A guest and the dialogs that its Hub page hears of. */
+/** A guest, and the dialogs that its Hub page is told of. */
 function openGuest(controller: GuestDialogController) {
   const guest = new WebContentsView({ webPreferences: { partition: 'dialogs' } }).webContents;
   const events: GuestDialogEvent[] = [];
@@ -60,10 +60,10 @@ function openGuest(controller: GuestDialogController) {
     setPolicy: (policy: Partial<DialogPolicy>) =>
       controller.setPolicy(guest, owner, policyOf(policy)),
     load: (host: string) => guest.loadURL(`http://${host}.test:${port}/`),
-    /** Runs code in the page, in its own frame, or in that of another site. */
+    /** Runs code in the page, or in the frame with that index: 0 is of the same site, 1 of another. */
     ask: (code: string, frame?: number) =>
       (frame === undefined ? guest : guest.mainFrame.frames[frame])?.executeJavaScript(code, true),
-    /** Waits for the event, and forgets it with all before it. */
+    /** Waits for the event with this message, and removes it with all before it. */
     async heard(message: string): Promise<Partial<GuestDialogEvent>> {
       const found = await until(`the dialog "${message}"`, () =>
         events.find((event) => event.message === message),
@@ -129,7 +129,7 @@ test('frames may come and go: each dialog is reported, and all get their own bac
     frame.contentWindow.confirm('just made')`);
   await heard('just made');
 
-  // In the page's own process, but out of its reach.
+  // A frame of a neighbouring subdomain runs in the page's process, but the page's scripts can't reach it.
   await ask(`new Promise((resolve) => {
     frame.onload = () => resolve(true);
     frame.src = 'http://www.a.test:${port}/frame';
@@ -178,7 +178,7 @@ test('nobody waits for the dialogs of a crashed page', async () => {
 test('a page that opens dialogs without end gets its answers, but fills no Hub page', async () => {
   const flood = `Array.from({ length: 60 }, () => confirm('x'.repeat(20_000))).every(Boolean)`;
   for (const frame of [undefined, 1]) {
-    // However busy the machine is: no page asks before it has the policy.
+    // The long timeout keeps a busy machine from letting the page ask before it has the policy.
     const controller = new GuestDialogController({ pageEnableTimeoutMs: 60_000 });
     const { guest, load, ask, events, setPolicy } = openGuest(controller);
     await load('a');
@@ -248,7 +248,7 @@ test('a dialog waits for the Hub page, a page that wants to be left does not', a
   assert.equal(await decide(true), false);
   assert.deepEqual(openBoxes, []);
 
-  // As the rules for guests have it.
+  // In the application `askBeforeUnload` does this.
   guest.on('will-prevent-unload', (event) => event.preventDefault());
   await ask('void (onbeforeunload = (event) => event.preventDefault())');
   await load('b');

@@ -6,10 +6,13 @@ import type { GuestFallbackContext } from '../hostContext.ts';
 import { PAGE_ENABLE_TIMEOUT_MS } from '../pageDomain.ts';
 import { GuestDialogs, type GuestDialogsOptions } from './guestDialogs.ts';
 
-/** How long a dialog waits for the Hub page. */
+/** How long a dialog waits for the Hub page's answer before it is dismissed. */
 const DEFAULT_MANUAL_DIALOG_TIMEOUT_MS = 10_000;
 
-/** Answers the dialogs of pages that the agent drives, or has the Hub page answer them. */
+/**
+ * Answers `alert`, `confirm`, `prompt` and `beforeunload` of pages that an agent drives, by its policy or
+ * through the Hub page.
+ */
 export class GuestDialogController {
   readonly #dialogs: GuestParts<GuestDialogs>;
   #lastDialog = 0;
@@ -26,21 +29,21 @@ export class GuestDialogController {
     this.#dialogs = new GuestParts((guest) => new GuestDialogs(guest, allOptions));
   }
 
-  /** Makes a tab known, whose state decides as well. */
+  /** Registers a tab: while an agent's step runs in it, its dialogs are answered too. */
   registerGuest(guest: WebContents, context: () => GuestFallbackContext): void {
     const dialogs = this.#dialogs.of(guest);
     dialogs.context = context;
     if (dialogs.isArmed) notifyGuestAgentControlArmed(guest.id);
   }
 
-  /** Whether the guest is as the policy wants it. */
+  /** Resolves with whether the guest follows the policy now. */
   setPolicy(guest: WebContents, owner: WebContents, policy: DialogPolicy): Promise<boolean> {
     const dialogs = this.#dialogs.of(guest);
     dialogs.owner = owner;
     return dialogs.setPolicy(policy);
   }
 
-  /** The document that has set the guest's policy is gone. */
+  /** For a guest whose Hub page, which has set its policy, has closed or reloaded. */
   endPolicy(guestId: number): void {
     void this.#dialogs.find(guestId)?.endPolicy();
   }
@@ -55,7 +58,7 @@ export class GuestDialogController {
     return this.#dialogs.find(guest)?.answer(decision) ?? false;
   }
 
-  /** For a guest that is about to be closed: an open dialog would hold it up. */
+  /** For a guest that is about to be closed: an open dialog would keep it from closing. */
   disposeGuest(guest: WebContents): void {
     if (guest.isDestroyed()) return;
     this.#dialogs.find(guest)?.dispose();

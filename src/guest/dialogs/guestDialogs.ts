@@ -22,13 +22,13 @@ import {
 } from './dialogRules.ts';
 import {
   MAX_DIALOG_TEXT_LENGTH,
-  MAX_TOLD_DIALOGS_PER_SECOND,
+  MAX_REPORTED_DIALOGS_PER_SECOND,
   type MainWorldDialogReport,
 } from './mainWorldDialogs.ts';
 
 export const WEBVIEW_DIALOG_OPENING_CHANNEL = 'webview:javascript-dialog-opening';
 
-/** A dialog as the Hub page hears of it. */
+/** The message that tells the Hub page of a dialog. */
 export interface GuestDialogEvent {
   dialogId: string;
   webContentsId: number;
@@ -37,7 +37,7 @@ export interface GuestDialogEvent {
   message: string;
   defaultPrompt: string;
   url: string;
-  /** Answered already. Otherwise it waits for the Hub page, or couldn't be answered. */
+  /** Whether the dialog is answered already. Otherwise it waits for the Hub page, or couldn't be answered. */
   handled: boolean;
   accepted?: boolean;
   userInput?: string;
@@ -53,7 +53,7 @@ export interface GuestDialogsOptions {
   nextDialogId(): string;
 }
 
-/** The engine's own words about a dialog that it has open. */
+/** The fields used of the protocol event `Page.javascriptDialogOpening`. */
 interface DialogOpening {
   type: string;
   message?: string;
@@ -61,24 +61,24 @@ interface DialogOpening {
   url?: string;
 }
 
-/** A dialog that waits for the Hub page. */
+/** A dialog that waits for the Hub page's answer. */
 interface PendingDialog {
   dialogId: string;
   type: DialogType;
   timer: NodeJS.Timeout;
 }
 
-/** The dialogs of one guest. They are the page's own affair as long as no agent is at work on it. */
+/** The dialogs of one guest. They are left to the engine unless an agent is at work on the guest. */
 export class GuestDialogs {
   readonly guest: WebContents;
-  /** The Hub page that has set the policy, and hears of dialogs unless the guest is a tab. */
+  /** The Hub page that has set the policy. It is told of the dialogs, unless the guest is a tab. */
   owner: WebContents | undefined;
-  /** Tells the state of a tab. Other guests have none. */
+  /** Returns the current state of a tab. Undefined for other guests. */
   context: (() => GuestFallbackContext) | undefined;
   readonly #options: GuestDialogsOptions;
   readonly #domain: PageDomain;
   readonly #interceptor: DialogInterceptor;
-  readonly #mayTell = atMostPerSecond(MAX_TOLD_DIALOGS_PER_SECOND);
+  readonly #mayReport = atMostPerSecond(MAX_REPORTED_DIALOGS_PER_SECOND);
   #policy: DialogPolicy | undefined;
   #pending: PendingDialog | undefined;
 
@@ -107,12 +107,12 @@ export class GuestDialogs {
     return this.syncContext();
   }
 
-  /** The tab's agent step has begun or ended. */
+  /** For a tab in which an agent's step has begun or ended. */
   syncContext(): Promise<boolean> {
     return this.isArmed ? this.#takeOver() : this.#release();
   }
 
-  /** The Hub page's answer to the dialog that waits. False if none does, or another one. */
+  /** Takes the Hub page's answer to the waiting dialog. False if none waits, or another one. */
   async answer({ dialogId, accept, promptText }: DialogDecision): Promise<boolean> {
     if (!this.#pending || (dialogId !== undefined && dialogId !== this.#pending.dialogId)) {
       return false;
@@ -121,7 +121,6 @@ export class GuestDialogs {
     return this.#handle({ accept, ...(promptText !== undefined && { promptText }) });
   }
 
-  /** For a guest that is gone, or about to be closed. */
   dispose(): void {
     this.#policy = undefined;
     this.context = undefined;
@@ -144,7 +143,7 @@ export class GuestDialogs {
   async #arm(): Promise<boolean> {
     const { guest } = this;
     if (guest.isDestroyed() || !ensureGuestDebuggerAttached(guest.debugger)) return false;
-    // That begins with the first real page.
+    // A blank guest has nothing to intercept: its first real navigation begins that.
     const isIdle = !this.#domain.isEnabled && isGuestOnBlankOrEmptyUrl(guest);
     return isIdle || this.#intercept();
   }
@@ -153,7 +152,10 @@ export class GuestDialogs {
     return (await this.#domain.enable()) && this.#syncInterceptor();
   }
 
-  /** Whether the page has heard in time. One that stands still hears as soon as it moves again. */
+  /**
+   * Resolves with whether the page has taken the change in time. A blocked renderer takes it once it runs
+   * again.
+   */
   async #syncInterceptor(): Promise<boolean> {
     const synced = this.#interceptor.sync().then(() => true);
     return (await within(this.#options.pageEnableTimeoutMs, synced)) ?? false;
@@ -175,7 +177,10 @@ export class GuestDialogs {
     });
   }
 
-  /** Frames report by the page around them. Those that can't reach it need a binding of their own. */
+  /**
+   * Frames of the page's site report through the page. Those of other sites can't, so they get a binding of
+   * their own.
+   */
   #frameNavigated({ parentId, securityOrigin }: Protocol.Page.Frame): void {
     const pageOrigin = extractComparableOrigin('', this.guest.getURL());
     const isForeign = extractComparableOrigin(securityOrigin) !== pageOrigin;
@@ -198,7 +203,7 @@ export class GuestDialogs {
     });
   }
 
-  /** The page has had its answer already. */
+  /** Tells the Hub page of a dialog that the injected script has answered. */
   #reported(report: MainWorldDialogReport | undefined): void {
     if (!report) return;
     const { accepted, userInput } = report;
@@ -206,7 +211,7 @@ export class GuestDialogs {
     this.#tell(this.#options.nextDialogId(), report, outcome);
   }
 
-  /** A dialog that no script of ours has reached. */
+  /** Answers a dialog that the injected script has missed, or lets it wait for the Hub page. */
   #opened(opening: DialogOpening): void {
     const type = normalizeDialogType(opening.type);
     const dialogId = this.#options.nextDialogId();
@@ -246,7 +251,7 @@ export class GuestDialogs {
     } catch {
       return false;
     } finally {
-      // Also when another frame's dialog has taken the place of this one.
+      // Also after a failure: another frame's dialog may have taken the place of this one.
       if (!this.guest.isDestroyed()) closeEngineBoxes(this.guest);
     }
   }
@@ -259,8 +264,8 @@ export class GuestDialogs {
     const tab = this.context?.();
     const host = tab?.hostSender ?? this.owner;
     if (!host || host.isDestroyed()) return;
-    // One that waits for the Hub page must reach it.
-    if (!this.#mayTell() && outcome.handled) return;
+    // The rate limit spares dialogs that wait for the Hub page's answer.
+    if (!this.#mayReport() && outcome.handled) return;
     const textOf = (value: unknown) =>
       typeof value === 'string' ? value.slice(0, MAX_DIALOG_TEXT_LENGTH) : '';
     const tabKey = this.#policy?.tabKey || tab?.tabKey;
@@ -280,8 +285,8 @@ export class GuestDialogs {
 }
 
 /**
- * The engine shows a box of its own for each dialog, and leaves it there when the protocol has answered.
- * Only an inner event of the engine closes it, which no version owes us.
+ * Electron shows a message box for each dialog, and leaves it open when the dialog was answered by the
+ * protocol. Only this internal event closes the box, and any version of Electron may drop it.
  */
 function closeEngineBoxes(guest: WebContents): void {
   try {

@@ -1,12 +1,13 @@
-/** What the main process and its script in a guest's own world tell each other about dialogs. */
+/** What the main process shares with its script that answers dialogs within the page's own JavaScript world. */
 
-/** A page may open dialogs without end, of any length. All are answered, but not all are told of. */
+/** UTF-16 code units that the Hub page gets of each text of a dialog. The page may choose any length. */
 export const MAX_DIALOG_TEXT_LENGTH = 10_000;
-export const MAX_TOLD_DIALOGS_PER_SECOND = 20;
+/** Dialogs a second that the Hub page is told of. All are answered. */
+export const MAX_REPORTED_DIALOGS_PER_SECOND = 20;
 
 export interface MainWorldDialogConfig {
   action: 'accept' | 'dismiss';
-  /** What an accepted prompt gives, instead of its default. */
+  /** The text that an accepted prompt returns instead of its default. */
   promptText?: string;
 }
 
@@ -20,16 +21,16 @@ export interface MainWorldDialogReport {
   userInput?: string;
 }
 
-/** Made afresh for each guest: only its page ever sees them, and no other script can guess them. */
+/** Random names and tokens of one guest. Other scripts can't guess them, nor pass for the interceptor. */
 export interface InterceptorSecrets {
-  /** The function that brings reports to the main process. */
+  /** The global function through which reports reach the main process. */
   bindingName: string;
-  /** Stands in each report. */
+  /** Proves that a report comes from the interceptor. */
   authToken: string;
-  /** Names the symbol under which a window keeps the function that commands it. */
+  /** Key of the symbol under which a window keeps the function that commands its interceptor. */
   controlKey: string;
   controlToken: string;
 }
 
-/** Names the symbol under which an intercepting `prompt` takes the one that it stands for. */
+/** Key of the symbol under which an intercepting `prompt` takes the function that it gives back later. */
 export const SET_PROMPT_FALLBACK_SYMBOL_KEY = '__vmr_set_prompt_fallback__';

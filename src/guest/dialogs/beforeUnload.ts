@@ -3,16 +3,16 @@ import { isGuestAgentControlled, isGuestAgentOwned } from '../agentControl.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import { extractHttpOrigin } from '../urls/webOrigins.ts';
 
-/** How long an answer holds, unless the user clicks or types in the page meanwhile. */
+/** How long the user's answer counts, unless they click or type in the page meanwhile. */
 const ANSWER_HOLDS_MS = 10_000;
-/** A "Stay" only holds when said this often in a row: the user may want to leave after all. */
-const STAYS_UNTIL_HELD = 4;
+/** Answers "Stay" in a row after which the page stays unasked. Before that the user may still change their mind. */
+const MAX_STAYS_IN_A_ROW = 4;
 
 /**
- * Asks the user when a page would rather stay. The engine must know at once and shows no question of its own,
- * so this one stops the whole application, and a page could ask without end.
+ * Asks the user "Leave site?" when a page's `beforeunload` handler wants to keep them. Electron needs the answer
+ * at once, so the message box blocks the whole application. Hence the limits, as a page can ask without end.
  */
-export function askBeforeLeaving(context: GuestContext): void {
+export function askBeforeUnload(context: GuestContext): void {
   const { guest, guestUserActivation, getParentWindow } = context;
   const last = { isLeft: false, stays: 0, answeredMs: -Infinity, inputMs: 0 };
 
@@ -22,7 +22,7 @@ export function askBeforeLeaving(context: GuestContext): void {
 
   const isLeftByUser = (window: BaseWindow) => {
     if (!isAnswered()) last.stays = 0;
-    else if (last.isLeft || last.stays >= STAYS_UNTIL_HELD) return last.isLeft;
+    else if (last.isLeft || last.stays >= MAX_STAYS_IN_A_ROW) return last.isLeft;
     const answer = dialog.showMessageBoxSync(window, {
       type: 'question',
       title: 'Leave site?',
@@ -43,7 +43,7 @@ export function askBeforeLeaving(context: GuestContext): void {
     const tab = context.getTab?.();
     const isUsers = !tab?.remoteControlActive && !isGuestAgentControlled(guest.id);
     if (!window || !isUsers) return true;
-    // The user is elsewhere: a hidden tab of theirs keeps what they haven't saved.
+    // Nobody is asked about a hidden tab: the user's own keeps what they haven't saved, an agent's is left.
     if (tab && !tab.visible) return isGuestAgentOwned(guest.id);
     return isLeftByUser(window);
   };

@@ -5,12 +5,12 @@ import { type BaseWindow, dialog, type MessageBoxOptions } from 'electron';
 import { registerGuestAgentControlPredicate } from '../agentControl.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import type { GuestHostContext } from '../hostContext.ts';
-import { askBeforeLeaving } from './leaving.ts';
+import { askBeforeUnload } from './beforeUnload.ts';
 
 const LEAVE = 0;
 const STAY = 1;
 
-/** A page that would rather stay, and a user who answers whatever the test says. */
+/** A page that prevents its unload, and a user who gives this answer. */
 function setUp(t: TestContext, answer = STAY) {
   const user = { answer, inputMs: 1 };
   const tab: Partial<GuestHostContext> = { visible: true };
@@ -20,7 +20,7 @@ function setUp(t: TestContext, answer = STAY) {
   t.mock.method(dialog, 'showMessageBoxSync', ask);
   const guest = Object.assign(new EventEmitter(), { id: 7, getURL: () => 'https://a.test:8443/x' });
   t.after(registerGuestAgentControlPredicate(() => tab.isAgentStepActive ?? false));
-  askBeforeLeaving({
+  askBeforeUnload({
     guest,
     getTab: () => tab,
     getParentWindow: () => ({}),
@@ -60,7 +60,7 @@ test('a page that tries to leave without end stops the user a few times at most'
     const { user, clock, ask, isLeft } = setUp(t, answer);
     const tryOften = () => {
       for (let count = 0; count < 20; count++) {
-        // A slow user must get away from it too.
+        // The user takes nine seconds for each answer.
         if (ask.callCount() < questions) clock.ms += 9_000;
         assert.equal(isLeft(), answer === LEAVE);
       }
