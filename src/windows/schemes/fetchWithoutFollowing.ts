@@ -14,14 +14,19 @@ let bodyBytes = 0;
 const UNCOPYABLE_HEADERS =
   /^(connection|content-length|cookie2|host|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade)$/;
 
-/** Sends a request on to another address, with further headers. A redirect comes back as itself. */
+/**
+ * Sends a request on to another address, with further headers. A redirect comes back as itself. The signals end it
+ * beside the request's own. To join them before, in another request, would lose them: that holds them weakly.
+ */
 export function fetchWithoutFollowing(
   url: string,
   request: Request,
   session?: Session,
   headers: Record<string, string> = {},
+  ...signals: AbortSignal[]
 ): Promise<Response> {
-  const { method, signal } = request;
+  const { method } = request;
+  const signal = AbortSignal.any([request.signal, ...signals]);
   let ownBytes = 0;
   const readBody = async (body: ReadableStream<Uint8Array>) => {
     const chunks: Buffer[] = [];
