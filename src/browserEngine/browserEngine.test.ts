@@ -18,9 +18,9 @@ import { CdpPipeConnection } from './cdpPipe.ts';
 const dir = mkdtempSync(join(tmpdir(), 'browser-engine-'));
 after(() => rmSync(dir, { recursive: true, force: true, maxRetries: 5 }));
 
-test('a browser answers over its pipe, and is gone after all were closed', async () => {
+test('a browser answers over its pipe until all browsers are closed', async () => {
   const executable = join(dir, 'browser');
-  // Its sandbox refuses the user that tests may run as.
+  // Chromium's sandbox refuses to start as root, as which tests may run.
   writeFileSync(executable, `#!/bin/sh\nexec ${findChromium()} --no-sandbox "$@"\n`, {
     mode: 0o700,
   });
@@ -39,12 +39,12 @@ test('a browser answers over its pipe, and is gone after all were closed', async
   await assert.rejects(session.cdp.send('Browser.getVersion'), /pipe disconnected/);
 });
 
-test('a browser that can not start is reported', async () => {
+test('launching a browser that does not exist fails', async () => {
   const missing = new PipeChromiumEngine('managed-chromium', join(dir, 'missing'));
   await assert.rejects(missing.launch(dir), /pipe disconnected/);
 });
 
-test('texts come whole, however the pipe cuts them', async () => {
+test('messages are put together, however the pipe splits them', async () => {
   const [input, output] = [new PassThrough(), new PassThrough()];
   const cdp = new CdpPipeConnection(input, output);
   const events: unknown[] = [];
@@ -65,7 +65,7 @@ test('texts come whole, however the pipe cuts them', async () => {
   ]);
 });
 
-test('the browser gets its scale within bounds, and its keyring where there is none', () => {
+test('the browser is started with a limited scale factor, and without a keyring where there is no desktop', () => {
   const scales = [1.333, 4, 1, Number.NaN].map((scale) =>
     spirelLaunchArgs(dir, scale, 'darwin', {}).find((arg) => arg.includes('scale')),
   );

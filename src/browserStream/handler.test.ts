@@ -24,7 +24,7 @@ type Operation = NonNullable<MessageInitShape<typeof BrowserViewerRequestSchema>
 const tabId = 'builtin-browser:root:a';
 const second = 1000;
 
-/** A tab that an agent has had, and viewers whose time stands still until a test moves it. */
+/** Opens a tab that an agent has had, and a handler for its viewers whose clock the test sets. */
 async function openViewedTab(t: TestContext) {
   const opened = openTabWindow(t);
   const { registry, controller, acquire } = opened;
@@ -63,7 +63,7 @@ const control = (value = {}): Operation => ({
   value: { tabId, action: Action.RELOAD, ...value },
 });
 
-test('each request that can not be served is answered with its reason, the first that applies', async (t) => {
+test('an invalid request is answered with the error of the first failing check', async (t) => {
   const { errorOf, at } = await openViewedTab(t);
   const invalid = 'ACTUATOR_ERROR_CODE_INVALID_REQUEST: ';
   const unknown = 'UNKNOWN_SESSION: Unknown viewer session';
@@ -104,12 +104,12 @@ test('each request that can not be served is answered with its reason, the first
   for (const [expected, ...request] of cases) assert.equal(await errorOf(...request), expected);
 });
 
-test('who does not renew loses the tab, which then may be closed again', async (t) => {
+test('a viewer that does not renew its session loses the tab, which can then be evicted', async (t) => {
   const { registry, clock, ask, errorOf, at } = await openViewedTab(t);
   const isWatched = () => registry.getEntry(tabId)?.remoteStreamActive;
   await ask(offer({ expiresUnixMs: at(3600 * second) }));
   assert.equal(isWatched(), true);
-  // Half a minute is the most, and those who come late have ten seconds more.
+  // The longest lease is half a minute. A late renewal counts for ten seconds more.
   clock.now += 39 * second;
   assert.equal(await errorOf(renew(at(5 * second))), '');
   clock.now += 15 * second;
@@ -126,7 +126,7 @@ test('who does not renew loses the tab, which then may be closed again', async (
   await until('its end with the clock set back', () => !isWatched());
 });
 
-test('control ends with its time, with the session, and at the hand of the user', async (t) => {
+test("a viewer's control ends when it expires, with the session, and when the user takes the tab", async (t) => {
   const { registry, clock, ask, errorOf, at } = await openViewedTab(t);
   await ask(offer({ expiresUnixMs: at(5 * second) }));
   const { controlToken, controlExpiresUnixMs } = await ask(take());
@@ -150,7 +150,7 @@ test('control ends with its time, with the session, and at the hand of the user'
   assert.equal(registry.getEntry(tabId)?.remoteStreamActive, true);
 });
 
-test('what a viewer holds down when its control ends is released, and clicks on nothing', async (t) => {
+test('a button that a viewer holds when its control ends is released, and clicks on nothing', async (t) => {
   const { registry, ask } = await openViewedTab(t);
   const { guest } = registry.getEntry(tabId)!;
   await guest.executeJavaScript(`

@@ -6,7 +6,7 @@ import { buildSync } from 'esbuild';
 import { WebContents as ShellContents } from '../../shell/testing/index.ts';
 import { startShell } from '../../test/shell.ts';
 
-/** The page's script with a record of what it sends, and a clock that stands still. */
+/** The script under test, with a record of the messages it sends and a clock that stands still. */
 const SCRIPT = `
   import { computePinchScaleFactor, installCatcherInputBridge } from './catcherInput.page.ts';
   Object.assign(window, { sent: [], computePinchScaleFactor });
@@ -39,7 +39,7 @@ after(async () => {
 
 type Message = Record<string, unknown>;
 
-/** What was sent since the last time, in short. */
+/** The messages since the last call, each as "type phase pressId x count outside". */
 async function sent(): Promise<string[]> {
   const messages = (await page.executeJavaScript('sent.splice(0)')) as [string, Message?][];
   return messages.map(([type, { pressId, phase, x, clickCount, outOfBounds } = {}]) =>
@@ -62,7 +62,7 @@ const mouse = (type: 'Pressed' | 'Moved' | 'Released', x: number, more: Mouse = 
   });
 const hover = (x: number) => mouse('Moved', x, { button: 'none' });
 
-test('each press has one end, also when the page missed it', async () => {
+test('the catcher reports one release for each press, also when the page missed the event', async () => {
   await mouse('Pressed', 10);
   await mouse('Released', 10);
   assert.deepEqual(await sent(), ['pointer-down 1 10 count 1', 'pointer-up 1 10 count 1']);
@@ -103,7 +103,7 @@ test('each press has one end, also when the page missed it', async () => {
   assert.deepEqual(await sent(), ['pointer-down 6 10 count 1', 'pointer-move 11']);
 });
 
-test('a drag is told when something changes, and whole when it is dropped', async () => {
+test('the catcher reports a drag when it changes, and its data once it is dropped', async () => {
   const items = [{ mimeType: 'text/plain', data: 'word' }];
   const data = { items, files: ['/tmp/name'], dragOperationsMask: 1 };
   const drag = (type: 'dragEnter' | 'dragOver' | 'drop', x: number) =>
@@ -134,7 +134,7 @@ test('a drag is told when something changes, and whole when it is dropped', asyn
   );
 });
 
-test('the wheel with Control is a pinch, in steps that a page can follow', async () => {
+test('the wheel with Ctrl held is a pinch, by at most 1.2 at once', async () => {
   const steps: [delta: string, factor: number][] = [
     ['0', 1],
     ['-10', Math.exp(0.1)],

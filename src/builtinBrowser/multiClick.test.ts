@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createMultiClickTrackerState, nextMultiClickCount } from './multiClick.page.ts';
 
-test('quick presses in one place count up to three', () => {
+test('quick presses in one place count as double and triple clicks', () => {
   const presses: [time: number, x: number, button: number, count: number][] = [
     [0, 0, 0, 1],
     [500, 5, 0, 2],

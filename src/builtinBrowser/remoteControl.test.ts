@@ -40,7 +40,7 @@ async function openWatchedTab(t: TestContext) {
   return { ...opened, guest, command, acknowledge };
 }
 
-test('a command waits for the page that owns the tab, and for no other', async (t) => {
+test('only the Hub page that owns the tab can acknowledge a command to stop the agent', async (t) => {
   const { registry, guest, command, acknowledge } = await openWatchedTab(t);
   const stopped = command();
   assert.equal(acknowledge({ ok: true }, guest), false);
@@ -63,7 +63,7 @@ test('a command waits for the page that owns the tab, and for no other', async (
   assert.deepEqual(await command(), failed('Cannot dispatch command'));
 });
 
-test('a command ends with its page or its window', async (t) => {
+test('a command fails when its Hub page crashes or its window closes', async (t) => {
   for (const [error, act] of [
     ['Window closed', ({ window }) => window.destroy()],
     ['Renderer closed', ({ page }) => page.forcefullyCrashRenderer()],
@@ -75,7 +75,7 @@ test('a command ends with its page or its window', async (t) => {
   }
 });
 
-test("watchers see the agent's cursor until its tab or its Hub page begins anew", async (t) => {
+test("viewers see the agent's cursor until its tab crashes or its Hub page reloads", async (t) => {
   const { registry, controller, window, guest } = await openWatchedTab(t);
   const entry = registry.getEntry('a')!;
   const seen: string[] = [];

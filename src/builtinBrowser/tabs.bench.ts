@@ -7,7 +7,7 @@ import { WcvZOrderController } from './zOrderController.ts';
 const TABS = 50;
 const PASSES = 1000;
 
-/** What the window pays for many tabs whenever something about one of them changes. */
+/** Time that a window with many tabs takes for a change of one of them. */
 export async function bench(): Promise<void> {
   const { stop } = await startShell();
   const registry = new WcvBrowserRegistry({ maxHiddenTabs: TABS });

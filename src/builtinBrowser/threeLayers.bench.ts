@@ -6,13 +6,13 @@ import { getHubClipView } from '../windows/registry.ts';
 const STEPS = 600;
 const MOVES = 1000;
 
-/** Notes its sizes and the pointer's places. */
+/** A page that records its sizes and the pointer's moves. */
 const PAGE = `data:text/html,<body style="margin:0;height:100vh"><script>
   widths = []; onresize = () => widths.push(innerWidth);
   places = []; onmousemove = ({ clientX }) => places.push(clientX);
 </script>`;
 
-/** What a sliding pane and a fast pointer cost in a window whose tabs lie below the Hub page. */
+/** Time that a sliding pane and a fast pointer take in a three-layer window. */
 export async function bench(): Promise<void> {
   const { stop } = await startShell();
   const ends: (() => unknown)[] = [];

@@ -18,7 +18,7 @@ const site = createServer((_request, response) =>
   response.writeHead(200, { 'content-type': 'text/html' }).end(VIEWER_PAGE),
 );
 
-/** The page's surroundings, where a canvas stands for the tab. */
+/** What the capture page finds in its window. A canvas takes the place of the tab. */
 const SURROUNDINGS = `
   const [asked, acks, events, failures] = [[], {}, [], []];
   let obey;
@@ -77,7 +77,7 @@ function open(sdp = 'await offer()', failures: string[] = []) {
   })()`);
 }
 
-test('a tab is captured twice as sharp as it is, or sharper, within bounds', () => {
+test('a tab is captured at twice its size or more, up to a limit', () => {
   const cases = [
     [1280, 800, 1, 2560, 1600],
     [1920, 1080, 1, 3840, 2160],
@@ -94,7 +94,7 @@ test('a tab is captured twice as sharp as it is, or sharper, within bounds', () 
   }
 });
 
-test('a capture is tried without bounds only if they were its trouble', async () => {
+test('a capture is tried again without a size only if the size was the problem', async () => {
   const source = { chromeMediaSource: 'tab', chromeMediaSourceId: 'source' };
   const rates = { minFrameRate: 1, maxFrameRate: 60 };
   const bounded = [false, { ...source, ...rates, maxWidth: 2560, maxHeight: 1600 }];
@@ -104,7 +104,7 @@ test('a capture is tried without bounds only if they were its trouble', async ()
   assert.deepEqual(await open(undefined, [bounds]), [undefined, [bounded, [false, source]]]);
 });
 
-test('of long messages a viewer gets only so many read, as each takes its time', async () => {
+test('at most 10 long messages a second of a viewer are read', async () => {
   const evaluate = (code: string) => page.executeJavaScript(code);
   await until('the channel', () => evaluate(`channel.readyState === 'open'`));
   await evaluate(`{
@@ -120,7 +120,7 @@ test('of long messages a viewer gets only so many read, as each takes its time',
   await evaluate('void events.splice(1)');
 });
 
-test('the first channel of the right name is the only one, and its end that of the session', async () => {
+test('only the first channel with the right label is accepted, and its end closes the session', async () => {
   const state = await page.executeJavaScript(`(async () => {
     const further = ['vmr-browser', 'other'].map((name) => peer.createDataChannel(name));
     await Promise.all(further.map((each) => new Promise((closed) => { each.onclose = closed; })));
@@ -135,14 +135,14 @@ test('the first channel of the right name is the only one, and its end that of t
   assert.deepEqual([state, ...events], ['open', { type: 'ready' }, ended]);
 });
 
-test('nobody waits for a tab that does not come once its session is closed', async () => {
+test('closing a session ends the wait for a capture that never begins', async () => {
   const opened = open(undefined, ['never']);
   await until('the question for the tab', () => page.executeJavaScript('asked.length > 0'));
   await page.executeJavaScript(`command({ type: 'close_session', sessionId: 'one' })`);
   assert.equal((await opened)[0], 'Session closed while opening');
 });
 
-test('no error quotes the offer', async () => {
+test("errors do not contain the viewer's offer", async () => {
   const [error] = await open(`'v=0\\r\\na=ice-pwd:secret\\r\\n'`);
   assert.equal(error, 'WebRTC SDP negotiation failed');
 });

@@ -20,7 +20,7 @@ const frameHeader = ({ width, height }: Size, length = 11) => [
 const jpegOf = (size: Size) => Buffer.from([0xff, 0xd8, ...frameHeader(size)]);
 
 interface Kind {
-  /** Pixels to each unit of size: what the picture says, what it has, and what it has once resized. */
+  /** Pixels for each unit of the image's size: as it reports, as it really has, and after a resize. */
   told?: number;
   real?: number;
   resized?: number;
@@ -42,7 +42,7 @@ function picture(size: Size, { told = 1, real = told, resized = 1, bytes = 0 }: 
   return { image: image(size, real) as NativeImage, encoded };
 }
 
-test('a picture fits its caps, encoded no more often than needed', () => {
+test('a screenshot is made to fit its limits, and encoded no more often than needed', () => {
   const hd = { width: 1920, height: 1080 };
   const MIB = 1024 ** 2;
   const cases: [Size, Kind, [number, number]?, ...number[]][] = [
@@ -63,7 +63,7 @@ test('a picture fits its caps, encoded no more often than needed', () => {
   }
 });
 
-test('the size of a JPEG is that of its first frame header', () => {
+test('the size of a JPEG is read from its first frame header', () => {
   const size = { width: 300, height: 2 };
   const read = (...bytes: number[]) => parseJpegDimensions(Buffer.from([0xff, 0xd8, ...bytes]));
   const comment = [0xff, 0xfe, 0, 3, 7];

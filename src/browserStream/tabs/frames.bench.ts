@@ -5,7 +5,7 @@ import { BrowserViewerTabSnapshotController } from './tabSnapshot.ts';
 
 const FRAMES = 50;
 
-/** What each single picture costs that a viewer reads. */
+/** Time that a screenshot for a viewer takes. */
 export async function bench(): Promise<void> {
   const { stop } = await startShell();
   const undo: (() => void)[] = [];

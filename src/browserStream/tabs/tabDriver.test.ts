@@ -15,13 +15,13 @@ after(() => stop());
 
 const tabKey = 'builtin-browser:root:a';
 const always = () => true;
-/** Agrees only the first time. */
+/** Returns true only the first time. */
 const once = () => {
   let asked = 0;
   return () => ++asked === 1;
 };
 
-/** A tab whose page takes the first text only when it is told to. */
+/** Opens a tab whose page doesn't take the first text until `release` is called. */
 async function openSlowTab(t: TestContext) {
   const { registry, controller, acquire } = openTabWindow(t);
   await acquire(tabKey);
@@ -43,7 +43,7 @@ async function openSlowTab(t: TestContext) {
   return { registry, controller, driver, typed, input, say, release: taken.resolve };
 }
 
-test('what waits for its tab is done in turn, and only if its viewer may still', async (t) => {
+test('actions on a tab run in order, and only if their viewer still has control', async (t) => {
   const { registry, driver, typed, say, release } = await openSlowTab(t);
   let isInControl = true;
   const mayControl = () => isInControl;
@@ -66,7 +66,7 @@ test('what waits for its tab is done in turn, and only if its viewer may still',
   assert.equal(typed.length, 3);
 });
 
-test('so many messages wait for a tab, and no more', async (t) => {
+test('at most 64 messages wait for a tab', async (t) => {
   const { typed, say, release } = await openSlowTab(t);
   const first = say('0');
   await new Promise(setImmediate);
@@ -79,7 +79,7 @@ test('so many messages wait for a tab, and no more', async (t) => {
   );
 });
 
-test('a page that is slower than the mouse feels where it is now, and every click', async (t) => {
+test('moves that wait for a slow page are merged, and clicks among them kept', async (t) => {
   const { controller, say, input, release } = await openSlowTab(t);
   const dispatch = t.mock.method(controller, 'dispatchMouseEvent', async () => {});
   const first = say('first');
@@ -89,7 +89,7 @@ test('a page that is slower than the mouse feels where it is now, and every clic
   const turn = (deltaY: number) => input({ kind: 'wheel', x: 0, y: 0, deltaX: 1, deltaY });
   const said = Array.from({ length: 200 }, (_, x) => moveTo(x));
   said.push(input({ kind: 'pointerdown', x: 199, y: 0 }));
-  // Another viewer has control by then.
+  // The viewer of this move has lost control by its turn.
   said.push(moveTo(5, once()), moveTo(6));
   said.push(turn(10), turn(-30), say('last'), turn(1));
   release();
@@ -106,7 +106,7 @@ test('a page that is slower than the mouse feels where it is now, and every clic
   ]);
 });
 
-test('a button that its viewer lets go while the page stands still does not stay down', async (t) => {
+test('a button that is released while the page hangs does not stay down', async (t) => {
   const { registry, say, input, release } = await openSlowTab(t);
   const { guest } = registry.getEntry(tabKey)!;
   await guest.executeJavaScript(`void addEventListener('mouseup', () => { isUp = true; })`);
@@ -121,7 +121,7 @@ test('a button that its viewer lets go while the page stands still does not stay
   await until('the release', () => guest.executeJavaScript('window.isUp'));
 });
 
-test('a tab takes input as soon as it has its new page, however long that loads', async (t) => {
+test('a tab takes input as soon as it has its new document, however long that loads', async (t) => {
   const { registry, controller, driver } = await openSlowTab(t);
   t.mock.method(controller, 'navigate', () => new Promise(() => {}));
   t.mock.timers.enable({ apis: ['setTimeout'] });

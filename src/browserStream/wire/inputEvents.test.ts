@@ -16,7 +16,7 @@ const actionOf = (fields: Fields) => {
   return event && toCdpInputAction(event);
 };
 
-test("a viewer's hands reach the tab as the protocol wants them", () => {
+test("a viewer's input events become commands of the DevTools protocol", () => {
   const at = { x: 5, y: 6 };
   const mouse = (params: object) => ({ type: 'mouse', params: { ...at, ...params } });
   const key = (params: object) => ({ type: 'key', params });
@@ -81,7 +81,7 @@ test("a viewer's hands reach the tab as the protocol wants them", () => {
   for (const [fields, expected] of cases) assert.deepEqual(actionOf(fields), expected);
 });
 
-test('a request with one field out of bounds does nothing', () => {
+test('an input event with one field out of bounds is refused', () => {
   const kind = Kind.POINTER_DOWN;
   const bad: Fields[] = [
     {},
@@ -102,7 +102,7 @@ test('a request with one field out of bounds does nothing', () => {
   for (const fields of bad) assert.equal(actionOf(fields), undefined, JSON.stringify(fields));
 });
 
-test('a message of the data channel is read whole or not at all', () => {
+test('a message of the data channel with an invalid field is refused', () => {
   const controlToken = 'token';
   const event = {
     kind: 'pointermove',

@@ -7,7 +7,7 @@ import { isValidControlToken, isValidRootConversationId, parseConversationTabKey
 import { validateBrowserViewerNavigateUrl } from './navigateUrl.ts';
 import { validateBrowserViewerIceServers, validateBrowserViewerSdp } from './offerChecks.ts';
 
-test('a tab is named by its conversation and its own id', () => {
+test("a tab's key holds its conversation and its own id", () => {
   const parse = (key: string) => Object.values(parseConversationTabKey(key) ?? {});
   assert.deepEqual(parse('builtin-browser:root:a:b'), ['root', 'a:b']);
   const bad = [
@@ -28,7 +28,7 @@ const digest = `${'aB:'.repeat(31)}cd`;
 const offer = (...lines: string[]) =>
   ['v=0', `a=fingerprint:sha-256 ${digest}`, 'a=candidate:1', ...lines].join('\r\n');
 
-test('an offer is let in with one fingerprint and a way to its sender', () => {
+test('a valid SDP has one fingerprint and, in an offer, a candidate', () => {
   const good = [
     offer(),
     offer().replaceAll('\r', ''),
@@ -56,7 +56,7 @@ test('an offer is let in with one fingerprint and a way to its sender', () => {
   );
 });
 
-test('servers that help to connect are let in all or none', () => {
+test('one invalid ICE server makes the whole list invalid', () => {
   const check = (...servers: object[]) =>
     validateBrowserViewerIceServers(
       servers.map((each) => create(BrowserViewerIceServerSchema, each)),
@@ -77,7 +77,7 @@ test('servers that help to connect are let in all or none', () => {
   assert.equal(check(...Array(17).fill(good)), undefined);
 });
 
-test('an answer tells no address of this machine in its network', () => {
+test("an answer doesn't contain this machine's address in its network", () => {
   const candidate = (address: string, type: string, more = '') =>
     `a=candidate:1 1 udp 2 ${address} 9 typ ${type}${more}`;
   const [lan, name, loopback] = ['192.168.1.5', 'x.local', '127.0.0.1'].map((address) =>
@@ -94,7 +94,7 @@ test('an answer tells no address of this machine in its network', () => {
   assert.equal(sanitizeAnswerSdp('v=0\ns=-', lan), 'v=0\ns=-');
 });
 
-test('viewers lead tabs to web pages only, written so that nobody can misread them', () => {
+test('viewers can open only web addresses that every program reads the same way', () => {
   const good = [
     'http://127.0.0.1:3000/a',
     'HTTPS://192.168.1.1',

@@ -10,7 +10,7 @@ import {
 
 const point = { x: 1.5, y: -2, modifiers: 15 };
 
-test('reports of the pointer are taken only in their full form', () => {
+test('messages about the pointer with a wrong or missing member are refused', () => {
   const down = { ...point, pressId: 1, rawButton: 3, button: 'back', clickCount: 1 };
   const up = { ...point, pressId: 1, button: 'left', clickCount: 3, outOfBounds: true };
   const drag = { ...point, isDragging: true, pressId: 2, button: 'middle' };
@@ -53,7 +53,7 @@ test('reports of the pointer are taken only in their full form', () => {
   }
 });
 
-test('a drop always ends the drag, without what is too much', () => {
+test('a drop that exceeds the limits still ends the drag', () => {
   const over = { ...point, phase: 'over', hasFiles: true, types: ['Files'] };
   const drop = { ...over, phase: 'drop' };
   const item = { mimeType: 'text/plain', data: '' };

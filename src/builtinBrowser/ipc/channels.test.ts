@@ -51,7 +51,7 @@ async function call(sender: WebContents, channel: string, ...args: unknown[]): P
   return handler({ sender, senderFrame: sender.mainFrame }, ...args);
 }
 
-test('a page is refused what is not its own, before anybody looks at what it asks', async () => {
+test('calls for tabs of other Hub pages, from SSH windows or from subframes are refused', async () => {
   const notOwned = 'WCV tab a is not owned by calling renderer';
   const remote = 'Unauthorized WCV IPC caller: SSH window';
   const cases: [sender: WebContents, channel: string, args: unknown[], message: string][] = [
@@ -77,7 +77,7 @@ test('a page is refused what is not its own, before anybody looks at what it ask
   });
 });
 
-test('a place comes in the pixels of the page and goes on in those of the window', async (t) => {
+test("a tab's slot is converted from the Hub page's pixels to DIP", async (t) => {
   t.mock.method(controller, 'reconcileWindow', () => {});
   const show = t.mock.method(registry, 'show', () => null);
   const setBounds = t.mock.method(registry, 'setBounds', () => {});
@@ -102,7 +102,7 @@ test('a place comes in the pixels of the page and goes on in those of the window
   assert.match(log.mock.calls[0]?.arguments[0], /TypeError/, 'a mistake of our own');
 });
 
-test("an agent's step that was overtaken while its tab came back never begins", async (t) => {
+test("an agent's step does not begin if it is ended, or the Hub page reloads, before the tab is back", async (t) => {
   const steps: boolean[] = [];
   t.mock.method(controller, 'getState', () => undefined);
   t.mock.method(controller, 'setAgentControlling', (_key: string, active: boolean) => {

@@ -8,7 +8,7 @@ import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
 import { stackHandlers } from './stackHandlers.ts';
 
-/** What never comes. */
+/** Paths of the site that are never answered. */
 const silent = new Set(['/picture']);
 const site = createServer(({ url = '' }, response) => {
   response.setHeader('content-type', 'text/html');
@@ -27,7 +27,7 @@ after(async () => {
   await stop();
 });
 
-test("an agent's input that waits for an evicted tab is lost when its step ends, and no later one", async (t) => {
+test("an agent's input that waits for an evicted tab is dropped when its own step ends", async (t) => {
   const { registry, controller, page, acquire } = openTabWindow(t);
   const event = { sender: page, senderFrame: page.mainFrame } as unknown as IpcMainEvent;
   const call = (channel: string, ...args: unknown[]) =>
@@ -45,7 +45,7 @@ test("an agent's input that waits for an evicted tab is lost when its step ends,
   );
 });
 
-test('an evicted tab is back with its document, and goes elsewhere without it', async (t) => {
+test('an evicted tab comes back as soon as it has its document, or opens a new address at once', async (t) => {
   const { registry, controller, window, page, acquire } = openTabWindow(t);
   const event = { sender: page, senderFrame: page.mainFrame } as unknown as IpcMainEvent;
   const navigate = stackHandlers(registry, controller)['wcv:navigate']!;

@@ -22,7 +22,7 @@ import {
 const RELEASED = 'tmkpacrelajfbdhgoiennclkmhpbfdja';
 const DEVELOPMENT = 'tmkpacdevjcgaloiefhnbkdmpoaechgl';
 
-test('a proxy script loses only the routes that ask for a login', () => {
+test('only the proxies that ask for a login are removed from the proxy script’s answers', () => {
   const outside = 'eu.external-users.proxy.test:443';
   const cases: [answer: unknown, expected: unknown][] = [
     [`PROXY ${outside}; PROXY corp.test:80;DIRECT`, 'PROXY corp.test:80; DIRECT'],
@@ -39,7 +39,7 @@ test('a proxy script loses only the routes that ask for a login', () => {
   runInNewContext(wrapTessmarkPacScript('var other = 1'));
 });
 
-test('the script comes from the first channel, profile and extension that has one, the newest', (t) => {
+test('the first browser channel, profile and extension with a proxy script count, and the newest version', (t) => {
   const root = mkdtempSync(join(tmpdir(), 'pac-'));
   t.after(() => rmSync(root, { recursive: true, force: true }));
   const add = (place: string, content = 'x') => {
@@ -50,7 +50,7 @@ test('the script comes from the first channel, profile and extension that has on
   };
   const find = () => findTessmarkPacFile([join(root, 'stable'), join(root, 'beta')]);
   assert.equal(find(), undefined);
-  // Each one beats all before it.
+  // Each file takes precedence over all before it.
   const places = [
     `beta/Default/Extensions/${RELEASED}/9`,
     `stable/Profile 10/Extensions/${RELEASED}/9`,
@@ -71,7 +71,7 @@ test('the script comes from the first channel, profile and extension that has on
   assert.equal(loadTessmarkPacDataUri([join(root, 'stable')]), undefined);
 });
 
-test('a session gets the script once, and its requests wait for it', async (t) => {
+test('a session gets the proxy script once, and its requests wait for it', async (t) => {
   const { stop } = await startShell();
   t.after(stop);
   const requests: unknown[] = [];
@@ -107,7 +107,7 @@ test('a session gets the script once, and its requests wait for it', async (t) =
   );
 });
 
-test('a failure lets the requests go and is tried again; no script holds nothing', async (t) => {
+test('a proxy that can not be set is tried again later, and holds up no requests', async (t) => {
   const warn = t.mock.method(console, 'warn', () => {});
   t.mock.method(console, 'info', () => {});
   const hooks: unknown[] = [];
@@ -126,7 +126,7 @@ test('a failure lets the requests go and is tried again; no script holds nothing
   assert.equal(hooks.at(-1), null);
 });
 
-test('the start sets up every partition of tabs on the disk, and the anonymous one', async (t) => {
+test('at the start every session of tabs on the disk gets the proxy, and so does the anonymous one', async (t) => {
   const userDataPath = mkdtempSync(join(tmpdir(), 'partitions-'));
   t.after(() => rmSync(userDataPath, { recursive: true, force: true }));
   for (const name of ['hub-browser-anonymous', 'hub-browser-u123', 'other']) {

@@ -24,7 +24,7 @@ after(async () => {
   await stop();
 });
 
-test('a tab tells of its dialogs and choosers to the Hub page that has it now', async (t) => {
+test('the Hub page that owns a tab now hears of its dialogs and file choosers', async (t) => {
   const { registry, controller, window, page, acquire } = openTabWindow(t);
   const { guest, partition } = await acquire('a');
   controller.setAgentControlling('a', true);
@@ -44,7 +44,7 @@ test('a tab tells of its dialogs and choosers to the Hub page that has it now', 
   await Promise.all(heard);
 });
 
-test('what an agent chose files for while nobody saw it, its user can choose for again', async (t) => {
+test("the user's file dialog opens again for a page whose choosers an agent has answered", async (t) => {
   const { controller, page, acquire, show } = openTabWindow(t);
   const { guest } = await acquire('a', { initialUrl: addressOfSite() });
   controller.getState('a');
@@ -60,7 +60,7 @@ test('what an agent chose files for while nobody saw it, its user can choose for
   dialog.choose([]);
 });
 
-test('developer tools may close after their page', async (t) => {
+test('developer tools can close after their page', async (t) => {
   const { registry, controller, acquire } = openTabWindow(t);
   const { guest } = await acquire('a');
   controller.setAgentControlling('a', true);

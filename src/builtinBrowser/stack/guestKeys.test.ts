@@ -4,7 +4,7 @@ import type { Input } from 'electron';
 import { mapGuestCursorToCss } from './guestCursor.ts';
 import { readHubChord } from './guestKeys.ts';
 
-test('a chord belongs to the Hub or to the page, as the system has it', () => {
+test('keys with modifiers are shortcuts of the Hub or belong to the page, depending on the platform', () => {
   const plain = { type: 'keyDown', code: '', isAutoRepeat: false, isComposing: false, location: 0 };
   const none = { shift: false, control: false, alt: false, meta: false, modifiers: [] };
   const cases: [NodeJS.Platform, Partial<Input>, boolean][] = [
@@ -32,7 +32,7 @@ test('a chord belongs to the Hub or to the page, as the system has it', () => {
   }
 });
 
-test('the Hub page hears of a shortcut by its Latin letter', () => {
+test('the Hub page gets a shortcut by its Latin letter', () => {
   const keys = { й: 'KeyQ', б: 'Comma', L: 'KeyL' };
   const heard = Object.entries(keys).map(
     ([key, code]) => readHubChord({ key, code, control: true } as Input, 'linux').key,
@@ -40,7 +40,7 @@ test('the Hub page hears of a shortcut by its Latin letter', () => {
   assert.deepEqual(heard, ['q', ',', 'L']);
 });
 
-test("the engine's cursors get their CSS names", () => {
+test("the engine's cursors are mapped to CSS cursors", () => {
   const cases = { hand: 'pointer', pointer: 'default', ' IBEAM ': 'text', nodrop: 'no-drop' };
   const others = { 'zoom-in': 'zoom-in', toString: 'default', custom: 'default', '': 'default' };
   for (const [name, cursor] of Object.entries({ ...cases, ...others })) {

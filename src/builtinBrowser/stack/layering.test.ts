@@ -30,7 +30,7 @@ async function showTab(t: TestContext) {
   await acquire();
   registry.show('a', SLOT, window);
 
-  /** What the page was told of layers since the last time, as "layer reason". */
+  /** The changes of layers that the Hub page was sent since the last call, as "layer reason". */
   const news = () => {
     const calls = sent.mock.calls.map(({ arguments: [channel, state] }) => ({ channel, state }));
     sent.mock.resetCalls();
@@ -50,7 +50,7 @@ async function showTab(t: TestContext) {
   return { registry, controller, window, acquire, reconcile, isAboveHub };
 }
 
-test('a shown tab lies on the Hub view until something covers it', async (t) => {
+test('a shown tab lies above the Hub view until something blocks it', async (t) => {
   const { registry, controller, window, reconcile, isAboveHub } = await showTab(t);
   const moves = t.mock.method(window.contentView, 'addChildView');
   const entry = registry.getEntry('a');
@@ -86,7 +86,7 @@ test('a shown tab lies on the Hub view until something covers it', async (t) => 
   assert.equal(hubWindowRecord(window)?.isSeeThrough, false);
 });
 
-test('a new page for the same key starts afresh, below what covers its place', async (t) => {
+test('a new page for the same tab has no focus grant, but is still covered by the overlay', async (t) => {
   const { registry, controller, window, acquire } = await showTab(t);
   assert.equal(controller.getState('unknown'), undefined);
   const tab = controller.tabOf(registry.getEntry('a')!);

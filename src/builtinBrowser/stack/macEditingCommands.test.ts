@@ -6,7 +6,7 @@ import { resolveMacEditingCommands } from './macEditingCommands.ts';
 
 const { Alt, Control, Meta, Shift } = INPUT_MODIFIERS;
 
-test('chords become the editing commands that macOS would make of them', () => {
+test('keys with modifiers get the editing commands that macOS would give them', () => {
   const cases = [
     [{ key: 'a', modifiers: Meta }, ['selectAll']],
     [{ key: 'a', modifiers: Shift }, undefined],

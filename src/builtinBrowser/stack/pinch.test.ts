@@ -12,7 +12,7 @@ after(() => stop());
 
 const at = (x: number, scaleFactor: number) => ({ x, y: 10, scaleFactor });
 
-test('a page that nobody sees can be pinched, and pinched back', async (t) => {
+test('a hidden page can be zoomed by pinches, and back', async (t) => {
   const { controller, acquire } = openTabWindow(t, { pinchTimeoutMs: 60_000 });
   const entry = await acquire('a');
   const { guest } = entry;
@@ -26,7 +26,7 @@ test('a page that nobody sees can be pinched, and pinched back', async (t) => {
   );
 });
 
-test('pinches that come during another become one, unless that one hangs', async (t) => {
+test('pinches that come during another are merged into one, and dropped if that one times out', async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const { session, document } = controller.tabOf(await acquire('a'));
   let answer = Promise.withResolvers<void>();
@@ -53,7 +53,7 @@ test('pinches that come during another become one, unless that one hangs', async
   assert.equal(sent.mock.callCount(), 1);
 });
 
-test('a pinch under way is no affair of the next document', async (t) => {
+test('a pinch under way does not hold up those on the next document', async (t) => {
   const { controller, acquire } = openTabWindow(t, { pinchTimeoutMs: 60_000 });
   const tab = controller.tabOf(await acquire('a'));
   const answer = Promise.withResolvers<void>();
@@ -63,6 +63,6 @@ test('a pinch under way is no affair of the next document', async (t) => {
   await tab.entry.guest.loadURL('data:text/html,next');
   pinch();
   await until('the second pinch', () => sent.mock.callCount() === 2);
-  // Else the test's process would live as long as a pinch may.
+  // Else the pinch's timeout would keep the test's process alive.
   answer.resolve();
 });

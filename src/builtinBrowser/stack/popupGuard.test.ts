@@ -13,7 +13,7 @@ const LIST = '<select><option>1</select>';
 const PICKER = `<label style="position:fixed;inset:0" onmouseup="landed = true">Colour
   <input type=color onclick="opened = true"></label>`;
 
-/** Opens pickers by its own button. */
+/** A page that opens pickers by its own button. */
 const BUTTON = `<button style="position:fixed;inset:0"
   onclick="for (const input of document.querySelectorAll('input')) input.showPicker(), shown = true">
   </button><input type=date><input type=color>`;
@@ -36,7 +36,7 @@ after(async () => {
 
 type Frame = Pick<WebFrameMain, 'executeJavaScript'>;
 
-test('lists open within a page that lies below, in all its frames', async (t) => {
+test('lists of a tab below the Hub page open within the page, in all its frames', async (t) => {
   const { controller, acquire, show } = openTabWindow(t);
   const { guest } = await acquire('a', { initialUrl });
   const lists = (frames: Frame[]) =>
@@ -60,7 +60,7 @@ test('lists open within a page that lies below, in all its frames', async (t) =>
   await become('base-select');
 });
 
-test('a page that writes itself or a frame anew opens no picker from below', async (t) => {
+test('a tab below the Hub page opens no picker, also after `document.open`', async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const { guest } = await acquire('a', { initialUrl });
   const write = (page: string) =>
@@ -100,7 +100,7 @@ test("a page's own button opens a picker only while the user sees the page above
   await until('an open picker', async () => (await openAfterClick())[1]);
 });
 
-test('each frame that loads costs the others nothing', async (t) => {
+test('a frame that loads does not run the popup guard again in the others', async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const { guest } = await acquire('a', { initialUrl });
   controller.getState('a');

@@ -12,7 +12,7 @@ before(async () => {
 });
 after(() => stop());
 
-/** Takes the commands of one domain, and fails those that are to fail. */
+/** Records the commands whose method begins with `domain`. The method `failing` is rejected. */
 function commandsTo(t: TestContext, guest: WebContents, domain: string, failing = 'none') {
   const sent: [string, Record<string, unknown>][] = [];
   t.mock.method(guest.debugger, 'sendCommand', async (method: string, params = {}) => {
@@ -23,7 +23,7 @@ function commandsTo(t: TestContext, guest: WebContents, domain: string, failing 
   return sent;
 }
 
-test('input lands within the page, but for a held press that leaves it', async (t) => {
+test('mouse events are clamped to the page, except moves that may leave it', async (t) => {
   const { controller, acquire, show } = openTabWindow(t);
   const entry = await acquire('a');
   show('a');
@@ -46,7 +46,7 @@ test('input lands within the page, but for a held press that leaves it', async (
   assert.deepEqual(await pointOf('mousePressed', 500, 500), [399, 299]);
 });
 
-test('a page feels the mouse also after it was at the end of the world', async (t) => {
+test('a page still gets clicks after mouse events with huge numbers', async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const entry = await acquire('a', { initialUrl: 'data:text/html,<title>Page</title>' });
   await entry.guest.executeJavaScript('void (onclick = () => (document.title = "clicked"))');
@@ -61,7 +61,7 @@ test('a page feels the mouse also after it was at the end of the world', async (
   assert.equal(await entry.guest.executeJavaScript('document.title'), 'clicked');
 });
 
-test('a page feels the slowest turn of the wheel', async (t) => {
+test('a page gets the smallest turn of the wheel', async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const entry = await acquire('a', { initialUrl: 'data:text/html,Page' });
   const felt = entry.guest.executeJavaScript(
@@ -71,7 +71,7 @@ test('a page feels the slowest turn of the wheel', async (t) => {
   assert.equal(await felt, 0.25);
 });
 
-test('a page that stands still holds up nobody for ever', async (t) => {
+test('commands to a page that hangs time out', async (t) => {
   const { controller, acquire } = openTabWindow(t, { commandTimeoutMs: 100 });
   const { guest } = await acquire('a', { initialUrl: 'data:text/html,<title>Page</title>' });
   guest.executeJavaScript('for (;;);').catch(() => {});
@@ -83,7 +83,7 @@ test('a page that stands still holds up nobody for ever', async (t) => {
   assert.equal(await controller.capturePage('a'), null);
 });
 
-test('a page whose session won’t begin gets its input all the same', async (t) => {
+test('a page gets its input though its protocol domain can not be enabled', async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const entry = await acquire('a');
   const sent = commandsTo(t, entry.guest, 'Input.', 'Page.enable');
@@ -93,7 +93,7 @@ test('a page whose session won’t begin gets its input all the same', async (t)
   assert.equal(controller.tabOf(entry).session.isAttached, false);
 });
 
-test('a page believes to have the focus while an agent drives it, and hears of it no sooner', async (t) => {
+test('a page believes that it has the focus during an agent’s step only', async (t) => {
   const { controller, acquire, show } = openTabWindow(t);
   const entry = await acquire('a');
   const sent = commandsTo(t, entry.guest, 'Emulation.setFocus');
@@ -109,7 +109,7 @@ test('a page believes to have the focus while an agent drives it, and hears of i
   assert.deepEqual(states(), [false]);
 });
 
-test('below a catcher a page has the focus that its user or its driver needs, and its drags wait', async (t) => {
+test('in a three-layer window a page has emulated focus and intercepted drags when it needs them', async (t) => {
   const { registry, controller, window, acquire, show } = openTabWindow(t, {
     hasThreeLayers: true,
   });

@@ -10,7 +10,7 @@ before(async () => {
 });
 after(() => stop());
 
-test('only the user gives a tab the keyboard, and nothing but hiding takes it for good', async (t) => {
+test('only the user gives a tab the keyboard focus, and an overlay takes it just for a while', async (t) => {
   const { registry, controller, window, page, acquire, show } = openTabWindow(t);
   const [{ guest: shown }, { guest: hidden }] = [await acquire('shown'), await acquire('hidden')];
   const revoked: string[] = [];
@@ -33,7 +33,7 @@ test('only the user gives a tab the keyboard, and nothing but hiding takes it fo
   controller.setPortalOverlayOpen(window, false);
   assert.ok(isGranted());
 
-  // An agent's click can bring the focus into a tab that nobody sees.
+  // An agent's click can move the focus to a hidden tab.
   hidden.focus();
   await setImmediate();
   assert.deepEqual([isGranted(), focused()], [true, 1]);

@@ -29,7 +29,7 @@ after(async () => {
 
 const size = (width: number, height = width) => ({ width, height });
 
-test('a page gets whole sizes within bounds, and only the last of those asked for', async (t) => {
+test('a page gets a viewport of whole DIP within the limits, and of several requests only the last', async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const { guest } = await acquire('a', { initialUrl: 'http://site.test/' });
   const seen = () => guest.executeJavaScript('[innerWidth, innerHeight]');
@@ -52,7 +52,7 @@ test('a page gets whole sizes within bounds, and only the last of those asked fo
   assert.deepEqual(await seen(), before);
 });
 
-test('a page ends in the size that its view has by then', async (t) => {
+test("without a viewport override a page has its view's present size, also after a crash", async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const { guest, view } = await acquire('a', { initialUrl: 'http://site.test/' });
   const width = () => guest.executeJavaScript('innerWidth');
@@ -69,7 +69,7 @@ test('a page ends in the size that its view has by then', async (t) => {
 
 for (const hasThreeLayers of [false, true]) {
   const where = `${hasThreeLayers ? 'three' : 'two'}-layer window`;
-  test(`a sign-in page has its true size, however a tab of a ${where} got there`, async (t) => {
+  test(`a sign-in page in a ${where} gets no viewport override, also after a redirect`, async (t) => {
     const { controller, acquire, show } = openTabWindow(t, { hasThreeLayers });
     const { guest } = await acquire('a', { initialUrl: 'http://site.test/' });
     show('a');
@@ -86,7 +86,7 @@ for (const hasThreeLayers of [false, true]) {
   });
 }
 
-test('a size that a page can’t get is no success', async (t) => {
+test('a viewport size that the page refuses is reported as an error', async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const { guest } = await acquire('a', { initialUrl: 'http://site.test/' });
   const send = guest.debugger.sendCommand.bind(guest.debugger);

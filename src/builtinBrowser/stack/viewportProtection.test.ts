@@ -11,7 +11,7 @@ const wrap = (url: string, times = 1): string =>
         times - 1,
       );
 
-test('sign-in pages keep their size, also behind redirects', () => {
+test('sign-in pages are recognised, also as the target of a redirect', () => {
   const signIn = `https://${SIGN_IN_HOST}/`;
   const cases: [string, boolean][] = [
     [signIn, true],

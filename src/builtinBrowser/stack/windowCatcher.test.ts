@@ -14,12 +14,12 @@ before(async () => {
 });
 after(() => stop());
 
-/** Where the tab is, and the pointer over it. */
+/** The tab's position in the window, and the pointer's in the tab. */
 const ORIGIN = { x: 300, y: 50 };
 const AT = { x: 10, y: 20, modifiers: 0 };
 const HOLE = { dipX: ORIGIN.x + AT.x, dipY: ORIGIN.y + AT.y, isHole: true };
 
-/** A shown tab with the pointer over it. The test answers for the Hub page. */
+/** Opens a window with the pointer over its shown tab. The test answers for the Hub page. */
 async function pointAtTab(t: TestContext) {
   const opened = openTabWindow(t, { hasThreeLayers: true });
   const { controller, window, page, acquire } = opened;
@@ -36,8 +36,9 @@ async function pointAtTab(t: TestContext) {
   show('a');
   const catcher = controller.stackOf(window).catcher!;
 
-  /** What tabs got, as "type x y", and what the Hub page was asked. */
+  /** Mouse events that tabs got, as "type x y". */
   const sent: string[] = [];
+  /** Questions to the Hub page. */
   const probes: { requestId: number; dipX: number; dipY: number }[] = [];
   const dispatch = async ({ type, x, y }: WcvCdpMouseParams) => {
     sent.push(`${type} ${x} ${y}`);
@@ -67,7 +68,7 @@ async function pointAtTab(t: TestContext) {
   return { ...opened, catcher, open, show, sent, probes, answer, press, isShown };
 }
 
-test('a press waits 12 ms for the Hub page, whose last word counts then', async (t) => {
+test('a press waits 12 ms for the Hub page’s answer, after which the last one counts', async (t) => {
   const { sent, press, answer } = await pointAtTab(t);
   t.mock.timers.enable({ apis: ['setTimeout'] });
   void press(1);
@@ -82,7 +83,7 @@ test('a press waits 12 ms for the Hub page, whose last word counts then', async 
   assert.deepEqual(sent, ['mousePressed 10 20'], 'too late');
 });
 
-test('the pointer leaves a tab in order: drags end, then buttons, then it is gone', async (t) => {
+test('hiding a tab cancels its drags, then releases its buttons, then moves the pointer out', async (t) => {
   const { registry, controller, window, catcher, press, answer, sent, isShown } =
     await pointAtTab(t);
   for (const pressId of [1, 2]) {
@@ -102,7 +103,7 @@ test('the pointer leaves a tab in order: drags end, then buttons, then it is gon
   assert.equal(isShown(), false);
 });
 
-test('a click counts, also when the pointer has left the tab before the page knows of it', async (t) => {
+test('a click counts though the pointer leaves the tab before the page has got it', async (t) => {
   const { catcher, press, answer, sent } = await pointAtTab(t);
   void press(1);
   answer(true);
@@ -113,7 +114,7 @@ test('a click counts, also when the pointer has left the tab before the page kno
   assert.deepEqual(sent, ['mousePressed 10 20', 'mouseReleased 10 20', 'mouseMoved -1 -1']);
 });
 
-test('a press that is cut off while the Hub page has it is no click there', async (t) => {
+test('a press in the Hub page that is aborted clicks on nothing there', async (t) => {
   const { registry, controller, window, page, press, answer } = await pointAtTab(t);
   await page.executeJavaScript(`new Promise((done) => {
     document.body.innerHTML = '<button style="position:fixed;inset:0">';
@@ -133,7 +134,7 @@ test('a press that is cut off while the Hub page has it is no click there', asyn
   assert.equal(await felt(), 'mousedown button,click html');
 });
 
-test('of many moves the tab gets few, and the last', async (t) => {
+test('of many moves the tab gets the first and the last', async (t) => {
   const { catcher, sent, probes } = await pointAtTab(t);
   for (let x = 1; x <= 1000; x++) {
     const move = { ...AT, x, pressId: null, isDragging: false, button: 'none' } as const;
@@ -144,7 +145,7 @@ test('of many moves the tab gets few, and the last', async (t) => {
   assert.equal(probes.length, 1);
 });
 
-test('a button is released where it is, however slowly the tab was dragged along', async (t) => {
+test('a button is released at the right place though many moves are pending', async (t) => {
   const { catcher, press, answer, sent } = await pointAtTab(t);
   const pressed = press(1);
   answer(true);
@@ -155,7 +156,7 @@ test('a button is released where it is, however slowly the tab was dragged along
   assert.deepEqual(sent, ['mousePressed 10 20', 'mouseMoved 1000 20', 'mouseReleased 1000 20']);
 });
 
-test('something is dropped where it is, however slowly it was dragged over the tab', async (t) => {
+test('a drag from outside is dropped at the right place though many moves are pending', async (t) => {
   const { registry, controller, catcher, answer } = await pointAtTab(t);
   const felt: string[] = [];
   const { input } = controller.tabOf(registry.getEntry('a')!);
@@ -170,7 +171,7 @@ test('something is dropped where it is, however slowly it was dragged over the t
   assert.deepEqual(felt, ['dragEnter 1000', 'dragOver 1000', 'drop 1000']);
 });
 
-test('only the newest answer says whether the pointer is still over the tab', async (t) => {
+test('late answers of the Hub page about the pointer are ignored', async (t) => {
   const { catcher, probes, answer, isShown } = await pointAtTab(t);
   catcher.hover({ x: 50, y: 50, modifiers: 0 });
   const { requestId } = probes[0]!;
@@ -191,7 +192,7 @@ test('only the newest answer says whether the pointer is still over the tab', as
   assert.equal(isShown(), false);
 });
 
-test('another tab below a resting pointer has it once the Hub page agrees', async (t) => {
+test('a tab that appears below a resting pointer gets it once the Hub page has confirmed it', async (t) => {
   const { catcher, open, show, probes, answer, isShown } = await pointAtTab(t);
   const cursor = t.mock.getter(catcher.stack, 'pointer', () => ({ x: 0, y: 0 }));
   await open('b');
@@ -210,7 +211,7 @@ test('another tab below a resting pointer has it once the Hub page agrees', asyn
   assert.ok(isShown());
 });
 
-test('where the system tells of no pointer, it rests where it was last seen', async (t) => {
+test('where the system does not tell the pointer’s position, the last known one counts', async (t) => {
   const { catcher, open, show, probes } = await pointAtTab(t);
   t.mock.method(screen, 'getCursorScreenPoint', () => ({ x: 0, y: 0 }));
   await open('b');

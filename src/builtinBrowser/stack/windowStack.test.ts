@@ -26,7 +26,7 @@ after(async () => {
   await stop();
 });
 
-test('what a Hub page lets an agent do to a tab ends with that page', async (t) => {
+test("a reload of the Hub page ends all that makes its tabs an agent's", async (t) => {
   const { controller, window, page, acquire } = openTabWindow(t);
   const { guest } = await acquire('a', { initialUrl: address });
   const { dialogController, fileChooserController } = controller;
@@ -50,7 +50,7 @@ test('what a Hub page lets an agent do to a tab ends with that page', async (t) 
   }
 });
 
-test('a Hub page that begins anew has no shown tab and no running step', async (t) => {
+test('a reload of the Hub page hides its tabs and ends all agent’s steps', async (t) => {
   const { registry, controller, window, acquire, show } = openTabWindow(t, { maxHiddenTabs: 1 });
   for (const key of ['a', 'b', 'c']) {
     await acquire(key);
@@ -67,7 +67,7 @@ test('a Hub page that begins anew has no shown tab and no running step', async (
   assert.deepEqual([...registry.evicted.keys()], ['a', 'b']);
 });
 
-test('nothing that happens in a window behind takes the keyboard before its user is back', async (t) => {
+test('nothing that happens to a tab in a window behind takes the focus from the window in front', async (t) => {
   for (const hasThreeLayers of [false, true]) {
     const { registry, controller, window, page, acquire, show } = openTabWindow(t, {
       hasThreeLayers,

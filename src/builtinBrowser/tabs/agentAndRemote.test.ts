@@ -9,7 +9,7 @@ before(async () => {
 });
 after(() => stop());
 
-test('the user and the agent win over a remote viewer', async (t) => {
+test('the user and the agent take control of a tab from a remote viewer', async (t) => {
   const { registry, page, acquire } = openTabWindow(t);
   const entry = await acquire('a');
   const sent = t.mock.method(page, 'send', () => {});
@@ -19,7 +19,7 @@ test('the user and the agent win over a remote viewer', async (t) => {
     throw new Error('Broken');
   });
   registry.onRemoteControlRevoked((key, reason) => heard.push(`${key} ${reason}`));
-  /** How often the page was told, and what the viewers heard. */
+  /** Number of state changes that the Hub page was sent, and the revocations that the listeners got. */
   const news = () => {
     const events = sent.mock.calls.map(({ arguments: [, event] }) => event.type);
     sent.mock.resetCalls();

@@ -3,7 +3,6 @@ import { after, before, type TestContext, test } from 'node:test';
 import type { Rectangle } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
-import { createWindow } from '../../windows/hubWindow.ts';
 import { getHubClipView } from '../../windows/registry.ts';
 import type { WcvBoundsOptions, WcvTabEntry } from './tab.ts';
 
@@ -27,7 +26,7 @@ async function openPane(t: TestContext) {
     entry.reveal.settle();
     return entry;
   };
-  /** Widths of the pane's place and of the page in it; 0 if nothing is seen. */
+  /** Widths of the clip view and of the page in it; 0 for a hidden clip. */
   const widths = ({ view }: WcvTabEntry) => [
     clip.getVisible() ? clip.getBounds().width : 0,
     view.getBounds().width,
@@ -35,7 +34,7 @@ async function openPane(t: TestContext) {
   return { ...opened, clip, heard, open, widths };
 }
 
-test('a page has the size that its place will have, and takes no other on the way', async (t) => {
+test('while its pane slides open or closed, a page lays out at the final size only', async (t) => {
   const { registry, window, open, widths } = await openPane(t);
   const entry = await open('a');
   registry.show('a', slotOf(0), window);
@@ -44,19 +43,19 @@ test('a page has the size that its place will have, and takes no other on the wa
     options: WcvBoundsOptions,
     expected: [place: number, page: number],
   ][] = [
-    // It opens from nothing, at once in its last size.
+    // The pane opens from nothing: the page has the final size at once.
     [10, { contentWidth: 900, isTransitioning: true }, [10, 900]],
     [400, { contentWidth: 900, isTransitioning: true }, [400, 900]],
     [900, { contentWidth: 900 }, [900, 900]],
-    // On the way it can only grow.
+    // During a slide the page can only grow.
     [850, { contentWidth: 700, isTransitioning: true }, [850, 900]],
     [950, { contentWidth: 950, isTransitioning: true }, [950, 950]],
     [700, {}, [700, 700]],
-    // A page may be a little larger than its place, since both are rounded.
+    // A page may be 1 DIP larger than its slot, since both are rounded.
     [700, { contentWidth: 701 }, [700, 701]],
     [700, { contentWidth: 2000 }, [700, 701]],
     [700, { contentWidth: 600 }, [700, 700]],
-    // It closes, and opens in the size that it had.
+    // The pane closes, and opens with the page in the size that it had.
     [300, { contentWidth: 700, isTransitioning: true }, [300, 700]],
     [0, {}, [0, 700]],
     [5, { contentWidth: 600, isTransitioning: true }, [5, 600]],
@@ -66,10 +65,14 @@ test('a page has the size that its place will have, and takes no other on the wa
     assert.deepEqual(widths(entry), expected, `${place} ${JSON.stringify(options)}`);
   }
   const next = await open('b');
-  assert.equal(next.view.getBounds().width, 600, 'never that of a sliver');
+  assert.equal(
+    next.view.getBounds().width,
+    600,
+    'not the width of a pane that has just begun to open',
+  );
 });
 
-test('a slide whose end never came is over after a second', async (t) => {
+test('a slide is over a second after its last step', async (t) => {
   const { registry, window, open, widths, heard } = await openPane(t);
   const entry = await open('a');
   registry.show('a', slotOf(600), window);
@@ -84,7 +87,7 @@ test('a slide whose end never came is over after a second', async (t) => {
   assert.deepEqual([widths(entry), heard], [[400, 401], ['slot-transition-timeout']]);
 });
 
-test('a tab that comes back appears where its pane is by then', async (t) => {
+test('a tab that comes back from eviction appears where its pane is by then', async (t) => {
   const { registry, window, page, open, widths } = await openPane(t);
   await open('a');
   registry.options.maxHiddenTabs = 0;
@@ -99,7 +102,7 @@ test('a tab that comes back appears where its pane is by then', async (t) => {
   assert.deepEqual([...widths(entry), entry.slide.isOn], [600, 601, false]);
 });
 
-test('what others see of a tab goes on, whatever the window shows', async (t) => {
+test('a tab that a remote viewer watches goes on painting while the window shows another one', async (t) => {
   const { registry, window, clip, open } = await openPane(t);
   const [shown, watched] = [await open('shown'), await open('watched')];
   registry.show('watched', slotOf(700), window);
@@ -118,11 +121,11 @@ test('what others see of a tab goes on, whatever the window shows', async (t) =>
   assert.deepEqual([...seen(), clip.getVisible()], [false, false, false]);
 });
 
-test('a tab that moves to another window brings its page along', async (t) => {
+test('a tab keeps its page when it moves to another window', async (t) => {
   const { registry, window, page, open, heard } = await openPane(t);
   const entry = await open('a');
   registry.show('a', slotOf(600), window);
-  const other = createWindow('data:text/html,Other');
+  const { window: other } = openTabWindow(t);
   heard.splice(0);
   const { webContentsId } = await registry.acquire(other, page, {
     tabKey: 'a',

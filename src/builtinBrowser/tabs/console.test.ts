@@ -4,7 +4,7 @@ import { normalizeWcvConsoleMessageEvent, parseConsoleSeverity } from './console
 
 const SELECTION = '__VMR_BROWSER_SELECTION__';
 
-test('a chatty page reaches the Hub page with warnings and selections only, cut to size', () => {
+test("the Hub page gets only warnings, errors and selections of a page's console, cut to length", () => {
   const cases: [level: unknown, message: string, expected: string | undefined][] = [
     ['error', 'a', 'a'],
     ['WARN', 'x'.repeat(512), 'x'.repeat(512)],
@@ -35,7 +35,7 @@ test('a chatty page reaches the Hub page with warnings and selections only, cut 
   }
 });
 
-test('levels come as names or numbers', () => {
+test('the level of a console message is read from a name or a number', () => {
   const levels = [9, 2, 2.5, 1, 0, -1, Number.NaN, 'verbose', 'log', undefined];
   assert.deepEqual(levels.map(parseConsoleSeverity), [3, 2, 1, 1, 0, 0, 1, 0, 1, 1]);
 });

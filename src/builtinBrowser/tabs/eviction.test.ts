@@ -8,7 +8,7 @@ import type { WcvTabEntry } from './tab.ts';
 
 const GIB = 1024 ** 3;
 
-/** The keys of the tabs that are closed, of some without pages that were made in this order. */
+/** Runs the eviction on tabs without pages, and returns the keys of the evicted ones: their positions in the list. */
 function evictionsOf(
   tabs: (Partial<WcvTabEntry> & { gib?: number })[],
   options: Partial<WcvBrowserRegistryOptions> = {},
@@ -24,14 +24,14 @@ function evictionsOf(
   for (const [index, tab] of tabs.entries()) {
     const guest = { isDestroyed: () => false, getOSProcessId: () => index + 1 };
     const tabKey = `${index}`;
-    const end = () => evicted.push(tabKey) && registry.entries.delete(tabKey);
+    const dispose = () => evicted.push(tabKey) && registry.entries.delete(tabKey);
     const entry = {
       tabKey,
       webContentsId: index + 1,
       lastShownAt: 0,
       guest,
       snapshot: {},
-      end,
+      dispose,
       ...tab,
     };
     registry.entries.set(`${index}`, entry as unknown as WcvTabEntry);
@@ -42,16 +42,16 @@ function evictionsOf(
   return evicted.join(' ');
 }
 
-test('idle hidden tabs are closed by number and memory, those shown longest ago first', () => {
+test('idle hidden tabs are evicted by number and memory, those shown longest ago first', () => {
   const tabs = (count: number, gib = 0) => Array.from({ length: count }, () => ({ gib }));
   assert.equal(evictionsOf(tabs(20)), '');
   assert.equal(evictionsOf(tabs(21)), '0');
   assert.equal(
     evictionsOf(tabs(21), {}, ['20']),
     '',
-    'one that comes back for somebody costs none',
+    'a tab with an operation under way does not count',
   );
-  assert.equal(evictionsOf(tabs(3, 1)), '', 'so many stay whatever they take');
+  assert.equal(evictionsOf(tabs(3, 1)), '', 'three tabs stay whatever memory they take');
   assert.equal(evictionsOf(tabs(4, 0.8)), '0');
   assert.equal(evictionsOf(tabs(5, 0.8)), '0 1');
   assert.equal(evictionsOf(tabs(2, 9), { maxHiddenTabs: 1 }), '0');
@@ -64,11 +64,11 @@ test('idle hidden tabs are closed by number and memory, those shown longest ago 
     ...[{ remoteStreamActive: true }, { remoteControlActive: true }],
   ];
   const withIdle = [...busy.map((tab) => ({ ...tab, gib: 3 })), ...tabs(4, 0.1)];
-  assert.equal(evictionsOf(withIdle), '', 'busy tabs neither count nor go');
+  assert.equal(evictionsOf(withIdle), '', 'busy tabs neither count nor are evicted');
   assert.equal(evictionsOf(withIdle, { maxHiddenTabs: 0 }), '5 6 7 8');
 });
 
-test('a closed tab is made anew once for all who need it, and only for its own page', async () => {
+test('concurrent calls bring an evicted tab back once, and only for the Hub page that owned it', async () => {
   const registry = new WcvBrowserRegistry();
   const window = {} as HubWindow;
   const [owner, other] = [{ id: 1 }, { id: 2 }] as WebContents[];

@@ -11,7 +11,7 @@ before(async () => {
 });
 after(() => stop());
 
-test('a page that never stops talking leaves the Hub page its peace, and has the last word', async (t) => {
+test('a page that changes its title without end sends 100 events a second, and the last title', async (t) => {
   const { page, acquire } = openTabWindow(t);
   const { guest } = await acquire('a', { initialUrl: 'data:text/html,' });
   const events: WcvGuestEvent[] = [];
@@ -36,7 +36,7 @@ test('a page that never stops talking leaves the Hub page its peace, and has the
   }
 });
 
-test('of icons that are written out, only those fit to be shown are told', async (t) => {
+test('the Hub page gets at most 8 icons of a page, and no long data: addresses', async (t) => {
   const { page, acquire } = openTabWindow(t);
   const { guest } = await acquire('a');
   const told = t.mock.method(page, 'send', () => {});
@@ -46,7 +46,7 @@ test('of icons that are written out, only those fit to be shown are told', async
   assert.deepEqual(event.favicons, Array(8).fill(icons[0]));
 });
 
-test('addresses and texts without end are told in part, at every event', async (t) => {
+test('the Hub page gets long addresses and texts of a page cut to length, in every event', async (t) => {
   const { page, acquire } = openTabWindow(t);
   const { guest } = await acquire('a');
   const told = t.mock.method(page, 'send', () => {});

@@ -5,7 +5,7 @@ import { captureHistory, filterRestorableHistory, restoreHistory } from './histo
 
 const entriesOf = (...urls: string[]) => urls.map((url) => ({ url, title: '' }));
 
-test('a history comes back without what a tab may not load, unless that is the current page', () => {
+test('a history is restored without addresses that tabs may not load, unless the current one is among them', () => {
   const [blank, file, site, local] = [
     ...['about:blank', 'file:///etc/passwd', 'https://site.test/', 'http://localhost:1/'],
   ] as const;
@@ -16,7 +16,7 @@ test('a history comes back without what a tab may not load, unless that is the c
   assert.equal(filterRestorableHistory(undefined), undefined);
 });
 
-test('what pages have put into their history is kept within bounds, of the current one first', () => {
+test("the state of an evicted tab's pages is kept up to a limit, the current page's first", () => {
   const stateful = (name: string, length: number) => ({
     url: `https://site.test/${name}`,
     title: '',
@@ -35,7 +35,7 @@ test('what pages have put into their history is kept within bounds, of the curre
   assert.equal(historyAt(-1), undefined);
 });
 
-test('a restoration that failed counts by what is there afterwards', async () => {
+test('a restoration that fails because of the current page still counts if the history is back', async () => {
   const history = { entries: entriesOf('https://site.test/'), index: 0 };
   const attempt = (error: object | undefined, index: number) => {
     const navigationHistory = {

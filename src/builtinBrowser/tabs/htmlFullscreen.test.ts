@@ -9,7 +9,7 @@ import { openTabWindow } from '../../../test/tabWindow.ts';
 import { until } from '../../../test/until.ts';
 import { flushTrackedWindowState, readPersistedWindowState } from '../../windows/windowState.ts';
 
-/** Takes connections, and says nothing. */
+/** A server that accepts connections and never answers. */
 const silent = createServer();
 let stop: () => Promise<void>;
 before(async () => {
@@ -21,14 +21,14 @@ after(async () => {
   await stop();
 });
 
-test('a tab fills its window as long as the user has it, and leaves quietly with its page', async (t) => {
+test('a tab in fullscreen fills its window until something covers it or its page navigates', async (t) => {
   const { registry, controller, window, acquire, show } = openTabWindow(t);
   const entry = await acquire('a');
   const { guest, view } = entry;
   const news: boolean[] = [];
   registry.onHtmlFullscreenChanged((_entry, entered) => news.push(entered));
   const asked = t.mock.method(guest, 'executeJavaScriptInIsolatedWorld', async () => {});
-  /** What listeners heard, and how often the page was asked to leave. */
+  /** The changes that listeners got, and how often the page was told to leave fullscreen. */
   const outcome = () => {
     const times = asked.mock.calls.filter(({ arguments: [, scripts = []] }) =>
       scripts.some(({ code }: WebSource) => code.includes('exitFullscreen')),
@@ -37,12 +37,12 @@ test('a tab fills its window as long as the user has it, and leaves quietly with
     return [news.splice(0), times];
   };
   const enter = () => guest.emit('enter-html-full-screen');
-  /** A page that loads is asked afterwards. */
+  /** Needed first, as a page is told to leave only when it has loaded. */
   const loaded = () => until('the page', () => !guest.isLoading());
 
   await loaded();
   enter();
-  assert.deepEqual(outcome(), [[], 1], 'nobody sees it');
+  assert.deepEqual(outcome(), [[], 1], 'a hidden tab can not enter fullscreen');
   show('a');
   const slot = view.getBounds();
   enter();
@@ -62,11 +62,11 @@ test('a tab fills its window as long as the user has it, and leaves quietly with
   await loaded();
   controller.setPortalOverlayOpen(window, true);
   enter();
-  assert.deepEqual([outcome()[1], entry.htmlFullscreen], [1, false], 'something covers it');
+  assert.deepEqual([outcome()[1], entry.htmlFullscreen], [1, false], 'nor can a covered one');
   assert.deepEqual(view.getBounds(), slot);
 });
 
-test('a window leaves fullscreen with the page that brought it there', async (t) => {
+test('a window leaves fullscreen with the tab that brought it there, unless the user had it so before', async (t) => {
   const { registry, window, acquire, show } = openTabWindow(t);
   const page = 'data:text/html,<button>';
   const fill = async () => {
@@ -88,7 +88,11 @@ test('a window leaves fullscreen with the page that brought it there', async (t)
   for (const end of [() => registry.dispose('a'), hideWhileItLoads]) {
     end(await fill());
     assert.equal(window.isFullScreen(), false);
-    assert.equal(readPersistedWindowState().isFullScreen, false, 'nor will the next one be');
+    assert.equal(
+      readPersistedWindowState().isFullScreen,
+      false,
+      'nor will the next window open in fullscreen',
+    );
     registry.dispose('a');
   }
   window.setFullScreen(true);

@@ -6,6 +6,7 @@ import { sep } from 'node:path';
 import { after, afterEach, before, test } from 'node:test';
 import { BaseWindow, session, type View } from 'electron';
 import { checkNoPageIsLeft, startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { findOwnedGuest } from '../../guest/channels/guests.ts';
 import { guestNetworkController } from '../../guest/network/guestNetworkController.ts';
 import { createWindow } from '../../windows/hubWindow.ts';
@@ -44,7 +45,7 @@ function openHub(registry = new WcvBrowserRegistry()) {
   return { registry, window, page, acquire, tab };
 }
 
-/** Names of the window's views, the lowest first. */
+/** Names of the window's views, from bottom to top. */
 function stackOf(registry: WcvBrowserRegistry, window: HubWindow): string {
   const names = new Map<View | undefined, string>([
     [getHubCurtainView(window), 'curtain'],
@@ -54,7 +55,7 @@ function stackOf(registry: WcvBrowserRegistry, window: HubWindow): string {
   return window.contentView.children.flatMap((view) => names.get(view) ?? []).join(' ');
 }
 
-test('parked tabs lie below the curtain, the watched ones above the others', async () => {
+test('hidden tabs lie below the curtain view, those that remote viewers watch above the others', async () => {
   const { registry, window, acquire, tab } = openHub();
   await Promise.all(['a', 'b', 's', 'c'].map((key) => acquire(key)));
   tab('s').remoteStreamActive = true;
@@ -72,7 +73,7 @@ test('parked tabs lie below the curtain, the watched ones above the others', asy
   assert.equal(registry.paneOf(window).shown, undefined);
 });
 
-test('a parked tab keeps its size as far as the window allows', async () => {
+test('a hidden tab keeps its size as far as the window has room', async () => {
   const { registry, window, acquire, tab } = openHub();
   window.setBounds({ width: 1000, height: 700 });
   await acquire('a');
@@ -84,7 +85,7 @@ test('a parked tab keeps its size as far as the window allows', async () => {
   assert.deepEqual(tab('a').view.getBounds(), { x: 10, y: -3, width: 0, height: 0 });
 });
 
-test('only the shown tab is heard, unless the user muted it', async () => {
+test('only the shown tab plays sound, unless the user has muted it', async () => {
   const { registry, window, acquire, tab } = openHub();
   await Promise.all([acquire('a'), acquire('b')]);
   const heard = () => ['a', 'b'].filter((key) => !tab(key).guest.isAudioMuted()).join();
@@ -101,7 +102,7 @@ test('only the shown tab is heard, unless the user muted it', async () => {
   assert.equal(heard(), 'b');
 });
 
-test('a tab stays the same for its owner, and is made anew for another partition', async () => {
+test('a Hub page that acquires its tab again gets the same page, and a new one in another partition', async () => {
   const { registry, acquire, tab } = openHub();
   const first = await acquire('a', { initialUrl: 'file:///etc/passwd', title: 'Given' });
   assert.equal(first.url, 'file:///etc/passwd');
@@ -128,14 +129,14 @@ test('a tab stays the same for its owner, and is made anew for another partition
   }
 });
 
-test('a partition is one, however it is written', async () => {
+test('partitions that differ only in case are one session', async () => {
   const { acquire, tab } = openHub();
   await acquire('a', { partition: 'persist:hub-browser-User' });
   const [folder] = tab('a').guest.session.storagePath!.split(sep).slice(-1);
   assert.equal(tab('a').guest.session, session.fromPartition(`persist:${folder}`));
 });
 
-test('a living tab of another window is refused, and moves once its owner is gone', async () => {
+test('a Hub page can not acquire the tab of another window until the Hub page there is gone', async () => {
   const first = openHub();
   const { registry } = first;
   const second = openHub(registry);
@@ -155,7 +156,7 @@ test('a living tab of another window is refused, and moves once its owner is gon
   assert.equal(first.window.contentView.children.includes(first.tab('a').view), false);
 });
 
-test('a sign-in for the system browser opens there, and the tab stays blank', async () => {
+test("a sign-in that belongs into the system's browser opens there, and the tab stays blank", async () => {
   const opened: string[] = [];
   const registry = new WcvBrowserRegistry({ openExternal: async (url) => void opened.push(url) });
   const { acquire } = openHub(registry);
@@ -165,7 +166,7 @@ test('a sign-in for the system browser opens there, and the tab stays blank', as
   assert.deepEqual(opened, [initialUrl]);
 });
 
-test('a navigation that begins during the set-up wins over the first page', async () => {
+test("a navigation that begins before the tab's first page loads replaces it", async () => {
   const proxy = Promise.withResolvers<void>();
   const { acquire, tab } = openHub(new WcvBrowserRegistry({ configureProxy: () => proxy.promise }));
   const acquired = acquire('a', { initialUrl: 'http://127.0.0.1:1/' });
@@ -176,7 +177,7 @@ test('a navigation that begins during the set-up wins over the first page', asyn
   assert.equal(guest.getURL(), 'data:text/html,own');
 });
 
-test('a picture that never comes keeps no tab from its Hub page, nor from its network log', async (t) => {
+test('the Hub page gets a tab, and its network log begins, though a picture of the page never loads', async (t) => {
   const site = createServer(({ url }, response) => {
     if (url === '/') response.setHeader('content-type', 'text/html').end('<img src="/never">');
   });
@@ -185,16 +186,23 @@ test('a picture that never comes keeps no tab from its Hub page, nor from its ne
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { acquire, tab } = openHub();
   const initialUrl = `http://a.test:${(site.address() as AddressInfo).port}/`;
-  const acquired = acquire('a', { initialUrl });
+  let url = '';
+  const acquired = acquire('a', { initialUrl }).then((snapshot) => {
+    url = snapshot.url;
+  });
   await once(tab('a').guest, 'dom-ready');
-  t.mock.timers.tick(10_000);
-  assert.equal((await acquired).url, initialUrl);
+  await until('the tab', () => {
+    t.mock.timers.tick(10_000);
+    return url;
+  });
+  await acquired;
+  assert.equal(url, initialUrl);
   assert.equal(trackGuest.mock.callCount(), 1);
   t.mock.timers.reset();
   site.close().closeAllConnections();
 });
 
-test('a page that ends by itself leaves nothing in its window', async () => {
+test('a tab whose page closes itself leaves no view in its window', async () => {
   const { registry, window, acquire, tab } = openHub();
   await acquire('a');
   registry.show('a', SLOT, window);
@@ -206,7 +214,7 @@ test('a page that ends by itself leaves nothing in its window', async () => {
   assert.equal(stackOf(registry, window), 'curtain hub');
 });
 
-test('the keyboard of a tab that goes is the Hub page’s again', async () => {
+test('the Hub page gets the keyboard focus when the focused tab closes', async () => {
   const { registry, window, page, acquire, tab } = openHub();
   for (const end of [() => registry.dispose('a'), () => tab('a').guest.close()]) {
     await acquire('a');
@@ -220,7 +228,7 @@ test('the keyboard of a tab that goes is the Hub page’s again', async () => {
   }
 });
 
-test('a remote viewer may leave while the window closes', async () => {
+test('a remote viewer can leave a tab while its window closes', async () => {
   const { registry, window, acquire } = openHub();
   await acquire('a');
   registry.setRemoteStreamActive('a', true);
