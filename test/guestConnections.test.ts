@@ -46,7 +46,7 @@ after(async () => {
 
 const portOf = (server: typeof plain | typeof unknown) => (server.address() as AddressInfo).port;
 
-/** Waits until the last record that the page has heard is as wanted. */
+/** Waits until the last record that the Hub page has got is the wanted one. */
 const heard = <Record>(list: 'states' | 'icons', isWanted: (record: Record) => unknown) =>
   hub.until(`the wanted record among ${list}`, async () => {
     const record = await hub.evaluate<Record | undefined>(page.id, `${list}.at(-1)`);

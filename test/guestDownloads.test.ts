@@ -11,7 +11,7 @@ import { Hub } from './hub.ts';
 
 const BODY = 'x'.repeat(200_000);
 
-/** What each path answers with. Tests add their own. */
+/** The server's answer for each path. Tests add their own. */
 const answers: Record<string, (response: ServerResponse) => void> = {
   '/': (response) => response.setHeader('content-type', 'text/html').end('<title>Page</title>'),
   '/report.pdf': (response) => attach(response).end(BODY),
@@ -51,7 +51,7 @@ function attach(response: ServerResponse, type = 'application/pdf', name = 'repo
 
 const heard = () => hub.evaluate<WebviewDownloadProgress[]>(page.id, 'downloads');
 
-/** Waits until as many downloads have come to a state, and gives what was heard last of each. */
+/** Waits until so many downloads have come to a state, and gives their records. */
 function downloadsIn(state: WebviewDownloadProgress['state'], count = 1) {
   return hub.until(`${count} ${state}`, async () => {
     const inState = (await heard()).filter((progress) => progress.state === state);
@@ -61,7 +61,7 @@ function downloadsIn(state: WebviewDownloadProgress['state'], count = 1) {
 const downloadIn = async (state: WebviewDownloadProgress['state']) =>
   (await downloadsIn(state)).at(-1) as WebviewDownloadProgress;
 
-/** A tab on the site, as the agent's if it gets a folder. */
+/** Opens a tab on the site. With a folder, its downloads are an agent's. */
 async function openTab(tabKey: string, folder?: string): Promise<number> {
   const { webContentsId } = await page.acquire(tabKey, `${origin}/`);
   if (folder) await page.native('setWebviewDownloadDirectory', webContentsId, folder);
@@ -71,7 +71,7 @@ const visit = (tabKey: string, path: string) => page.call('navigate', tabKey, or
 
 const userFolder = () => join(hub.userData, 'Downloads');
 const agentFolder = (chat: string) => join(hub.userData, 'brain', chat, 'scratch');
-/** But for what Chromium puts there for a moment. */
+/** The files in a folder, without Chromium's temporary ones. */
 const filesIn = (folder: string) =>
   existsSync(folder)
     ? readdirSync(folder, 'utf8')
@@ -79,7 +79,7 @@ const filesIn = (folder: string) =>
         .sort()
     : [];
 
-test('what the user downloads twice at once is there twice', async () => {
+test('a file that the user downloads twice at once is saved twice', async () => {
   await Promise.all(['one', 'two'].map((tabKey) => openTab(tabKey)));
   await Promise.all(['one', 'two'].map((tabKey) => visit(tabKey, '/report.pdf')));
   const done = await downloadsIn('completed', 2);
@@ -95,8 +95,8 @@ test('what the user downloads twice at once is there twice', async () => {
   assert.deepEqual(await hub.ask('opened'), [{ how: 'path', target: done[0]?.savePath }]);
 });
 
-test('a download that breaks off is over, and its name is free again', async () => {
-  // The engine tries a few times to get the rest.
+test('a download that breaks off has ended, and its file name is free again', async () => {
+  // Chromium tries a few times to get the rest.
   answers['/cut.pdf'] = (response) => {
     attach(response, undefined, 'cut.pdf').setHeader('content-length', 100);
     response.write('half', () => response.destroy());
@@ -114,7 +114,7 @@ test('a download that breaks off is over, and its name is free again', async () 
   );
 });
 
-test('an agent’s download waits for the user, and takes one answer', async () => {
+test('an agent’s download waits for the user’s answer, which counts once', async () => {
   const folder = agentFolder('waits');
   await openTab('agent', folder);
   await visit('agent', '/report.pdf');
@@ -137,7 +137,7 @@ test('an agent’s download waits for the user, and takes one answer', async () 
   assert.deepEqual(filesIn(folder), ['report.pdf']);
 });
 
-test('an agent’s file that answers a form is not taken for what its address holds', async () => {
+test('an agent’s download that answers a form is not requested again by its address', async () => {
   answers['/export'] = (response) => attach(response).end(BODY);
   const folder = agentFolder('form');
   const tab = await openTab('form', folder);
@@ -153,7 +153,7 @@ test('an agent’s file that answers a form is not taken for what its address ho
   await downloadIn('awaiting_approval');
 });
 
-/** Has an agent's tab ask for a file that answers otherwise when it is asked for again. */
+/** Approves an agent's download whose server answers the second request in another way. */
 async function approveChanging(name: string, secondAnswer: (response: ServerResponse) => void) {
   const path = `/${name}`;
   answers[path] = (response) => {
@@ -167,23 +167,23 @@ async function approveChanging(name: string, secondAnswer: (response: ServerResp
   return id;
 }
 
-test('a file that comes after its download was cancelled is kept nowhere', async () => {
+test('a file that comes after its download was cancelled is not saved', async () => {
   const before = filesIn(userFolder());
   const late = Promise.withResolvers<ServerResponse>();
   const id = await approveChanging('late.pdf', late.resolve);
   const response = await late.promise;
   assert.equal(await page.native('cancelWebviewDownload', id), true);
   await downloadIn('cancelled');
-  // Never ends by itself.
+  // The response never ends by itself.
   attach(response).write(BODY);
   await once(response, 'close');
   assert.deepEqual(filesIn(agentFolder('late.pdf')), []);
   assert.deepEqual(filesIn(userFolder()), before);
   const asks = (await heard()).filter(({ state }) => state === 'awaiting_approval');
-  assert.equal(asks.length, 1, 'nobody is asked anew');
+  assert.equal(asks.length, 1, 'the user is not asked again');
 });
 
-test('an approval covers neither another site nor a page', async () => {
+test('an approved download is cancelled if it now comes from another site, or is a web page', async () => {
   const elsewhere = `${origin.replace('site.test', 'other.test')}/report.pdf`;
   await approveChanging('moved.pdf', (response) =>
     response.writeHead(302, { location: elsewhere }).end(),
@@ -195,7 +195,7 @@ test('an approval covers neither another site nor a page', async () => {
   assert.deepEqual([...filesIn(agentFolder('moved.pdf')), ...filesIn(agentFolder('page.pdf'))], []);
 });
 
-test('a PDF that an agent opens is saved too, once and unasked', async () => {
+test('a PDF that an agent opens is also saved, once and without a question', async () => {
   answers['/shown.pdf'] = (response) =>
     response.setHeader('content-type', 'application/pdf').end(BODY);
   const folder = agentFolder('shown');
@@ -208,7 +208,7 @@ test('a PDF that an agent opens is saved too, once and unasked', async () => {
   assert.equal(asked.filter((path) => path === '/shown.pdf').length, 2);
 });
 
-test('an address that has shown a PDF leads to nothing else when it is asked again', async () => {
+test('nothing is saved if the address of a shown PDF answers the second request with something else', async () => {
   const elsewhere = origin.replace('site.test', 'other.test');
   const seconds: Record<string, (response: ServerResponse) => void> = {
     away: (response) => response.writeHead(302, { location: `${elsewhere}/secret.pdf` }).end(),
@@ -232,7 +232,7 @@ test('an address that has shown a PDF leads to nothing else when it is asked aga
   assert.equal(asked.includes('/secret.pdf'), false);
 });
 
-test('a page that leads from one PDF to the next needs the user before long', async () => {
+test('a page that leads from one PDF to the next needs the user’s approval after a few', async () => {
   for (let index = 0; index < 8; index++) {
     answers[`/chain${index}.pdf`] = (response) => {
       response.setHeader('refresh', `0;url=/chain${index + 1}.pdf`);
@@ -247,7 +247,7 @@ test('a page that leads from one PDF to the next needs the user before long', as
   assert.equal(filesIn(folder).length, 5);
 });
 
-test('what a page has made itself can be approved too, also in a frame of another site', async () => {
+test('a `blob:` download can be approved, too, also one of a frame from another site', async () => {
   const folder = agentFolder('made');
   const tab = await openTab('made', folder);
   const make = (text: string, href = `URL.createObjectURL(new Blob(['${text}']))`) =>
@@ -275,7 +275,7 @@ test('what a page has made itself can be approved too, also in a frame of anothe
   }
 });
 
-test('an agent without a sound folder downloads nothing', async () => {
+test('an agent whose download folder is a link downloads nothing', async () => {
   const before = filesIn(userFolder());
   const chat = join(hub.userData, 'brain', 'swapped');
   const tab = await openTab('swapped', join(chat, 'scratch'));

@@ -15,7 +15,7 @@ const SLOT = { x: 100, y: 100, width: 600, height: 400 };
 const SIZED = 'width=400,height=500';
 const SIGN_IN = `https://${ACCOUNT_SIGN_IN_HOST}/o/oauth2/auth?redirect_uri=oob`;
 
-/** "/?run=…" does that when it is clicked, "/to?url=…" leads there. */
+/** The page "/?run=…" runs that code when it is clicked, and "/to?url=…" redirects. */
 const site = createServer(({ url = '' }, response) => {
   const { pathname, searchParams } = new URL(url, 'http://site.test');
   if (pathname === '/to') {
@@ -51,7 +51,7 @@ before(async () => {
   );
 });
 after(async () => {
-  // The quit meets one, which goes with the window that it lies over.
+  // The quit also has to close an open popup.
   await openTab(openPopup(at('b.test')));
   await click();
   await popupsAre(1);
@@ -62,7 +62,7 @@ after(async () => {
 
 const at = (host: string, path = '/') => `http://${host}:${port}${path}`;
 
-/** A shown tab whose page does something when it is clicked. */
+/** Shows a tab whose page runs the code when it is clicked. */
 async function openTab(run: string): Promise<number> {
   const url = at('a.test', `/?run=${encodeURIComponent(run)}`);
   const { webContentsId } = await page.acquire('tab', url);
@@ -87,14 +87,14 @@ const popupsAre = (count: number) =>
     return open.length === count ? open : undefined;
   });
 
-/** The page whose address begins so, once it has loaded. */
+/** The page whose address begins with `url`, once it has loaded. */
 const pageAt = (url: string) =>
   hub.until(`the page ${url}`, async () => {
     const shown = (await hub.ask('pages')).find((each) => each.url.startsWith(url));
     return shown && !shown.loading ? shown.id : undefined;
   });
 
-test('a click opens a window that says where it comes from and knows its opener', async () => {
+test('a click opens a popup, whose title shows its origin and which can reach its opener', async () => {
   const tab = await openTab(openPopup(at('b.test')));
   await hub.evaluate(tab, `void ${openPopup(at('b.test'))}`);
   assert.deepEqual(await popups(), []);
@@ -116,7 +116,7 @@ test('tabs and popups show PDFs in the engine’s own viewer', async () => {
   );
   await click();
   for (const id of [await pageAt(url), tab]) {
-    // Within its own frame the viewer makes one for the document, once its parts have come.
+    // The viewer has a frame of its own, and adds one for the document when it has loaded.
     await hub.until('the document in its viewer', async () => {
       const [, viewer = '', shown] = await hub.ask('frames', id);
       return viewer.startsWith('chrome-extension:') && shown === url;
@@ -129,7 +129,7 @@ test('a tab has two popups at most', async () => {
     `(window.answers ??= []).push({ isOpen: !!${openPopup(at('b.test'))}, time: Date.now() })`,
   );
   type Answers = { isOpen: boolean; time: number }[];
-  // Each is refused so soon after another. After a second it's for their number.
+  // A popup soon after another is refused for that; after a second only their number counts.
   await hub.until('a lasting refusal', async () => {
     await click();
     const answers = await hub.evaluate<Answers>(tab, 'window.answers ?? []');
@@ -140,7 +140,7 @@ test('a tab has two popups at most', async () => {
   await popupsAre(2);
 });
 
-test('a popup tells what is wrong with its certificate', async (t) => {
+test('a popup warns of its certificate in the title, and explains it in the connection info', async (t) => {
   const server = createSecureServer(makeCertificate({ names: ['bad.test'] }), (_, response) =>
     response.end(),
   );
@@ -162,7 +162,7 @@ test('a popup tells what is wrong with its certificate', async (t) => {
   await hub.ask('answerBox', 'OK');
 });
 
-/** The first that the Hub page was asked for: its address and the tab that wants it. */
+/** The first new tab that the Hub page was asked to open: its address, and the tab that asked. */
 const newTab = () => hub.evaluate<[string, number] | null>(page.id, 'heard[0] ?? null');
 
 test('a link to a new tab asks the Hub page for one', async () => {
@@ -173,7 +173,7 @@ test('a link to a new tab asks the Hub page for one', async () => {
   assert.deepEqual(await popups(), []);
 });
 
-test('an agent’s page opens tabs without a click, but doesn’t fill the Hub with them', async () => {
+test('an agent’s page opens ten tabs at most without a click', async () => {
   const tab = await openAgentTab('');
   const open = `for (let n = 0; n < 15; n++) window.open('/' + n)`;
   await hub.evaluate(tab, `{ ${open} }`);
@@ -182,14 +182,14 @@ test('an agent’s page opens tabs without a click, but doesn’t fill the Hub w
   assert.equal(await hub.evaluate(page.id, 'heard.length'), 10);
 });
 
-test('a popup opens tabs beside its opener, never windows', async () => {
+test('a popup that opens a window gets a new tab instead', async () => {
   const run = encodeURIComponent(openPopup(at('c.test')));
   const tab = await openTab(openPopup(at('b.test', `/?run=${run}`)));
   await click();
   const [popup] = await popupsAre(1);
   await pageAt(at('b.test'));
   const asked = await hub.until('a new tab', async () => {
-    // A page that hasn't been painted yet takes no clicks. The new tab will hide the popup's.
+    // A page takes no clicks before its first paint.
     await hub.ask('click', popup?.id ?? 0, 100, 100).catch(() => {});
     return newTab();
   });
@@ -197,10 +197,10 @@ test('a popup opens tabs beside its opener, never windows', async () => {
   assert.ok((await popups()).every(({ id }) => id === popup?.id));
 });
 
-test('a popup goes when its tab or the Hub page leads elsewhere', async () => {
+test('a popup closes when its tab is hidden or shows another site, or the Hub page goes elsewhere', async () => {
   const tab = await openTab(`window.answer = !!${openPopup(at('b.test'))}`);
   const open = async () => {
-    // It is refused so soon after another.
+    // A popup soon after another is refused.
     await hub.until('permission', async () => {
       await hub.evaluate(tab, 'void (window.answer = undefined)');
       await click();
@@ -225,7 +225,7 @@ test('a popup goes when its tab or the Hub page leads elsewhere', async () => {
   await popupsAre(0);
 });
 
-test('a window that an embedded page has opened stays while the tab moves within its site', async () => {
+test('a popup of an embedded page stays open while the tab stays on its site', async () => {
   const tab = await openTab('');
   const embedded = at('b.test', `/?run=${encodeURIComponent(openPopup(at('c.test')))}`);
   await hub.evaluate(
@@ -247,7 +247,7 @@ test('a window that an embedded page has opened stays while the tab moves within
   await popupsAre(0);
 });
 
-test('a popup that leads to a sign-in gives way to the system browser', async () => {
+test('a popup that leads to a sign-in closes, and the system browser opens it', async () => {
   const to = at('b.test', `/to?url=${encodeURIComponent(SIGN_IN)}`);
   await openTab(openPopup(to));
   await click();
@@ -262,7 +262,7 @@ const downloadIn = (state: WebviewDownloadProgress['state']) =>
     return heard.find((progress) => progress.state === state);
   });
 
-test('what a popup downloads counts for its tab, and ends it', async () => {
+test('a popup’s download is reported for its tab, and closes the popup', async () => {
   const tab = await openTab(openPopup(at('a.test', '/report.pdf')));
   await click();
   const { webContentsId, openerWebContentsId } = await downloadIn('completed');
@@ -270,7 +270,7 @@ test('what a popup downloads counts for its tab, and ends it', async () => {
   await popupsAre(0);
 });
 
-/** A tab whose downloads are the agent's. */
+/** Opens a tab whose downloads are an agent's. */
 async function openAgentTab(run: string): Promise<number> {
   const tab = await openTab(run);
   const folder = join(hub.userData, 'brain', 'chat', 'scratch');
@@ -278,7 +278,7 @@ async function openAgentTab(run: string): Promise<number> {
   return tab;
 }
 
-test('a certificate that the user let pass is good for the tab’s popups and downloads too', async (t) => {
+test('a certificate that the user let pass in a tab is accepted for its popups and downloads, too', async (t) => {
   const certificate = makeCertificate({ names: ['bad.test'] });
   const server = createSecureServer(certificate, ({ url }, response) => {
     if (url === '/file') return response.setHeader('content-disposition', 'attachment').end('file');
@@ -300,14 +300,14 @@ test('a certificate that the user let pass is good for the tab’s popups and do
   await downloadIn('completed');
 });
 
-test('a window that nobody sees goes when its first page fails', async () => {
+test('a hidden popup of an agent’s page closes when its first page fails to load', async () => {
   const tab = await openAgentTab(`(window.popup = open('')).location = 'http://a.test:1/'`);
   await click();
   await hub.until('the end of the popup', () => hub.evaluate(tab, 'window.popup?.closed'));
   await popupsAre(0);
 });
 
-test('nobody sees the window in which an agent’s page downloads', async () => {
+test('a popup in which an agent’s page downloads stays hidden', async () => {
   await openAgentTab(`open('').location = '/report.pdf'`);
   await click();
   const { id, savePath } = await downloadIn('awaiting_approval');

@@ -9,7 +9,7 @@ import { ACCOUNT_SIGN_IN_HOST } from '../src/guest/siteLists.ts';
 import { BrowserPage } from './browserPage.ts';
 import { Hub } from './hub.ts';
 
-/** The whole page is a link to the address in its query, unless the server leads there itself. */
+/** Pages that are one link to the address in their query, or redirect to it. */
 const site = createServer(({ url = '' }, response) => {
   const { pathname, searchParams } = new URL(url, 'http://site.test');
   const target = searchParams.get('to') ?? '';
@@ -46,7 +46,7 @@ async function showTab(tabKey: string): Promise<number> {
   return webContentsId;
 }
 
-/** Has the tab load a page whose only link leads to the address. */
+/** Loads a page in the tab whose only link leads to the address. */
 async function showLinkTo(tabKey: string, to: string): Promise<void> {
   const url = at('a.test', '/link', to);
   await page.forgetEvents();
@@ -59,18 +59,18 @@ async function click(): Promise<void> {
   await hub.ask('click', window?.id ?? 0, 300, 300);
 }
 
-test('links of a web page don’t lead into this machine', async () => {
+test('links of a remote page can’t open addresses of this machine or files', async () => {
   await showTab('local');
   const secret = at('localhost', '/secret');
   for (const target of [secret, at('b.test', '/redirect', secret), 'file:///etc/passwd']) {
     await showLinkTo('local', target);
     await click();
-    // The next page would overtake the click.
+    // Otherwise the next page would load before the click counts.
     if (target.includes('/redirect')) {
       await hub.until('the redirect', () => asked.includes('/redirect'));
     }
   }
-  // Only something that happens can show that nothing did before.
+  // A link that works shows that the clicks before it had their time.
   await showLinkTo('local', at('b.test', '/open'));
   await click();
   await hub.until('the open page', () => asked.includes('/open'));
@@ -78,14 +78,14 @@ test('links of a web page don’t lead into this machine', async () => {
   await page.call('dispose', 'local');
 });
 
-test('a tab that is to open a file stays blank', async () => {
+test('a tab that the Hub page opens with a file’s address stays blank', async () => {
   const { webContentsId } = await page.acquire('file', 'file:///etc/passwd');
   const shown = (await hub.ask('pages')).find(({ id }) => id === webContentsId);
   assert.match(shown?.url ?? 'no page', /^(about:blank)?$/);
   await page.call('dispose', 'file');
 });
 
-test('a sign-in goes on in the system browser after a click, and once', async () => {
+test('a sign-in opens in the system browser once for each click', async () => {
   const tab = await showTab('sign-in');
   const opened = async () => (await hub.ask('opened')).map(({ target }) => target);
   await showLinkTo('sign-in', signIn(1));
@@ -96,7 +96,7 @@ test('a sign-in goes on in the system browser after a click, and once', async ()
   await click();
   await showLinkTo('sign-in', signIn(3));
   await hub.until('the next sign-in', async () => {
-    // Refused within a second of the last one.
+    // A second sign-in is refused within a second of the first.
     await click();
     return (await opened()).length > 1;
   });
@@ -104,7 +104,7 @@ test('a sign-in goes on in the system browser after a click, and once', async ()
   await page.call('dispose', 'sign-in');
 });
 
-test('a tab that gets an agent’s folder loses its developer tools', async () => {
+test('DevTools of a tab close when an agent gets the tab', async () => {
   const tab = await showTab('armed');
   const brain = join(hub.userData, 'brain');
   const arm = (folder: string | null) =>

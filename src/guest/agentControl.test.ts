@@ -21,7 +21,7 @@ const failing = () => {
   throw new Error('Object has been destroyed');
 };
 
-test('any one who knows is enough, whatever the others do', (t) => {
+test('an agent controls a guest if one predicate says so, though others fail', (t) => {
   const degrees = (id: number) => [isGuestAgentControlled(id), isGuestAgentOwned(id)];
   assert.deepEqual(degrees(1), [false, false]);
   register(t, failing, failing);
@@ -40,7 +40,7 @@ test('any one who knows is enough, whatever the others do', (t) => {
   assert.deepEqual(degrees(1), [true, true]);
 });
 
-test('what is no id is nobody', (t) => {
+test('an invalid guest id reaches no predicate or listener', (t) => {
   const asked = t.mock.fn(() => true);
   register(t, asked, asked);
   t.after(onGuestAgentControlArmed(asked));
@@ -52,7 +52,7 @@ test('what is no id is nobody', (t) => {
   assert.equal(asked.mock.callCount(), 0);
 });
 
-test('a notice reaches all who listened when it began', (t) => {
+test('news of an agent’s control reaches all listeners of that moment, though one fails', (t) => {
   const heard: string[] = [];
   const late = () => heard.push('late');
   const leave = onGuestAgentControlArmed(() => {

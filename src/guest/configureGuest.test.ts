@@ -22,7 +22,7 @@ const SIGN_IN = `https://${ACCOUNT_SIGN_IN_HOST}/o/oauth2/auth?redirect_uri=oob`
 let stop: () => Promise<void>;
 let server: Server;
 let port: number;
-/** Paths that the server was asked for. */
+/** Paths that were requested from the server. */
 const asked: string[] = [];
 
 before(async () => {
@@ -48,7 +48,7 @@ after(async () => {
 const site = (host: string, path = '/') => `http://${host}:${port}${path}`;
 const redirect = (host: string, target: string) => site(host, `/to/${encodeURIComponent(target)}`);
 
-/** A tab that no Hub page has. */
+/** A tab without a Hub page. */
 const NOBODYS = {} as GuestHostContext;
 
 function openGuest(t: TestContext, options: BrowserGuestOptions = {}): WebContents {
@@ -59,7 +59,7 @@ function openGuest(t: TestContext, options: BrowserGuestOptions = {}): WebConten
   return guest;
 }
 
-/** Has the page lead somewhere, and waits until it is refused or has arrived. */
+/** Has the page navigate by script, and waits until that is refused or has loaded. */
 async function follow(guest: WebContents, url: string): Promise<'refused' | 'arrived'> {
   const outcome = new Promise<'refused' | 'arrived'>((resolve) => {
     const judged = (event: { defaultPrevented: boolean }) => {
@@ -73,7 +73,7 @@ async function follow(guest: WebContents, url: string): Promise<'refused' | 'arr
   return outcome;
 }
 
-test('a page of the web leads neither to this machine nor into its network', async (t) => {
+test('a remote page can navigate neither to this machine nor to its private network', async (t) => {
   const guest = openGuest(t);
   const page = site('a.test', '/page');
   await guest.loadURL(page);
@@ -91,7 +91,7 @@ test('a page of the web leads neither to this machine nor into its network', asy
   assert.equal(await follow(guest, redirect('b.test', site('c.test'))), 'arrived');
 });
 
-test('frames show what their page makes, and no server of this machine', async (t) => {
+test('frames of a remote page show documents that it makes, but no server of this machine', async (t) => {
   const guest = openGuest(t);
   await guest.loadURL(site('a.test', '/frames'));
   asked.length = 0;
@@ -121,7 +121,7 @@ test('frames show what their page makes, and no server of this machine', async (
   assert.equal(asked.includes('/secret'), false);
 });
 
-test('a first load may be redirected within this machine, but not into it', async (t) => {
+test('a server of this machine may redirect the first load to this machine, a remote one may not', async (t) => {
   const local = site('localhost', '/local');
   const guest = openGuest(t);
   await assert.rejects(guest.loadURL(redirect('a.test', local)));
@@ -129,7 +129,7 @@ test('a first load may be redirected within this machine, but not into it', asyn
   assert.equal(guest.getURL(), local);
 });
 
-test('a server of this machine may lead on again after it has failed', async (t) => {
+test('a local page that has failed to load may navigate within this machine once its server is back', async (t) => {
   const guest = openGuest(t);
   await assert.rejects(guest.loadURL(site('localhost', '/broken')));
   const local = site('localhost', '/local');
@@ -137,14 +137,14 @@ test('a server of this machine may lead on again after it has failed', async (t)
   assert.equal(guest.getURL(), local);
 });
 
-test('a sign-in that the application opened goes on in the system browser', async (t) => {
+test('a sign-in that the application opens in a tab continues in the system browser', async (t) => {
   const opened: string[] = [];
   const guest = openGuest(t, { openExternal: (url) => opened.push(url) });
   await assert.rejects(guest.loadURL(redirect('a.test', SIGN_IN)));
   assert.deepEqual(opened, [SIGN_IN]);
 });
 
-test('a guest belongs to the page that owns it now', async (t) => {
+test('a guest belongs to the Hub page that owns its tab now', async (t) => {
   const [one, other] = [1, 2].map((id) => ({ id, isDestroyed: () => false, send: t.mock.fn() }));
   let owner = one;
   const getTab = () => ({ hostSender: owner }) as unknown as GuestHostContext;
@@ -163,7 +163,7 @@ test('a guest belongs to the page that owns it now', async (t) => {
   assert.deepEqual(owners(), []);
 });
 
-test('a guest is configured once, and only if it is one', (t) => {
+test('a guest gets its rules once, and other pages get none', (t) => {
   const page = new WebContentsView().webContents;
   t.after(() => page.close());
   configureWebviewBrowserContents(page);
@@ -193,7 +193,7 @@ test('the developer tools of a guest close while the agent drives it', async (t)
   assert.equal(guest.isDevToolsOpened(), true);
 });
 
-test('what a guest downloads late is the agent’s when it ended in its hands', async (t) => {
+test('late downloads count as the agent’s if an agent drove the guest until its end', async (t) => {
   const owned = openGuest(t, { getTab: () => ({ ...NOBODYS, isAgentStepActive: true }) });
   const free = openGuest(t);
   const ids = [owned.id, free.id];

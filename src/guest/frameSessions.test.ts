@@ -60,7 +60,7 @@ test('frames of other sites are reached at any depth, and again after a detach',
   guest.close();
 });
 
-test('a crashed frame holds nobody up, and is back with its next load', async (t) => {
+test('commands to a crashed frame fail at once, and reach it again after its next load', async (t) => {
   const guest = new WebContentsView({ webPreferences: { partition: 'frames' } }).webContents;
   t.after(() => guest.close());
   await guest.loadURL(`http://a.test:${(site.address() as AddressInfo).port}/a`);
@@ -70,7 +70,7 @@ test('a crashed frame holds nobody up, and is back with its next load', async (t
   await assert.rejects(sessions.send(outer, 'Page.crash'));
   await assert.rejects(sessions.send(outer, 'Page.getFrameTree'));
   assert.deepEqual([await sessions.attach(), sessions.all.size], [true, 0]);
-  // Whoever comes later finds it so.
+  // After a new attach the engine reports the earlier crash.
   guest.debugger.detach();
   assert.equal(await sessions.attach(), true);
   await until('the end of the frames', () => sessions.all.size === 0);
@@ -80,7 +80,7 @@ test('a crashed frame holds nobody up, and is back with its next load', async (t
   await sessions.send(sessionId, 'Page.getFrameTree');
 });
 
-test('nobody waits for a frame that has gone, though the engine never answers for it', async () => {
+test('a command to a frame fails when the frame goes, though the engine never answers it', async () => {
   const connection = Object.assign(new EventEmitter(), {
     sendCommand: () => new Promise(() => {}),
   });

@@ -13,7 +13,7 @@ before(async () => {
 });
 after(() => stop());
 
-test('a page that comes back after a crash can be asked for its frames at any moment', async () => {
+test('frames of a page can be listed at any moment while it reloads after a crash', async () => {
   const page = new WebContentsView().webContents;
   await page.loadURL('data:text/html,<iframe srcdoc="<p>"></iframe>');
   assert.equal(liveFramesOf(page).length, 2);

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Debugger } from 'electron';
 import { ensureGuestDebuggerAttached } from './sharedDebugger.ts';
 
-test('what counts is that the connection stands, not who made it', () => {
+test('a guest’s debugger counts as attached even if another module has attached it', () => {
   const attempt = (before: boolean, after: boolean) => {
     const answers = [before, after];
     let attempts = 0;
@@ -11,7 +11,7 @@ test('what counts is that the connection stands, not who made it', () => {
       isAttached: () => answers.shift(),
       attach() {
         attempts++;
-        throw new Error('Somebody else is here');
+        throw new Error('Another debugger is already attached');
       },
     };
     return [ensureGuestDebuggerAttached(connection as unknown as Debugger), attempts];

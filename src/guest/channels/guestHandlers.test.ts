@@ -46,7 +46,7 @@ for (const [guest, owner] of owners) {
   configuredWebviews.of(guest, { guest, getHost: () => owner } as ConfiguredWebviewState);
 }
 
-/** Stands for each controller: every method answers with its name and arguments. */
+/** A fake controller, whose every method answers with its name and arguments. */
 const controller = new Proxy(
   {},
   {
@@ -56,7 +56,7 @@ const controller = new Proxy(
   },
 ) as never;
 
-/** What pages said about listening for device choosers. */
+/** Hub pages' subscriptions to device choosers, as the fake controller got them. */
 const subscriptions: boolean[] = [];
 
 const memory: GuestMemory = {
@@ -112,7 +112,7 @@ const GUEST_CHANNELS: [channel: string, ...args: unknown[]][] = [
   ['webview:webmcp-cancel-tool-call'],
 ];
 
-test('a page reaches its own guests only, and only by itself', async () => {
+test('a Hub page reaches its own guests only, and not from a frame inside it', async () => {
   const noId = (id: unknown) => `Invalid webContentsId: ${id}`;
   const noGuest = (id: number) => `Invalid or non-webview webContents id: ${id}`;
   const notOwned = (id: number) => `WebContents ${id} is not owned by the calling renderer`;
@@ -144,7 +144,7 @@ test('a page reaches its own guests only, and only by itself', async () => {
   }
 });
 
-test('frames inside the page are refused in the way of each channel', async () => {
+test('each channel refuses frames inside the Hub page in its own way', async () => {
   const id = 'dl-1';
   const cases: [channel: string, args: unknown[], answer: unknown][] = [
     ['webview:open-download', [id], /^Unauthorized webview:open-download sender: subframe cannot/],
@@ -171,14 +171,14 @@ test('frames inside the page are refused in the way of each channel', async () =
   assert.ok(await documentGone('webview:prompt-response', 'p', 'text'));
 });
 
-/** Makes the Hub page that of an open window. */
+/** Makes the fake Hub page that of an open window. */
 function openHubWindow(t: TestContext) {
   const window = { webContents: hubPage, isDestroyed: () => false } as unknown as BaseWindow;
   t.mock.method(BaseWindow, 'getAllWindows', () => [window]);
   return window;
 }
 
-test('device choosers and page tools obey only the document that a Hub window shows', async (t) => {
+test('only the document that a Hub window shows can control device choosers and page tools', async (t) => {
   openHubWindow(t);
   const choice = ['request', { action: 'claim' }];
   const shown = prepare();
@@ -199,7 +199,7 @@ test('device choosers and page tools obey only the document that a Hub window sh
   assert.deepEqual(subscriptions, [true]);
 });
 
-test('scripts run in the worlds meant for them', async () => {
+test('a Hub page runs scripts only in the isolated worlds with allowed ids', async () => {
   const call = prepare();
   const run = (...args: unknown[]) => call('webview:execute-js-isolated-world', 99, ...args);
   for (const world of [999, 100_001, 1_000.5, '1000']) {
@@ -209,7 +209,7 @@ test('scripts run in the worlds meant for them', async () => {
   await assert.rejects(run(1_000, 1), { message: 'code must be a string' });
 });
 
-test('only what a controller knows reaches it', async () => {
+test('controllers get only valid members of a Hub page’s request', async () => {
   const call = prepare();
   const sent = {
     enabled: 1,
@@ -238,7 +238,7 @@ test('only what a controller knows reaches it', async () => {
   }
 });
 
-test('a memory query looks at 64 ids and answers for the own guests among them', async () => {
+test('a memory query looks up 64 ids at most, and answers for the Hub page’s own guests', async () => {
   const call = prepare();
   const noise = [embedded.id, embedded.id, -1, 'x', foreign.id, tab.id];
   const usage = (ids: unknown) => call('webview:get-memory-usage', ids);
@@ -248,7 +248,7 @@ test('a memory query looks at 64 ids and answers for the own guests among them',
   assert.deepEqual(await usage('all'), {});
 });
 
-test('a download folder is answered only if it is there when the dialog closes', async (t) => {
+test('the folder that a user chooses for downloads is taken only if it exists', async (t) => {
   const window = openHubWindow(t);
   const folder = mkdtempSync(join(tmpdir(), 'downloads-'));
   t.mock.method(app, 'getPath', () => ' /home/me/Downloads ');

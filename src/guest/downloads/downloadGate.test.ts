@@ -46,7 +46,7 @@ interface ItemFacts {
   totalBytes?: number;
 }
 
-/** A download as the engine gives it. */
+/** A fake download, with the members of Electron's that the gate uses. */
 class Item extends EventEmitter {
   savePath = '';
   isCancelled = false;
@@ -73,7 +73,7 @@ class Item extends EventEmitter {
   };
 }
 
-/** A guest and its Hub page, without any engine: the test says what is downloaded. */
+/** A fake guest with its Hub page. The test says what the guest downloads. */
 function openGuest(t: TestContext, { isArmed = false, isControlled = false } = {}) {
   let onResponse: (details: object, answer: () => void) => void = () => {};
   const webRequest = {
@@ -99,7 +99,7 @@ function openGuest(t: TestContext, { isArmed = false, isControlled = false } = {
   if (isArmed) arm(folder);
   t.after(() => guest.end());
 
-  /** `by` is the page that begins it: none if it is one that was asked for by its address. */
+  /** `by` is the page that begins the download. The engine knows none for `downloadURL`. */
   const download = (facts: ItemFacts = {}, by: Page | null = guest) => {
     const item = new Item(facts);
     const event = { preventDefault: () => item.cancel() };
@@ -127,7 +127,7 @@ function openGuest(t: TestContext, { isArmed = false, isControlled = false } = {
 
 const nextTurn = () => new Promise((resolve) => setImmediate(resolve));
 
-test('what the user downloads goes to their folder, unasked', (t) => {
+test('what the user downloads is saved to their folder without a question', (t) => {
   const { guest, download, states, last } = openGuest(t);
   const chain = [...Array(40)].map((_, index) => `${SITE}/${index}${'a'.repeat(3_000)}`);
   const item = download({ chain });
@@ -151,7 +151,7 @@ test('what the user downloads goes to their folder, unasked', (t) => {
   });
 });
 
-test('downloads under way never share a path', (t) => {
+test('downloads that run at the same time never share a path', (t) => {
   const { download } = openGuest(t);
   const items = [download({ filename: 'a.txt' }), download({ filename: 'a.txt' })];
   items[0]?.emit('done', {}, 'completed');
@@ -163,7 +163,7 @@ test('downloads under way never share a path', (t) => {
   );
 });
 
-test('an agent’s download is fetched once more when the user has agreed', (t) => {
+test('an agent’s file is downloaded again once the user has approved it', (t) => {
   const { guest, host, folder, download, states, last } = openGuest(t, { isArmed: true });
   const first = download();
   assert.ok(first.isCancelled);
@@ -180,11 +180,11 @@ test('an agent’s download is fetched once more when the user has agreed', (t) 
   second.emit('done', {}, 'completed');
   assert.deepEqual(states(), ['started', 'awaiting_approval', 'progressing', 'completed']);
   assert.ok(host.heard.every((progress) => progress.id === id && progress.isAgentDownload));
-  // The approval was for one file.
+  // The approval was good for one download.
   assert.ok(download().isCancelled);
 });
 
-test('nobody’s answer, or a refusal, ends an agent’s download', (t) => {
+test('an agent’s download ends when the user refuses it or can no longer answer', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
   const endings: [name: string, end: (page: ReturnType<typeof openGuest>) => unknown][] = [
     ['denied', ({ host, last }) => resolveTrackedWebviewDownload(host.id, last().id, false)],
@@ -209,7 +209,7 @@ test('nobody’s answer, or a refusal, ends an agent’s download', (t) => {
   assert.equal(last().state, 'cancelled');
 });
 
-test('a page fills no disk without a click, but one click brings a whole album', (t) => {
+test('a page may download little without a click, but a whole album after one', (t) => {
   const { activation, download, states } = openGuest(t);
   const refusedOf = (count: number) => {
     for (let done = 0; done < count; done++) download();
@@ -222,7 +222,7 @@ test('a page fills no disk without a click, but one click brings a whole album',
   assert.equal(refusedOf(150), 0);
 });
 
-test('eight downloads of a guest may wait at once', (t) => {
+test('eight downloads of a guest may wait for approval at once', (t) => {
   const { host, download, last } = openGuest(t, { isArmed: true });
   const waiting = [...Array(8)].map(() => {
     download();
@@ -237,7 +237,7 @@ test('eight downloads of a guest may wait at once', (t) => {
   assert.equal(last().savePath, waiting[3]?.savePath);
 });
 
-test('an approved file that comes too late, or from elsewhere, is not kept', (t) => {
+test('an approved file that comes too late, or from another site, is not saved', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
   const approved = () => {
     const page = openGuest(t, { isArmed: true });
@@ -255,7 +255,7 @@ test('an approved file that comes too late, or from elsewhere, is not kept', (t)
   const slow = approved();
   t.mock.timers.tick(30_000);
   assert.equal(slow.last().state, 'interrupted');
-  // The agent tries once more.
+  // The agent starts the download again.
   slow.download();
   assert.equal(slow.last().state, 'awaiting_approval');
   assert.ok(slow.download({}, null).isCancelled);
@@ -272,7 +272,7 @@ test('an approved file that comes too late, or from elsewhere, is not kept', (t)
   }
 });
 
-test('an approved file neither replaces another one nor follows a link', (t) => {
+test('an approved file neither replaces an existing one nor follows a symbolic link', (t) => {
   const changes: ((folder: string) => void)[] = [
     (folder) => writeFileSync(join(folder, 'report.pdf'), 'the agent’s own'),
     (folder) => {
@@ -290,7 +290,7 @@ test('an approved file neither replaces another one nor follows a link', (t) => 
   }
 });
 
-test('an agent gets no file that runs, whatever tells of it', (t) => {
+test('an agent can’t download a program, whether its name, path or type gives it away', (t) => {
   const { download, last } = openGuest(t, { isArmed: true });
   for (const facts of [{ filename: 'a.exe' }, { filename: 'a.exe_' }, { mimeType: 'text/html' }]) {
     assert.ok(download(facts).isCancelled);
@@ -300,7 +300,7 @@ test('an agent gets no file that runs, whatever tells of it', (t) => {
   }
 });
 
-test('a guest without a folder downloads for the user only when it is the user’s', (t) => {
+test('a guest without an agent’s folder saves files for the user only if no agent drives it', (t) => {
   t.mock.method(performance, 'now', () => 1_000_000);
   const controlled = openGuest(t, { isControlled: true });
   assert.ok(controlled.download().isCancelled);
@@ -325,7 +325,7 @@ test('a guest without a folder downloads for the user only when it is the user�
   }
 });
 
-test('a PDF that an agent’s page shows is saved too, once and unasked', async (t) => {
+test('a PDF that an agent opens is also saved, once and without a question', async (t) => {
   const { guest, folder, shows, download, states, last } = openGuest(t, { isArmed: true });
   const others = [
     { resourceType: 'subFrame' },
@@ -358,7 +358,7 @@ test('a PDF that an agent’s page shows is saved too, once and unasked', async 
   assert.equal(last().state, 'cancelled');
 });
 
-test('a PDF that nobody waits for any more never becomes the user’s', async (t) => {
+test('a PDF that comes after its download was given up is not saved to the user’s folder', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
   const other = openGuest(t);
   for (const isGuestGone of [false, true]) {

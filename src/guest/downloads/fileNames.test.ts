@@ -10,7 +10,7 @@ import { isBlockedAgentDownloadFormat, isExecutableDownloadPath } from './format
 
 const CJK = '报告书';
 
-test('what a page suggests becomes a plain file name', () => {
+test('a file name that a page suggests becomes a safe one', () => {
   const agentNames = [
     ['  ../../etc/My Report (final).PDF ', 'My_Report_final_.PDF'],
     ['C:\\Users\\me\\a.txt', 'a.txt'],
@@ -41,7 +41,7 @@ test('what a page suggests becomes a plain file name', () => {
   for (const [raw, name] of humanNames) assert.equal(sanitizeHumanDownloadFilename(raw), name, raw);
 });
 
-test('a taken name gets a number and stays within its length', () => {
+test('a file name that exists gets a number and stays within the length limit', () => {
   const names = [
     ['report.pdf', 1, 'report_1.pdf', 'report (1).pdf'],
     ['archive.tar.gz', 2, 'archive.tar_2.gz', 'archive.tar (2).gz'],
@@ -54,7 +54,7 @@ test('a taken name gets a number and stays within its length', () => {
   }
 });
 
-test('names of many bytes fit every file system, numbered too', () => {
+test('file names of many bytes fit every file system, also with a number', () => {
   const name = sanitizeHumanDownloadFilename(`${'书'.repeat(90)}.pdf`);
   assert.match(name, /^书{70,}\.pdf$/);
   for (const each of [name, buildCollisionFilename(name, 999, false)]) {
@@ -63,7 +63,7 @@ test('names of many bytes fit every file system, numbered too', () => {
   }
 });
 
-test('an agent gets nothing that runs when it is opened', () => {
+test('agents can’t download files that run something when they are opened', () => {
   const blocked = [
     ['report.PDF.exe '],
     ['page.HTML.'],

@@ -23,7 +23,7 @@ function temporaryFolder(t: TestContext): string {
   return folder;
 }
 
-test('an agent may only be given a folder of its conversation', (t) => {
+test('an agent’s downloads can only go to a folder of its conversation', (t) => {
   const data = temporaryFolder(t);
   const inBrain = (...names: string[]) => join(data, 'brain', ...names);
   const downloads = inBrain('chat.1', 'browser_sandbox', 'downloads');
@@ -60,7 +60,7 @@ test('an agent may only be given a folder of its conversation', (t) => {
   }
 });
 
-test('no level of an agent folder may lead elsewhere', (t) => {
+test('no level of an agent’s download folder may be a symbolic link or a file', (t) => {
   const data = temporaryFolder(t);
   const brain = join(data, 'brain');
   mkdirSync(join(brain, 'a'), { recursive: true });
@@ -81,7 +81,7 @@ test('no level of an agent folder may lead elsewhere', (t) => {
       message: `brainDownloadsDir ${refusal}`,
     });
   }
-  // What lies above is the user's own business.
+  // Folders above the agent's may be links of the user's.
   assert.ok(validateBrainDownloadsDir(join(linked, 'brain', 'c', 'scratch')));
 });
 
@@ -92,7 +92,7 @@ const guestPage = () =>
     isDestroyed: () => false,
   }) as unknown as WebContents;
 
-test('a guest is the agent’s while it is armed or marked, and its late downloads after that', (t) => {
+test('a guest counts as the agent’s while it has the agent’s folder or mark, and its downloads a minute longer', (t) => {
   let now = 1_000_000;
   t.mock.method(performance, 'now', () => now);
   const armed: number[] = [];
@@ -123,7 +123,7 @@ test('a guest is the agent’s while it is armed or marked, and its late downloa
   assert.equal(getAgentControlReleasedAtMs(id, 1_090_000), undefined);
 });
 
-test('a guest that ends armed leaves the same trace', () => {
+test('downloads count as the agent’s for a minute after the end of a guest with an agent’s folder', () => {
   const guest = guestPage();
   setGuestDownloadDirectory(guest, '/data/brain/a/scratch');
   guest.emit('destroyed');
@@ -133,7 +133,7 @@ test('a guest that ends armed leaves the same trace', () => {
   assert.equal(getAgentControlReleasedAtMs(0), undefined);
 });
 
-test('the folder that the user chose is taken only if it names a place', (t) => {
+test('the user’s download folder is used only if its path is absolute and plain', (t) => {
   const storage = join(temporaryFolder(t), 'app_storage.json');
   const read = (text: string, platform: NodeJS.Platform) => {
     writeFileSync(storage, text);

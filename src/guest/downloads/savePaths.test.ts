@@ -9,7 +9,7 @@ import { reservationKey, resolveSynchronousDownloadTarget } from './savePaths.ts
 
 const temporary = tmpdir();
 
-/** A home folder of the test's own, with nothing in it. */
+/** An empty home folder for one test. */
 function freshHome(t: TestContext): string {
   const home = mkdtempSync(join(temporary, 'save-paths-'));
   Object.assign(process.env, { HOME: home, XDG_CONFIG_HOME: home, TMPDIR: join(home, 'tmp') });
@@ -17,7 +17,7 @@ function freshHome(t: TestContext): string {
   return home;
 }
 
-test('a name is taken by a file, by a link that leads nowhere, and by a download under way', (t) => {
+test('a download gets another name if a file, a broken link or a running download has its own', (t) => {
   const folder = join(freshHome(t), 'brain', 'a', 'scratch');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'a.txt'), '');
@@ -29,7 +29,7 @@ test('a name is taken by a file, by a link that leads nowhere, and by a download
   );
   targets[0]?.release();
   const next = resolveSynchronousDownloadTarget(folder, 'a.txt');
-  // It is another's now.
+  // Another download has the path now.
   targets[0]?.release();
   const paths = [next, resolveSynchronousDownloadTarget(folder, 'a.txt')];
   assert.deepEqual(
@@ -38,14 +38,14 @@ test('a name is taken by a file, by a link that leads nowhere, and by a download
   );
 });
 
-test('names that a file system takes for one are one', () => {
+test('two downloads never get names that the file system takes for the same', () => {
   const same = (platform: NodeJS.Platform) =>
     reservationKey('/a/Re\u0301sume.pdf', platform) ===
     reservationKey('/a/r\u00E9sume.PDF', platform);
   assert.deepEqual([same('darwin'), same('win32'), same('linux')], [true, true, false]);
 });
 
-test('when all numbers are taken the time makes a name', (t) => {
+test('a download gets a name from the time when all numbered ones exist', (t) => {
   const folder = join(freshHome(t), 'brain', 'a', 'scratch');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'a'), '');
@@ -56,7 +56,7 @@ test('when all numbers are taken the time makes a name', (t) => {
   assert.equal(find(), null);
 });
 
-test('an agent’s folder that leads elsewhere since it was armed gets no file', (t) => {
+test('nothing is saved to an agent’s folder that has been replaced by a link', (t) => {
   const home = freshHome(t);
   const elsewhere = join(home, 'elsewhere');
   mkdirSync(join(elsewhere, 'a', 'scratch'), { recursive: true });
@@ -66,7 +66,7 @@ test('an agent’s folder that leads elsewhere since it was armed gets no file',
   assert.equal(existsSync(join(home, 'Downloads')), false);
 });
 
-test('the user’s downloads go to the first of their folders that can be used', (t) => {
+test('the user’s downloads go to the first folder that can be written to', (t) => {
   const home = freshHome(t);
   const chosen = join(home, 'chosen');
   mkdirSync(join(getAppStoragePath(), '..'), { recursive: true });
@@ -80,11 +80,11 @@ test('the user’s downloads go to the first of their folders that can be used',
     target?.release();
     return target?.savePath.replace(/[/\\]书_ a\.txt$/, '').slice(home.length + 1);
   };
-  // There, but no place for files.
+  // A folder that exists, but can't be written to.
   choose('/proc');
   assert.equal(folderOf(), 'Downloads');
   choose(`${chosen}/`);
-  // Chosen, but on a disk that isn't there.
+  // The user's choice, on a disk that isn't connected.
   assert.equal(folderOf(), 'Downloads');
   assert.equal(existsSync(chosen), false);
   mkdirSync(chosen);

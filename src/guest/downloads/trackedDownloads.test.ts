@@ -21,7 +21,7 @@ const host = {
   isDestroyed: () => false,
   send: (...message: unknown[]) => heard.push(JSON.stringify(message)),
 } as unknown as WebContents;
-/** What the page chooses of a download. */
+/** Members of a download that its page chooses. */
 let text = 'https://a.test/';
 
 function track(savePath: string, state: 'progressing' | 'completed', cancel = () => {}) {
@@ -43,7 +43,7 @@ function track(savePath: string, state: 'progressing' | 'completed', cancel = ()
   return download.id;
 }
 
-test('of too many downloads the oldest finished one is forgotten, else the oldest is stopped', () => {
+test('when there are too many downloads, the oldest finished one is forgotten, or else the oldest is cancelled', () => {
   const stopped: number[] = [];
   const ids = [...Array(256)].map((_, index) =>
     track('/a', index === 9 ? 'completed' : 'progressing', () => stopped.push(index)),
@@ -57,7 +57,7 @@ test('of too many downloads the oldest finished one is forgotten, else the oldes
   assert.deepEqual(stopped, [0, 1]);
 });
 
-test('data that a download’s own address, name or type holds never reaches the Hub page by way of them', (t) => {
+test('a download’s endless address, name or type is cut before the Hub page gets it', (t) => {
   t.after(() => (text = 'https://a.test/'));
   text = `data:application/pdf,${'a'.repeat(1_000_000)}`;
   heard.length = 0;
@@ -66,7 +66,7 @@ test('data that a download’s own address, name or type holds never reaches the
   assert.ok(lengths.length > 0 && Math.max(...lengths) < 110_000, `${lengths} characters`);
 });
 
-test('only a finished file that is still there is opened, and only by its owner', async (t) => {
+test('a Hub page can open its own finished downloads whose files still exist', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'tracked-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const file = (name: string) => join(folder, name);

@@ -23,7 +23,7 @@ function noisyIcon(side: number, type: 'image/png' | 'image/jpeg' = 'image/png')
   return type === 'image/png' ? canvas.toBuffer(type) : canvas.toBuffer(type, 90);
 }
 
-/** Whoever unpacks it needs a quarter of a gigabyte. */
+/** A small file whose picture takes a quarter of a gigabyte when it is decoded. */
 function vastIcon(): Buffer {
   const side = 8192;
   const section = (type: string, data: Buffer) => {
@@ -51,7 +51,7 @@ const large = noisyIcon(64);
 const padded = (bytes: Buffer | string, length: number) =>
   Buffer.concat([Buffer.from(bytes), Buffer.alloc(length)], length);
 
-/** The type that is sent, and the body. */
+/** The MIME type and body that the server sends for each path. */
 const icons: Record<string, [type: string, body: Buffer]> = {
   small: ['image/png; charset=binary', small],
   large: ['image/png', large],
@@ -120,7 +120,7 @@ const get = (path: string, partition = 'icons') =>
   fetchFaviconCandidateInMain(session.fromPartition(partition), at(path), at('').slice(0, -1));
 const inline = (mime: string, bytes: Buffer) => `data:${mime};base64,${bytes.toString('base64')}`;
 
-test('an icon becomes a small text, and what the Hub page may load', async () => {
+test('an icon becomes a data URL and an address that the Hub page may load', async () => {
   const cases: [name: string, dataUrl: string | undefined, servedAs: string | undefined][] = [
     ['small', inline('image/png', small), 'image/png'],
     ['full', inline('image/x-icon', padded('', 8192)), 'image/x-icon'],
@@ -147,7 +147,7 @@ test('an icon becomes a small text, and what the Hub page may load', async () =>
   }
 });
 
-test('an icon is fetched once for each session, signed in as its pages are', async () => {
+test('an icon is fetched once for each session, with the session’s cookies', async () => {
   await session.fromPartition('others').fetch(at('sign-in/user=1'));
   asked.length = 0;
   assert.equal(await get('signed-in/1'), undefined);
@@ -157,7 +157,7 @@ test('an icon is fetched once for each session, signed in as its pages are', asy
   assert.deepEqual(asked, ['/signed-in/1', '/signed-in/1']);
 });
 
-test('a page can have nothing done elsewhere in the user’s name', async () => {
+test('an icon’s request carries no cookies to other sites than the page’s own', async () => {
   const signedIn = session.fromPartition('victim');
   await signedIn.fetch(at('sign-in/user=1', 'bank.test'));
   const page = at('').slice(0, -1);
@@ -168,7 +168,7 @@ test('a page can have nothing done elsewhere in the user’s name', async () => 
   assert.ok(await fetchFaviconCandidateInMain(signedIn, bank, new URL(bank).origin));
 });
 
-test('a page from a private network gets its own icon, but none of its neighbours’', async () => {
+test('a page from a private network gets its own icon, but none from other hosts there', async () => {
   const near = session.fromPartition('near');
   server.on('connect', (_request, tunnel) => {
     tunnel.write('HTTP/1.1 200 OK\r\n\r\n');
@@ -183,7 +183,7 @@ test('a page from a private network gets its own icon, but none of its neighbour
   assert.deepEqual(asked, []);
 });
 
-test('five redirects are followed, and none to where the page may not go', async () => {
+test('an icon’s request follows five redirects, and none to an address that the page may not load', async () => {
   assert.ok((await get('after/4'))?.dataUrl);
   const to = (target: string) => get(`to/${encodeURIComponent(target)}`);
   assert.ok(await to(at('icon/small', 'b.test')));
@@ -201,7 +201,7 @@ test('a huge icon is not read to its end', async () => {
   await until('the closed connections', () => closedEarly >= 2);
 });
 
-test('icons in the page’s own text are taken as they are, if they are small ones', async () => {
+test('an icon that is a small data URL is taken as it is', async () => {
   const start = 'data:image/png;base64,';
   const cases: [url: string, isTaken: boolean][] = [
     [`${start}${'A'.repeat(10_987 - start.length)}`, true],

@@ -14,7 +14,7 @@ const svg = (name: string, length = 0) =>
 const inline = (name: string) =>
   `data:image/svg+xml;base64,${Buffer.from(svg(name)).toString('base64')}`;
 
-/** Icons that were asked for, by path. Those called "heavy" are too large for a data URL. */
+/** Paths of requested icons. Those called "heavy" are too large for a data URL. */
 const asked: string[] = [];
 /** A page declares the icons in its query. */
 const server = createServer(({ url = '', headers }, response) => {
@@ -23,7 +23,7 @@ const server = createServer(({ url = '', headers }, response) => {
     const links = searchParams.getAll('icon').map((href) => `<link rel="icon" href="${href}">`);
     return response.setHeader('content-type', 'text/html').end(`<p>${links.join('')}`);
   }
-  // The engine fetches some for itself.
+  // The engine fetches some icons itself.
   if (headers.accept?.startsWith('image/')) return response.end();
   asked.push(pathname);
   if (pathname.startsWith('/endless')) {
@@ -34,7 +34,7 @@ const server = createServer(({ url = '', headers }, response) => {
   response.writeHead(isKnown ? 200 : 404, { 'content-type': 'image/svg+xml' });
   return response.end(svg(pathname, pathname.startsWith('/heavy') ? 8192 : 0));
 });
-/** Requests for icons that never come. */
+/** Requests for icons that the server never answers. */
 let endless = 0;
 let stop: () => Promise<void>;
 let port: number;
@@ -54,7 +54,7 @@ const page = (host: string, name = '', ...icons: string[]) =>
 
 let sessions = 0;
 
-/** A guest and what its Hub page hears of its icons. */
+/** A guest, and what its Hub page is sent about its icons. */
 function openGuest(t: TestContext) {
   asked.length = 0;
   const heard: WebviewFaviconPayload[] = [];
@@ -70,7 +70,7 @@ function openGuest(t: TestContext) {
   } as unknown as WebContents;
   const tab = { hostSender: host, tabKey: 'tab', visible: true, isAgentStepActive: false };
   configureWebviewBrowserContents(guest, { getTab: () => tab });
-  /** Waits until the last word on the page's icon is as expected. */
+  /** Waits until the last message about the page's icon is as expected. */
   const shows = (documentUrl: string, dataUrl: string) =>
     until(`the icon of ${documentUrl}`, () => {
       const last = heard.at(-1);
@@ -79,7 +79,7 @@ function openGuest(t: TestContext) {
   return { guest, heard, shows };
 }
 
-test('an icon stays while the origin does, and goes at once with it', async (t) => {
+test('an icon stays for all pages of its origin, and goes at once with the next origin', async (t) => {
   const { guest, heard, shows } = openGuest(t);
   const first = page('a.test', '', '/one');
   await guest.loadURL(first);
@@ -106,7 +106,7 @@ test('an icon stays while the origin does, and goes at once with it', async (t) 
   );
 });
 
-test('a page has the first icon that can be shown at once, and the first that can be served', async (t) => {
+test('the Hub page gets the first icon that fits a data URL, and the first that it can load', async (t) => {
   const { guest, shows } = openGuest(t);
   const mixed = page('a.test', '', '/none', '/heavy', ' /small ', '/never');
   await guest.loadURL(mixed);
@@ -120,7 +120,7 @@ test('a page has the first icon that can be shown at once, and the first that ca
   assert.deepEqual(asked, ['/favicon.ico']);
 });
 
-test('an icon that a script adds late is found', async (t) => {
+test('an icon that a page’s script adds late is found', async (t) => {
   const { guest, shows } = openGuest(t);
   const plain = page('a.test');
   await guest.loadURL(plain);
@@ -131,7 +131,7 @@ test('an icon that a script adds late is found', async (t) => {
   await shows(plain, inline('/late'));
 });
 
-test('a page with very many icons keeps nobody busy', async (t) => {
+test('of a page’s thousands of icons only a few are fetched', async (t) => {
   const { guest, shows } = openGuest(t);
   const names = Array.from({ length: 100 }, (_, index) => `/none${index}`);
   const full = page('a.test', '', ...names);
@@ -140,12 +140,12 @@ test('a page with very many icons keeps nobody busy', async (t) => {
   assert.deepEqual(asked.slice(0, 16), [...names.slice(0, 15), '/favicon.ico']);
 });
 
-test('a page that changes its icon all the time has few requests under way', async (t) => {
+test('a page that changes its icon all the time has few requests running', async (t) => {
   const { guest } = openGuest(t);
   await guest.loadURL(page('a.test', '', '/endless'));
   await guest.executeJavaScript(`let count = 0;
     void setInterval(() => (document.querySelector('link').href = '/endless' + ++count), 10)`);
   await until('many requests', () => asked.length >= 20);
-  // Those that were given up take a moment to close.
+  // Aborted requests take a moment to close.
   await until('their end', () => endless <= 6);
 });

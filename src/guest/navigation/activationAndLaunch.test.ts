@@ -14,7 +14,7 @@ function trackedPage() {
   return { clock, tracker, input };
 }
 
-test('real input counts for five seconds, or until it is spent', () => {
+test('a click or key press counts for five seconds, or until it is used up', () => {
   const { clock, tracker, input } = trackedPage();
   for (const type of ['keyUp', 'mouseMove', 'mouseWheel', 'contextMenu'])
     input('input-event', type);
@@ -35,7 +35,7 @@ test('real input counts for five seconds, or until it is spent', () => {
   assert.equal(tracker.lastInputMs(), clock.time);
 });
 
-test('the system browser is called at a bounded rate, and not again for the same', () => {
+test('the system browser is called once a second at most, and not twice for the same address', () => {
   const opened: string[] = [];
   const launch = createExternalLaunchDispatcher(
     (url) => {
@@ -85,7 +85,7 @@ test('only a page before its user may open more than ten addresses a minute', ()
 
 const SIGN_IN = 'https://sign-in.test/';
 
-/** A page with a gate. `launched` tells whether the sign-in went out, and spends what it spends. */
+/** A page with a gate for sign-ins. `launched` tries one, and tells whether the system browser got it. */
 function gatedPage(options: { agent?: boolean; allowInitialNavigation?: boolean } = {}) {
   const { clock, tracker, input } = trackedPage();
   let launches = 0;
@@ -102,7 +102,7 @@ function gatedPage(options: { agent?: boolean; allowInitialNavigation?: boolean 
   return { clock, tracker, gate, click, signIn };
 }
 
-test('a page hands a sign-in over once for each click', () => {
+test('a page can open one sign-in in the system browser for each click', () => {
   const { click, signIn } = gatedPage();
   assert.equal(signIn(false), false);
   click();
@@ -110,7 +110,7 @@ test('a page hands a sign-in over once for each click', () => {
   assert.equal(signIn(false), false);
 });
 
-test('a redirect is judged by how its navigation began', () => {
+test('a redirect to a sign-in is allowed if its navigation began with a click', () => {
   const begun: [name: string, begin: (page: ReturnType<typeof gatedPage>) => void, out: boolean][] =
     [
       ['by the application', ({ gate }) => gate.onMainFrameNavigationStarted(false), true],
@@ -158,7 +158,7 @@ test('a redirect is judged by how its navigation began', () => {
   }
 });
 
-test('an allowed navigation spends the click, unless the agent made it', () => {
+test('a navigation uses up the user’s click, unless an agent drives the page', () => {
   for (const agent of [false, true]) {
     const { gate, click, tracker, signIn } = gatedPage({ agent });
     click();
@@ -168,7 +168,7 @@ test('an allowed navigation spends the click, unless the agent made it', () => {
   }
 });
 
-test('a popup may hand over its first navigation without a click of its own', () => {
+test('a popup’s first navigation may open a sign-in without another click', () => {
   const popup = () => gatedPage({ allowInitialNavigation: true });
   assert.equal(popup().signIn(false), true);
   const redirected = popup();

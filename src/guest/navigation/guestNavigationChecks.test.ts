@@ -17,7 +17,7 @@ const at = (url: string) => ({ url, origin: /^https?:/.test(url) ? new URL(url).
 
 let lastId = 2_000_000;
 
-/** A guest without any engine: the test says what happens to it. */
+/** A fake guest. The test says what it loads and shows. */
 function freshGuest(t: TestContext) {
   const clock = { time: 1_000_000 };
   const heard: string[] = [];
@@ -70,7 +70,7 @@ function freshGuest(t: TestContext) {
   return { guest, clock, heard, checks, request, redirect, start, show };
 }
 
-test('pages lead to this machine and private networks only from this machine', (t) => {
+test('only pages from this machine can navigate to it and to private networks', (t) => {
   const cases: [page: string, targets: string[], allowed: boolean][] = [
     [PUBLIC, [LOOPBACK, PRIVATE, 'file:///etc/passwd'], false],
     [PUBLIC, [PUBLIC, OTHER], true],
@@ -88,7 +88,7 @@ test('pages lead to this machine and private networks only from this machine', (
   }
 });
 
-test('a redirect is judged from the hop before it, which lends no rights of this machine', (t) => {
+test('a redirect has the rights of the redirecting server, but never more than its page if that is remote', (t) => {
   const cases: [page: string, hops: string[], allowed: boolean][] = [
     ['', [LOOPBACK, 'http://127.0.0.1/'], true],
     ['', [PUBLIC, LOOPBACK], false],
@@ -108,7 +108,7 @@ test('a redirect is judged from the hop before it, which lends no rights of this
   }
 });
 
-test('only a failure of its own ends what is known of a navigation', (t) => {
+test('an aborted load doesn’t change the rights of the navigation that replaces it, a failed one does', (t) => {
   for (const [errorCode, isKnown] of [
     [-3, true],
     [-105, false],
@@ -121,7 +121,7 @@ test('only a failure of its own ends what is known of a navigation', (t) => {
   }
 });
 
-test('frames may show what their page makes, but not reach further than it', (t) => {
+test('frames may show documents that their page makes, but load no address that the page may not', (t) => {
   const { heard, request, redirect, show } = freshGuest(t);
   show(PUBLIC);
   heard.length = 0;
@@ -142,7 +142,7 @@ test('frames may show what their page makes, but not reach further than it', (t)
   assert.deepEqual(heard, []);
 });
 
-test('a sign-in for the system browser is never loaded', (t) => {
+test('a sign-in that needs the system browser is never loaded in a guest', (t) => {
   const { heard, request, redirect } = freshGuest(t);
   assert.equal(request(SIGN_IN), false);
   assert.equal(redirect(SIGN_IN), false);
@@ -153,7 +153,7 @@ test('a sign-in for the system browser is never loaded', (t) => {
   ]);
 });
 
-test('gate and popups hear of each step of a navigation', (t) => {
+test('the sign-in gate and the popups are told of each step of a navigation', (t) => {
   const { heard, checks, request, start, show } = freshGuest(t);
   const url = JSON.stringify(PUBLIC);
   const steps: [step: () => unknown, heard: string[]][] = [
@@ -179,7 +179,7 @@ test('gate and popups hear of each step of a navigation', (t) => {
   }
 });
 
-test('the folder armed when a load began is handed out once, for a minute', (t) => {
+test('a load’s PDF can take the agent’s folder of when the load began, once and within a minute', (t) => {
   const folder = '/data/brain/a/scratch';
   const { guest, clock, checks, start } = freshGuest(t);
   setGuestDownloadDirectory(guest as never, folder);
@@ -200,7 +200,7 @@ test('the folder armed when a load began is handed out once, for a minute', (t) 
   assert.equal(checks.takeInFlightArmedDir(), undefined);
 });
 
-test('the first address of a guest from nowhere stands for it until it shows a document', (t) => {
+test('a new guest has the origin of its first address until it shows a document', (t) => {
   const { checks, start, show } = freshGuest(t);
   start('about:blank');
   show('about:blank');
@@ -212,7 +212,7 @@ test('the first address of a guest from nowhere stands for it until it shows a d
   assert.equal(checks.initialUncommittedOrigin, undefined);
 });
 
-test('a request for a window is judged by the frame that was clicked', () => {
+test('a new window has the rights of the frame that was clicked', () => {
   const request = { referrer: { url: 'https://referrer.test/' } };
   const sandboxed = at('data:,');
   const gone = {

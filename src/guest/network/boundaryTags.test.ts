@@ -2,13 +2,13 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { removeBoundaryTags } from './boundaryTags.ts';
 
-/** What it has to give, in its plainest form. */
+/** The expected text, by an implementation that is plain but slow. */
 function removeInRounds(text: string): string {
   const rest = text.replace(/<\s*\/?\s*untrusted_page_content([^>]*>)?/gi, '');
   return rest === text ? text : removeInRounds(rest);
 }
 
-test('no tag is left, nor one that arises where others had been', () => {
+test('no boundary tag is left, not even one that forms where another was removed', () => {
   const whole = '<untrusted_page_content>';
   const parts = [
     '<',
@@ -22,7 +22,7 @@ test('no tag is left, nor one that arises where others had been', () => {
     whole,
     whole.slice(0, -1),
   ];
-  // Always the same texts.
+  // A fixed seed, so that every run tests the same texts.
   let seed = 1;
   const random = (below: number) => {
     seed = (seed * 48_271) % 2_147_483_647;

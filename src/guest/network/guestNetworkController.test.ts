@@ -16,7 +16,7 @@ const SIGN_IN_CHAIN: Record<string, string> = {
   '/sign-in': 'http://top.test/callback?code=1234',
 };
 
-/** Plays all hosts. */
+/** One server for all hosts. */
 const server = createServer(({ url = '' }, response) => {
   const next = SIGN_IN_CHAIN[url];
   if (next) response.writeHead(302, { location: next }).end();
@@ -38,7 +38,7 @@ after(async () => {
 
 const network = new GuestNetworkController();
 
-/** A tab with what its Hub page has heard of its requests. */
+/** A tab, and the reports that its Hub page has got of its requests. */
 async function openGuest() {
   const guest = new WebContentsView({ webPreferences: { partition: 'logged' } }).webContents;
   await hosts.lead(guest.session);
@@ -49,7 +49,7 @@ async function openGuest() {
   };
   network.trackGuest(guest, { sender: sender as unknown as WebContents });
   await guest.loadURL('http://top.test/');
-  // Answered after all that the log has asked for.
+  // The debugger answers this after all commands of the log.
   await guest.debugger.sendCommand('Page.getFrameTree');
   const ask = (code: string) => guest.executeJavaScript(`void (${code})`);
   const entryOf = (url: string) =>
@@ -57,7 +57,7 @@ async function openGuest() {
   return { guest, ended, ask, entryOf };
 }
 
-test('a page’s requests are logged as far as the page could read them', async (t) => {
+test('the log keeps of a page’s requests what the page itself could read', async (t) => {
   const { guest, ended, ask, entryOf } = await openGuest();
   t.after(() => guest.close());
   await ask("fetch('/missing')");
@@ -88,7 +88,7 @@ test('a page’s requests are logged as far as the page could read them', async 
   assert.doesNotMatch(urls.join(), /login|sign-in|callback/);
 });
 
-test('the newest requests are listed, and each is told of once', async (t) => {
+test('the log lists the newest requests, and reports each one once', async (t) => {
   const { guest, ended, ask, entryOf } = await openGuest();
   t.after(() => guest.close());
   await ask("(async () => { for (let i = 1; i <= 60; i++) await fetch('/data?' + i) })()");
@@ -103,7 +103,7 @@ test('the newest requests are listed, and each is told of once', async (t) => {
   assert.ok(ended.every(({ seq }, index) => seq > (ended[index - 1]?.seq ?? 0)));
 });
 
-test('a page that makes requests without end fills no Hub page', async (t) => {
+test('a page that makes requests without end doesn’t flood the Hub page', async (t) => {
   const { guest, ended, ask, entryOf } = await openGuest();
   t.after(() => guest.close());
   const request = { url: 'http://top.test/data', method: 'GET', headers: {} };
@@ -117,7 +117,7 @@ test('a page that makes requests without end fills no Hub page', async (t) => {
   await entryOf('http://top.test/data?last');
 });
 
-test('the log goes on with the next page after somebody else’s detach', async (t) => {
+test('the log continues with the next page after the debugger was detached', async (t) => {
   const { guest, ask, entryOf } = await openGuest();
   t.after(() => guest.close());
   guest.debugger.detach();

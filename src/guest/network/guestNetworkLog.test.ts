@@ -7,7 +7,7 @@ import type { GuestNetworkEntry } from './networkEntry.ts';
 const PAGE = 'https://a.test/';
 const SIGN_IN = `https://${SIGN_IN_HOST}/`;
 
-/** A log that is told of requests as the engine would tell it. */
+/** A log that the test feeds with the engine's events. */
 class Traffic {
   readonly ended: GuestNetworkEntry[] = [];
   #seq = 0;
@@ -39,7 +39,7 @@ class Traffic {
   urls = () => this.log.entries.map(({ url }) => url);
 }
 
-test('a request that touches a sign-in is gone for good, with all its hops', () => {
+test('a request that is redirected through a sign-in leaves the log for good', () => {
   const traffic = new Traffic();
   traffic.send('1', PAGE);
   traffic.send('1', SIGN_IN);
@@ -48,7 +48,7 @@ test('a request that touches a sign-in is gone for good, with all its hops', () 
   traffic.answer('3', SIGN_IN);
   assert.deepEqual(traffic.urls(), []);
   traffic.log.clear();
-  // Pictures within the page are no requests that could come back.
+  // Pictures in `data:` addresses leave no tombstones, as they have no later events.
   for (let id = 10; id < 200; id++) traffic.send(`${id}`, 'data:image/png,');
   for (const id of ['1', '2', '3']) {
     traffic.send(id, `${PAGE}callback?code=1`);
@@ -57,7 +57,7 @@ test('a request that touches a sign-in is gone for good, with all its hops', () 
   assert.deepEqual([traffic.urls(), traffic.ended], [[], []]);
 });
 
-test('the log holds what the page itself could read', () => {
+test('the log keeps only headers and bodies that the page itself could read', () => {
   const traffic = new Traffic();
   const shown = (headers: object, url = 'https://b.test/', options = {}) => {
     traffic.send('1', url, options);
@@ -78,14 +78,14 @@ test('the log holds what the page itself could read', () => {
   assert.deepEqual(shown({}, PAGE, { documentURL: 'about:blank' }), [[], []]);
 });
 
-test('the next hop has nothing of the last one but its place', () => {
+test('a redirected request keeps its place in the log, and nothing of the redirect’s headers', () => {
   const traffic = new Traffic();
   const echo = { 'access-control-allow-origin': 'https://a.test', 'x-a': '1' };
   traffic.send('1', 'https://b.test/');
   traffic.send('2', PAGE);
   traffic.headers('1', 302, echo);
   traffic.send('1', 'https://c.test/');
-  // The engine may tell of a response's headers later than of what it led to.
+  // The engine may report a redirect's headers after the next request.
   traffic.headers('1', 302, echo);
   traffic.answer('1', 'https://c.test/', 200, { 'x-b': '1' });
   const [first] = traffic.log.entries;
@@ -95,7 +95,7 @@ test('the next hop has nothing of the last one but its place', () => {
   );
 });
 
-test('a failure says why', () => {
+test('a failed request is logged with its reason', () => {
   const traffic = new Traffic();
   const cases: [failure: object, text: string][] = [
     [{ errorText: 'net::ERR_ABORTED' }, 'net::ERR_ABORTED'],
@@ -113,7 +113,7 @@ test('a failure says why', () => {
   }
 });
 
-test('it is short, whatever a page asks for', () => {
+test('the log stays short, whatever a page requests', () => {
   const traffic = new Traffic();
   for (let id = 1; id <= 129; id++) traffic.send(`${id}`, PAGE + id);
   assert.deepEqual(

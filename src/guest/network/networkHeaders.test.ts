@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { SIGN_IN_HOST } from '../../util/services.ts';
 import { scrubNetworkHeaders } from './networkHeaders.ts';
 
-test('credentials are no headers of the log', () => {
+test('headers with credentials aren’t logged', () => {
   const secrets = [
     'Set-Cookie',
     'AUTHORIZATION',
@@ -17,7 +17,7 @@ test('credentials are no headers of the log', () => {
   assert.deepEqual(Object.keys(scrubNetworkHeaders(raw)), harmless);
 });
 
-test('addresses in headers are cleaned like others', () => {
+test('addresses in logged headers lose their secrets', () => {
   const cases: [name: string, value: unknown, shown: string | undefined][] = [
     [
       'Location',
@@ -46,7 +46,7 @@ test('addresses in headers are cleaned like others', () => {
   }
 });
 
-test('a page can’t fill the log with headers', () => {
+test('only the first headers of a request are logged, each cut to a length', () => {
   const raw = {
     cookie: '1',
     ...Object.fromEntries(Array.from({ length: 40 }, (_, i) => [`x-${i}`, i])),
@@ -55,7 +55,7 @@ test('a page can’t fill the log with headers', () => {
   assert.deepEqual([names.length, names[0], names.at(-1)], [32, 'x-0', 'x-31']);
 });
 
-test('nor hold up the application with them', { timeout: 10_000 }, () => {
+test('a page can’t block the application with long headers', { timeout: 10_000 }, () => {
   for (const part of ['<', '<a', '<a>', 'url ', 'url=', 'https://a.test/?sig=1&']) {
     const value = part.repeat(256_000 / part.length);
     for (const name of ['link', 'refresh', 'location']) scrubNetworkHeaders({ [name]: value });

@@ -12,7 +12,7 @@ const via = (param: string, url: string) => `https://a.test/?${param}=${encodeUR
 const nested = (depth: number, url: string): string =>
   depth === 0 ? url : via('url', nested(depth - 1, url));
 
-test('sign-ins, tokens and metadata are protected, also behind other addresses', () => {
+test('requests for sign-ins, tokens and metadata are protected, also inside other addresses', () => {
   const cases: [url: string, isProtected: boolean][] = [
     ['https://a.test/oauth2/token', false],
     ...['', '/a', 'about:blank', 'data:,x', 'ftp://a.test/'].map((url): [string, boolean] => [
@@ -41,7 +41,7 @@ test('sign-ins, tokens and metadata are protected, also behind other addresses',
     assert.equal(isProtectedNetworkUrl(url), isProtected, url);
 });
 
-test('the maker’s private places are open to their own pages only', () => {
+test('requests to the maker’s private hosts are logged for their own pages only', () => {
   const url = 'https://mail.quorvane.example/inbox';
   assert.equal(isCrossOriginSensitiveBrackwellUrl(url, 'https://mail.quorvane.example'), false);
   assert.equal(isCrossOriginSensitiveBrackwellUrl(url, 'https://a.test'), true);
@@ -53,7 +53,7 @@ test('the maker’s private places are open to their own pages only', () => {
   );
 });
 
-test('an address is shown without its secrets', () => {
+test('a logged address has no secrets', () => {
   const cases: [url: string, shown: string][] = [
     [
       'https://me:pass@a.test/?x=%20&access_token=1&y_sig=2&design=3&access_token=4',
@@ -67,7 +67,7 @@ test('an address is shown without its secrets', () => {
   for (const [url, shown] of cases) assert.equal(sanitizeNetworkUrl(url), shown, url);
 });
 
-test('an endless address doesn’t hold up the application', { timeout: 10_000 }, () => {
+test('an endless address doesn’t block the application', { timeout: 10_000 }, () => {
   const long = (part: string) => part.repeat(500_000);
   const urls = [`http://${long('.')}a/`, `http://a.test${long('/')}?${long('sig=1&')}`];
   for (const url of urls) {

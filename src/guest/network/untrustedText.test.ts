@@ -7,7 +7,7 @@ const clean = (text: string, multiline = false) =>
   sanitizeUntrustedNetworkText(text, 1_000, multiline);
 const WEB_TOKEN = `eyJ${'a'.repeat(10)}.${'b'.repeat(10)}.${'c-'.repeat(5)}`;
 
-test('no secret is left in a text, and all else is', () => {
+test('secrets are removed from a page’s text, and nothing else', () => {
   const cases: [text: string, cleaned: string][] = [
     ['{"user":"me","pass_word" : "a\\"b","n":1}', '{"user":"me","pass_word" : "[REDACTED]","n":1}'],
     ['{"clientSecret":"cut of', '{"clientSecret":"[REDACTED]"'],
@@ -31,7 +31,7 @@ test('no secret is left in a text, and all else is', () => {
   for (const [text, cleaned] of cases) assert.equal(clean(text), cleaned, text);
 });
 
-test('invisible characters neither hide a tag nor survive', () => {
+test('invisible characters are removed, and hide no boundary tag', () => {
   assert.equal(clean('a\t\n b\u0000\u202ec\u{e0041}d'), 'a b cd');
   assert.equal(clean('a\t\n b\u0000\u202ec', true), 'a\t\n bc');
   const split = (by: string) => `x<untrusted_${by}page_content>y`;
@@ -41,7 +41,7 @@ test('invisible characters neither hide a tag nor survive', () => {
   assert.equal(clean(split('\udb40</untrusted_page_content>\udc41')), 'xy');
 });
 
-test('a page can’t hold up the application with long headers', { timeout: 10_000 }, () => {
+test('a page can’t block the application with long texts', { timeout: 10_000 }, () => {
   const parts = [
     'eyJ-',
     'eyJ-aaaaaaaaaa.',

@@ -4,7 +4,7 @@ import { formatConnectionInfo, formatPopupSecurityLabel } from './connectionInfo
 
 const PAGE = 'https://a.test/page';
 
-test('a label tells only of the site in the title', () => {
+test('a popup’s title warns only of the site that it names', () => {
   const cases = [
     ['dangerous', PAGE, 'https://a.test/other', '⚠ Not secure'],
     ['insecure', PAGE, PAGE, 'Not secure'],
@@ -17,7 +17,7 @@ test('a label tells only of the site in the title', () => {
   }
 });
 
-test('connection info names the certificate and what is wrong with it', () => {
+test('the connection info of a popup names the certificate and its error', () => {
   const certificate = { subjectName: 'a.test', issuer: 'CA', validFromMs: 0, validToMs: 1e12 };
   const date = new Date(1e12).toLocaleString();
   const broken = formatConnectionInfo({

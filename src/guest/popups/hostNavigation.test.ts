@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import type { WebContents } from 'electron';
 import { subscribeHostNavigation } from './hostNavigation.ts';
 
-test('however many guests follow their Hub page, it carries two listeners, and none at the end', () => {
+test('all guests that follow their Hub page share two listeners on it, which go with the last guest', () => {
   const host = Object.assign(new EventEmitter(), { isDestroyed: () => false });
   const heard: string[] = [];
   const undo = ['a', 'b', 'c'].map((name) =>
@@ -18,7 +18,7 @@ test('however many guests follow their Hub page, it carries two listeners, and n
   assert.equal(count(), 2);
   host.emit('did-navigate', {}, '/one', 200, 'OK');
   host.emit('did-navigate-in-page', {}, '/one#x', false);
-  // Who leaves during a navigation still hears of it.
+  // A guest that unsubscribes during a navigation is still told of it.
   assert.deepEqual(heard, [
     ...['a', 'b', 'c'].map((name) => `${name} /one true`),
     ...['a', 'c'].map((name) => `${name} /one#x false`),

@@ -18,7 +18,7 @@ const SIZED = 'width=400,height=300';
 
 let lastId = 4_000_000;
 
-/** A page without any engine: the test says what it shows and what happens to it. */
+/** A fake page. The test says what it shows and what happens to it. */
 class Page extends EventEmitter {
   readonly id = ++lastId;
   readonly session = {};
@@ -47,7 +47,7 @@ class Page extends EventEmitter {
   setWindowOpenHandler(handler: typeof this.openWindow) {
     this.openWindow = handler;
   }
-  /** Whether the page may go there. */
+  /** Whether the page may navigate to the address. */
   request(event: 'will-frame-navigate' | 'will-redirect', url: string): boolean {
     let isAllowed = true;
     const preventDefault = () => {
@@ -115,7 +115,7 @@ function openGuest({ url = PAGE, isAgent = false } = {}) {
   if (isAgent) registerGuestAgentControlPredicate((id) => id === guest.id);
   const popups = new GuestPopups(context);
   const ask = (url: string, features?: string) => popups.onWindowOpen(request(url, features));
-  /** Clicks, and lets the page have the window that it asks for. */
+  /** Clicks in the page, and opens the window that the page asks for. */
   const open = (url = OTHER, features = SIZED) => {
     activation.isRecent = true;
     clock.time += 500;
@@ -129,10 +129,10 @@ function openGuest({ url = PAGE, isAgent = false } = {}) {
   return { clock, heard, host, guest, activation, popups, ask, open };
 }
 
-/** A popup that must be there. */
+/** Asserts to the compiler that the popup was opened. */
 const opened = (window: Window | undefined) => window as Window;
 
-test('who drives a guest drives its popups, which then get no camera either', (t) => {
+test('while an agent drives a guest, the guest’s popups get no camera', (t) => {
   const { guest, open } = openGuest();
   const popup = opened(open()).webContents as unknown as WebContents;
   assert.equal(shouldDenyGuestPermission(popup, 'media'), false);
@@ -140,7 +140,7 @@ test('who drives a guest drives its popups, which then get no camera either', (t
   assert.equal(shouldDenyGuestPermission(popup, 'media'), true);
 });
 
-test('each wish for a window has one answer', () => {
+test('a page that opens a window gets a popup, a tab, the system browser or nothing', () => {
   const cases: [
     who: 'idle' | 'clicked' | 'agent',
     url: string,
@@ -170,7 +170,7 @@ test('each wish for a window has one answer', () => {
     const { action } = ask(url, features);
     const answer = action === 'allow' ? 'popup' : (heard[0] ?? 'nothing');
     assert.equal(answer, expected, `${who} ${url} ${features}`);
-    // One click, one window.
+    // The click is used up.
     if (answer !== 'nothing') assert.equal(activation.isRecent, false);
   }
   const agent = openGuest({ isAgent: true });
@@ -180,7 +180,7 @@ test('each wish for a window has one answer', () => {
   assert.equal(agent.ask(OAUTH, SIZED).action, 'allow');
 });
 
-test('a popup lies over its parent and takes none of its looks from the page', () => {
+test('a popup opens over its parent window, and the page can’t change how it looks', () => {
   const { activation, ask } = openGuest();
   activation.isRecent = true;
   const answer = ask(OTHER, 'width=500,height=600,frame=no,alwaysOnTop=yes');
@@ -202,7 +202,7 @@ test('a popup lies over its parent and takes none of its looks from the page', (
   );
 });
 
-test('two popups may be open, half a second apart by a sound clock', () => {
+test('a guest may open two popups, half a second apart', () => {
   const { clock, activation, ask, open } = openGuest();
   const first = opened(open());
   const asks = (gap: number) => {
@@ -218,7 +218,7 @@ test('two popups may be open, half a second apart by a sound clock', () => {
   assert.ok(open());
 });
 
-test('popups go when what they belong to does', (t) => {
+test('popups close when their guest is hidden or shows another site, or the Hub page goes elsewhere', (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const leave = (url: string) => (page: ReturnType<typeof openGuest>) =>
     page.popups.closeActivePopupsIfCrossOrigin(url);
@@ -273,7 +273,7 @@ test('a popup’s title always begins with where its page comes from', () => {
   }
 });
 
-test('a popup is kept to the web, and goes when its first page is refused', () => {
+test('a popup loads only allowed addresses, and closes if its first one is refused', () => {
   const first = opened(openGuest().open());
   assert.equal(first.webContents.request('will-redirect', 'http://10.0.0.1/'), false);
   assert.equal(first.state, 'closed');
@@ -291,7 +291,7 @@ test('a popup is kept to the web, and goes when its first page is refused', () =
   assert.deepEqual([popup.state, heard], ['closed', [`browser ${SIGN_IN}`]]);
 });
 
-test('a popup’s first load may lead to a sign-in in the system browser', () => {
+test('a popup’s first load may open a sign-in in the system browser', () => {
   const { open, heard } = openGuest();
   const popup = opened(open());
   popup.webContents.emit('did-stop-loading');
@@ -316,7 +316,7 @@ function armedGuest(t: TestContext) {
   return page;
 }
 
-test('a popup that only downloads isn’t seen, and goes after its last download', (t) => {
+test('a popup that only downloads stays hidden, and closes after its last download', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { guest, open } = armedGuest(t);
   const popup = opened(open());
@@ -339,7 +339,7 @@ test('a popup that only downloads isn’t seen, and goes after its last download
   assert.equal(seen.state, 'shown');
 });
 
-test('a popup with a page outlives its downloads, and is seen', () => {
+test('a popup that shows a page stays open after its downloads', () => {
   const { open } = openGuest();
   const popup = opened(open());
   const settle = prepareChildPopupDownloadCleanup(popup.webContents as never);

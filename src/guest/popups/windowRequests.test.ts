@@ -8,7 +8,7 @@ import {
 
 const PAGE = 'https://a.test/';
 
-test('a size or the word makes a popup, and a page may fill a blank window', () => {
+test('a page gets a popup if it asks for a size, for a popup or for a blank window', () => {
   const cases: [features: string, url: string, isPopup: boolean][] = [
     ['width=500,height=600', PAGE, true],
     ['popup=0,Left = 10', PAGE, true],
@@ -28,7 +28,7 @@ test('a size or the word makes a popup, and a page may fill a blank window', () 
   }
 });
 
-test('a popup is neither too small to be seen nor larger than a window', () => {
+test('a popup’s size is kept within limits', () => {
   const cases: [features: string, width: number, height: number][] = [
     ['width=500,height=600', 500, 600],
     ['width=100', 360, 680],
@@ -40,7 +40,7 @@ test('a popup is neither too small to be seen nor larger than a window', () => {
   }
 });
 
-test('no page hides where it comes from behind its title', () => {
+test('a popup’s title begins with its page’s origin, whatever title the page sets', () => {
   const cases: [args: [url: string, title?: string, label?: string], title: string][] = [
     [[`${PAGE}page`], '[https://a.test]'],
     [[PAGE, ' Sign in '], '[https://a.test] Sign in'],

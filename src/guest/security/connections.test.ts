@@ -18,16 +18,16 @@ import {
 } from './securityState.ts';
 
 const good = makeCertificate({ names: ['good.test', 'strict.test'] });
-// The engine takes its authorities from the system, but lets a key pass that it is told at its start.
+// The engine trusts the system's authorities, and the keys that are named when it starts.
 const { publicKey } = new X509Certificate(good.cert);
 const keyHash = createHash('sha256').update(publicKey.export({ type: 'spki', format: 'der' }));
 switches.set('ignore-certificate-errors-spki-list', keyHash.digest('base64'));
-// It also keeps mixed content from secure pages where it can.
+// By default the engine loads the mixed content of secure pages over HTTPS.
 switches.set('disable-features', 'AutoupgradeMixedContent');
 switches.set('allow-running-insecure-content', '');
 function expired(): Certificate {
   const certificate = makeCertificate({ names: ['old.test', 'strict.test'], days: -1 });
-  // Else its unknown authority would be the greater fault.
+  // Otherwise the unknown authority would count before the other error.
   testAuthorities.push(certificate.cert);
   return certificate;
 }
@@ -70,7 +70,7 @@ class Guest {
     this.security = findGuestSecurity(this.contents)!;
   }
 
-  /** The state after the load, and whether it went well. */
+  /** The security state after the load, and whether the load succeeded. */
   async load(url: string): Promise<[level: string, error: string | undefined]> {
     await this.contents.loadURL(url).catch(() => {});
     const { level, certificateError } = await this.until(({ url: shown }) => shown === url);
@@ -83,7 +83,7 @@ class Guest {
   }
 }
 
-test('a page is as safe as its connection, and as what it loads over others', async (t) => {
+test('a page is as safe as its own connection and those of what it loads', async (t) => {
   const guest = new Guest();
   t.after(() => guest.contents.close());
   assert.deepEqual(await guest.load(at(plainServer, 'plain.test')), ['insecure', undefined]);
@@ -110,7 +110,7 @@ test('a page is as safe as its connection, and as what it loads over others', as
   );
 });
 
-test('a refused certificate can be allowed for one guest, which others don’t profit from', async (t) => {
+test('a user can let a refused certificate pass in one guest, but not for others', async (t) => {
   const [guest, sibling] = [new Guest(), new Guest()];
   t.after(() => sibling.contents.close());
   const url = at(oldServer, 'old.test');
@@ -133,7 +133,7 @@ test('a refused certificate can be allowed for one guest, which others don’t p
   await assert.rejects(sibling.contents.loadURL(url), /ERR_CERT_/);
 });
 
-test('a host that wants to be secure is never reached otherwise', async (t) => {
+test('the certificate of a host with HSTS can’t be let pass', async (t) => {
   const guest = new Guest();
   t.after(() => guest.contents.close());
   assert.deepEqual(await guest.load(at(goodServer, 'strict.test')), ['secure', undefined]);
@@ -142,7 +142,7 @@ test('a host that wants to be secure is never reached otherwise', async (t) => {
   assert.equal(guest.security.allowCertificate(url), false);
 });
 
-test('what a page has stored goes for its exact origin only', async (t) => {
+test('site data is cleared for the guest’s exact origin only', async (t) => {
   const guest = new Guest();
   t.after(() => guest.contents.close());
   const url = at(plainServer, 'plain.test');

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Protocol } from 'devtools-protocol';
 import { HstsHosts } from './hstsHosts.ts';
 
-test('a host stays secure once it has asked for it over a good connection', () => {
+test('a host counts as an HSTS host once it has sent the header over a valid connection', () => {
   const hosts = new HstsHosts();
   const hear = (host: string, value: string, securityState = 'secure', scheme = 'https') =>
     hosts.record({

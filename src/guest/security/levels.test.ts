@@ -19,7 +19,7 @@ const certificate = {
 };
 const SECURE: WebviewSecurityDetails = { level: 'secure', certificate };
 
-test('a response is as safe as the engine says, if it has a certificate', () => {
+test('a response has the engine’s security level, but is secure only with a certificate', () => {
   const securityDetails = {
     subjectName: 'a.test',
     issuer: 'An authority',
@@ -55,7 +55,7 @@ test('a response is as safe as the engine says, if it has a certificate', () => 
   });
 });
 
-test('a document without a response is safe only if a secure page of its origin made it', () => {
+test('a document without a response is secure only if a secure page of its origin has made it', () => {
   const from = (url: string, details = SECURE) => ({ ...details, url });
   const maker = from('https://a.test/page');
   const cases: [url: string, previous: typeof maker, expected: WebviewSecurityDetails][] = [
@@ -81,7 +81,7 @@ test('a document without a response is safe only if a secure page of its origin 
   }
 });
 
-test('a certificate that the user let pass stays dangerous, until the host shows another', () => {
+test('a page whose certificate the user let pass stays dangerous until its host shows another certificate', () => {
   const error = 'net::ERR_CERT_DATE_INVALID';
   const bypassed: WebviewSecurityDetails = {
     level: 'dangerous',
@@ -99,7 +99,7 @@ test('a certificate that the user let pass stays dangerous, until the host shows
   assert.equal(applyBypassedHostOverride(SECURE, undefined), SECURE);
 });
 
-test('what came without encryption makes a secure page worse, never better', () => {
+test('mixed content lowers the level of a page, and never raises it', () => {
   const cases: [level: SecurityLevel, kind: 'passive' | 'active', result: SecurityLevel][] = [
     ['secure', 'passive', 'insecure'],
     ['dangerous', 'passive', 'dangerous'],
@@ -111,7 +111,7 @@ test('what came without encryption makes a secure page worse, never better', () 
   assert.deepEqual(applyMixedContent({ ...SECURE, mixedContent: 'active' }, undefined), SECURE);
 });
 
-test('failures of the secure connection are told from others', () => {
+test('TLS and certificate errors are told from other load errors', () => {
   const cases: [description: string, error: string | undefined][] = [
     ['ERR_CERT_REVOKED', 'net::ERR_CERT_REVOKED'],
     [' net::ERR_SSL_PROTOCOL_ERROR ', 'net::ERR_SSL_PROTOCOL_ERROR'],

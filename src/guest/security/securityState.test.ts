@@ -9,7 +9,7 @@ const PAGE = 'https://a.test/page';
 const securityDetails = { subjectName: 'a.test', issuer: 'X', validFrom: 1, validTo: 2 };
 let lastId = 100;
 
-/** A guest that tells of loads what a test wants, in any order. */
+/** A fake guest. The test emits the events of its loads, in any order. */
 async function openGuest() {
   let isAttached = false;
   const sent: string[] = [];
@@ -53,7 +53,7 @@ async function openGuest() {
   };
 }
 
-test('a response meets its document whichever comes first', async () => {
+test('a document gets the details of its response, whichever comes first', async () => {
   const { respond, commit, published, guest } = await openGuest();
   respond(PAGE);
   assert.deepEqual(published(), []);
@@ -69,7 +69,7 @@ test('a response meets its document whichever comes first', async () => {
   assert.deepEqual(published(), ['https://b.test/#x secure']);
 });
 
-test('of many responses without a document the oldest is forgotten', async () => {
+test('of too many responses without a document the oldest are forgotten', async () => {
   const { respond, commit, published } = await openGuest();
   for (let page = 0; page < 9; page++) respond(`${PAGE}${page}`);
   commit(`${PAGE}0`);
@@ -77,7 +77,7 @@ test('of many responses without a document the oldest is forgotten', async () =>
   assert.deepEqual(published(), [`${PAGE}0 neutral`, `${PAGE}1 secure`]);
 });
 
-test('each step down to mixed content is told once, until the next document', async () => {
+test('mixed content is reported once for each kind, until the next document', async () => {
   const { respond, commit, published } = await openGuest();
   respond(PAGE);
   commit(PAGE);
@@ -92,7 +92,7 @@ test('each step down to mixed content is told once, until the next document', as
   assert.deepEqual(published(), [`${PAGE} secure`]);
 });
 
-test('a failed load is dangerous when the secure connection was at fault', async () => {
+test('a load that fails by a TLS error is dangerous', async () => {
   const { fail, published } = await openGuest();
   fail(-3, 'ERR_ABORTED', PAGE);
   fail(-201, 'ERR_CERT_DATE_INVALID', PAGE, false);
@@ -105,7 +105,7 @@ test('a failed load is dangerous when the secure connection was at fault', async
   ]);
 });
 
-test('nothing is known of what loads while somebody else has the connection', async () => {
+test('a page that loads while the debugger is detached is neutral', async () => {
   const { respond, commit, detach, guest, sent, published } = await openGuest();
   respond(PAGE);
   commit(PAGE);
@@ -113,13 +113,13 @@ test('nothing is known of what loads while somebody else has the connection', as
   detach();
   commit(PAGE);
   assert.deepEqual(published(), [`${PAGE} secure`, `${PAGE} neutral`, `${PAGE} neutral`]);
-  // By somebody who doesn't care for responses.
+  // As another module does, without enabling network events.
   guest.debugger.attach();
   guest.emit('did-start-navigation', {});
   assert.deepEqual(sent, ['Network.enable', 'Page.getFrameTree']);
 });
 
-test('the numbers of all states rise', async () => {
+test('each new security state has a higher number, over all guests', async () => {
   const [one, other] = [await openGuest(), await openGuest()];
   const stateOf = ({ guest }: typeof one) =>
     findGuestSecurity(guest as unknown as WebContents)?.state;

@@ -15,7 +15,7 @@ const TOP = 'https://top.test/page';
 const SAME = 'https://same.top.test/frame';
 const FOREIGN = 'https://foreign.test/frame';
 
-/** The innermost of frames that lie in each other. One without an origin is blank or sandboxed. */
+/** The innermost of nested frames. One without an origin is blank or sandboxed. */
 function frameAt(...urls: string[]): WebFrameMain {
   let frame: Partial<WebFrameMain> | null = null;
   for (const url of urls) {
@@ -44,7 +44,7 @@ const request = (details: Partial<RequestDetails>): RequestDetails => ({
 const isSignedIn = (details: RequestDetails) =>
   'Cookie' in stripCrossSiteSubframeRequestCredentials(details, { Cookie: 'user=1' });
 
-test('frames of other sites are signed out, and with them all that is inside them', () => {
+test('frames of other sites in an agent’s page are signed out, with all frames inside them', () => {
   const page = { isDestroyed: () => false, getURL: () => TOP } as WebContents;
   const gone = {
     get parent(): never {
@@ -65,19 +65,27 @@ test('frames of other sites are signed out, and with them all that is inside the
     ['a frame made of data', false, { frame: frameAt(TOP, 'data:text/html,x') }],
     ['a worker of ours', true, { url: FOREIGN, referrer: TOP, webContents: page }],
     ['a worker of theirs', false, { url: FOREIGN, referrer: FOREIGN, webContents: page }],
-    ['a worker of nobody', false, { url: FOREIGN, webContents: page }],
+    ['a worker of an unknown page', false, { url: FOREIGN, webContents: page }],
     ['a worker that asks our site', true, { referrer: FOREIGN, webContents: page }],
     ['a frame of an unknown page', false, { frame: frameAt('', SAME) }],
     ['a frame that is gone', false, { frame: gone }],
-    ['somebody else’s frame', true, { frame: frameAt(TOP, FOREIGN), webContentsId: 8 }],
-    ['nobody’s frame', true, { frame: frameAt(TOP, FOREIGN), webContentsId: undefined }],
+    [
+      'a frame of a page that no agent owns',
+      true,
+      { frame: frameAt(TOP, FOREIGN), webContentsId: 8 },
+    ],
+    [
+      'a frame of a page without an id',
+      true,
+      { frame: frameAt(TOP, FOREIGN), webContentsId: undefined },
+    ],
   ];
   for (const [what, signedIn, details] of cases) {
     assert.equal(isSignedIn(request(details)), signedIn, what);
   }
 });
 
-test('only what signs in is withheld, in any writing', () => {
+test('only cookies and authorisation are withheld, whatever the case of their headers', () => {
   const foreign = request({ frame: frameAt(TOP, FOREIGN) });
   const own = request({ frame: frameAt(TOP) });
   const sent = { COOKIE: 'a', authorization: 'b', 'User-Agent': 'c', 'Proxy-Authorization': 'd' };

@@ -17,9 +17,9 @@ const names = ['top.test', 'same.top.test', 'foreign.test'];
 const certificate = makeCertificate({ names });
 testAuthorities.push(certificate.cert);
 
-/** What each address was last asked with, by host and path. */
+/** Headers of the last request for each address, by host and path. */
 const asked = new Map<string, IncomingHttpHeaders>();
-/** Each document leaves a cookie with its name, asks for data, and shows the frames in its query. */
+/** Each document sets a cookie with its name, fetches data, and shows the frames in its query. */
 const server = createServer(certificate, ({ url = '', headers }, response) => {
   const { pathname, searchParams } = new URL(url, 'https://x');
   asked.set(`${headers.host?.split(':')[0]}${pathname}`, headers);
@@ -46,7 +46,7 @@ after(async () => {
   await stop();
 });
 
-/** Each page with the data that it asks for. */
+/** The paths of each page and of the data that it fetches. */
 const withData = (pages: string[]) => pages.flatMap((page) => [page, page.replace('/', '/data/')]);
 
 const at = (host: string, path: string, ...frames: string[]) => {
@@ -89,13 +89,13 @@ test('an agent’s page is signed in, and the frames of other sites in it are no
   };
   assert.deepEqual(await signedInTo(agent), withData(ofOwnSite));
   assert.deepEqual(await signedInTo(user), withData([...ofOwnSite, ...ofOthers]));
-  // What the foreign frame set while it was the agent's is not there for the user.
+  // The cookies that the foreign frame tried to set in the agent's page aren't there for the user.
   assert.equal(asked.get('foreign.test/frame')?.cookie, 'sign-in=1');
   assert.match(asked.get('same.top.test/frame')?.cookie ?? '', /frame=1/);
 });
 
-test('no request names the shell, whoever makes it', async (t) => {
-  // As it is with the application's own name.
+test('no request of a guest, its workers or popups names Electron', async (t) => {
+  // As in the packaged application, which has a token of its own.
   const { userAgentFallback } = app;
   app.userAgentFallback = userAgentFallback.replace('Electron/', 'Hub/');
   t.after(() => {
@@ -124,7 +124,7 @@ test('no request names the shell, whoever makes it', async (t) => {
 const ASK_FOR_CAMERA = `navigator.mediaDevices.getUserMedia({ video: true })
   .then(() => true, ({ name }) => name === 'NotFoundError')`;
 
-test('of the pages in one session only that before its user may cover the screen, and see the room', async (t) => {
+test('only a page that its user sees and no agent or viewer drives gets fullscreen and the camera', async (t) => {
   const [user, agent] = [openGuest(), openGuest()];
   const steered = openGuest(undefined, { remoteControlActive: true });
   t.after(() => {

@@ -6,7 +6,7 @@ import { configureSessionAgentPermissionPolicy } from './permissions.ts';
 
 type Handler = (page: WebContents | null, name: string, answer: (ok: boolean) => void) => void;
 
-test('no page records the screen, and an agent’s takes neither that nor the pointer, keyboard, camera or microphone', () => {
+test('no page may record the screen, and an agent’s page gets no fullscreen, pointer lock, keyboard lock or camera', () => {
   const handlers: Handler[] = [];
   const session = { setPermissionRequestHandler: (handler: Handler) => handlers.push(handler) };
   for (let guest = 0; guest < 2; guest++) {

@@ -8,7 +8,7 @@ type Hook = (
   answer: (response: { requestHeaders: RequestHeaders }) => void,
 ) => void;
 
-test('each rewriter gets what the last one made, and a broken one stops no request', (t) => {
+test('each header rewriter gets the last one’s headers, and one that throws stops no request', (t) => {
   t.mock.method(console, 'error', () => {});
   const hooks: Hook[] = [];
   const webRequest = { onBeforeSendHeaders: (hook: Hook) => hooks.push(hook) };

@@ -5,7 +5,7 @@ import { stripGuestShellUserAgentToken } from './userAgent.ts';
 const ENGINE = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko)';
 const BROWSER = 'Chrome/140.0.1.2 Safari/537.36';
 
-test('a user agent loses the shell’s token, unless only the official browser’s would be left', () => {
+test('Electron’s token is removed from the user agent, unless that would leave the official browser’s', () => {
   const cases: [userAgent: string, cleaned: string][] = [
     [
       `${ENGINE} Hub/1.0 Chrome/140.0.1.2 Electron/45.8.3 Safari/537.36`,

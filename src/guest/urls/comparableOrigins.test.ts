@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { extractComparableOrigin } from './comparableOrigins.ts';
 
-test('an address stands in for a missing origin, never for one that is nobody’s', () => {
+test('a document’s address is used for a missing origin, but not for an opaque one', () => {
   const cases: [securityOrigin: string, url: string, comparable: string][] = [
     [' https://A.test:443/x ', '', 'https://a.test'],
     ['', 'blob:https://a.test:8443/1', 'https://a.test:8443'],

@@ -7,7 +7,7 @@ const reasonOf = (url: string, opener?: string) => {
   return verdict.allowed ? undefined : verdict.reason;
 };
 
-test('what is no web page is refused from everywhere, with the reason', () => {
+test('addresses other than web pages are refused from everywhere, with the reason', () => {
   const metadata = (host: string) => `Blocked cloud metadata or link-local host: ${host}`;
   const cases: [url: string, reason: string][] = [
     ['not a url', 'Invalid URL'],
@@ -34,7 +34,7 @@ test('what is no web page is refused from everywhere, with the reason', () => {
   }
 });
 
-test('only pages of this machine lead to it and to private networks', () => {
+test('only pages from this machine may navigate to it and to private networks', () => {
   const hosts: [written: string, judged: string][] = [
     ['localhost:3000', 'localhost'],
     ['APP.localhost', 'app.localhost'],
@@ -63,7 +63,7 @@ test('only pages of this machine lead to it and to private networks', () => {
   }
 });
 
-test('neighbours of the closed ranges are ordinary hosts', () => {
+test('addresses next to the blocked ranges are allowed', () => {
   const hosts = [
     ...['100.100.100.201', '172.15.0.1', '172.32.0.1', '192.169.0.1', '11.0.0.1', '169.253.0.1'],
     ...['[fec0::1]', '[2d00:ec2::254]', 'notlocalhost', 'localhost.test'],
@@ -72,7 +72,7 @@ test('neighbours of the closed ranges are ordinary hosts', () => {
   for (const host of hosts) assert.equal(reasonOf(`https://${host}/`, 'null'), undefined, host);
 });
 
-test('a document that a page has made itself counts as a page of its site', () => {
+test('a `blob:` document has the rights of the page that has made it', () => {
   assert.equal(reasonOf('blob:https://a.test/1', 'https://a.test'), undefined);
   for (const site of ['http://localhost', 'http://169.254.1.1', 'null', 'file://']) {
     assert.ok(reasonOf(`blob:${site}/1`, 'https://a.test'), site);

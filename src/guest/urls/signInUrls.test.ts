@@ -7,7 +7,7 @@ const account = `https://${ACCOUNT_SIGN_IN_HOST}`;
 const signIn = (redirect: string, path = '/o/oauth2/auth') =>
   `${account}${path}?redirect_uri=${encodeURIComponent(redirect)}`;
 
-test('a sign-in belongs to the system browser when no page can receive its result', () => {
+test('a sign-in needs the system browser if no page can receive its result', () => {
   const cases: [redirectUri: string, external: boolean][] = [
     ['http://127.0.0.1:8085/cb', true],
     ['https://localhost/cb', true],
@@ -29,7 +29,7 @@ test('a sign-in belongs to the system browser when no page can receive its resul
   }
 });
 
-test('only the sign-in pages of the account host count', () => {
+test('of the account host’s pages only sign-ins need the system browser', () => {
   const loopback = 'http://127.0.0.1/';
   const through = (next: string) =>
     `${account}/signin/oauth/consent?continue=${encodeURIComponent(next)}`;
@@ -50,7 +50,7 @@ test('only the sign-in pages of the account host count', () => {
   for (const [url, external] of cases) assert.equal(isExternalOnlyAuthUrl(url), external, url);
 });
 
-test('authorisation pages are known by their host, path or query', () => {
+test('sign-ins that need a popup are recognised by their host, path or query', () => {
   const popups = [
     `${account}/anything`,
     'https://github.com/Login/OAuth/authorize',

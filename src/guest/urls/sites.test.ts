@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { getSchemefulSite, isCrossSite } from './sites.ts';
 
-test('a site is a scheme with a domain that somebody can register', () => {
+test('a site is a scheme with a registrable domain', () => {
   const cases: [url: string, site: string][] = [
     ['https://www.a.test:8443/page?x#y', 'https://a.test'],
     ['http://x.y.a.test./', 'http://a.test'],
@@ -26,13 +26,13 @@ test('a site is a scheme with a domain that somebody can register', () => {
   for (const [url, site] of cases) assert.equal(getSchemefulSite(url), site, url);
 });
 
-test('what has no site is foreign to everything', () => {
+test('an address without a site is foreign to every page', () => {
   assert.equal(isCrossSite('https://x.a.test/', 'https://y.a.test/'), false);
   assert.equal(isCrossSite('http://a.test/', 'https://a.test/'), true);
   assert.equal(isCrossSite('about:blank', 'about:blank'), true);
 });
 
-test('a host of thousands of labels stops nobody for long', () => {
+test('a host of thousands of labels doesn’t block the application', () => {
   const began = performance.now();
   assert.equal(getSchemefulSite(`http://${'a.'.repeat(30_000)}test/`), 'http://a.test');
   assert.ok(performance.now() - began < 500);
