@@ -75,8 +75,8 @@ test('a mint waits for a server that is not ready yet', async () => {
 
 test('a mint outlasts a sleep of the computer', async (t) => {
   const { requests, serverBaseUrl } = await serve([[503], [200, { bootstrapToken: 'once' }]]);
-  const { now } = Date;
-  t.mock.method(Date, 'now', () => now() + (requests.length > 0 ? 3_600_000 : 0));
+  const now = performance.now.bind(performance);
+  t.mock.method(performance, 'now', () => now() + (requests.length > 0 ? 3_600_000 : 0));
   assert.equal(await mint(serverBaseUrl), 'once');
 });
 

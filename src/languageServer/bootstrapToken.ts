@@ -49,14 +49,14 @@ export interface MintParams {
 export async function mintBootstrapTokenWithRetry(params: MintParams): Promise<string | undefined> {
   const { serverBaseUrl, csrfToken, attemptTimeoutMs, retryDelayMs } = params;
   for (let leftMs = Math.max(1, params.maxWaitMs); leftMs > 0; ) {
-    const began = Date.now();
+    const began = performance.now();
     const timeoutMs = Math.min(attemptTimeoutMs, leftMs);
     const outcome = await mintBootstrapTokenAttempt({ serverBaseUrl, csrfToken, timeoutMs });
     if (outcome.kind === 'ok') return outcome.token;
     if (outcome.kind === 'definitive_failure') return undefined;
     await pause(retryDelayMs);
     // Whatever took longer was the computer's sleep, and the server's too.
-    leftMs -= Math.min(Math.max(1, Date.now() - began), timeoutMs + retryDelayMs);
+    leftMs -= Math.min(Math.max(1, performance.now() - began), timeoutMs + retryDelayMs);
   }
   return undefined;
 }

@@ -79,7 +79,7 @@ export class LanguageServerHost {
     this.#lsBinary = options.lsBinary;
     this.#openUrl = options.openUrl;
     this.#platform = options.platform ?? process.platform;
-    this.#now = options.now ?? Date.now;
+    this.#now = options.now ?? performance.now.bind(performance);
     this.#times = { ...LS_TIMES, ...options.times };
   }
 

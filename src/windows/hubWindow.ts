@@ -136,7 +136,7 @@ export function createWindow(url: string, options: HubWindowOptions = {}): HubWi
   const skipBootstrapMint = partition !== undefined || navigationPolicy !== undefined;
   const load = (address: string) => loadHubWindowUrl(window, address, { skipBootstrapMint });
   const currentUrl = (address: string) => {
-    // Between two documents of one address there is a blank one.
+    // `navigate` puts a blank page between two documents of one address.
     const wanted = address === 'about:blank' ? (record.address ?? url) : address;
     // The server may have moved since the page came.
     return skipBootstrapMint ? wanted : resolveCurrentHubUrl(wanted);

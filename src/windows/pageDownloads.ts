@@ -1,7 +1,7 @@
 import type { Session, WebContents } from 'electron';
 import { unaskedLimitOfPage } from './unasked.ts';
 
-/** By Hub page. Guests may share a session with one, and have rules of their own. */
+/** The download limit of each Hub page. Guests may share its session, and have rules of their own. */
 const limits = new WeakMap<WebContents, () => boolean>();
 const judged = new WeakSet<Session>();
 

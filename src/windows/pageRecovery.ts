@@ -15,8 +15,8 @@ export function reloadAfterCrash(contents: WebContents, load: (url: string) => v
   contents.on('render-process-gone', (_event, { reason, exitCode }) => {
     if (reason === 'clean-exit') return;
     console.error(`[HubWindow] The page's renderer has ended: ${reason} (code ${exitCode})`);
-    if (Date.now() - lastCrash > SOUND_AFTER_MS) reloads = 0;
-    lastCrash = Date.now();
+    if (performance.now() - lastCrash > SOUND_AFTER_MS) reloads = 0;
+    lastCrash = performance.now();
     if (reloads++ === MAX_RELOADS) {
       console.error('[HubWindow] Leaving the page as it is: it crashes again and again.');
     }

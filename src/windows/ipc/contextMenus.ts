@@ -15,7 +15,7 @@ interface PageMenuItem {
   submenu?: PageMenuItem[] | null;
 }
 
-/** Of one menu, with all that lies below it. */
+/** Items of one menu, with those of all its submenus. */
 const MAX_ITEMS = 500;
 const MAX_LABEL = 500;
 
@@ -44,7 +44,7 @@ export class ContextMenus {
   #show(sender: WebContents, items: unknown): Promise<unknown> | null {
     const owner = getTargetHubWindow(sender);
     if (!owner || !Array.isArray(items) || items.length === 0) return null;
-    // The menu would come up at the pointer, wherever the user works, and take clicks and keys.
+    // A menu comes up at the pointer, and takes clicks and keys meant for the window that the user is in.
     if (isRemoteContents(sender) && (!owner.isFocused() || this.#isBusy(owner))) return null;
     this.#close();
 

@@ -11,9 +11,9 @@ import { windowForSender } from './senders.ts';
 
 const MAX_NOTIFICATION_TITLE = 200;
 const MAX_NOTIFICATION_BODY = 1000;
-/** Of what a host's page wants back at a click. It is kept until then. */
+/** Size of what an SSH page gets back when its notification is clicked. It is kept until then. */
 const MAX_PAYLOAD_BYTES = 2 ** 16;
-/** Each page by itself: no host can keep another's away. */
+/** Limits the notifications of each SSH page by itself, so that no host can keep another's away. */
 const mayHostNotify = forEachPage(() => atMostPerSecond(3));
 const mayOpenSettings = unaskedLimitOfPages();
 

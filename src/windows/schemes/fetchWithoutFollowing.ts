@@ -58,6 +58,7 @@ export function fetchWithoutFollowing(
     if (origin) outgoing.setHeader('origin', origin);
 
     const fail = (error: unknown) => {
+      signal.removeEventListener('abort', abort);
       outgoing.abort();
       reject(error);
     };
@@ -73,7 +74,7 @@ export function fetchWithoutFollowing(
       }
     };
 
-    outgoing.on('error', reject);
+    outgoing.on('error', fail);
     // Not followed inside its event, the redirect ends the request.
     outgoing.on('redirect', (status, _method, location, values) => {
       answer(() => {
@@ -95,6 +96,8 @@ export function fetchWithoutFollowing(
         outgoing.abort();
       });
       const isBodiless = method === 'HEAD' || NULL_BODY_STATUSES.includes(status);
+      // Else it would never close.
+      if (isBodiless) stream.resume();
       answer(() => {
         const headers = toHeaders(incoming.headers);
         const body = isBodiless ? null : (Readable.toWeb(stream) as ReadableStream<Uint8Array>);

@@ -8,7 +8,7 @@ import { takeConnection } from './takeConnection.ts';
 const REDIRECT_STATUSES: readonly number[] = [301, 302, 303, 307, 308];
 
 const MAX_LOGGED_ADDRESS = 500;
-/** Pages choose the addresses, and how often they ask. */
+/** Limits the warnings about redirects, which pages can cause as often as they like. */
 const mayTellOfRedirect = atMostIn(60_000, 10);
 
 interface Sidecar {
