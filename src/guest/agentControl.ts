@@ -5,7 +5,7 @@
  * | Name | Says that | Set by | Ask it for |
  * |---|---|---|---|
  * | `isAgentStepActive` | an agent's step runs in the tab now | the Hub page | the tab's layout, painting and input |
- * | `isGuestAgentControlled` | that, or an agent has the guest's mark, downloads or dialogs | `startGuestPolicy` | all that only a user may do or be asked |
+ * | `isGuestAgentControlled` | that, or the Hub page has given an agent the guest, its downloads or its dialogs | `startGuestPolicy` | all that only a user may do or be asked |
  * | `pinned` | an agent keeps the tab, between its steps too | the Hub page | the tab's eviction |
  * | `isGuestAgentOwned` | one of the three above | derived from them | what holds between steps too, such as cookies |
  * | `everAgentOwned` | an agent has had the tab at some time | the registry of tabs | whether remote viewers may see it |

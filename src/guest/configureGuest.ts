@@ -92,7 +92,7 @@ export function configureWebviewBrowserContents(
     favicons,
     dispose: () => endGuest(state),
   };
-  // The first part of all, as its end asks the others.
+  // Added first, since parts are disposed of in this order and this one's `dispose` still asks the others.
   configuredWebviews.of(contents, state);
 
   configureSessionOf(contents);

@@ -19,7 +19,7 @@ import {
 } from './records.ts';
 import { securityHandlers } from './security.ts';
 
-/** World 0 is the page's own, low ones belong to bridge scripts, and huge ones end the renderer. */
+/** Isolated worlds that the Hub page may use. Lower ids belong to guests' preload scripts, and huge ones crash a page. */
 const MIN_ISOLATED_WORLD_ID = 1_000;
 const MAX_ISOLATED_WORLD_ID = 100_000;
 const MAX_QUERIED_GUESTS = 64;

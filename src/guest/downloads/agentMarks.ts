@@ -19,7 +19,7 @@ interface AgentMarks {
   dispose(): void;
 }
 
-/** Sets the agent's folder for a guest's downloads, or clears it. Returns the normalised path; throws if it isn't allowed. */
+/** Sets or clears the agent's folder for a guest's downloads. Returns its normalised path; throws if it isn't allowed. */
 export function setGuestDownloadDirectory(guest: WebContents, folder: string | null) {
   const { id } = guest;
   if (!isValidWebContentsId(id)) {

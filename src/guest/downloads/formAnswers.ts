@@ -6,10 +6,10 @@ import type { Session } from 'electron';
 import { dropOldest } from '../../util/dropOldest.ts';
 import { addGuestResponseHeaderStep } from '../session/responseHeaders.ts';
 
-/** Addresses remembered of each session. Pages can make each of them 2 MB long. */
+/** Addresses of form answers that are remembered for each session. Pages can make each one 2 MB long. */
 const MAX_REMEMBERED = 16;
 
-/** Addresses of each session whose last answer was one to a form. */
+/** For each session, the addresses whose last response answered a form. */
 const formAnswers = new WeakMap<Session, Set<string>>();
 
 export function watchFormAnswers(session: Session): void {

@@ -46,7 +46,7 @@ function resolveArmedDownloadTarget(
     const folder = validateBrainDownloadsDir(armedDir);
     const expected = assertTrailingSandboxSegments(folder);
     mkdirSync(folder, { recursive: true });
-    // Now that every level is there, none may lead elsewhere.
+    // Checked again now that every level exists: none may be a link.
     validateBrainDownloadsDir(folder);
     const canonicalFolder = realpathSync(folder);
     assertTrailingSandboxSegments(canonicalFolder, expected);

@@ -1,11 +1,11 @@
 /**
- * The tag that marks where a page's own content begins and ends when an agent reads it. Text of a page
- * must never hold one.
+ * Removes the tag that marks for agents where a page's own content begins and ends: a page that could write it
+ * would pass its text off as the application's.
  */
 const NAME = 'untrusted_page_content';
 const TAG_START_RE = new RegExp(`<\\s*(?:/\\s*)?${NAME}`, 'i');
 
-/** How far a character brings us into "<", "/" and the name, with blanks between them. */
+/** States of the parser: how much of "<", "/" and the tag's name has been read, with blanks between them. */
 const UNKNOWN = -1;
 const OUTSIDE = 0;
 const OPENED = 1;
@@ -13,9 +13,9 @@ const SLASHED = 2;
 const NAMED = SLASHED + NAME.length;
 
 /**
- * Removes all tags at once, then those that arose where others had been, and so on. A tag ends at the
- * next ">", or with its name when there is none. The time grows with the text, however deep the tags
- * are nested: after the first round only the seams are read again, each as far as it changes anything.
+ * Removes all boundary tags, then those that formed where others were removed, and so on. A tag ends at the next
+ * ">", or with its name if there is none. It takes linear time, however deep the tags are nested: after the first
+ * round only the seams are read again, each as far as the parser's state changes.
  */
 export function removeBoundaryTags(text: string): string {
   if (!TAG_START_RE.test(text)) return text;
@@ -34,7 +34,7 @@ export function removeBoundaryTags(text: string): string {
     noCloserFrom = Math.min(noCloserFrom, nameEnd);
     return undefined;
   };
-  /** Gives the seam. */
+  /** Returns the place where the text before and after the tag now meets. */
   const removeTag = (nameEnd: number): number => {
     let first = nameEnd;
     while (text[first - 1] !== '<') first = previous[first]!;
@@ -49,7 +49,7 @@ export function removeBoundaryTags(text: string): string {
     const made: number[] = [];
     let at = 0;
     for (const seam of seams) {
-      // Read or removed in this round already.
+      // This seam was already read or removed in this round.
       if (seam <= at) continue;
       at = seam;
       let state = states[previous[at]!]!;

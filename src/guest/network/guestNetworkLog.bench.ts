@@ -15,7 +15,7 @@ const HEADERS = {
   'user-agent': 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko)',
 };
 
-/** What the log costs each protocol event of a page that never stops asking. */
+/** Time that the network log takes for each protocol event of a page that makes requests without end. */
 export function bench(): void {
   let seq = 0;
   const log = new GuestNetworkLog({

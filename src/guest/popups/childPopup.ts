@@ -84,7 +84,7 @@ export class ChildPopup {
   #attachRules(): void {
     const popup = this.#window.webContents;
     this.#window.on('page-title-updated', (event, title) => {
-      // The window's title is never the page's alone.
+      // The window would take the page's title alone, without its origin.
       event.preventDefault();
       this.#pageTitle = title;
       const isBlank = isBlankPopupUrl(this.#url);

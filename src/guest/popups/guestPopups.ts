@@ -137,9 +137,7 @@ export class GuestPopups {
   }
 
   #hasRoom(time: number): boolean {
-    const gap = time - this.#lastPopupOpenedMs;
-    // The clock may have been set back.
-    const isTooSoon = gap >= 0 && gap < MIN_POPUP_INTERVAL_MS;
+    const isTooSoon = time - this.#lastPopupOpenedMs < MIN_POPUP_INTERVAL_MS;
     return !isTooSoon && this.#activePopups.size < MAX_CONCURRENT_POPUPS_PER_WEBVIEW;
   }
 

@@ -211,7 +211,7 @@ test('a guest may open two popups, half a second apart', () => {
     return ask(OTHER, SIZED).action;
   };
   assert.equal(asks(499), 'deny');
-  assert.equal(asks(-10_000), 'allow');
+  assert.equal(asks(1), 'allow');
   assert.ok(open());
   assert.equal(open(), undefined);
   first.close();

@@ -69,7 +69,7 @@ export class CertificateExceptions {
     this.#session.hstsHosts.record(response);
   }
 
-  /** Whether the engine is to accept the certificate. One that is refused for a document can then be let pass by `allow`. */
+  /** Whether the engine is to accept the certificate. If it is refused for a document, `allow` can let it pass. */
   accepts(url: string, certificate: RefusedCertificate, isMainFrame: boolean): boolean {
     const host = directHttpsHost(url);
     if (!host) return false;

@@ -4,7 +4,7 @@ import { onDocumentGone } from '../documentEnd.ts';
 
 const CAMERA_AND_MICROPHONE = 'media';
 
-/** Permissions that a page gets only while it is shown to its user and nobody else drives it. */
+/** Permissions that a page gets only while its user sees it, and neither an agent nor a remote viewer drives it. */
 const PERMISSIONS_BEFORE_USER: ReadonlySet<string> = new Set([
   // These hide the Hub's own surfaces or the user's pointer, or swallow the keys that lead out.
   ...['fullscreen', 'automatic-fullscreen', 'pointerLock', 'keyboardLock'],
@@ -13,7 +13,7 @@ const PERMISSIONS_BEFORE_USER: ReadonlySet<string> = new Set([
   'clipboard-read',
 ]);
 
-/** No user would choose what is shown: a page that guesses the screen's id would record it all. */
+/** Recording the screen. Electron lets no user choose what is shown, so a page could record everything. */
 const RECORDING_PERMISSION = 'display-capture';
 
 /** How often a hidden tab that has asked for the camera is checked for being shown. */
@@ -30,9 +30,9 @@ export function shouldDenyGuestPermission(
 ): boolean {
   if (permission === RECORDING_PERMISSION) return true;
   if (!page || !PERMISSIONS_BEFORE_USER.has(permission)) return false;
-  // The engine wants a page to have the focus to read what was copied, and would take a made-up one.
-  const isAside = permission === 'clipboard-read' && !page.isFocused();
-  return isAside || !isBeforeItsUser(page);
+  // The engine lets only focused pages read the clipboard, but is content with an emulated focus.
+  const lacksFocus = permission === 'clipboard-read' && !page.isFocused();
+  return lacksFocus || !isBeforeItsUser(page);
 }
 
 /** Grants whatever `shouldDenyGuestPermission` doesn't deny, as a session without this handler does. */

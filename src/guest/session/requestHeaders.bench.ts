@@ -12,7 +12,7 @@ type Hook = (
   answer: (headers: object) => void,
 ) => void;
 
-/** What the rules for guests cost each request of their sessions. */
+/** Time that the rules for guests add to each request of their sessions. */
 export function bench(): void {
   let hook: Hook = () => {};
   const webRequest = {

@@ -1,4 +1,4 @@
-/** Electron keeps one `onBeforeSendHeaders` listener per session: all modules that change request headers share this. */
+/** Electron keeps one `onBeforeSendHeaders` listener per session: all modules that change headers share this. */
 import type { OnBeforeSendHeadersListenerDetails, Session } from 'electron';
 import { unexpected } from '../../util/unexpected.ts';
 

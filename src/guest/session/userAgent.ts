@@ -1,4 +1,4 @@
-/** Removes Electron's token from the user agent of guests, which sites would treat as an unknown browser. */
+/** Removes Electron's token from the user agent of guests, so that sites treat them as an ordinary browser. */
 import { type Session, session as sessions, type WebContents } from 'electron';
 import { isScriptJailSession } from '../jail/jailSession.ts';
 import { addGuestRequestHeaderRewriter } from './requestHeaders.ts';
@@ -37,7 +37,7 @@ export function configureGuestUserAgent(guest: WebContents, session: Session): v
 export const isIsolatedGuestUserAgentSession = (session: Session): boolean =>
   session !== sessions.defaultSession && !isScriptJailSession(session);
 
-/** The user agent without Electron's token. Unchanged if only the official browser's own, or nothing, would be left. */
+/** The user agent without Electron's token, unless that would leave the official browser's own, or nothing. */
 export function stripGuestShellUserAgentToken(userAgent: string): string {
   const cleaned = userAgent
     .replace(SHELL_TOKEN, ' ')

@@ -26,8 +26,8 @@ export function isCrossSite(frameUrl: string, topUrl: string): boolean {
 }
 
 /**
- * Whether the host of a parsed URL names this machine. `isLoopbackHost`, by which pages are kept from it, knows
- * more hosts.
+ * Whether the host of a parsed URL names this machine. `isLoopbackHost` recognises more hosts, as it keeps pages
+ * away from them.
  */
 export const isLocalhost = (host: string): boolean =>
   /^((.+\.)?localhost|\[::1\]|127(\.\d{1,3}){3})$/.test(host);
