@@ -7,14 +7,17 @@ import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { BrowserPage } from './browserPage.ts';
 import { Hub, isMac } from './hub.ts';
 
-/** The path is the colour of the page. */
+/** A page with a form. Its path is its background colour. */
 const pageAt = (path: string) => `<title>Form</title>
 <style>body { margin: 0; background: #${path.slice(1)}; height: 5000px } input { display: block }</style>
 <button style="width:100px;height:40px" onclick="document.title = 'clicked'">Press</button>
 <input id="text" style="width:100px;height:40px">
 <video id="video" style="width:100px;height:40px"></video>`;
 
-/** Fills its frame, and tells the page around when it would open, and after each click. */
+/**
+ * A frame with a colour input. It reports each click, and each click that would open the picker, to its
+ * parent.
+ */
 const PICKER = `<label style="position:fixed;inset:0"
   onmouseup="setTimeout(() => parent.postMessage('clicked', '*'))">Colour
   <input type="color" onclick="parent.postMessage('opened', '*')"></label>`;
@@ -65,7 +68,7 @@ async function click(key: string, x: number, y: number): Promise<void> {
 const orders = () =>
   hub.evaluate<{ tabKey: string; zOrder: number; reason: string }[]>(page.id, 'orders.splice(0)');
 
-test('an agent clicks, types and scrolls in a tab that nobody sees', async () => {
+test('an agent can click, type and scroll in a hidden tab', async () => {
   const { webContentsId: guest } = await page.acquire('hidden', url);
   await click('hidden', 50, 20);
   assert.equal(await hub.evaluate(guest, 'document.title'), 'clicked');
@@ -80,7 +83,7 @@ test('an agent clicks, types and scrolls in a tab that nobody sees', async () =>
   await hub.until('the page to scroll', () => hub.evaluate(guest, 'scrollY === 500'));
 });
 
-test('each of ten tabs has its own picture, whatever covers it', async () => {
+test('a screenshot of each of ten tabs shows that tab, whatever covers it', async () => {
   const colours = Array.from({ length: 10 }, (_, tab) => `${tab}0a040`);
   await Promise.all(colours.map((colour) => page.acquire(colour, url + colour)));
   await page.show('30a040', SLOT);
@@ -95,7 +98,7 @@ test('each of ten tabs has its own picture, whatever covers it', async () => {
   for (const colour of colours) await page.call('dispose', colour);
 });
 
-test("a step of an agent takes the tab from the user's hands, and gives it back", async () => {
+test("an agent's step moves the tab below the Hub page, and its end back above it", async () => {
   await page.acquire('stepped', url);
   await page.show('stepped', SLOT);
   await page.call('elevate', 'stepped');
@@ -115,7 +118,7 @@ test("a step of an agent takes the tab from the user's hands, and gives it back"
   await page.call('hide', 'stepped');
 });
 
-test('a page gets the size that a step asks for, and its own one back', async () => {
+test('a page gets the viewport size that an agent sets, and its own back after the step', async () => {
   const { webContentsId: guest } = await page.acquire('sized', url);
   const width = () => hub.evaluate<number>(guest, 'innerWidth');
   const before = await width();
@@ -126,7 +129,7 @@ test('a page gets the size that a step asks for, and its own one back', async ()
   await hub.until('the old size', async () => (await width()) === before);
 });
 
-test('a page fills the window for its user only, and gives its place back', async () => {
+test('a page can enter fullscreen for its user but not for an agent, and leaves when it is covered', async () => {
   const [own, driven] = await Promise.all([page.acquire('own', url), page.acquire('driven', url)]);
   const fillScreen = ({ webContentsId }: { webContentsId: number }) => {
     const code = `video.requestFullscreen().then(() => 'granted', () => 'refused')`;
@@ -152,12 +155,12 @@ test('a page fills the window for its user only, and gives its place back', asyn
   await page.call('hide', 'own');
 });
 
-test('a page reads what the user has copied only while they are in it', async () => {
+test('a page can read the clipboard only while the user has it focused', async () => {
   const local = url.replace('site.test', 'localhost');
   const { webContentsId: guest } = await page.acquire('reader', local);
   const read = () =>
     hub.evaluate(guest, `navigator.clipboard.readText().then(() => 'granted', () => 'refused')`);
-  // Agents' pages believe to have the keyboard.
+  // During an agent's step a page believes that it has the focus.
   await page.call('setAgentControlling', 'reader', true);
   assert.equal(await read(), 'refused');
   await page.call('setAgentControlling', 'reader', false);
@@ -168,7 +171,7 @@ test('a page reads what the user has copied only while they are in it', async ()
   await page.call('hide', 'reader');
 });
 
-test('no picker of the system opens for a tab below the Hub page, in no frame', async () => {
+test('no frame of a tab below the Hub page opens a native picker', async () => {
   const { webContentsId: guest } = await page.acquire('picker', url);
   const frame = url.replace('site', 'other');
   await hub.evaluate(
@@ -192,7 +195,7 @@ test('no picker of the system opens for a tab below the Hub page, in no frame', 
     assert.equal(await hub.evaluate(guest, 'document.title'), 'clicked');
     return (await opened()) === before;
   };
-  // The frame gets its guard when it has loaded.
+  // The popup guard reaches the frame a moment after it has loaded.
   await hub.until('the guard', clicksInVain);
   await page.show('picker', SLOT);
   await page.pointAtTab(window, SLOT.x + 300, SLOT.y + 50);
@@ -207,7 +210,7 @@ test('no picker of the system opens for a tab below the Hub page, in no frame', 
   await page.call('hide', 'picker');
 });
 
-test('after the end of its renderer the next click lands again', async () => {
+test('a tab takes clicks again after its renderer process has crashed', async () => {
   const { webContentsId: guest } = await page.acquire('ended', url);
   await click('ended', 50, 20);
   await hub.ask('crash', guest);
@@ -219,7 +222,7 @@ test('after the end of its renderer the next click lands again', async () => {
   assert.equal(await hub.evaluate(guest, 'document.title'), 'clicked');
 });
 
-test("a shortcut of the Hub never reaches the tab that has the user's keys", async () => {
+test('shortcuts of the Hub do not reach the focused tab', async () => {
   const { webContentsId: guest } = await page.acquire('keys', url);
   await page.show('keys', SLOT);
   await hub.evaluate(
@@ -269,7 +272,7 @@ test("a shortcut of the Hub never reaches the tab that has the user's keys", asy
   await page.call('hide', 'keys');
 });
 
-test('a tab that was closed to save memory comes back as it was when an agent needs it', async () => {
+test('an evicted tab comes back with its history and scroll position when an agent uses it', async () => {
   await page.acquire('older', url);
   const { webContentsId: guest } = await page.acquire('old', url);
   for (const path of ['a0a040', 'b0a040']) await page.call('navigate', 'old', url + path);
@@ -279,7 +282,7 @@ test('a tab that was closed to save memory comes back as it was when an agent ne
     guest,
     `new Promise((done) => { onscrollend = () => done(); scrollTo(0, 700) })`,
   );
-  // So many hidden tabs are kept.
+  // One hidden tab more than are kept.
   await Promise.all(Array.from({ length: 20 }, (_, tab) => page.acquire(`new ${tab}`)));
   await hub.until('the oldest tab to go', async () =>
     (await hub.ask('pages')).every(({ id }) => id !== guest),
@@ -295,10 +298,10 @@ test('a tab that was closed to save memory comes back as it was when an agent ne
       page.call<{ isAgentStepActive: boolean }>('setAgentControlling', 'older', active),
     ),
   );
-  assert.equal(overtaken?.isAgentStepActive, false, 'its step is over before it is back');
+  assert.equal(overtaken?.isAgentStepActive, false, 'the step was ended before the tab was back');
 });
 
-test('a reload of the Hub page hides its tabs and ends all steps', async () => {
+test("a reload of the Hub page hides its tabs and ends all agent's steps", async () => {
   const { webContentsId: guest } = await page.acquire('reloaded', url);
   await page.show('reloaded', SLOT);
   await page.call('setAgentControlling', 'reloaded', true);

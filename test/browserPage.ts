@@ -3,7 +3,7 @@ import type { Hub } from './hub.ts';
 
 export type Slot = Record<'x' | 'y' | 'width' | 'height', number>;
 
-/** The built-in browser as a Hub page has it: the page's calls, and what it hears of its tabs. */
+/** The built-in browser as a Hub page uses it: its calls, and the events of its tabs. */
 export class BrowserPage {
   readonly hub: Hub;
   readonly id: number;
@@ -13,7 +13,7 @@ export class BrowserPage {
     this.id = id;
   }
 
-  /** For the Hub page in the window that was opened as the nth. */
+  /** For the Hub page in the window with the index, in the order in which they were opened. */
   static async of(hub: Hub, index = 0): Promise<BrowserPage> {
     const id = await hub.page(index);
     await hub.evaluate(
@@ -39,7 +39,7 @@ export class BrowserPage {
     return this.call('acquire', { tabKey, partition: 'persist:hub-browser-test', initialUrl });
   }
 
-  /** Shows the tab where the page leaves a hole for it. */
+  /** Shows the tab in the slot, which the Hub page marks as a hole. */
   async show(tabKey: string, slot: Slot, options?: object): Promise<WcvTabSnapshot | null> {
     const { x, y, width, height } = slot;
     const place = `left:${x}px;top:${y}px;width:${width}px;height:${height}px`;
@@ -48,7 +48,7 @@ export class BrowserPage {
     return this.call('show', tabKey, slot, options);
   }
 
-  /** Moves the pointer as a hand does: slowly enough for the tab to get it. */
+  /** Moves the pointer over the tab until the tab gets it, which takes the Hub page's answer. */
   async pointAtTab(window: number, x: number, y: number): Promise<void> {
     const move = () => this.hub.ask('pointerMove', window, x, y);
     await this.hub.until('the tab below the pointer', async () => {
@@ -58,7 +58,7 @@ export class BrowserPage {
     await move();
   }
 
-  /** Waits for an event and gives it, after all that came before. They are forgotten then. */
+  /** Waits for an event. Returns and forgets all events up to it. */
   async eventsUntil(type: string, isWanted = (_event: WcvGuestEvent) => true) {
     const events = await this.hub.until(`the event ${type}`, async () => {
       const all = await this.hub.evaluate<WcvGuestEvent[]>(this.id, 'events');

@@ -37,7 +37,7 @@ after(async () => {
 });
 beforeEach(() => page.forgetEvents());
 
-test('a page follows its tab through navigations, back and forward', async () => {
+test('the Hub page gets the events of its tab’s navigations, also back and forward', async () => {
   const snapshot = await page.acquire('walk', `${origin}/one`);
   assert.deepEqual(
     { ...snapshot, webContentsId: 0, isLoading: false },
@@ -59,7 +59,7 @@ test('a page follows its tab through navigations, back and forward', async () =>
     },
   );
   const events = await page.eventsUntil('did-stop-loading');
-  // The icon comes when it likes.
+  // The event of the icon can come at any time.
   assert.deepEqual(
     events.map(({ type }) => type).filter((type) => type !== 'page-favicon-updated'),
     [
@@ -92,7 +92,7 @@ test('a page follows its tab through navigations, back and forward', async () =>
 
 const resultOf = (result: unknown) => result as WcvFindResult;
 
-test('a search counts what it finds, under the token of the page', async () => {
+test('the Hub page gets the number of matches of its search', async () => {
   await page.acquire('search', `${origin}/one`);
   const options = { forward: true, findNext: false, matchCase: false };
   await page.call('find', 'search', 'word', options, 7.5);
@@ -102,7 +102,7 @@ test('a search counts what it finds, under the token of the page', async () => {
   await page.call('stopFind', 'search', 'clearSelection');
 });
 
-test('a warning in the console reaches the page, a flood of other lines does not', async () => {
+test('the Hub page gets warnings in a tab’s console, but no debug messages', async () => {
   const { webContentsId } = await page.acquire('chatty', `${origin}/one`);
   await hub.evaluate(
     webContentsId,
@@ -116,8 +116,8 @@ test('a warning in the console reaches the page, a flood of other lines does not
   );
 });
 
-test('a tab fills its place in the window at any zoom, and one at a time is seen', async () => {
-  // The page's own zoom, between the steps of the menu.
+test('a tab fills its slot exactly in a zoomed window, and only one tab is shown', async () => {
+  // A zoom factor of 1.25, which the menu doesn't offer.
   const zoomLevel = String(Math.log(1.25) / Math.log(1.2));
   await hub.evaluate(page.id, `nativeStorage.updateItems(${JSON.stringify({ zoomLevel })})`);
   await hub.evaluate(page.id, 'void location.reload()');
@@ -140,7 +140,7 @@ test('a tab fills its place in the window at any zoom, and one at a time is seen
     });
   };
   await page.show('red', slot);
-  // The first and last pixel: 400.3 and 700.7 page pixels, times 1.25.
+  // The first and last pixel of the slot: 400.3 and 700.7 pixels of the Hub page, times 1.25.
   const corners: [x: number, y: number][] = [
     [500, 125],
     [875, 374],
@@ -159,7 +159,7 @@ test('a tab fills its place in the window at any zoom, and one at a time is seen
   assert.ok(hidden !== GREEN && hidden !== RED, hidden);
 });
 
-test("the user's clicks reach the tab, and its menu the page", async () => {
+test("the user's clicks reach the tab, and the Hub page is asked for its context menu", async () => {
   await page.acquire('clicked', `${origin}/one`);
   await page.show('clicked', { x: 300, y: 100, width: 400, height: 400 });
   const [window] = await hub.ask('windows');
@@ -173,7 +173,7 @@ test("the user's clicks reach the tab, and its menu the page", async () => {
   await page.call('dispose', 'clicked');
 });
 
-test('a tab recovers from a site that was gone and from the end of its renderer', async () => {
+test('a tab recovers from a site that was not reachable and from a crash', async () => {
   const port = await getFreeLoopbackPort();
   const url = `http://flaky.test:${port}/page`;
   const { webContentsId, ...failed } = await page.acquire('flaky', url);
@@ -197,7 +197,7 @@ test('a tab recovers from a site that was gone and from the end of its renderer'
   flaky.close();
 });
 
-test('neither a blank first page is worth going back to, nor an empty answer a failure', async () => {
+test('the history does not keep a blank first page, and an empty error response is no failed load', async () => {
   await page.acquire('new');
   await page.call('navigate', 'new', `${origin}/one`);
   const first = await page.event('did-stop-loading', ({ title }) => title === 'Page /one');
@@ -207,7 +207,7 @@ test('neither a blank first page is worth going back to, nor an empty answer a f
   assert.deepEqual([errorCode, lastLoadError, url], [-379, null, `${origin}/empty`]);
 });
 
-test('a tab belongs to the page that made it, and ends with its window', async () => {
+test('other Hub pages can not use a tab, which closes with its window', async () => {
   const { webContentsId } = await page.acquire('own', `${origin}/one`);
   await hub.ask('press', 'CmdOrCtrl+Shift+N');
   const other = await BrowserPage.of(hub, 1);

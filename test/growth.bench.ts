@@ -4,13 +4,13 @@ import { SshHost } from './sshHost.ts';
 import { SshHub } from './sshHub.ts';
 
 const ROUNDS = 20;
-/** The last round's pages take a while to go. */
+/** Pause after the last round, whose pages take a while to close. */
 const PAUSE_MS = 1000;
 
-/** What the application still holds of each thing that its user has closed again. */
+/** Counts the objects that stay behind for each window, tab or script that is opened and closed. */
 export async function bench(): Promise<void> {
   await using host = await SshHost.start();
-  // The library for updates would load in the middle.
+  // Without this the updater's library would load during the measurement.
   const hub = await SshHub.start({ store: { autoCheckForUpdates: 'false' } });
   const page = await BrowserPage.of(hub);
   const close = async (window: number, id: number) => {
@@ -49,7 +49,7 @@ export async function bench(): Promise<void> {
       await setTimeout(PAUSE_MS);
       return hub.ask('left');
     };
-    // The first ones fill caches and pools.
+    // The first rounds fill caches and pools.
     const before = await leftAfter(5);
     const after = await leftAfter(ROUNDS);
     const growth = Object.entries(after).map(([what, count]) => {

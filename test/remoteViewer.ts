@@ -18,7 +18,7 @@ type Operation = NonNullable<BrowserViewerRequest['op']['case']>;
 type Init = NonNullable<MessageInitShape<typeof BrowserViewerRequestSchema>['op']>;
 type ValueOf<Case extends Operation> = Extract<Init, { case: Case }>['value'];
 
-/** Somebody far away who sees tabs by way of the language server. */
+/** A remote viewer, whose requests go through the language server. */
 export class RemoteViewer {
   static #requests = 0;
   readonly #hub: Hub;
@@ -31,7 +31,7 @@ export class RemoteViewer {
     this.#rootConversationId = rootConversationId;
   }
 
-  /** Whether the application serves viewers now. */
+  /** Whether the application is registered for viewers' requests. */
   static isServed(hub: Hub): boolean {
     const last = callsOf(hub)
       .filter(({ message }) => message.actuatorType === 'browser_viewer')
@@ -71,7 +71,7 @@ export class RemoteViewer {
   }
 }
 
-/** What a page needs to watch a tab. */
+/** A page with which a viewer watches a tab live. */
 export const VIEWER_PAGE = `<script>
   const peer = new RTCPeerConnection();
   const channel = peer.createDataChannel('vmr-browser');
@@ -86,7 +86,7 @@ export const VIEWER_PAGE = `<script>
     return peer.localDescription.sdp;
   }
 
-  /** Whether the middle of the next picture has the colour, as far as a video keeps it. */
+  /** Whether the next frame of the video has roughly the colour. */
   async function shows(colour) {
     const track = (await video).clone();
     const pictures = new MediaStreamTrackProcessor({ track }).readable.getReader();
@@ -103,19 +103,19 @@ export const VIEWER_PAGE = `<script>
   }
 </script>`;
 
-/** A viewer with a browser, which shows it the tab. */
+/** A remote viewer that watches a tab live, in a page of its own. */
 export class LiveViewer extends RemoteViewer {
   readonly #hub: Hub;
   readonly #screen: number;
 
-  /** `screen` shows the page above. */
+  /** `screen` is the id of the web contents with `VIEWER_PAGE`. */
   constructor(hub: Hub, sessionId: string, screen: number) {
     super(hub, sessionId);
     this.#hub = hub;
     this.#screen = screen;
   }
 
-  /** Gives the error, if there is one. */
+  /** Connects to the tab. Returns the error, or ''. */
   async watch(tabId: string, iceServers: { urls: string[] }[] = []): Promise<string> {
     const sdp = await this.#evaluate<string>('offer()');
     const { result } = await this.ask('offer', { tabId, sdp, iceServers });
@@ -128,7 +128,7 @@ export class LiveViewer extends RemoteViewer {
     await this.#hub.until(`a ${colour} picture`, () => this.#evaluate(`shows('${colour}')`));
   }
 
-  /** Waits for a message of which the expression is true. */
+  /** Waits for a message, called `news`, for which the expression is true. */
   async hears(expression: string): Promise<void> {
     const hasCome = `heard.some((news) => ${expression})`;
     await this.#hub.until(`news of ${expression}`, () => this.#evaluate(hasCome));

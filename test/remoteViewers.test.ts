@@ -14,7 +14,7 @@ import { BrowserPage } from './browserPage.ts';
 import { Hub } from './hub.ts';
 import { LiveViewer, RemoteViewer, VIEWER_PAGE } from './remoteViewer.ts';
 
-/** The path is the colour of the page. */
+/** A page with a form. Its path is its background colour. */
 const pageAt = (path: string) => `<title>${path}</title>
 <style>body { margin: 0; background: ${path.slice(1)}; height: 5000px }</style>
 <button style="width:100px;height:40px" onclick="document.title = 'clicked'">Press</button>
@@ -33,11 +33,11 @@ before(async () => {
   url = `http://site.test:${(site.address() as AddressInfo).port}/`;
   hub = await Hub.start({
     store: { [RC_BROWSER_STREAM_FLAG]: 'true', [SettingKey.RUN_IN_BACKGROUND]: 'true' },
-    // Peers on one machine then find each other, whatever else it is connected to.
+    // Lets peers on this machine connect, whatever networks it has.
     args: ['--allow-loopback-in-peer-connection'],
   });
   page = await BrowserPage.of(hub);
-  // As the page that runs the agent does.
+  // Stops the agent, as the Hub page does.
   await hub.evaluate(
     page.id,
     `void electronNative.wcvBrowser.onRemoteControlCommand(async ({ requestId, tabKey }) => {
@@ -62,7 +62,7 @@ async function openAgentTab(name: string, path: string, root?: string) {
   return { tabId, guest };
 }
 
-test('a viewer sees the tabs that an agent had, and no others', async () => {
+test('a viewer can list and open only tabs that an agent has had', async () => {
   const { tabId } = await openAgentTab('seen', 'red');
   await page.acquire(keyOf('own'), `${url}blue`);
   const viewer = new RemoteViewer(hub, 'lister');
@@ -77,7 +77,7 @@ test('a viewer sees the tabs that an agent had, and no others', async () => {
   assert.deepEqual([hidden.errorCode, hidden.error], ['TAB_NOT_FOUND', 'Browser tab not found']);
 });
 
-test('a viewer reads a picture of the tab', async () => {
+test('a viewer can read a screenshot of the tab', async () => {
   const { tabId } = await openAgentTab('pictured', 'lime');
   const viewer = new RemoteViewer(hub, 'reader');
   assert.equal((await viewer.ask('offer', { tabId })).result.tab?.tabId, tabId);
@@ -92,19 +92,19 @@ test('a viewer reads a picture of the tab', async () => {
   await viewer.ask('close', {});
 });
 
-test('a hidden page reads nothing that the user has copied while a viewer watches it', async () => {
+test("a hidden page can't read the clipboard while a viewer watches it", async () => {
   const { tabId, guest } = await openAgentTab('curious', 'red');
   await page.call('navigate', tabId, `${url.replace('site.test', 'localhost')}red`);
   const viewer = new RemoteViewer(hub, 'watcher');
   await viewer.ask('offer', { tabId });
-  // Watched pages believe to have the keyboard, which is all that the engine itself asks for.
-  await hub.until('the made-up focus', () => hub.evaluate(guest, 'document.hasFocus()'));
+  // A watched page believes that it has the focus, which is all that the engine requires.
+  await hub.until('the emulated focus', () => hub.evaluate(guest, 'document.hasFocus()'));
   const read = `navigator.clipboard.readText().then(() => 'granted', () => 'refused')`;
   assert.equal(await hub.evaluate(guest, read), 'refused');
   await viewer.ask('close', {});
 });
 
-test('a viewer steers the tab until an agent or another viewer takes it', async () => {
+test('a viewer controls the tab until an agent or another viewer takes it', async () => {
   const { tabId, guest } = await openAgentTab('steered', 'white');
   const viewer = new RemoteViewer(hub, 'first');
   const second = new RemoteViewer(hub, 'second');
@@ -162,11 +162,11 @@ async function openLiveViewer(sessionId: string): Promise<LiveViewer> {
 
 const isOpen = async (id: number) => (await hub.ask('pages')).some((each) => each.id === id);
 
-/** The page that captures tabs, if there is one. */
+/** The id of the capture page, if there is one. */
 const capturePage = async () =>
   (await hub.ask('pages')).find(({ url }) => url.startsWith('vmr-browser-stream:'))?.id;
 
-test('a viewer watches a tab live, and steers it over the same connection', async () => {
+test('a viewer watches a tab live, and controls it over the same connection', async () => {
   const { tabId, guest } = await openAgentTab('live', 'red');
   const viewer = await openLiveViewer('live');
   assert.equal(await viewer.watch(tabId), '');
@@ -197,7 +197,7 @@ test('a viewer watches a tab live, and steers it over the same connection', asyn
   await hub.until('the end of the capture', async () => (await capturePage()) === undefined);
 });
 
-test('two viewers lose their streams with the page that captures, and may come again', async () => {
+test('viewers lose their streams when the capture page crashes, and can connect again', async () => {
   const { tabId } = await openAgentTab('twice', 'red');
   const viewers = await Promise.all([openLiveViewer('one'), openLiveViewer('two')]);
   assert.deepEqual(await Promise.all(viewers.map((viewer) => viewer.watch(tabId))), ['', '']);
@@ -239,7 +239,7 @@ test('two viewers lose their streams with the page that captures, and may come a
   await again.ask('close', {});
 });
 
-test('a tab that crashes while a viewer comes is lost to it at once, though it is back', async () => {
+test('a viewer is refused at once if the tab crashes while it connects, though the tab is back', async () => {
   const { tabId, guest } = await openAgentTab('crashing', 'red');
   const viewer = await openLiveViewer('hasty');
   await page.forgetEvents();
@@ -252,9 +252,9 @@ test('a tab that crashes while a viewer comes is lost to it at once, though it i
   assert.equal(await offered, 'Tab closed while opening view');
 });
 
-test('a tab that was closed to save memory comes back for a viewer who names it', async () => {
+test('an evicted tab comes back for a viewer that asks for it by its key', async () => {
   const { tabId, guest } = await openAgentTab('evicted', 'red', 'saved');
-  // So many hidden tabs are kept.
+  // One hidden tab more than are kept.
   await Promise.all(Array.from({ length: 21 }, (_, tab) => page.acquire(keyOf(`new ${tab}`))));
   await hub.until('the oldest tab to go', async () => !(await isOpen(guest)));
   const viewer = new RemoteViewer(hub, 'late', 'saved');
@@ -265,7 +265,7 @@ test('a tab that was closed to save memory comes back for a viewer who names it'
   await viewer.ask('close', {});
 });
 
-test('without a Hub window nobody is served, and with a new one again', async () => {
+test('viewers are served only while a Hub window is open', async () => {
   const viewer = new RemoteViewer(hub, 'left');
   const { tabId } = await openAgentTab('left', 'red');
   await viewer.ask('offer', { tabId });
@@ -279,7 +279,7 @@ test('without a Hub window nobody is served, and with a new one again', async ()
   assert.equal(result.error, 'Unknown viewer session');
 });
 
-test('viewers are served while their flag is on, whenever it changes', async () => {
+test('viewers are served only while the flag for them is on', async () => {
   const store = (isOn: boolean) =>
     `nativeStorage.updateItems({ '${RC_BROWSER_STREAM_FLAG}': '${isOn}' })`;
   const hubPage = await hub.page();

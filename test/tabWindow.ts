@@ -19,7 +19,7 @@ interface TabWindowOptions extends Partial<WcvBrowserRegistryOptions> {
   commandTimeoutMs?: number;
 }
 
-/** A Hub window with real tabs, for tests that act on the built-in browser itself. */
+/** Opens a Hub window with real tabs, for tests that call the built-in browser directly. */
 export function openTabWindow(
   t: Pick<TestContext, 'after'>,
   { hasThreeLayers = false, pinchTimeoutMs, commandTimeoutMs, ...options }: TabWindowOptions = {},

@@ -11,7 +11,7 @@ import { Hub } from './hub.ts';
 
 const SLOT = { x: 400, y: 100, width: 600, height: 400 };
 
-/** Notes what happens on it, as "type x y" and what else matters, beside the widths it had. */
+/** A page that logs its events, as "type x y" and details, and its widths. */
 const PAGE = `<title>Guest</title>
 <style>
   body { margin: 0; height: 5000px }
@@ -42,12 +42,12 @@ const PAGE = `<title>Guest</title>
   };
 </script>`;
 
-/** Fills its frame with what can be dragged out of it. */
+/** A frame filled with an element that can be dragged. */
 const SOURCE = `<div style="position:fixed;inset:0" draggable="true"
   ondragstart="event.dataTransfer.setData('text/plain', 'from outside')"
   ondragend="parent.postMessage('the frame is free', '*')"></div>`;
 
-/** What the test ends itself. */
+/** The response for "/endless", which the test ends itself. */
 let endless: ServerResponse | undefined;
 const site = createServer((request, response) => {
   response.setHeader('content-type', 'text/html');
@@ -84,7 +84,7 @@ async function showTab(tabKey: string, path = ''): Promise<number> {
   return webContentsId;
 }
 
-/** What was noted since the last time, of the wanted types. */
+/** The page's log since the last call, filtered by type. */
 const logOf = async (guest: number, types = /./) =>
   (await hub.evaluate<string[]>(guest, 'log.splice(0)')).filter((line) => types.test(line));
 
@@ -95,7 +95,7 @@ const heard = (guest: number, line: string) =>
 
 const CLICKS = /mouse(down|up)/;
 
-test('a click on the hole lands in the tab, which has the keyboard until it is hidden', async () => {
+test('a click on the tab reaches it and gives it the keyboard focus until it is hidden', async () => {
   const guest = await showTab('clicked');
   await page.pointAtTab(window, 500, 200);
   await hub.ask('pointerMove', window, 510, 210);
@@ -114,7 +114,7 @@ test('a click on the hole lands in the tab, which has the keyboard until it is h
   });
 });
 
-test('a click that comes before a busy Hub page has told of the pointer lands all the same', async () => {
+test('a click on the tab reaches it though a busy Hub page has not reported the pointer yet', async () => {
   const guest = await showTab('late');
   await hub.ask('pointerMove', window, 10, 300);
   await hub.evaluate(
@@ -126,7 +126,7 @@ test('a click that comes before a busy Hub page has told of the pointer lands al
   assert.deepEqual(await logOf(guest, CLICKS), ['mousedown 100 100 1', 'mouseup 100 100 1']);
 });
 
-/** Puts a button of the Hub page over a part of the hole. */
+/** Puts a button of the Hub page over a part of the tab. */
 const cover = () =>
   hub.evaluate(
     page.id,
@@ -138,7 +138,7 @@ const cover = () =>
   );
 const heardByHub = () => hub.evaluate<string[]>(page.id, 'heard.splice(0)');
 
-test('what covers the tab has the pointer to itself', async () => {
+test('a button of the Hub page over the tab gets the clicks on it', async () => {
   const guest = await showTab('covered');
   await cover();
   await page.pointAtTab(window, 500, 200);
@@ -158,7 +158,7 @@ test('what covers the tab has the pointer to itself', async () => {
   assert.deepEqual(await logOf(guest, CLICKS), []);
 });
 
-test('a tab that comes up under a resting pointer has it at once', async () => {
+test('a tab that appears below a resting pointer gets it at once', async () => {
   await showTab('before');
   await page.pointAtTab(window, 500, 200);
   const { webContentsId: guest } = await page.acquire('after', url);
@@ -175,17 +175,17 @@ test('a tab that comes up under a resting pointer has it at once', async () => {
   });
 });
 
-test('a press on what came up unnoticed is repeated in the Hub page', async () => {
+test('a press on a button that has just appeared over the tab is repeated in the Hub page', async () => {
   const guest = await showTab('replayed');
   await cover();
-  // An animation changes nothing in the document: the page only notices when it is asked.
+  // An animation doesn't change the document: the Hub page notices the button only when it is asked.
   await hub.evaluate(
     page.id,
     `void (window.hiding = over.animate({ visibility: ['hidden', 'hidden'] }, 1e9))`,
   );
   const hide = (isHidden: boolean) =>
     hub.evaluate(page.id, `void hiding.${isHidden ? 'play' : 'cancel'}()`);
-  // On a busy machine the page can be asked in vain: then the tab has the press.
+  // On a busy machine the Hub page may answer too late: then the tab gets the press.
   await hub.until('a press in the Hub page', async () => {
     await hide(true);
     await logOf(guest);
@@ -213,7 +213,7 @@ test('a press on what came up unnoticed is repeated in the Hub page', async () =
   assert.equal(await hub.ask('pageAt', window, 860, 430), page.id);
 });
 
-test('the wheel scrolls, with Control it zooms, and the back button goes back', async () => {
+test('over a tab the wheel scrolls, or zooms with Ctrl held, and the back button goes back', async () => {
   const guest = await showTab('wheel');
   await page.call('navigate', 'wheel', `${url}two`);
   await page.pointAtTab(window, 500, 200);
@@ -226,14 +226,14 @@ test('the wheel scrolls, with Control it zooms, and the back button goes back', 
   await hub.until('the first page', () => hub.evaluate(guest, 'location.pathname === "/"'));
 });
 
-/** Takes hold of what can be dragged, and moves it to the place for it. */
+/** Begins to drag the page's source element, and moves it over the target. */
 async function beginDrag(): Promise<void> {
   await page.pointAtTab(window, 480, 170);
   await hub.ask('pointerDown', window, 480, 170);
   for (const x of [490, 500, 600, 740]) await hub.ask('pointerMove', window, x, 170);
 }
 
-test('a drag within the tab ends in a drop, or with Escape, and then the page is free', async () => {
+test('a drag within the tab ends with a drop or with Escape, and then clicks work again', async () => {
   const guest = await showTab('dragged');
   await beginDrag();
   await hub.ask('pointerUp', 740, 170);
@@ -256,7 +256,7 @@ test('a drag within the tab ends in a drop, or with Escape, and then the page is
   ]);
 });
 
-test('a drag out of a frame of another site ends there too', async () => {
+test('a drag out of a frame of another site ends in that frame, too', async () => {
   const guest = await showTab('framed');
   await hub.evaluate(
     guest,
@@ -273,7 +273,7 @@ test('a drag out of a frame of another site ends there too', async () => {
   await heard(guest, 'the frame is free');
 });
 
-test('a file that is dropped on the tab arrives there', async () => {
+test('a file can be dropped on the tab', async () => {
   const guest = await showTab('file');
   const file = join(hub.userData, 'note.txt');
   writeFileSync(file, 'written');
@@ -286,7 +286,7 @@ test('a file that is dropped on the tab arrives there', async () => {
   await heard(guest, 'file note.txt written');
 });
 
-test('a drag from outside goes to what lies on top, there and back', async () => {
+test('a drag from outside goes from the tab to a button of the Hub page over it, and back', async () => {
   const guest = await showTab('passed');
   await cover();
   const dragTo = (what: string, x: number, y: number, isThere: (id?: number) => boolean) =>
@@ -305,7 +305,7 @@ test('a drag from outside goes to what lies on top, there and back', async () =>
   await hub.ask('drop');
 });
 
-test('a press that is cut off is no click', async () => {
+test('a press in a tab that is hidden meanwhile is no click', async () => {
   const guest = await showTab('cut');
   await hub.evaluate(guest, 'void (source.onclick = () => note("click"))');
   await page.pointAtTab(window, 480, 170);
@@ -317,7 +317,7 @@ test('a press that is cut off is no click', async () => {
   assert.deepEqual(await logOf(guest, /click/), []);
 });
 
-test('a press is over when the page has another document', async () => {
+test('a press ends when the tab navigates', async () => {
   const guest = await showTab('left');
   await page.pointAtTab(window, 500, 200);
   await hub.ask('pointerDown', window, 500, 200);
@@ -329,7 +329,7 @@ test('a press is over when the page has another document', async () => {
   assert.deepEqual(await logOf(guest, CLICKS), ['mousedown 110 110 1', 'mouseup 110 110 1']);
 });
 
-test('a Hub page that is busy holds up no press', async () => {
+test('a busy Hub page does not hold up a press in the tab', async () => {
   const guest = await showTab('impatient');
   await page.pointAtTab(window, 500, 200);
   let isBusy = true;
@@ -342,7 +342,7 @@ test('a Hub page that is busy holds up no press', async () => {
   await busy;
 });
 
-test('a pane that slides open lays its page out once', async () => {
+test('a page lays out once while its pane slides open', async () => {
   const guest = await showTab('slide');
   await hub.until('the tab to settle', () => hub.evaluate(guest, 'innerWidth === 600'));
   await hub.evaluate(guest, 'void widths.splice(0)');
@@ -356,7 +356,7 @@ test('a pane that slides open lays its page out once', async () => {
   assert.deepEqual(await hub.evaluate(guest, 'widths'), [900]);
 });
 
-test("a step of an agent keeps the page's size until it ends", async () => {
+test("a page keeps its size during an agent's step", async () => {
   const guest = await showTab('frozen');
   const width = () => hub.evaluate<number>(guest, 'innerWidth');
   await hub.until('the size of the pane', async () => (await width()) === 600);
@@ -368,14 +368,14 @@ test("a step of an agent keeps the page's size until it ends", async () => {
   await hub.until('the size of the pane', async () => (await width()) === 450);
 });
 
-test('a tab that was never shown has a picture of the size of the pane', async () => {
+test('a screenshot of a tab that was never shown has the size of the pane', async () => {
   await showTab('shown');
   await page.acquire('unseen', url);
   const { width, height } = await loadImage(await page.call<string>('capturePage', 'unseen'));
   assert.deepEqual([width, height], [SLOT.width, SLOT.height]);
 });
 
-/** The latest word about the tab's layer: 1 if the user can reach it. */
+/** Waits until the Hub page is told that the tab is on the layer, and returns the reason. */
 const layerOf = async (key: string, zOrder: number) => {
   const order = await hub.until(`${key} at ${zOrder}`, () =>
     hub.evaluate<{ zOrder: number; reason: string } | undefined>(
@@ -386,7 +386,7 @@ const layerOf = async (key: string, zOrder: number) => {
   return order.reason;
 };
 
-test('a tab without a good page is hidden until it has one', async () => {
+test('a tab that has crashed or failed to load is hidden until it has a page again', async () => {
   const guest = await showTab('faulty');
   assert.equal(await layerOf('faulty', 1), 'tab-shown');
   await page.call('navigate', 'faulty', 'http://127.0.0.1:1/');
@@ -399,7 +399,7 @@ test('a tab without a good page is hidden until it has one', async () => {
   await layerOf('faulty', 1);
 });
 
-test('a tab that comes up while it loads gets the size of the pane', async () => {
+test('a tab that is shown while it loads gets the size of the pane', async () => {
   const { webContentsId: guest } = await page.acquire('late', url);
   await hub.evaluate(page.id, `void electronNative.wcvBrowser.navigate('late', '${url}endless')`);
   await page.event('did-navigate', (event) => event.url === `${url}endless`);
@@ -407,13 +407,13 @@ test('a tab that comes up while it loads gets the size of the pane', async () =>
   await layerOf('late', 1);
   endless?.end();
   await page.event('did-stop-loading');
-  // A picture is taken once the page has its size.
+  // A screenshot waits until the page has its size.
   await page.call('capturePage', 'late');
   assert.equal(await hub.evaluate(guest, 'innerWidth'), SLOT.width);
   await page.call('dispose', 'late');
 });
 
-test('a page that never finishes is shown all the same', async () => {
+test('a page that never finishes loading is shown all the same', async () => {
   await hub.evaluate(
     page.id,
     `void electronNative.wcvBrowser.acquire({
@@ -425,7 +425,7 @@ test('a page that never finishes is shown all the same', async () => {
   await page.call('dispose', 'endless');
 });
 
-test('a window whose catcher keeps crashing lays its tab on top', async () => {
+test('a window whose catcher keeps crashing shows its tab above the Hub page', async () => {
   await hub.ask('press', 'CmdOrCtrl+Shift+N');
   const other = await BrowserPage.of(hub, 1);
   const { id } = (await hub.ask('windows')).reduce((a, b) => (a.id > b.id ? a : b));

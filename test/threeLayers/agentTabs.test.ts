@@ -1,3 +1,3 @@
-/** All that tabs do, in windows where they lie below the Hub page for good. */
+/** Runs the tests of agents' tabs in three-layer windows. */
 process.env.HUB_THREE_LAYERS = '1';
 await import('../agentTabs.test.ts');

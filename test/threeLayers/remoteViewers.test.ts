@@ -1,3 +1,3 @@
-/** All that remote viewers do, in windows where tabs lie below the Hub page for good. */
+/** Runs the tests of remote viewers in three-layer windows. */
 process.env.HUB_THREE_LAYERS = '1';
 await import('../remoteViewers.test.ts');
