@@ -165,7 +165,8 @@ export async function loadLoginShellEnv(
   const reasons: string[] = [];
   for (const shell of candidateShells()) {
     const timeoutMs = deadline - Date.now();
-    if (timeoutMs <= 0) break;
+    // A timer may fire a moment early.
+    if (timeoutMs < 5) break;
     try {
       const environment = await readLoginShellEnv({ shell, timeoutMs });
       if (reasons.length) {
