@@ -301,7 +301,7 @@ test('an evicted tab comes back with its history and scroll position when an age
   assert.equal(overtaken?.isAgentStepActive, false, 'the step was ended before the tab was back');
 });
 
-test("a reload of the Hub page hides its tabs and ends all agent's steps", async () => {
+test("a reload of the Hub page hides its tabs and ends all agents' steps", async () => {
   const { webContentsId: guest } = await page.acquire('reloaded', url);
   await page.show('reloaded', SLOT);
   await page.call('setAgentControlling', 'reloaded', true);

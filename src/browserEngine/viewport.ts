@@ -7,8 +7,9 @@ export interface Viewport {
   deviceScaleFactor: number;
 }
 
-/** DIP, and below pixels, by which a frame's size may differ from the expected one, as the browser rounds. */
+/** DIP by which a frame's reported size may differ from the viewport's, as the browser rounds. */
 const DEVICE_TOLERANCE = 2;
+/** Pixels by which a frame's real size may differ. */
 const PIXEL_TOLERANCE = 6;
 
 /** Whether a frame was taken before the page had its present size. A frame without a size counts as new. */

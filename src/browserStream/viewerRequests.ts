@@ -98,11 +98,11 @@ export class ViewerRequests {
   async #offer(caller: Caller, { tabId, sdp, iceServers, expiresUnixMs }: Offer): Promise<Answer> {
     const { rootId, sessionId } = caller;
     const { sessions, snapshot, capture, now, requireHost } = this.#options;
-    const isSound =
+    const isValid =
       isValidCaller(caller) &&
       (tabId === '' || belongsToConversation(tabId, rootId)) &&
       (expiresUnixMs === 0n || this.#isAhead(expiresUnixMs));
-    if (!isSound) throw invalid('Invalid browser_viewer offer');
+    if (!isValid) throw invalid('Invalid browser_viewer offer');
     if (sdp && !validateBrowserViewerSdp(sdp)) throw new Refusal('INVALID_SDP', 'Bad SDP');
     const servers = validateBrowserViewerIceServers(iceServers);
     if (!servers) throw new Refusal('INVALID_SDP', 'Invalid ICE servers');

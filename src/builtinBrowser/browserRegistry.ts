@@ -100,8 +100,9 @@ function subscribe<Listener>(listeners: Set<Listener>, listener: Listener): () =
 export class WcvBrowserRegistry {
   readonly options: WcvBrowserRegistryOptions;
 
-  /** The living tabs, in the order in which they were made, by key and by the id of their page. */
+  /** The open tabs by key, in the order in which they were created. */
   readonly entries = new Map<string, WcvTabEntry>();
+  /** The same tabs by the id of their page. */
   readonly byWebContentsId = new Map<number, WcvTabEntry>();
   readonly #panes = new WeakMap<HubWindow, BrowserPane>();
 
@@ -141,7 +142,7 @@ export class WcvBrowserRegistry {
     return pane;
   }
 
-  // Life
+  // Opening, closing and eviction
 
   acquire(
     window: HubWindow,
@@ -235,7 +236,7 @@ export class WcvBrowserRegistry {
     return computeGuestMemoryBytesByWebContentsId(guests, metrics);
   }
 
-  // Place
+  // Showing and hiding
 
   /** Shows the tab in its slot. If there is no such tab, the window shows none. */
   show(
@@ -281,7 +282,7 @@ export class WcvBrowserRegistry {
     return subscribe(this.clipVisibilityListeners, listener);
   }
 
-  // Small settings
+  // Sound, text search and external links
 
   setUserMuted(tabKey: string, muted: boolean): void {
     if (muted) this.#userMutedTabs.add(tabKey);

@@ -9,9 +9,9 @@ import {
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 
 /** Pixels that a wheel event scrolls by when it counts in lines or in pages. */
-const LINE_HEIGHT = 40;
-const PAGE_HEIGHT = 800;
-const MAX_PINCH_STEP = 1.2;
+const WHEEL_LINE_PX = 40;
+const WHEEL_PAGE_PX = 800;
+const MAX_PINCH_FACTOR = 1.2;
 
 /** A mouse button that is held down over the catcher, which has captured the pointer meanwhile. */
 interface ActivePress {
@@ -33,9 +33,9 @@ export const toCatcherMouseModifiers = (event: Held): number =>
 
 /** The scale factor of the pinch that a turn of the wheel with Ctrl held stands for. */
 export function computePinchScaleFactor(deltaY: number, deltaMode = 0): number {
-  const unit = [1, LINE_HEIGHT, PAGE_HEIGHT][deltaMode] ?? 1;
+  const unit = [1, WHEEL_LINE_PX, WHEEL_PAGE_PX][deltaMode] ?? 1;
   const delta = Number.isFinite(deltaY) ? deltaY * unit : 0;
-  return Math.min(MAX_PINCH_STEP, Math.max(1 / MAX_PINCH_STEP, Math.exp(-0.01 * delta)));
+  return Math.min(MAX_PINCH_FACTOR, Math.max(1 / MAX_PINCH_FACTOR, Math.exp(-0.01 * delta)));
 }
 
 const bridged = new WeakSet<Window>();

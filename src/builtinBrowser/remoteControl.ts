@@ -10,17 +10,17 @@ import { isTabKey } from './ipc/tabCalls.ts';
 const WCV_REMOTE_CONTROL_COMMAND_CHANNEL = 'wcv:remote-control-command';
 const WCV_REMOTE_CONTROL_COMMAND_TIMEOUT_MS = 5000;
 
-const PHASES = [
+const CURSOR_PHASES = [
   ...['idle', 'browsing', 'clicking', 'scrolling'],
   ...['typing', 'thinking', 'loading', 'done'],
 ] as const;
-const MAX_LABEL_LENGTH = 512;
+const MAX_CURSOR_TEXT_LENGTH = 512;
 
 export interface WcvAgentCursorState {
   active: boolean;
   x: number;
   y: number;
-  phase: (typeof PHASES)[number];
+  phase: (typeof CURSOR_PHASES)[number];
   clickSeq: number;
   intent?: string;
   label?: string;
@@ -42,17 +42,17 @@ function readCursorState(value: unknown): WcvAgentCursorState | undefined {
   if (!isRecord(value)) return undefined;
   const { active, x, y, phase, clickSeq, intent, label } = value as unknown as WcvAgentCursorState;
   const isLabel = (text: unknown) =>
-    text === undefined || (typeof text === 'string' && text.length <= MAX_LABEL_LENGTH);
-  const isSound =
+    text === undefined || (typeof text === 'string' && text.length <= MAX_CURSOR_TEXT_LENGTH);
+  const isValid =
     typeof active === 'boolean' &&
     Number.isFinite(x) &&
     Number.isFinite(y) &&
-    PHASES.includes(phase) &&
+    CURSOR_PHASES.includes(phase) &&
     Number.isInteger(clickSeq) &&
     clickSeq >= 0 &&
     isLabel(intent) &&
     isLabel(label);
-  if (!isSound) return undefined;
+  if (!isValid) return undefined;
   return {
     active,
     x,
@@ -119,11 +119,11 @@ export function acknowledgeRemoteControlCommand(
   const { requestId, ok, error } = isRecord(acknowledgement) ? acknowledgement : {};
   const isText = (text: unknown, least: number, most: number): text is string =>
     typeof text === 'string' && text.length >= least && text.length <= most;
-  const isSound =
+  const isValid =
     isText(requestId, 1, 128) &&
     typeof ok === 'boolean' &&
     (error === undefined || isText(error, 0, 1024));
-  if (!isSound) throw new Error('Invalid WCV remote-control command ack');
+  if (!isValid) throw new Error('Invalid WCV remote-control command ack');
   const command = pending.get(requestId);
   if (command?.page !== page) return false;
   pending.delete(requestId);

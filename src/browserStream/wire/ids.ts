@@ -16,7 +16,7 @@ export const isValidViewerSessionId = (id: unknown): id is string => isToken(id,
 export const isValidControlToken = (token: unknown): token is string =>
   isToken(token, MAX_ID_BYTES, MIN_CONTROL_TOKEN_BYTES);
 
-/** The parts of `builtin-browser:<conversation>:<tab>`. */
+/** Splits a tab's key, which is `builtin-browser:<conversation>:<tab>`; undefined for others. */
 export function parseConversationTabKey(
   tabKey: unknown,
 ): { rootConversationId: string; tabId: string } | undefined {

@@ -16,7 +16,7 @@ import {
 import { isNulFree } from './wireText.ts';
 
 const MAX_CLICK_COUNT = 16;
-/** Longer texts, in UTF-16 units, aren't what a single key types. */
+/** From this length on, in UTF-16 units, a text isn't what a single key types. */
 const KEY_TEXT_CAP = 4;
 
 const ALT_CONTROL_META = 0b0111;
@@ -56,7 +56,7 @@ export function validateProtoInputEvent(
   const { x, y, deltaX, deltaY, buttons, clickCount, modifiers, keyCode, repeat } = event;
   const { key, code, text } = event;
   const kind = KINDS[event.kind];
-  const isSound =
+  const isValid =
     kind !== undefined &&
     [x, y, deltaX, deltaY].every((value) => Math.abs(value) <= MAX_INPUT_COORD) &&
     Object.hasOwn(BUTTONS, event.button) &&
@@ -66,7 +66,7 @@ export function validateProtoInputEvent(
     keyCode < 2 ** 31 &&
     [key, code].every((name) => isNulFree(name, MAX_INPUT_KEY_BYTES)) &&
     isNulFree(text, MAX_INPUT_TEXT_BYTES);
-  if (!isSound) return undefined;
+  if (!isValid) return undefined;
   const button = BUTTONS[event.button];
   const held = { modifiers };
   switch (kind) {

@@ -31,13 +31,13 @@ export function validateBrowserViewerSdp(sdp: unknown, needsCandidate = true): b
 export function validateBrowserViewerIceServers(
   servers: readonly BrowserViewerIceServer[],
 ): IceServer[] | undefined {
-  const isSound = ({ urls, username, credential }: BrowserViewerIceServer) =>
+  const isValid = ({ urls, username, credential }: BrowserViewerIceServer) =>
     urls.length > 0 &&
     urls.length <= MAX_ICE_SERVER_URLS &&
     urls.every((url) => isToken(url, MAX_URL_BYTES) && /^(stun|turn)s?:./i.test(url)) &&
     isControlFree(username, MAX_ICE_CREDENTIAL_BYTES) &&
     isControlFree(credential, MAX_ICE_CREDENTIAL_BYTES);
-  if (servers.length > MAX_ICE_SERVERS || !servers.every(isSound)) return undefined;
+  if (servers.length > MAX_ICE_SERVERS || !servers.every(isValid)) return undefined;
   return servers.map(({ urls, username, credential }) => {
     // STUN servers take no credentials, and the engine refuses such an entry.
     const isRelay = urls.some((url) => /^turn/i.test(url));

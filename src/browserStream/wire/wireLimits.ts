@@ -8,9 +8,11 @@ export const MAX_BLOB_BYTES = 8 * 1024 ** 2;
 
 /** Largest absolute value of a position, and of a wheel's delta. */
 export const MAX_INPUT_COORD = 100_000;
-/** All bits of the set of pressed mouse buttons, and below of that of held modifier keys. */
+/** The bit set of pressed mouse buttons with all five pressed. */
 export const MAX_INPUT_BUTTONS = 0b1_1111;
+/** The bit set of held modifier keys with all four held. */
 export const MAX_INPUT_MODIFIERS = 0b1111;
+/** Bytes of a key's name, and of the text that it types. */
 export const MAX_INPUT_KEY_BYTES = 64;
 /** Bytes of a text that a viewer types or pastes at once. */
 export const MAX_INPUT_TEXT_BYTES = 65_536;

@@ -11,11 +11,11 @@ import type {
 import type { PinchGesture } from '../stack/pinch.ts';
 import type { HubCursorHoleState } from '../stack/windowCatcher.ts';
 
-const MAX_TYPES = 64;
-const MAX_TYPE_LENGTH = 256;
-const MAX_FILES = 256;
+const MAX_DRAG_TYPES = 64;
+const MAX_MIME_TYPE_LENGTH = 256;
+const MAX_DROPPED_FILES = 256;
 const MAX_PATH_LENGTH = 4096;
-const MAX_ITEMS = 64;
+const MAX_DROPPED_ITEMS = 64;
 
 type Test = (value: unknown) => boolean;
 
@@ -109,11 +109,11 @@ const isDrag = has<Omit<CatcherDrag, 'files' | 'items'>>({
   ...pointer,
   phase: isOneOf('enter', 'over', 'leave', 'drop'),
   hasFiles: isBoolean,
-  types: isList(MAX_TYPES, isText(1, MAX_TYPE_LENGTH)),
+  types: isList(MAX_DRAG_TYPES, isText(1, MAX_MIME_TYPE_LENGTH)),
 });
 const isFile: Test = (value) => isText(1, MAX_PATH_LENGTH)(value) && !String(value).includes('\0');
 const isItem = has<NonNullable<CatcherDrag['items']>[number]>({
-  mimeType: isText(1, MAX_TYPE_LENGTH),
+  mimeType: isText(1, MAX_MIME_TYPE_LENGTH),
   data: isText(0, MAX_DRAG_ITEM_LENGTH),
 });
 
@@ -128,7 +128,8 @@ export function parseCatcherDragPayload(value: unknown): CatcherDrag | undefined
   if (phase !== 'drop') return drag;
   const { files = [], items = [] }: Partial<CatcherDrag> = value;
   // All or none: the user wouldn't notice that some files are missing.
-  const areWhole = isList(MAX_FILES, isFile)(files) && isList(MAX_ITEMS, isRecord)(items);
+  const areWhole =
+    isList(MAX_DROPPED_FILES, isFile)(files) && isList(MAX_DROPPED_ITEMS, isRecord)(items);
   if (!areWhole) return { ...drag, phase: 'leave' };
   const fitting = items.filter(isItem).map(({ mimeType, data }) => ({ mimeType, data }));
   return { ...drag, files, items: fitting };

@@ -1,4 +1,4 @@
-/** The Hub page's calls for keyboard focus, for a tab's navigation and input, and for agent's steps. */
+/** The Hub page's calls for keyboard focus, for a tab's navigation and input, and for agents' steps. */
 import type { Size } from 'electron';
 import { isRecord } from '../../util/isRecord.ts';
 import type { Handlers } from '../../windows/ipc/registerHandlers.ts';
@@ -90,7 +90,7 @@ export function stackHandlers(
 }
 
 /**
- * Begins and ends agent's steps. An evicted tab must come back first; if the step is ended, started again
+ * Begins and ends agents' steps. An evicted tab must come back first; if the step is ended, started again
  * or the Hub page reloaded meanwhile, it doesn't begin.
  */
 function agentStepHandlers(

@@ -27,7 +27,7 @@ export interface TabCall {
   tabKey: string;
   page: WebContents;
   window: HubWindow;
-  /** An agent's step on the tab has ended since the call. */
+  /** Whether an agent's step on the tab has ended since the call. */
   isAfterStep?: boolean;
 }
 

@@ -1,3 +1,4 @@
-/** Bounds in DIP for the width and height that a caller may set for a page. */
+/** The smallest width and height of a viewport that callers can set, in DIP. */
 export const MIN_VIEWPORT_DIMENSION = 1;
+/** The largest width and height of a viewport that callers can set, in DIP. */
 export const MAX_VIEWPORT_DIMENSION = 8192;

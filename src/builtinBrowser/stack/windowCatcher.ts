@@ -29,6 +29,7 @@ const HOVER_PROBE_TIMEOUT_MS = 1000;
  */
 const PRESS_PROBE_TIMEOUT_MS = 12;
 
+/** The Hub page's report on the pointer. `isHole`: the tab is uncovered there. */
 export interface HubCursorHoleState {
   dipX: number;
   dipY: number;

@@ -50,7 +50,7 @@ test("a reload of the Hub page ends all that makes its tabs an agent's", async (
   }
 });
 
-test('a reload of the Hub page hides its tabs and ends all agent’s steps', async (t) => {
+test('a reload of the Hub page hides its tabs and ends all agents’ steps', async (t) => {
   const { registry, controller, window, acquire, show } = openTabWindow(t, { maxHiddenTabs: 1 });
   for (const key of ['a', 'b', 'c']) {
     await acquire(key);

@@ -20,6 +20,7 @@ export function enterFullscreen(tab: WcvTabEntry): void {
   fitToWindow(tab);
 }
 
+/** Gives a tab in fullscreen the size of its window. */
 export function fitToWindow(tab: WcvTabEntry): void {
   const { htmlFullscreen, visible, guest, view, pane } = tab;
   if (!htmlFullscreen || !visible || guest.isDestroyed()) return;

@@ -80,7 +80,7 @@ export class WcvTabEntry {
   /** An agent keeps the tab, which is therefore never evicted. */
   pinned = false;
   isAgentStepActive = false;
-  /** How many agent's steps the Hub page has ended on the tab. */
+  /** How many agents' steps the Hub page has ended on the tab. */
   endedSteps = 0;
   /** The agent's cursor, which the Hub page draws over the tab. */
   agentCursor: WcvAgentCursorState | null = null;
@@ -270,7 +270,7 @@ export interface WcvEvictedTab {
 
 export interface WcvTabHistory {
   entries: NavigationEntry[];
-  /** Position of the active entry. */
+  /** Index of the current page's entry. */
   index: number;
 }
 
