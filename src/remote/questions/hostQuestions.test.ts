@@ -45,12 +45,14 @@ test('the boxes of a window come one after another, and each is deaf at first', 
   assert.equal(questions.isBusy(window), false);
 });
 
-test("a question behind the page's own sheet is deaf from its own showing on", async () => {
-  const answer = questions.ask(window, box('held back'));
-  now += 10_000;
-  window.emit('sheet-begin');
-  await pressAfter(499);
-  assert.equal(await answer, undefined);
+test('a question that shows late, or again with its window, is deaf from then on', async () => {
+  for (const event of ['sheet-begin', 'restore', 'show']) {
+    const answer = questions.ask(window, box(event));
+    now += 10_000;
+    window.emit(event);
+    await pressAfter(499);
+    assert.equal(await answer, undefined, event);
+  }
 });
 
 test('nobody waits for an answer from a window that closes', async () => {
