@@ -15,8 +15,8 @@ const UNCOPYABLE_HEADERS =
   /^(connection|content-length|cookie2|host|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade)$/;
 
 /**
- * Sends a request on to another address, with further headers. A redirect comes back as itself. The signals end it
- * beside the request's own. To join them before, in another request, would lose them: that holds them weakly.
+ * Sends a request on to another address, with further headers. A redirect comes back as itself. Further signals
+ * end it, too. Callers can't join them in a second `Request`: it would hold the first one's time limit only weakly.
  */
 export function fetchWithoutFollowing(
   url: string,

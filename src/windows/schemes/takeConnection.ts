@@ -1,8 +1,8 @@
-/** As many as the engine opens to a server. */
+/** Connections that the engine opens to one server. */
 const MAX_CONNECTIONS = 6;
-/** After so long without the beginning of any answer, a server's requests are mostly ones for news. */
+/** A server that has begun no answer for so long mostly holds requests for news, such as long polls. */
 const NEWS_AFTER_MS = 10_000;
-/** How long what a page has asked for together, of a server that is slow, is left in peace. */
+/** Requests that a page has made together are left alone for so long: their server may just be slow. */
 const PATIENCE_MS = 60_000;
 const LOOK_AGAIN_MS = 1000;
 
@@ -11,7 +11,7 @@ interface Waiting extends Disposable {
   signal: AbortSignal;
 }
 
-/** The requests that a server has not begun to answer. */
+/** Requests that one server has not begun to answer. */
 interface Queue {
   /** The oldest first. What works for its page never gives way. */
   waits: Map<AbortController, { since: number; isWork: boolean }>;
