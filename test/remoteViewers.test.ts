@@ -206,7 +206,7 @@ test('viewers lose their streams when the capture page crashes, and can connect 
   const { tabId: further } = await openAgentTab('further', 'red');
   const third = await openLiveViewer('three');
   await page.forgetEvents();
-  // Nobody answers there, for which the page waits a while.
+  // Without an answer from this STUN server, gathering candidates takes a few seconds.
   const offered = third.watch(further, [{ urls: ['stun:127.0.0.1:9'] }]);
   await page.event('remote-state-changed');
   await hub.ask('crash', (await capturePage())!);
@@ -243,7 +243,7 @@ test('a viewer is refused at once if the tab crashes while it connects, though t
   const { tabId, guest } = await openAgentTab('crashing', 'red');
   const viewer = await openLiveViewer('hasty');
   await page.forgetEvents();
-  // Nobody answers there, for which the page waits a while.
+  // Without an answer from this STUN server, gathering candidates takes a few seconds.
   const offered = viewer.watch(tabId, [{ urls: ['stun:127.0.0.1:9'] }]);
   await page.event('remote-state-changed');
   await hub.ask('crash', guest);

@@ -124,10 +124,10 @@ export class CaptureWindow {
     page.ipc.on(BROWSER_STREAM_ACK_CHANNEL, (event, ack) => {
       if (isFromPage(event, ack)) this.#acks.get(String(ack.requestId))?.resolve(readAck(ack));
     });
-    page.ipc.on(BROWSER_STREAM_EVENT_CHANNEL, (event, news) => {
-      if (!isFromPage(event, news)) return;
-      if (news.type === 'ready') this.#becomeReady();
-      else this.#listener.onPageEvent(news);
+    page.ipc.on(BROWSER_STREAM_EVENT_CHANNEL, (event, pageEvent) => {
+      if (!isFromPage(event, pageEvent)) return;
+      if (pageEvent.type === 'ready') this.#becomeReady();
+      else this.#listener.onPageEvent(pageEvent);
     });
   }
 

@@ -107,7 +107,7 @@ export function followGuest(tab: StackedTab): void {
     }),
   );
 
-  // Both controllers read the tab's state anew for each decision.
+  // Both controllers read the tab's present state for each decision.
   controller.dialogController.registerGuest(guest, () => entry.host);
   controller.fileChooserController.registerGuest(guest, () => ({
     ...entry.host,

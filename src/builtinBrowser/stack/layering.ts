@@ -1,7 +1,7 @@
 /**
  * A shown tab lies above the Hub view and gets the user's input, unless something blocks it: then it lies
  * below and shows through the transparent Hub page. No caller sets a layer. Whatever changes one of the
- * reasons calls `reconcileWindow`, which works the layers out anew.
+ * reasons calls `reconcileWindow`, which works the layers out again.
  */
 import type { View } from 'electron';
 import { getHubClipView, getHubView } from '../../windows/registry.ts';

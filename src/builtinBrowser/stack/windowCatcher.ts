@@ -415,7 +415,7 @@ export class WindowCatcher {
   #crashed(reason: string): void {
     const { controller, window } = this.stack;
     if (reason === 'clean-exit' || window.isDestroyed()) return;
-    // After too many crashes the window removes its catcher. It has heard of this one already.
+    // After too many crashes the window removes its catcher. Its own listener has run before this one.
     const isGivenUp = getHubCatcherView(window) === null;
     if (this.isShown && !isGivenUp) this.#needsRecovery = true;
     this.hide({ noIpc: true });

@@ -129,7 +129,7 @@ export class WindowStack {
     if (!isWanted) this.catcher?.expectRestingPointer();
   }
 
-  /** The Hub page has crashed or loads anew: its tabs are hidden, and its agents' steps end. */
+  /** The Hub page has crashed or is reloading: its tabs are hidden, and its agents' steps end. */
   forgetHubPage(reason: string): void {
     const { controller, window, tabs, catcher } = this;
     if (window.isDestroyed()) return;

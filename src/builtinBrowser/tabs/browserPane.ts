@@ -110,7 +110,7 @@ export class BrowserPane {
     if (!spared) this.layOut();
   }
 
-  /** Hides the shown tab, and drops all requests to show one: the Hub page loads anew. */
+  /** Hides the shown tab, and drops all requests to show one. Called when the Hub page reloads. */
   reset(): void {
     this.resetEpoch++;
     this.requestedKey = undefined;
