@@ -1,6 +1,6 @@
 import type { VirtualUploadFile } from './virtualFiles.ts';
 
-/** Why the element doesn't take so many files; nothing if it does. */
+/** The reason why the element can't take that many files. Undefined if it can. */
 export function refusalOf(
   element: Node | null | undefined,
   count: number,
@@ -15,14 +15,14 @@ export function refusalOf(
   return count > 1 && !isForMany ? `non-multiple ${noun} accepts at most one file` : undefined;
 }
 
-/** Gives the input files made of bytes, or none, as if the user had chosen them. */
+/** Gives a file input files made of bytes, or none, and fires its events as if the user had chosen them. */
 export function run(
   input: HTMLInputElement,
   files: VirtualUploadFile[],
 ): { ok: boolean; error?: string } {
   const error = refusalOf(input, files.length, 'file chooser');
   if (error) return { ok: false, error };
-  // An input of another document takes only that one's files.
+  // An input in another document only takes files that were made there.
   const { DataTransfer, Event, File } = input.ownerDocument.defaultView ?? window;
   const transfer = new DataTransfer();
   for (const { name, mimeType, base64 } of files) {

@@ -7,10 +7,13 @@ import {
 } from '../scripts/isolatedWorlds.ts';
 import { isGuestOnBlankOrEmptyUrl } from '../urls/comparableOrigins.ts';
 
-/** A frame that stands still never answers. */
+/** How long to wait for frames. One whose renderer process hangs never answers. */
 const FLAG_TIMEOUT_MS = 1_000;
 
-/** Tells the guard in all frames whether file inputs may be clicked: then no picker of the system opens. */
+/**
+ * Tells the popup guard in all frames whether clicks on file inputs may pass: only while choosers are
+ * intercepted.
+ */
 export async function syncPopupGuardIsolatedFlag(
   guest: WebContents,
   allow: boolean,

@@ -1,4 +1,4 @@
-/** Decides whether the agent may choose files for a frame: only for documents of the page's own site. */
+/** Decides in which frames an agent may choose files: only in documents of the page's own origin. */
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
 import { frameSessionsOf } from '../frameSessions.ts';
@@ -8,14 +8,14 @@ import { extractComparableOrigin, getGuestMainOrigin } from '../urls/comparableO
 import { isGuestOnProtectedIdp, isProtectedIdentityProviderOriginUrl } from './protectedSignIns.ts';
 
 export interface AllowedChooserFrame {
-  /** Of the page's document. */
+  /** The loader id of the page's document. */
   loaderId: string;
-  /** Of the page and of all frames down to this one. */
+  /** The origin that the page shares with all frames down to this one. */
   origin: string;
   frameUrl: string;
 }
 
-/** Nothing if the frame, or one around it, is of another origin or a sign-in page. Never rejects. */
+/** Undefined if the frame, or one around it, is of another origin or a sign-in page. Never rejects. */
 export async function verifySameOriginChooserFrame(
   guest: WebContents,
   frameId: string,
@@ -53,7 +53,7 @@ async function verify(
   return isAllowed ? { loaderId, origin, frameUrl } : undefined;
 }
 
-/** From the main frame down to the one of that id. */
+/** The frames from the main frame down to the one with that id. */
 function findFramePath(
   { frame, childFrames = [] }: Protocol.Page.FrameTree,
   id: string,
@@ -66,7 +66,10 @@ function findFramePath(
   return undefined;
 }
 
-/** The protocol reports sandboxed frames with the origin of their address, the shell does not. */
+/**
+ * The addresses of frames with an opaque origin. The DevTools protocol reports these, such as sandboxed frames,
+ * with the origin of their address; Electron does not.
+ */
 function opaqueUrlsOf(guest: WebContents): Set<string> {
   const frames = liveFramesOf(guest).filter((frame) => frame !== guest.mainFrame);
   const opaque = frames.filter((frame) => isOpaque(frame.origin));
@@ -76,7 +79,10 @@ function opaqueUrlsOf(guest: WebContents): Set<string> {
 const isOpaque = (origin: string) =>
   isOpaqueOrigin(origin) || (origin !== '' && !extractComparableOrigin(origin));
 
-/** Blank documents can't be told from one another. */
+/**
+ * The address without its fragment. All blank documents count as one, since their addresses don't tell them
+ * apart.
+ */
 function comparableUrl(url: string): string {
   const plain = url.trim().replace(/#.*$/s, '');
   return /^(about:.*)?$/is.test(plain) ? 'about:' : plain;

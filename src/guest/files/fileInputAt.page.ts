@@ -2,7 +2,10 @@ import type { DomPath, DomPathStep } from '../frames/ownerGeometry.ts';
 import { refusalOf } from './attachFiles.page.ts';
 import { FOLDER_INPUT_REFUSAL } from './uploadResults.ts';
 
-/** The input at the end of a path from the page's document, or why it takes no such files from the disk. */
+/**
+ * The file input at the end of a path from the page's document, or the reason why it can't take files from the
+ * disk.
+ */
 export function run(path: DomPath, count: number): HTMLInputElement | string {
   const target = path.reduce<Node | null | undefined>(follow, document);
   const refusal = refusalOf(target, count, 'file input');
@@ -11,7 +14,10 @@ export function run(path: DomPath, count: number): HTMLInputElement | string {
   return input.webkitdirectory && count > 0 ? FOLDER_INPUT_REFUSAL : input;
 }
 
-/** Nothing for closed shadow roots, and for frames of other sites. */
+/**
+ * Takes one step of the path. Undefined or null where it leads into a closed shadow root or a frame of another
+ * origin.
+ */
 function follow(node: Node | null | undefined, step: DomPathStep): Node | null | undefined {
   if (step.kind === 'child') return node?.childNodes[step.index];
   if (step.kind === 'shadow') return (node as Element | null | undefined)?.shadowRoot;

@@ -1,4 +1,7 @@
-/** Works on the file inputs of guests, from a world that their pages can't reach. */
+/**
+ * Gives files to the file inputs of guests. All scripts for that run in an isolated world, out of the page's
+ * reach.
+ */
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
 import { isRecord } from '../../util/isRecord.ts';
@@ -12,22 +15,22 @@ import type { VirtualUploadFile } from './virtualFiles.ts';
 const WORLD_NAME = 'vmr_file_upload';
 export const NO_TARGET_INPUT = 'Intercepted file chooser did not expose a target input node';
 
-/** The input that has opened a chooser. Pages can also open one without any. */
+/** The file input that has opened a chooser. Pages can also open a chooser without any input. */
 export interface ChooserInput {
-  /** Of the page's document. */
+  /** The loader id of the page's document. */
   loaderId: string;
   frameId: string;
   backendNodeId?: number | undefined;
 }
 
-/** What its page says of an input, if it can. */
+/** What could be learnt of a file input. Empty if its page didn't answer. */
 export interface InputDescription {
-  /** The way from the page's document to the input, by which the agent can name it. */
+  /** The path from the page's document to the input, by which the agent can name it. */
   domPath?: DomPath;
   takesFolder?: boolean;
 }
 
-/** Never rejects. */
+/** Resolves with an empty description if the page fails or is gone. */
 export async function describeInput(
   guest: WebContents,
   input: ChooserInput,
@@ -38,7 +41,7 @@ export async function describeInput(
   return { takesFolder: takesFolder === true, ...(isValidDomPath(domPath) && { domPath }) };
 }
 
-/** Gives the input files made of bytes. Without any it is emptied, and its page hears of that. */
+/** Gives a file input files made of bytes, or empties it. The page's events fire in both cases. */
 export async function attachVirtualFilesToBackendNode(
   guest: WebContents,
   input: ChooserInput,
@@ -48,7 +51,7 @@ export async function attachVirtualFilesToBackendNode(
   return answer ? resultOf(answer, 'Failed to set virtual files') : actionErr(NO_TARGET_INPUT);
 }
 
-/** Gives the input files from the disk. Rejects if it can't be reached. */
+/** Gives a file input files from the disk. Rejects if the input can't be reached. */
 export async function attachFilesToBackendNode(
   guest: WebContents,
   input: ChooserInput,
@@ -60,7 +63,7 @@ export async function attachFilesToBackendNode(
   return { ok: true };
 }
 
-/** Gives the input at the end of the path files from the disk, or none. Rejects if the page fails. */
+/** Gives the file input at the end of the path files from the disk, or empties it. Rejects if the page fails. */
 export async function setFilesAtDomPath(
   guest: WebContents,
   path: DomPath,
@@ -100,7 +103,7 @@ async function emptyInput(sessions: FrameSessions, objectId: string): Promise<Up
   return resultOf(result.value, fallback);
 }
 
-/** What the page script gives for the input; nothing if either can't be reached. */
+/** The result of a page script that is called with the input. Undefined if the script or the page fails. */
 async function callOnInput(
   guest: WebContents,
   input: ChooserInput,
@@ -140,8 +143,9 @@ const mainFrameOf = async (sessions: FrameSessions) =>
   (await sessions.send('', 'Page.getFrameTree')).frameTree?.frame;
 
 /**
- * To be asked once an input is found: an object is bound to its process, but each process counts the worlds
- * and nodes anew by which it is found. If the page has moved, it may be any input of the next one.
+ * Rejects unless the page still shows the document. Call it once an input is found: the found object is bound
+ * to its renderer process, but the ids by which it is found are counted anew in each process, so after a
+ * navigation they may lead to any input of the next page.
  */
 async function requireDocument(sessions: FrameSessions, loaderId: string): Promise<void> {
   const page = await mainFrameOf(sessions);

@@ -20,10 +20,10 @@ const INPUT = `<p></p><script>
   const [input] = root.children;
   const names = () => [...input.files].map((file) => file.name);
 </script>`;
-/** Of the page's own site, of another one, and of nobody. */
+/** Frames of the page's own origin, of another one, and of an opaque one. */
 const FRAMES = `<iframe src="/input"></iframe><iframe src="http://b.test/input"></iframe>
   <iframe sandbox="allow-scripts" src="/input?sandboxed"></iframe>`;
-/** Whatever is counted or pointed at is one. */
+/** A page so full of inputs that any stale node id leads to one. */
 const INPUTS = `<!doctype html><body>${'<input type="file">'.repeat(200)}`;
 
 const site = createServer(({ url }, response) => {
@@ -101,7 +101,7 @@ test('the agent chooses for documents of the page alone, and no picker ever open
   assert.deepEqual(await ownSite.executeJavaScript('names()'), ['a.txt']);
   assert.deepEqual([events.length, openFileDialogs.length], [0, 0]);
 
-  // The path leads through the frame and a shadow root.
+  // This path leads through the frame and a shadow root.
   const request = { domPath, allowedUploadsDir: uploads };
   assert.deepEqual(await controller.setInputFiles(guest, { ...request, files: [] }), { ok: true });
   assert.deepEqual(await ownSite.executeJavaScript('names()'), []);
@@ -144,7 +144,7 @@ test('files go to no page that comes at the last moment', async (t) => {
     await enable();
     let seen = 0;
     const move = async (method: string, ...rest: [object, string]) => {
-      // The first one only looks for the input of the chooser.
+      // The first `DOM.resolveNode` only describes the chooser's input.
       const isLast = method === last && ++seen === (last === 'DOM.resolveNode' ? 2 : 1);
       if (isLast) await guest.loadURL('http://b.test/many');
       return send(method, ...rest);

@@ -14,10 +14,13 @@ import {
   type SetInputFilesRequest,
 } from './uploads.ts';
 
-/** How long a page waits for its files. */
+/** How long a page's file chooser waits for the agent's files before it is answered with none. */
 const DEFAULT_FILE_CHOOSER_TIMEOUT_MS = 10_000;
 
-/** Lets the agent choose files where a page asks for them, and keeps pickers of hidden tabs closed. */
+/**
+ * Lets an agent answer the file choosers of guests, and keeps those of hidden tabs from opening the system's
+ * picker.
+ */
 export class GuestFileChooserController {
   readonly #choosers: GuestParts<GuestFileChoosers>;
   readonly #options: GuestFileChoosersOptions;
@@ -37,12 +40,12 @@ export class GuestFileChooserController {
     this.#choosers = new GuestParts((guest) => new GuestFileChoosers(guest, this.#options));
   }
 
-  /** Makes a tab known, whose state decides as well. */
+  /** Registers a tab: while it isn't in front, its file choosers are suppressed. */
   registerGuest(guest: WebContents, context: () => GuestFallbackContext): void {
     this.#choosers.of(guest).context = context;
   }
 
-  /** To be called when the tab's state or its protocol session has changed. */
+  /** Call it when the tab's state or its debugger session has changed. */
   syncInterception(guest: WebContents): Promise<boolean> {
     return this.#choosers.of(guest).syncInterception();
   }
@@ -51,14 +54,14 @@ export class GuestFileChooserController {
     return this.#choosers.find(guestId)?.isAllowed ?? false;
   }
 
-  /** Whether the guest is as the policy wants it. */
+  /** Resolves with whether the guest follows the policy now. */
   setPolicy(guest: WebContents, owner: WebContents, policy: FileChooserPolicy): Promise<boolean> {
     const choosers = this.#choosers.of(guest);
     choosers.owner = owner;
     return choosers.setPolicy(policy);
   }
 
-  /** The document that has set the guest's policy is gone. */
+  /** For a guest whose Hub page, which has set its policy, has closed or reloaded. */
   endPolicy(guestId: number): void {
     void this.#choosers.find(guestId)?.setPolicy({ enabled: false, tabKey: undefined });
   }
@@ -80,7 +83,7 @@ export class GuestFileChooserController {
 
   resolveGuestUploadFiles = resolveGuestUploadFiles;
 
-  /** A page may stand still for good. */
+  /** Gives up on a page whose renderer process hangs. */
   async #inTime(work: Promise<UploadResult>): Promise<UploadResult> {
     const result = await within(this.#options.chooserTimeoutMs, work);
     return result ?? actionErr('The page does not respond');

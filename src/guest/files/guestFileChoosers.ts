@@ -23,7 +23,7 @@ import {
 
 const WEBVIEW_FILE_CHOOSER_OPENED_CHANNEL = 'webview:file-chooser-opened';
 
-/** A chooser as the Hub page hears of it. */
+/** The message that tells the Hub page of an intercepted file chooser. */
 export interface GuestFileChooserOpenedEvent {
   chooserId: string;
   webContentsId: number;
@@ -32,7 +32,7 @@ export interface GuestFileChooserOpenedEvent {
   url: string;
   frameOrigin: string;
   frameUrl?: string;
-  /** Leads to the input, if one has opened the chooser. */
+  /** The path from the page's document to the input, if an input has opened the chooser. */
   domPath?: DomPath;
 }
 
@@ -44,28 +44,28 @@ export interface GuestFileChoosersOptions {
 
 interface PendingFileChooser extends Omit<OpenChooser, 'loaderId' | 'takesFolder'> {
   chooserId: string;
-  /** Where it has opened; nothing if the agent has no business there. */
+  /** The frame that has opened the chooser. Undefined if the agent may not choose files there. */
   opened: Promise<AllowedChooserFrame | undefined>;
   input: Promise<InputDescription>;
   timer: NodeJS.Timeout;
 }
 
 /**
- * The file choosers of one guest. They are intercepted while the agent may answer them, and while the
- * system's own picker would lie above everything; then they are answered with nothing.
+ * The file choosers of one guest. They are intercepted while an agent may answer them, and while the tab isn't
+ * in front: there the system's picker would cover everything, so the page gets no files.
  */
 export class GuestFileChoosers {
   readonly guest: WebContents;
-  /** The Hub page that has set the policy, and hears of choosers unless the guest is a tab. */
+  /** The Hub page that has set the policy. It is told of the choosers, unless the guest is a tab. */
   owner: WebContents | undefined;
-  /** Tells the state of a tab. Other guests have none. */
+  /** Returns the current state of a tab. Undefined for other guests. */
   context: (() => GuestFallbackContext) | undefined;
   readonly #options: GuestFileChoosersOptions;
   readonly #domain: PageDomain;
   #policy: FileChooserPolicy = { enabled: false, tabKey: undefined };
-  /** The frames may not tell yet that a sign-in page has come. */
+  /** The address of the last navigation: the frames may not show yet that it led to a sign-in page. */
   #lastNavigatedUrl = '';
-  /** Nothing while it isn't known. */
+  /** Undefined while unknown, as after the debugger session has ended. */
   #isIntercepting: boolean | undefined;
   #pending: PendingFileChooser | undefined;
 
@@ -77,7 +77,7 @@ export class GuestFileChoosers {
     guest.on('did-navigate', (_event, url) => this.#navigated(url.trim()));
   }
 
-  /** Whether a click on a file input leads to the agent instead of the system's picker. */
+  /** Whether a click on a file input asks the agent instead of opening the system's picker. */
   get isAllowed(): boolean {
     return this.#policy.enabled && this.#isIntercepting === true && !this.#isOnProtectedIdp;
   }
@@ -93,11 +93,11 @@ export class GuestFileChoosers {
       return !isRefused;
     }
     if (!isGuestOnBlankOrEmptyUrl(this.guest)) return this.#arm();
-    // The first real page arms it.
+    // For a blank guest the first real navigation does the rest.
     return ensureGuestDebuggerAttached(this.guest.debugger);
   }
 
-  /** Whether choosers are intercepted exactly if they should be. */
+  /** Starts or stops interception as the policy and the tab's state demand. Resolves with whether that worked. */
   async syncInterception(): Promise<boolean> {
     const { guest } = this;
     if (guest.isDestroyed()) return false;
@@ -106,7 +106,7 @@ export class GuestFileChoosers {
       return true;
     }
     if (!ensureGuestDebuggerAttached(guest.debugger)) return false;
-    // What is wanted may change while the page is told.
+    // The policy or the tab's state may change while the page is told.
     while (this.#isIntercepting !== this.#wantsInterception) {
       const enabled = this.#wantsInterception;
       const isCurrent = this.#domain.watch();
@@ -173,7 +173,7 @@ export class GuestFileChoosers {
     return this.#suppressesPickers || (this.#policy.enabled && !this.#isOnProtectedIdp);
   }
 
-  /** Clicks are let through only when it is certain that no picker of the system opens. */
+  /** Lets clicks on file inputs pass only once it is certain that the system's picker stays closed. */
   async #arm(): Promise<boolean> {
     const isArmed =
       (await this.#domain.enable()) && (await this.syncInterception()) && this.isAllowed;
@@ -181,7 +181,7 @@ export class GuestFileChoosers {
     return isArmed;
   }
 
-  /** Each process of the page must be told. Whether the page's own was. */
+  /** Tells each renderer process of the page. Resolves with whether that of the main frame has complied. */
   async #intercept(enabled: boolean): Promise<boolean> {
     const frames = frameSessionsOf(this.guest);
     if (enabled) await frames.attach();
@@ -190,7 +190,7 @@ export class GuestFileChoosers {
     return isDone === true;
   }
 
-  /** A process that stands still doesn't answer, and may hold up nobody's input. */
+  /** Limited in time, as a renderer process that hangs never answers. */
   async #interceptIn(sessionId: string, enabled: boolean): Promise<boolean> {
     const frames = frameSessionsOf(this.guest);
     const tell = async () => {
@@ -227,7 +227,7 @@ export class GuestFileChoosers {
     } else if (this.#policy.enabled && !isBlankPopupUrl(url)) void this.#arm();
   }
 
-  /** Frames with a session of their own are of other sites, where the agent chooses nothing. */
+  /** Frames with a debugger session of their own are of other sites, where the agent may not choose files. */
   #opened(event: Protocol.Page.FileChooserOpenedEvent, sessionId: string): void {
     const { frameId, backendNodeId, mode } = event;
     if (sessionId || !this.#policy.enabled || this.#isOnProtectedIdp) {
@@ -276,7 +276,7 @@ export class GuestFileChoosers {
     host.send(WEBVIEW_FILE_CHOOSER_OPENED_CHANNEL, event);
   }
 
-  /** The page gets no files. */
+  /** Answers the waiting chooser with no files. */
   #cancelPending(): void {
     const pending = this.#pending;
     this.#forgetPending();

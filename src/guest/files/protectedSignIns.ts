@@ -1,4 +1,4 @@
-/** Sign-in pages of identity providers, on which no agent may act. */
+/** Recognises sign-in pages of identity providers, on which agents may not act. */
 import type { WebContents } from 'electron';
 import { liveFramesOf } from '../liveFrames.ts';
 import { PROTECTED_IDP_EXACT_HOSTS, PROTECTED_IDP_WILDCARD_SUFFIXES } from '../siteLists.ts';
@@ -11,7 +11,7 @@ export const isProtectedIdentityProviderOriginUrl = (url: string): boolean =>
     PROTECTED_IDP_WILDCARD_SUFFIXES,
   );
 
-/** Also when only a frame of the page is one. */
+/** Whether the guest, or any frame in it, shows a protected sign-in page. */
 export function isGuestOnProtectedIdp(guest: WebContents): boolean {
   if (guest.isDestroyed()) return false;
   if (isProtectedIdentityProviderOriginUrl(guest.getURL())) return true;

@@ -73,7 +73,7 @@ test('the agent reads why a file is refused, and what to do instead', () => {
 
 test('callers can lower the caps, not raise them', () => {
   const many = Array(65).fill('a.txt');
-  // Before the folder is looked at.
+  // The count is checked before the folder.
   assert.match(String(ask(many, { maxFileCount: 100 }, '/none')), /more than 64 files .*got 65/);
   assert.match(String(ask(['a.txt', 'a.txt'], { maxFileCount: 1 })), /more than 1 files/);
   assert.match(String(ask(['a.txt'], { maxFileBytes: 3 })), /exceeding the 3-byte limit/);

@@ -1,6 +1,6 @@
 /**
- * Finds the files that an agent wants to upload. It never gets a file from elsewhere on the user's disk:
- * each must have been staged in its conversation's folder, and is named by its path in there.
+ * Finds the files that an agent wants to upload. Agents can't name any other file of the user's disk: each must
+ * have been staged in the uploads folder of their conversation, and is named by its path in there.
  */
 import { lstatSync, realpathSync } from 'node:fs';
 import { isAbsolute, join, relative, resolve } from 'node:path';
@@ -16,7 +16,7 @@ const MAX_UPLOAD_FILE_BYTES = 50 * 1024 * 1024;
 const MAX_UPLOAD_TOTAL_BYTES = 100 * 1024 * 1024;
 export const MAX_UPLOAD_FILE_COUNT = 64;
 
-/** What a request says beside its names. Caps can only be lowered. */
+/** The options of a request. Limits can only be lowered. */
 export interface StagedUploadOptions {
   expectedConversationId?: unknown;
   maxFileCount?: unknown;
@@ -26,7 +26,7 @@ export interface StagedUploadOptions {
 
 export interface StagedUploadMetadata {
   ok: true;
-  /** Empty if no folder was needed. */
+  /** Empty if no files were named. */
   realUploadsRoot: string;
   files: StagedFile[];
   totalBytes: number;
@@ -37,7 +37,7 @@ interface StagedFile {
   sizeBytes: number;
 }
 
-/** Without any names it always succeeds, so that an input can be emptied. */
+/** Checks the named files. Without any names it always succeeds, so that an input can be emptied. */
 export function resolveStagedUploadFilesMetadata(
   folder: unknown,
   names: unknown,
@@ -124,7 +124,7 @@ function findStagedFile(
     throw new Error(`Upload file "${name}" is ${sizeBytes} bytes, exceeding the ${cap} limit`);
   }
 
-  // The engine reads the file later, by this path. A link may have been put in the way meanwhile.
+  // Chromium reads the file later by this path, and a link may have been put in its way meanwhile.
   const realPath = realPathOf(path, name);
   const entry = lstatSync(realPath, { throwIfNoEntry: false });
   const isStaged =
@@ -144,7 +144,7 @@ function realPathOf(path: string, name: string): string {
   }
 }
 
-/** The way from the folder down to the named file. */
+/** The path segments from the uploads folder to the named file. */
 function segmentsOf(name: string, { normalized, realUploadsDir }: ValidatedUploadsDir): string[] {
   if (!name) {
     throw new Error(
@@ -182,5 +182,5 @@ function segmentsOf(name: string, { normalized, realUploadsDir }: ValidatedUploa
   return segments;
 }
 
-/** Also keeps out names that merely begin with two dots. */
+/** Whether a relative path stays within its folder. Refuses names that merely begin with two dots, too. */
 const isInside = (path: string) => path !== '' && !path.startsWith('..') && !isAbsolute(path);

@@ -2,6 +2,6 @@ import { type DomPath, isValidDomPath as isDomPath } from '../frames/ownerGeomet
 
 const MAX_CHILD_INDEX = 100_000;
 
-/** Whether it can be the path of a file input. */
+/** Whether the value can be the path of a file input. */
 export const isValidDomPath = (value: unknown): value is DomPath =>
   isDomPath(value) && value.every((step) => step.kind !== 'child' || step.index <= MAX_CHILD_INDEX);

@@ -1,4 +1,4 @@
-/** Failures as the agent's model reads them: each says what to do instead. */
+/** A failed upload. The agent's model reads its text, so each says what to do instead. */
 export interface UploadRefusal {
   ok: false;
   errorCode: 'SCRIPT_ERROR' | 'ACTION_FAILED' | 'NAVIGATION_NEEDS_PERMISSION';
@@ -6,13 +6,13 @@ export interface UploadRefusal {
 }
 export type UploadResult = { ok: true } | UploadRefusal;
 
-/** The request itself is wrong. */
+/** For a request that is wrong in itself. */
 export const scriptErr = (error: string): UploadRefusal => ({
   ok: false,
   errorCode: 'SCRIPT_ERROR',
   error,
 });
-/** The page couldn't do it. */
+/** For a request that the page couldn't carry out. */
 export const actionErr = (error: string): UploadRefusal => ({
   ok: false,
   errorCode: 'ACTION_FAILED',

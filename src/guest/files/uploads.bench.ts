@@ -6,7 +6,10 @@ import { validateVirtualUploadFiles } from './virtualFiles.ts';
 const MIB = 1024 * 1024;
 const SIZES = [10, 10, 5];
 
-/** What the most that an agent may make up at once costs on its way into a page. */
+/**
+ * Measures how long 25 MiB of made-up files, the most that an agent may send at once, take on their way into a
+ * page.
+ */
 export async function bench(): Promise<void> {
   const { stop } = await startShell();
   const guest = new WebContentsView().webContents;

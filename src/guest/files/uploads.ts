@@ -1,4 +1,4 @@
-/** Brings files of the agent to the inputs of a page. */
+/** Gives an agent's files to the file inputs of a page, with or without an open chooser. */
 import type { WebContents } from 'electron';
 import { frameSessionsOf } from '../frameSessions.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
@@ -21,13 +21,13 @@ import {
 } from './uploadResults.ts';
 import { validateVirtualUploadFiles } from './virtualFiles.ts';
 
-/** Names staged files. The folder was set for the conversation, whatever the page has said. */
+/** A request that names staged files. The main process sets `allowedUploadsDir`, whatever the Hub page has sent. */
 export interface StagedUploadRequest extends StagedUploadOptions {
   files?: unknown;
   allowedUploadsDir?: unknown;
 }
 
-/** The Hub page's answer to a chooser. Without any files the input is emptied. */
+/** The Hub page's answer to a file chooser. Without any files the input is emptied. */
 export interface GuestFileChooserDecision extends StagedUploadRequest {
   chooserId?: unknown;
   virtualFiles?: unknown;
@@ -37,7 +37,6 @@ export interface SetInputFilesRequest extends StagedUploadRequest {
   domPath?: unknown;
 }
 
-/** An intercepted chooser that waits for its files. */
 export interface OpenChooser extends ChooserInput {
   multiple: boolean;
   takesFolder: boolean;
@@ -45,7 +44,7 @@ export interface OpenChooser extends ChooserInput {
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-/** What is known of staged files, for the Hub page to look at before it attaches them. */
+/** Describes staged files, so that the Hub page can show them before it attaches them. */
 export function resolveGuestUploadFiles(
   request: (StagedUploadRequest & { uploadsRoot?: unknown }) | undefined,
 ) {
@@ -62,7 +61,10 @@ function stagedPathsOf(request: StagedUploadRequest): string[] | UploadRefusal {
   return staged.ok ? staged.files.map(({ realPath }) => realPath) : staged;
 }
 
-/** A decision that is refused leaves the chooser open; `consume` is called as soon as it isn't. */
+/**
+ * Gives the chooser the chosen files. A refused decision leaves the chooser open; `consume` is called once it
+ * isn't.
+ */
 export function applyInterceptedChooserDecision(
   guest: WebContents,
   chooser: OpenChooser,
@@ -118,7 +120,7 @@ async function answerWithStagedFiles(
   }
 }
 
-/** Ends a chooser for its page, in whatever process that frame is. Never rejects. */
+/** Answers a chooser with no files. `sessionId` names the renderer process of its frame. Never rejects. */
 export async function answerWithNothing(
   guest: WebContents,
   { backendNodeId }: Pick<ChooserInput, 'backendNodeId'>,
@@ -130,7 +132,7 @@ export async function answerWithNothing(
   await sessions.send(sessionId, 'DOM.setFileInputFiles', nothing).catch(() => {});
 }
 
-/** Gives staged files to the input that the request names, without any chooser. */
+/** Gives staged files to the input at `domPath`, without any chooser. */
 export async function attachStagedFilesByDomPath(
   guest: WebContents,
   request: SetInputFilesRequest,

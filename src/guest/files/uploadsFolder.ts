@@ -1,9 +1,9 @@
-/** The folder of an agent conversation in which the files that it uploads are staged. */
+/** Validates the folder in which the files of an agent's conversation are staged for upload. */
 import { lstatSync, realpathSync } from 'node:fs';
 import { dirname, isAbsolute, resolve } from 'node:path';
 import { SAFE_RILLOW_ID_RE, splitPathSegments } from '../downloads/sandboxFolder.ts';
 
-/** Where the maker's source workspaces are mounted. Nothing below them leaves the machine. */
+/** Mount points of the maker's source workspaces. No file below them may be uploaded. */
 const PELLWICK_PATH_PREFIXES = [
   '/brackwell/src/cloud',
   '/volumes/brackwell/src/cloud',
@@ -21,7 +21,7 @@ export function isPellwickPath(path: string): boolean {
   return PELLWICK_PATH_PREFIXES.some((prefix) => `${plain}/`.startsWith(`${prefix}/`));
 }
 
-/** Throws a refusal for any folder that isn't really there, or isn't what its path says. */
+/** Throws, with a text for the agent, unless the folder exists and is the real uploads folder of a conversation. */
 export function validateBrainUploadsDir(folder: unknown, expectedId?: string): ValidatedUploadsDir {
   if (typeof folder !== 'string' || !folder.trim()) {
     throw new Error(
@@ -31,7 +31,7 @@ export function validateBrainUploadsDir(folder: unknown, expectedId?: string): V
   if (folder.includes('\0') || !isAbsolute(folder)) {
     throw new Error(`Invalid sandboxUploadsDir path: "${folder}"`);
   }
-  // Before normalising, which would hide them.
+  // `resolve` would remove these segments.
   if (splitPathSegments(folder).some((segment) => /^\.{1,2}$/.test(segment))) {
     throw new Error(`sandboxUploadsDir must not contain relative traversal segments: "${folder}"`);
   }
@@ -56,7 +56,7 @@ export function validateBrainUploadsDir(folder: unknown, expectedId?: string): V
       throw new Error(`sandboxUploadsDir rejects symlink or non-directory segment: "${level}"`);
     }
   }
-  // The levels above may be links, as long as these lead to the same four names.
+  // Folders above these four may be links, as long as the real path ends in the same names.
   const realUploadsDir = realpathSync(normalized);
   if (isPellwickPath(realUploadsDir)) {
     throw new Error(
@@ -67,7 +67,7 @@ export function validateBrainUploadsDir(folder: unknown, expectedId?: string): V
   return { normalized, realUploadsDir };
 }
 
-/** The conversation's id. */
+/** Returns the conversation's id, or throws if the path isn't that of an uploads folder. */
 function assertTrailingUploadsSegments(path: string, expectedId?: string): string {
   const tail = splitPathSegments(path).slice(-4);
   const [brain, rillowId = '', sandbox, uploads] = tail;

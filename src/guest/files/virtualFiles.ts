@@ -1,4 +1,4 @@
-/** Files that an agent makes up from bytes, which never lie on a disk. */
+/** Validates files that an agent makes up from bytes, and that never touch the disk. */
 import { isRecord } from '../../util/isRecord.ts';
 import { MAX_UPLOAD_FILE_COUNT } from './stagedUploads.ts';
 import { scriptErr, type UploadRefusal } from './uploadResults.ts';
@@ -13,7 +13,7 @@ export interface VirtualUploadFile {
   base64: string;
 }
 
-/** The files in full, or why they are refused. */
+/** The validated files, or the reason why they are refused. */
 export function validateVirtualUploadFiles(
   entries: readonly unknown[],
 ): VirtualUploadFile[] | UploadRefusal {
@@ -34,7 +34,7 @@ function readFiles(entries: readonly unknown[]): VirtualUploadFile[] {
   return entries.map((entry) => {
     const file = readFile(entry);
     const { name, base64 } = file;
-    // Before the text itself is looked at, which may be of any size.
+    // The size is checked first, as the text may be of any length.
     const bytes = decodedSizeOf(base64);
     if (bytes > MAX_VIRTUAL_UPLOAD_FILE_BYTES) {
       throw new Error(

@@ -1,4 +1,4 @@
-/** What callers that know of the engine's PDF viewer may see and enter of extensions' frames. */
+/** How frames of browser extensions are treated for callers that know of Chromium's built-in PDF viewer. */
 import type { StitchedFrameNode } from './frameTree.ts';
 
 const EXTENSION_SCHEME = 'chrome-extension';
@@ -12,13 +12,13 @@ export const EXTENSION_REFUSAL = `ERR_DISALLOWED_URL: Cannot execute in ${EXTENS
 
 export interface FrameFence {
   isExtensionUrl(url: string): boolean;
-  /** Whether the frame is left out with all below it. */
+  /** Whether the child frame is left out of the listing, with all frames in it. */
   prunesChild(parent: StitchedFrameNode, child: StitchedFrameNode): boolean;
 }
 
 export const NO_FENCE: FrameFence = { isExtensionUrl: () => false, prunesChild: () => false };
 
-/** The frame around the viewer has the document's own address already, and the whole of its place. */
+/** Leaves out the frame of the PDF viewer: the frame around it already has the document's address and position. */
 export const PDF_UNMASK_FENCE: FrameFence = {
   isExtensionUrl: (url) => EXTENSION_RE.test(url.trim()),
   prunesChild: ({ mimeType }, { url }) =>

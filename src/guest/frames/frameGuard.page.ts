@@ -1,11 +1,12 @@
 import { type IdentityProviderHosts, isIdentityProviderHost } from './identityProviders.ts';
 
 /**
- * Stands before the agent's code in one evaluation: a frame keeps its id when it navigates, so only the
- * document itself knows what it is. Blank documents have the origin of whoever made them.
+ * Runs right before the agent's code, in the same evaluation, and throws unless the document may be entered. A
+ * frame keeps its id when it navigates, so only the document itself can tell what it is. Blank documents have
+ * the origin of the page that made them.
  */
 export function run(expectedOrigin: string | null, hosts: IdentityProviderHosts): void {
-  // Not by names of its own: the code that follows may declare the same.
+  // `globalThis.` is needed: the agent's code may declare variables of these names.
   const origin = (globalThis.origin || globalThis.location.origin).toLowerCase();
   const host = /^\w+:\/\/(\[.*\]|[^:]*)/.exec(origin)?.[1];
   if (host && isIdentityProviderHost(host, hosts)) {

@@ -1,4 +1,4 @@
-/** What the Hub page learns of a guest's frames: those of other origins, with their places. */
+/** Lists a guest's frames of other origins for the Hub page, with their positions. */
 import { pageFunction } from '../../util/pageCall.ts';
 import type { FrameSessions } from '../frameSessions.ts';
 import type { FrameFence } from './extensionFrames.ts';
@@ -22,24 +22,24 @@ export interface GuestFrameTree {
   mainFrameId: string;
   mainUrl: string;
   mainOrigin: string;
-  /** Each before those within it. */
+  /** Each frame comes before the frames within it. */
   frames: GuestFrameEntry[];
 }
 
 export interface GuestFrameEntry {
   frameId: string;
-  /** May be a frame of the same origin, which isn't listed. */
+  /** The direct parent, which may be a frame of the same origin and so missing from the list. */
   parentFrameId: string;
   url: string;
-  /** "null" when it is opaque, empty when unknown. */
+  /** "null" for an opaque origin, empty for an unknown one. */
   origin: string;
   name: string;
   isCrossOrigin: true;
   isProtectedIdp: boolean;
-  /** The listed frame in whose document the path begins; empty for the page itself. */
+  /** The listed frame in whose document `ownerDomPath` begins. Empty for the page itself. */
   ownerContextFrameId: string;
   ownerDomPath?: DomPath;
-  /** Within the page's viewport. */
+  /** The frame's position in the page's viewport. */
   viewportRect?: FrameViewportRect;
 }
 
@@ -50,10 +50,10 @@ export const EMPTY_FRAME_TREE: GuestFrameTree = {
   frames: [],
 };
 
-/** Of names and addresses, which pages choose. */
+/** UTF-16 code units kept of a frame's name and address, which pages can make of any length. */
 const MAX_TEXT_LENGTH = 1_024;
 
-/** The document that frames are placed in, with the frames of its own origin. */
+/** A document together with its frames of the same origin. Positions of further frames are relative to it. */
 interface Scope {
   frameId: string;
   origin: string;
@@ -128,7 +128,7 @@ export class FrameListing {
     }
   }
 
-  /** Asks the element that holds the frame, in the process of the document around it. */
+  /** Measures the element that holds the frame, in the renderer process of the document around it. */
   async #resolveOwnerGeometry(
     parent: StitchedFrameNode,
     child: StitchedFrameNode,
@@ -158,7 +158,7 @@ export class FrameListing {
         },
       });
     } catch {
-      // The frame is on its way out, or its place can't be told.
+      // The frame is going away, or its element can't be measured.
       return undefined;
     }
   }
@@ -175,7 +175,7 @@ export class FrameListing {
   }
 }
 
-/** The page's own scripts can't reach the agent's world, but the page's elements are there. */
+/** Checks the measurement, since the page can influence what its elements report. */
 function geometryOf(value: OwnerGeometry | undefined): OwnerGeometry | undefined {
   if (!value || !isValidDomPath(value.domPath)) return undefined;
   const { x, y, width, height, visible } = value.rect;

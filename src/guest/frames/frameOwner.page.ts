@@ -9,19 +9,19 @@ interface Box {
   bottom: number;
 }
 
-/** What is known of the frame's place on the way up to the page. */
+/** What is known of the frame's position while the walk goes from its element up to the top document. */
 interface Sight {
   content: Box;
-  /** What no ancestor has cut off. */
+  /** The part of the frame that no ancestor has clipped. */
   clip: Box;
   visible: boolean;
-  /** A positioned element lies outside the ancestors up to its containing block: these don't clip it. */
+  /** Set below a positioned element: ancestors up to its containing block don't clip it. */
   escape: 'none' | 'absolute' | 'fixed';
 }
 
 /**
- * Where an element that holds a frame lies in the topmost document that can be reached from here, and
- * whether any of it is left when all that hides or clips it is taken away.
+ * Finds the position of a frame's element in the topmost document that can be reached from here, and whether
+ * any part of it is visible.
  */
 export function run(owner: Element): OwnerGeometry | undefined {
   if (!owner?.isConnected || !isElement(owner)) return undefined;
@@ -64,7 +64,7 @@ function passElement(sight: Sight, element: Element, isOwner: boolean): void {
   else if (position === 'absolute' && sight.escape !== 'fixed') sight.escape = 'absolute';
 }
 
-/** Goes on in the coordinates of the document around this one, and gives the element there. */
+/** Converts to the coordinates of the document around this one, and returns the frame's element there. */
 function leaveDocument(sight: Sight, view: Window): Element | null {
   narrow(sight.clip, { left: 0, top: 0, right: view.innerWidth, bottom: view.innerHeight });
   const frame = frameElementOf(view);
@@ -89,7 +89,7 @@ const rectOf = ({ content, clip, visible }: Sight) => ({
 const isAnythingLeft = ({ left, top, right, bottom }: Box) =>
   right - left >= 1 && bottom - top >= 1;
 
-/** What is left of an element within its borders and paddings. */
+/** The content box of an element: its bounds without borders and paddings. */
 function contentBoxOf(element: Element): Box {
   const style = styleOf(element);
   const bounds = element.getBoundingClientRect();
@@ -115,7 +115,7 @@ function isHidden(element: Element, style: CSSStyleDeclaration | undefined): boo
   return style.display === 'none' || style.visibility === 'hidden' || !isOnlyMoved(style);
 }
 
-/** Whether transforms leave the element's size and direction alone. */
+/** Whether the element's transforms move it without scaling or rotating it. */
 function isOnlyMoved({ scale, rotate, transform }: CSSStyleDeclaration): boolean {
   if (isSet(scale) && !scale.split(' ').every((factor) => isNear(Number.parseFloat(factor), 1))) {
     return false;
@@ -133,7 +133,7 @@ function isOnlyMoved({ scale, rotate, transform }: CSSStyleDeclaration): boolean
     })
   );
 }
-/** Any number will do where the matrix moves things. */
+/** Matrix members that only move the element may have any value. */
 const ANY = undefined;
 const FLAT_IDENTITY = [1, 0, 0, 1, ANY, ANY];
 const IDENTITY = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, ANY, ANY, ANY, 1];
@@ -141,7 +141,10 @@ const IDENTITY = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, ANY, ANY, ANY, 1];
 const isSet = (value: string) => Boolean(value) && value !== 'none';
 const isNear = (number: number, expected: number) => Math.abs(number - expected) <= 0.001;
 
-/** The layout knows nothing of transforms, the bounds hold them all. */
+/**
+ * Whether the element or an ancestor is scaled: layout sizes ignore transforms, bounding rectangles include
+ * them.
+ */
 function isScaled(element: Element): boolean {
   const { offsetWidth, offsetHeight } = element as HTMLElement;
   const { width, height } = element.getBoundingClientRect();
@@ -174,7 +177,10 @@ const moved = ({ left, top, right, bottom }: Box, x: number, y: number): Box => 
   bottom: bottom + y,
 });
 
-/** None for the top document, and where the frame's own document may not look out. */
+/**
+ * The element that holds the window's frame. Null for the top document, and where a frame of another origin is
+ * around it.
+ */
 function frameElementOf(view: Window): Element | null {
   try {
     return view.frameElement;
@@ -183,7 +189,7 @@ function frameElementOf(view: Window): Element | null {
   }
 }
 
-/** In other documents all classes are others, so nodes are told by their kind. */
+/** Elements of other documents are instances of other classes, so `instanceof` can't tell them. */
 const isElement = (node: Node): node is Element => node.nodeType === Node.ELEMENT_NODE;
 const isDocument = (node: Node): node is Document => node.nodeType === Node.DOCUMENT_NODE;
 const isShadowRoot = (node: Node): node is ShadowRoot =>

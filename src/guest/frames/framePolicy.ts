@@ -1,4 +1,4 @@
-/** Which frames an agent may act in, and what the Hub page learns of them. */
+/** Decides which frames an agent may act in, and what the Hub page may learn of them. */
 import { isRecord } from '../../util/isRecord.ts';
 import { pageCall } from '../../util/pageCall.ts';
 import { IDENTITY_TENANT_SUFFIXES, IDP_EXACT, PROTECTED_IDP_PUBLIC_HOSTS } from '../siteLists.ts';
@@ -12,22 +12,22 @@ const IDENTITY_PROVIDERS: IdentityProviderHosts = {
   public: PROTECTED_IDP_PUBLIC_HOSTS,
 };
 
-/** The protocol writes "://" where a page reads "null". */
+/** The DevTools protocol writes "://" for an opaque origin, where page scripts read "null". */
 export const isOpaqueOrigin = (origin: string): boolean => /^(null|:\/\/)$/i.test(origin.trim());
 
-/** In lower case, or empty. An opaque origin stays nobody's, whatever the frame's address is. */
+/** The frame's origin in lower case. Empty for an opaque one, whatever the frame's address is. */
 export function extractFrameOrigin(securityOrigin: string, url: string): string {
   if (isOpaqueOrigin(securityOrigin)) return '';
   return (parseHttpUrl(securityOrigin) ?? parseHttpUrl(url))?.origin.toLowerCase() ?? '';
 }
 
-/** A sign-in page of an identity provider. Takes addresses and origins. */
+/** Whether the address or origin is that of an identity provider's sign-in page. */
 export function isProtectedIdpFrameUrl(url: string): boolean {
   const parsed = parseHttpUrl(url, accessProxyTarget);
   return parsed !== undefined && isIdentityProviderHost(parsed.hostname, IDENTITY_PROVIDERS);
 }
 
-/** The web address, or the one that a blob was made at. */
+/** Parses a web address, or the one at which a blob was made. `follow` returns where a redirect leads. */
 function parseHttpUrl(text: string, follow?: (url: URL) => string | undefined): URL | undefined {
   let address = text.trim();
   for (let pass = 0; pass < MAX_PARSE_PASSES; pass++) {
@@ -45,7 +45,10 @@ function httpUrlOf(url: URL): URL | undefined {
   return inner && /^https?:$/.test(inner.protocol) ? inner : undefined;
 }
 
-/** Queries and fragments never leave the main process: they may hold tokens of sign-ins and payments. */
+/**
+ * Removes the query and fragment, which may hold tokens of sign-ins and payments, before the Hub page gets the
+ * address.
+ */
 export function redactFrameUrl(text: string): string {
   const url = URL.parse(text.trim());
   if (!url) return '';
@@ -55,7 +58,7 @@ export function redactFrameUrl(text: string): string {
   return httpUrlOf(url) ? url.origin + pathname : protocol;
 }
 
-/** Nothing means that any origin will do. */
+/** Undefined means that the caller accepts any origin. */
 export function normalizeExpectedOrigin(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
   if (typeof value !== 'string') throw new Error('expectedOrigin must be a string');
@@ -70,6 +73,6 @@ export function normalizeExpectedOrigin(value: unknown): string | undefined {
 export const parseFrameBridgeOptions = (options: unknown): boolean =>
   isRecord(options) && Object.getOwnPropertyDescriptor(options, 'pdfViewerUnmask')?.value === true;
 
-/** What must stand before the agent's code. It has no value, so the code's own is the result. */
+/** The code to put before the agent's. It has no value of its own, so the result stays that of the agent's code. */
 export const buildFrameGuardPrelude = (expectedOrigin: string | undefined): string =>
   `${pageCall('frameGuard', expectedOrigin ?? null, IDENTITY_PROVIDERS)};\n`;

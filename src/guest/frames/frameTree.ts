@@ -1,6 +1,6 @@
 /**
- * The frames of a guest as one tree. Each process knows only its own: a frame of another site is missing
- * from the tree of its parent's session and stands at the top of its own.
+ * Makes one tree of all frames of a guest. Each renderer process knows only its own frames: a frame of another
+ * site is missing from the tree of its parent's debugger session, and is the root of the tree of its own.
  */
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents, WebFrameMain } from 'electron';
@@ -8,21 +8,21 @@ import { within } from '../../util/within.ts';
 import type { FrameSessions } from '../frameSessions.ts';
 import { hasLiveFrames } from '../liveFrames.ts';
 
-/** A frame that stands still for longer counts as not there. */
+/** How long a frame of another process may take to answer before it is left out. */
 const FRAME_ANSWER_LIMIT_MS = 1_500;
 
 export interface StitchedFrameNode {
   id: string;
-  /** Of the document that stands there now. */
+  /** The loader id of the frame's current document. */
   loaderId: string;
   parentId: string;
   url: string;
   securityOrigin: string;
   name: string;
   mimeType: string;
-  /** Of the process that runs the frame's document. "" is the guest's own session. */
+  /** The debugger session of the process that runs the frame's document. "" is the guest's own session. */
   execSid: string;
-  /** Of the process that runs the document around it, where the frame's element is. */
+  /** The debugger session of the process that runs the document around the frame, which has the frame's element. */
   ownerSid: string;
   children: StitchedFrameNode[];
 }
@@ -33,7 +33,7 @@ export interface SessionTree {
   tree: Protocol.Page.FrameTree;
 }
 
-/** The main frame with all others below it. Nothing when the page can't tell. */
+/** The main frame with all other frames below it. Undefined when the page can't be asked. */
 export async function collectTree(
   guest: WebContents,
   sessions: FrameSessions,
@@ -46,7 +46,7 @@ export async function collectTree(
         const read = await (sessionId ? within(FRAME_ANSWER_LIMIT_MS, reading) : reading);
         return read && { sessionId, parentSessionId, tree: read.frameTree };
       } catch {
-        // A frame that goes away meanwhile takes its tree along.
+        // The frame went away meanwhile, with all frames in it.
         return undefined;
       }
     },
@@ -60,9 +60,9 @@ export async function collectTree(
 }
 
 /**
- * The protocol reads a frame's origin off its address, which is wrong for sandboxed and blank frames. The
- * application knows better, but by other ids: frames are found there by their parents and addresses. All
- * that can't be told apart are looked up at once, since there may be a thousand of them.
+ * Replaces the origins that the DevTools protocol reports, which are wrong for sandboxed and blank frames, by
+ * those that Electron knows. Electron has other frame ids, so frames are matched by their parents and
+ * addresses. Frames that can't be told apart are matched as one group, since there may be a thousand of them.
  */
 function correctOrigins(alike: StitchedFrameNode[], known: WebFrameMain[]): void {
   const [origin, ...others] = new Set(known.map((frame) => frame.origin));
@@ -111,7 +111,7 @@ export function stitchFrameTree(
   return build(root, '', undefined);
 }
 
-/** From the main frame down to the one of that id. Empty when it isn't there. */
+/** The frames from the main frame down to the one with that id. Empty when there is none. */
 export function findFrameChain(node: StitchedFrameNode, frameId: string): StitchedFrameNode[] {
   if (node.id === frameId) return [node];
   for (const child of node.children) {

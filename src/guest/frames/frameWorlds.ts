@@ -4,20 +4,20 @@ import type { FrameSessions } from '../frameSessions.ts';
 
 const PAGE_AGENT_ISOLATED_WORLD_NAME = 'vmr_page_agent';
 
-/** What the engine says when a step had no world to begin in. */
+/** Errors of the DevTools protocol that mean that a step hasn't begun, as its world didn't exist. */
 const NEVER_BEGAN_RE = /cannot find context|frame with the given id was not found/i;
-/** The same, or that the world went away in the middle of the step. */
+/** The same, and those that mean that the world went away while the step ran. */
 const STALE_RE = new RegExp(
   `${NEVER_BEGAN_RE.source}|execution context was destroyed|inspected target navigated`,
   'i',
 );
 
-/** Worlds of frames that are gone. */
+/** Worlds remembered for each guest. Those of frames that are gone are the oldest. */
 const MAX_WORLDS = 1_000;
 
 /**
- * A document and the session of the process that runs it. Each process counts its worlds anew, so the number
- * of one document's world may be that of a hostile frame's own in the next.
+ * A document and the debugger session of its renderer process. Execution contexts are numbered anew in each
+ * process, so the number of an old document's world may be that of a hostile frame's world in the next.
  */
 interface Place {
   sessionId: string;
@@ -30,24 +30,27 @@ interface World extends Place {
 }
 
 export interface WorldStep<Result> {
-  /** Asked before each attempt: where the frame is now, if the step may still run there. */
+  /**
+   * Called before each attempt. Resolves with where the frame is now, and rejects if the step may not run
+   * there.
+   */
   findPlace(): Promise<Place>;
   run(sessionId: string, contextId: number, mark: string): Promise<Result>;
-  /** Whether nothing is lost when the step begins once more after it was broken off. */
+  /** Whether the step may run again after it was interrupted. */
   isRepeatable: boolean;
 }
 
-/** The agent's own world in each frame of a guest. What its code leaves there stays until the document goes. */
+/** The agent's isolated world in each frame of a guest. Variables of its code last as long as the document. */
 export class FrameWorlds {
   readonly #sessions: FrameSessions;
-  /** By the ids of their frames. */
+  /** Keys are frame ids. */
   readonly #worlds = new Map<string, World>();
 
   constructor(sessions: FrameSessions) {
     this.#sessions = sessions;
   }
 
-  /** Runs the step in the frame's world, once more if that has just gone. */
+  /** Runs the step in the frame's world, and once more if that world had just gone. */
   async withWorld<Result>(frameId: string, step: WorldStep<Result>): Promise<Result> {
     try {
       return await this.#attempt(frameId, step);
@@ -82,8 +85,8 @@ export class FrameWorlds {
       if (!contextId) return 0;
       const expression = `void (globalThis.${MARK_NAME} = '${mark}')`;
       await sessions.send(sessionId, 'Runtime.evaluate', { expression, contextId });
-      // Or another document may have got the mark.
-      if (!isSamePlace(await findPlace(), place)) throw documentLeft();
+      // The frame may have navigated meanwhile, so that another document got the mark.
+      if (!isSamePlace(await findPlace(), place)) throw documentLeftError();
       return contextId;
     };
     const world = { ...place, mark, created: create() };
@@ -97,15 +100,16 @@ export class FrameWorlds {
 const isSamePlace = (one: Place, other: Place) =>
   one.sessionId === other.sessionId && one.loaderId === other.loaderId;
 
-/** No page can guess the mark, nor read it in the agent's world. */
+/** Global variable of the agent's worlds that holds their random mark. Page scripts can't read it there. */
 const MARK_NAME = 'vmrPageAgentMark';
 
 /**
- * Must stand before code that may run in the marked world alone. Its page can move to another process at any
- * moment, where the world's number may be that of a hostile frame's own.
+ * The code to put before code that may run only in the marked world. The page can move to another renderer
+ * process at any moment, where the same context number may be that of a hostile frame's world.
  */
 export const requireMark = (mark: string) =>
   `if (globalThis.${MARK_NAME} !== '${mark}') throw '${mark}';\n`;
 
-/** The step hasn't begun. */
-export const documentLeft = () => new Error('Cannot find context: its document has left the frame');
+/** The error for a step that hasn't begun, so that `withWorld` tries it again. */
+export const documentLeftError = () =>
+  new Error('Cannot find context: its document has left the frame');

@@ -7,7 +7,7 @@ import { GuestFrameBridgeController } from './guestFrameBridge.ts';
 const FRAMES = 50;
 const SITES = 10;
 
-/** How long it takes to list many frames of other sites, and to run code in one. */
+/** Measures how long it takes to list many frames of other sites, and to run code in one. */
 export async function bench(): Promise<void> {
   const { stop } = await startShell();
   const server = createServer(({ url }, response) => {

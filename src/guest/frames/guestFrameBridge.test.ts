@@ -58,7 +58,7 @@ const bridge = new GuestFrameBridgeController({ evaluationTimeoutMs: 1_000 });
 const framesOf = async (guest: WebContents) =>
   (await bridge.listFrames(guest)).frames.sort((a, b) => a.url.localeCompare(b.url));
 
-/** Follows a path from a document down, as whoever gets one does. */
+/** Code that follows a path from the document down, as the agent's code does. */
 const follow = (path: DomPath | undefined) => `{
   let node = document;
   for (const { kind, index } of ${JSON.stringify(path)}) {
@@ -179,7 +179,7 @@ test('a frame counts as visible as long as the page shows any of it', async (t) 
     cases.map(([name, , visible]) => [name, visible]),
   );
 
-  // What the engine itself says. To it, also these lie where something could be seen.
+  // Compares the positions with those that Chromium observes. It also counts these three as visible.
   const laidOut = ['turned', 'stretched', 'hidden'];
   const places: [name: string, isSeen: boolean, x: number, y: number][] =
     await guest.executeJavaScript(`new Promise((resolve) => {
@@ -237,7 +237,7 @@ test('code runs in the frame that it is meant for, and nowhere else', async (t) 
     await assert.rejects(run(frameId, code, origin), { message }, code);
   }
 
-  // Whatever ends its own document has acted, and must not do so again.
+  // Code that reloads its own document has acted, and must not run again.
   const count = 'sessionStorage.count = 1 + Number(sessionStorage.count ?? 0)';
   await assert.rejects(run(outer, `${count}; location.reload(); new Promise(() => {})`));
   assert.equal(await run(outer, 'sessionStorage.count'), '1');
@@ -282,7 +282,7 @@ test('no code enters a frame that navigates at the last moment', async (t) => {
   const send = connection.sendCommand.bind(connection);
   t.mock.method(connection, 'sendCommand', async (method: string, ...rest: [object, string]) => {
     if (method === 'Page.createIsolatedWorld') {
-      // A neighbour: the engine keeps the process and the frame's id.
+      // A page on a neighbouring subdomain: Chromium keeps the renderer process and the frame's id.
       await guest.executeJavaScript(`new Promise((resolve) => {
         const frame = document.querySelector('iframe');
         frame.onload = () => resolve(1);
@@ -307,12 +307,12 @@ test('code meant for the page never runs among the scripts of a frame', async (t
   const { mainFrameId } = await bridge.listFrames(guest);
   const run = (code: string) => bridge.executeInFrameIsolatedWorld(guest, mainFrameId, code);
   await run('1');
-  // Each process counts its worlds anew, so one of a frame has the number of the page's old one.
+  // Each renderer process numbers its worlds anew, so a frame's world now has the number of the page's old one.
   await guest.loadURL('http://b.test/one');
   const WHERE = '[location.pathname, typeof isFrames]';
   assert.deepEqual(await run(WHERE), ['/one', 'undefined']);
 
-  // The page may also move when all has been checked.
+  // The page navigates after all checks have passed.
   await guest.loadURL('http://a.test/one');
   await run('1');
   const { debugger: connection } = guest;

@@ -26,13 +26,13 @@ import {
   parseFrameBridgeOptions,
 } from './framePolicy.ts';
 import { collectTree, findFrameChain, type StitchedFrameNode } from './frameTree.ts';
-import { documentLeft, FrameWorlds, requireMark } from './frameWorlds.ts';
+import { documentLeftError, FrameWorlds, requireMark } from './frameWorlds.ts';
 
-/** Pages can stand still for good. */
+/** How long the agent's code may run in a frame, and how long a listing may take. */
 const FRAME_EVAL_TIMEOUT_MS = 30_000;
 const NO_DEBUGGER = 'ISOLATED_WORLD_UNAVAILABLE: Guest debugger unavailable';
 
-/** Lists a guest's frames and runs the agent's code in them, also where they are of other sites. */
+/** Lists a guest's frames and runs an agent's code in them, also in frames of other sites. */
 export class GuestFrameBridgeController {
   readonly #worlds = new GuestParts((guest) => new FrameWorlds(frameSessionsOf(guest)));
   readonly #evaluationTimeoutMs: number;
@@ -59,7 +59,10 @@ export class GuestFrameBridgeController {
     return new FrameListing(sessions, this.#worlds.of(guest), fence).list(main, mainOrigin);
   }
 
-  /** Gives the value of the code, awaited. Messages of refusals begin with a code in capitals. */
+  /**
+   * Resolves with the value of the code, which may be a promise. Messages of refusals begin with a code in
+   * capitals.
+   */
   async executeInFrameIsolatedWorld(
     guest: WebContents,
     frameId: unknown,
@@ -92,7 +95,7 @@ export class GuestFrameBridgeController {
     if (!(await sessions.attach())) throw new Error(NO_DEBUGGER);
     const guarded = buildFrameGuardPrelude(wanted.origin) + code;
     return this.#worlds.of(guest).withWorld(wanted.frameId, {
-      // The code may have acted already when its world went away.
+      // The code may have had effects before its world went away.
       isRepeatable: false,
       findPlace: async () => {
         requireOpen(guest, wanted.fence);
@@ -110,7 +113,7 @@ export class GuestFrameBridgeController {
           awaitPromise: true,
           userGesture: false,
         });
-        if (reply.exceptionDetails?.exception?.value === mark) throw documentLeft();
+        if (reply.exceptionDetails?.exception?.value === mark) throw documentLeftError();
         return reply;
       },
     });
@@ -122,7 +125,7 @@ export const guestFrameBridge = new GuestFrameBridgeController();
 const fenceFor = (options: unknown): FrameFence =>
   parseFrameBridgeOptions(options) ? PDF_UNMASK_FENCE : NO_FENCE;
 
-/** Why nothing of the guest may be seen or entered now. */
+/** The reason why no frame of the guest may be listed or entered now. */
 function whyClosed(guest: WebContents, fence: FrameFence): string | undefined {
   const unavailable = 'IDP_BLOCKED: Guest unavailable or on protected IdP';
   if (!hasLiveFrames(guest)) return unavailable;
@@ -143,7 +146,7 @@ interface Wanted {
   fence: FrameFence;
 }
 
-/** The last frame of the chain, if it and all around it may be entered. */
+/** Returns the last frame of the chain, or throws if it or any frame around it may not be entered. */
 function requireFrame(
   chain: StitchedFrameNode[],
   { frameId, origin, fence }: Wanted,
@@ -161,7 +164,7 @@ function requireFrame(
   return frame;
 }
 
-/** As the engine describes the thrown value. */
+/** The message of a value that the agent's code has thrown. */
 function messageOf({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
   const { description, value } = exception ?? {};
   const shown = description || (value === undefined || value === null ? '' : String(value));

@@ -1,12 +1,15 @@
-/** Shared with the check that runs inside frames, so it takes its lists from outside. */
+/**
+ * Recognises hosts of identity providers. `frameGuard.page.ts` uses it inside pages, so the lists are
+ * parameters.
+ */
 import { isAtOrBelow, normalizeHostname } from '../urls/hostClasses.ts';
 
 export interface IdentityProviderHosts {
-  /** Protected with all below them. */
+  /** Hosts that are protected together with their subdomains. */
   exact: readonly string[];
-  /** Protected when something stands before them. */
+  /** Ends of protected host names. They begin with a dot, so the bare domain isn't protected. */
   suffixes: readonly string[];
-  /** Never protected, with all below them. */
+  /** Hosts that are never protected, nor their subdomains. */
   public: readonly string[];
 }
 

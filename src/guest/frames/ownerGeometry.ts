@@ -1,13 +1,13 @@
-/** Where a frame lies: the element that holds it, and its place in the page. */
+/** The position of a frame: the path to its element, and its rectangle in the page. */
 import { isRecord } from '../../util/isRecord.ts';
 
 const MAX_PATH_STEPS = 512;
 
-/** From a document down to one of its elements, through shadow roots and frames of the same origin. */
+/** The path from a document down to one of its elements, through shadow roots and frames of the same origin. */
 export type DomPath = DomPathStep[];
 export type DomPathStep = { kind: 'child'; index: number } | { kind: 'shadow' } | { kind: 'frame' };
 
-/** In CSS pixels. */
+/** A frame's rectangle in CSS pixels. */
 export interface FrameViewportRect {
   x: number;
   y: number;
@@ -34,8 +34,8 @@ function isValidStep(step: unknown): boolean {
 }
 
 /**
- * Brings a rectangle within a frame into the coordinates of the frame's own rectangle. Nothing is scaled:
- * a frame that is turned or stretched counts as invisible already.
+ * Converts a rectangle within a frame to the coordinates of that frame's own rectangle. Nothing is scaled: a
+ * frame that is rotated or scaled counts as invisible already.
  */
 export function composeFrameViewportRect(
   scope: FrameViewportRect,

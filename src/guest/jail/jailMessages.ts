@@ -1,11 +1,11 @@
-/** What the pieces of code within a jail page tell each other and the main process. */
+/** Messages between the main process, the jail page and its worker. */
 export const READY_MESSAGE_TYPE = 'vmr-script-jail-ready';
 
-/** The two texts of one run. */
+/** The two scripts of one run, as source text. */
 export interface JailScripts {
-  /** Evaluates to the function that makes the `page` of the model's script. */
+  /** Evaluates to a function that creates the `page` object for the model's script. */
   pageFacadeBundle: string;
-  /** The body of an asynchronous function. */
+  /** The body of an asynchronous function, written by the model. */
   modelScript: string;
 }
 
@@ -16,10 +16,12 @@ export interface JailBootstrapConfig extends JailScripts {
   workerCode: string;
 }
 
-/** Electron hands pages no value with more than a thousand levels, and never says so. */
+/**
+ * Maximum nesting of a returned value. Electron silently drops values with more than a thousand levels on their
+ * way to a page.
+ */
 const MAX_LEVELS = 900;
 
-/** Whether a value made from JSON is nested too deeply to reach the Hub page. */
 export const isTooDeep = (value: unknown, levels = MAX_LEVELS): boolean =>
   typeof value === 'object' &&
   value !== null &&

@@ -1,4 +1,4 @@
-/** What the Hub page gets for a run. */
+/** The outcome of a run, as the Hub page gets it. */
 import { isRecord } from '../../util/isRecord.ts';
 import { MAX_SCRIPT_JAIL_ERROR_MESSAGE_LENGTH } from './jailCode.ts';
 import type { WorkerErrorCode } from './jailMessages.ts';
@@ -17,7 +17,7 @@ export type ScriptJailOutcome =
   | { ok: true; value?: unknown }
   | { ok: false; errorCode: ScriptJailErrorCode; errorMessage: string };
 
-/** All that a jail may blame. The other codes are the main process's own findings. */
+/** Error codes that a jail page may report. Only the main process sets the others. */
 const WORKER_ERROR_CODES: ReadonlySet<unknown> = new Set<WorkerErrorCode>([
   'FACADE_ERROR',
   'SYNTAX_ERROR',
@@ -34,7 +34,7 @@ export const failResult = (
   errorMessage: errorMessage.slice(0, MAX_SCRIPT_JAIL_ERROR_MESSAGE_LENGTH),
 });
 
-/** What a jail's answer is worth: a script may have written it. */
+/** Checks a jail page's answer, which the model's script may have forged. */
 export function outcomeOf(answer: unknown): ScriptJailOutcome {
   if (!isRecord(answer)) {
     return failResult('JAIL_CRASHED', 'Script jail returned an invalid bootstrap response');
@@ -47,7 +47,7 @@ export function outcomeOf(answer: unknown): ScriptJailOutcome {
   );
 }
 
-/** Takes the first outcome that is offered. Those that follow are mostly its consequences. */
+/** Keeps the first outcome that is offered. Later ones are mostly consequences of it. */
 export class OutcomeLatch {
   outcome: ScriptJailOutcome | undefined;
   readonly #settled = Promise.withResolvers<ScriptJailOutcome>();

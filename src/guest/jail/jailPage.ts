@@ -2,14 +2,14 @@ import { type Session, type WebContents, WebContentsView, webContents } from 'el
 import { getPageScriptPath } from '../../util/paths.ts';
 import { within } from '../../util/within.ts';
 
-/** A page that serves one run, in no window. */
+/** A page that serves a single run. No window shows it. */
 export interface JailPage {
   view: WebContentsView;
-  /** The view itself forgets it once it is gone. */
+  /** Kept here, as the view drops its `webContents` once the page is destroyed. */
   page: WebContents;
 }
 
-/** There is no page to run in. */
+/** Thrown when no jail page could be made. */
 export class JailSpawnError extends Error {}
 
 export function createJailPage(session: Session): JailPage {
@@ -26,14 +26,14 @@ export function createJailPage(session: Session): JailPage {
   return { view, page: view.webContents };
 }
 
-/** Its code can neither leave the page nor open another one. */
+/** Keeps the page's code from navigating and from opening windows. */
 export function hardenScriptJailWebContents(page: WebContents): void {
   page.setWebRTCIPHandlingPolicy('disable_non_proxied_udp');
   page.setWindowOpenHandler(() => ({ action: 'deny' }));
   page.on('will-frame-navigate', (event) => event.preventDefault());
 }
 
-/** Ends the page's process, where a busy script would live on for long after the page. */
+/** Kills the page's renderer process: a busy script would outlive its page by far. */
 export function killJailProcess(page: WebContents): void {
   const pid = processOf(page);
   const isShared = webContents
@@ -43,13 +43,13 @@ export function killJailProcess(page: WebContents): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    // It has ended by itself.
+    // The process has ended by itself.
   }
 }
 
 const processOf = (page: WebContents) => (page.isDestroyed() ? 0 : page.getOSProcessId());
 
-/** Loads the empty document that the run begins in. */
+/** Loads the blank document in which the run begins. */
 export async function loadJailPage(page: WebContents, timeoutMs: number): Promise<void> {
   const exited = Promise.withResolvers<never>();
   const exit = () =>

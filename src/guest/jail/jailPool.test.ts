@@ -19,7 +19,7 @@ afterEach(async () => {
   await untilLeft(0);
 });
 
-/** Closed pages may take a moment to go. */
+/** Waits for the number of pages, since closed ones may take a moment to go. */
 const untilLeft = (count: number) =>
   until(`${count} pages`, () => webContents.getAllWebContents().length === count);
 
@@ -27,7 +27,7 @@ const FOREIGN = { type: 'frame', filePath: getPageScriptPath('humanPrompt') } as
 
 const idsOf = ({ idleWarmJails }: ScriptJailPool) => idleWarmJails.map(({ page }) => page.id);
 
-/** The pages that are ready once nothing is being made. There may be no others. */
+/** Waits until the pool is filled, and gives the ids of its pages. There may be no other pages. */
 async function filled(pool: ScriptJailPool): Promise<number[]> {
   await until('the new pages', () => pool.inFlightWarmups.size === 0);
   await untilLeft(pool.idleWarmJails.length);
@@ -38,7 +38,8 @@ test('pages wait for runs from the first wish on, free of the scripts of others'
   const pool = new ScriptJailPool();
   pool.schedulePoolRefill();
   assert.deepEqual(await filled(pool), []);
-  // As the hooks for new sessions do, which can't know yet whose this one is.
+  // The application's hooks for new sessions register scripts like this one before they can know whose session
+  // it is.
   app.once('session-created', (created) => {
     assert.equal(isScriptJailSession(created), false);
     created.registerPreloadScript(FOREIGN);

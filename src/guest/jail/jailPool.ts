@@ -3,26 +3,26 @@ import { createJailPage, type JailPage, JailSpawnError, loadJailPage } from './j
 import { closeOffSession, getScriptJailSession, removeFrameScripts } from './jailSession.ts';
 
 export const SCRIPT_JAIL_POOL_TARGET_IDLE = 2;
-/** Once more pages in a row have died waiting, the engine counts as broken until the next run. */
+/** After more crashes of waiting pages in a row the pool isn't refilled until the next run. */
 const MAX_CONSECUTIVE_IDLE_DEATHS = 3;
 export const SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS = 10_000;
 const MAX_WARM_UP_RETRIES = 2;
 
 interface WarmJail extends JailPage {
-  /** From now on its end is nobody's concern here. */
+  /** Stops the pool from replacing the page when it ends. */
   detach(): void;
 }
 
 /**
- * Keeps pages ready for runs, from the first wish for one on. Each serves a single run, and none was
- * made while a script of somebody else's was registered in the session.
+ * Keeps pages ready for runs, from the first run or warm-up on. Each page serves a single run, and none was
+ * created while another component's preload script was registered in the session.
  */
 export class ScriptJailPool {
-  /** Oldest first. */
+  /** Pages that wait for a run, oldest first. */
   readonly idleWarmJails: WarmJail[] = [];
   readonly inFlightWarmups = new Set<Promise<void>>();
   poolActivated = false;
-  /** No window holds them: without this they would be collected, and their pages with them. */
+  /** Keeps the views of all jail pages from being garbage-collected, as no window refers to them. */
   readonly #liveJailViews = new Set<WebContentsView>();
   #consecutiveIdleDeaths = 0;
   #preloadEpoch = 0;
@@ -32,7 +32,7 @@ export class ScriptJailPool {
     this.#initializationTimeoutMs = initializationTimeoutMs;
   }
 
-  /** Closes the session off anew, before every run. */
+  /** Activates the pool. Called before every run, as it also locks the session down again. */
   async ensurePoolReady(): Promise<void> {
     await this.hardenScriptJailSession(getScriptJailSession());
     if (!this.poolActivated) app.once('quit', () => this.dispose());
@@ -40,7 +40,7 @@ export class ScriptJailPool {
     this.#consecutiveIdleDeaths = 0;
   }
 
-  /** Gives the number of scripts of others that had to go. */
+  /** Resolves with the number of other components' preload scripts that were removed. */
   async hardenScriptJailSession(jailSession: Session): Promise<number> {
     const removed = this.#scrubAndAssertZeroSessionPreloads(jailSession);
     await closeOffSession(jailSession);
@@ -77,13 +77,16 @@ export class ScriptJailPool {
     if (!page.isDestroyed()) page.close();
   }
 
-  /** A run that still goes on closes its own page. */
+  /** Closes the waiting pages. A page with a run is closed at the end of that run. */
   dispose(): void {
     this.poolActivated = false;
     this.#closeAllIdleWarmJails();
   }
 
-  /** Pages made before a script was removed may carry it. */
+  /**
+   * Removes all preload scripts from the session, and the waiting pages if there were any, since they may have
+   * loaded them.
+   */
   #scrubAndAssertZeroSessionPreloads(jailSession: Session): number {
     const removed = removeFrameScripts(jailSession);
     if (removed > 0) {

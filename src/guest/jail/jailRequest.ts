@@ -1,13 +1,12 @@
 import { isRecord } from '../../util/isRecord.ts';
 import type { JailScripts } from './jailMessages.ts';
 
-/** Also the time that an agent has for one script in its browser. */
 export const DEFAULT_SCRIPT_JAIL_TIMEOUT_MS = 30_000;
 export const MIN_SCRIPT_JAIL_TIMEOUT_MS = 50;
 export const MAX_SCRIPT_JAIL_TIMEOUT_MS = 30_000;
 
 export interface ScriptJailRequest extends JailScripts {
-  /** Chosen by the Hub page, anew for each run. */
+  /** Chosen by the Hub page, a new one for each run. */
   jailId: string;
   timeoutMs?: unknown;
 }
@@ -15,7 +14,7 @@ export interface ScriptJailRequest extends JailScripts {
 export const isValidJailId = (id: unknown): id is string =>
   typeof id === 'string' && /^[A-Za-z0-9._:-]{1,128}$/.test(id);
 
-/** Why a run can't be made of this, if so. */
+/** The reason why the request is invalid. Undefined for a valid one. */
 export function faultOfRequest(
   request: unknown,
   isTaken: (jailId: string) => boolean,

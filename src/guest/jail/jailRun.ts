@@ -9,11 +9,14 @@ import { SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS, type ScriptJailPool } from './jailPool.
 import { resolveScriptJailTimeoutMs, type ScriptJailRequest } from './jailRequest.ts';
 
 const MAX_SCRIPT_JAIL_RSS_KB = 512 * 1024;
-/** Others make that process grow too, so only a script that fills it is to blame. */
+/**
+ * How much the browser process may grow during a run. Other pages make it grow too, so only a script that fills
+ * it is ended.
+ */
 const MAX_GROWTH_ELSEWHERE_KB = 1024 * 1024;
 const SCRIPT_JAIL_RSS_POLL_INTERVAL_MS = 200;
 
-/** Runs the scripts in a page of their own, which is gone again when the outcome is there. */
+/** Runs the scripts in a jail page, which is closed before the outcome is returned. */
 export async function runInJail(
   request: ScriptJailRequest,
   sender: WebContents,
@@ -40,14 +43,14 @@ export async function runInJail(
   const { port1: hubPort, port2: jailPort } = new MessageChannelMain();
   teardown.defer(() => jailPort.close());
   teardown.defer(() => hubPort.close());
-  // The Hub page's own account of the run begins with its port.
+  // The Hub page starts its own bookkeeping of the run when it gets its port.
   sender.postMessage(SCRIPT_JAIL_PORT_CHANNEL, { jailId: request.jailId }, [hubPort]);
   page.postMessage(SCRIPT_JAIL_PORT_CHANNEL, null, [jailPort]);
-  // Awaited here, as the page ends with this function.
+  // Without `await` the page would be closed at once.
   return await Promise.race([answer, latch.settled]);
 }
 
-/** Nothing if the run has ended meanwhile. A page that comes too late is closed. */
+/** Undefined if the run has ended meanwhile. A page that comes too late is closed. */
 async function acquireJail(
   pool: ScriptJailPool,
   latch: OutcomeLatch,
@@ -88,7 +91,7 @@ function limitMemory(page: WebContents, latch: OutcomeLatch): () => void {
     const pid = page.getOSProcessId();
     const metrics = app.getAppMetrics();
     const own = metrics.find((metric) => metric.pid === pid)?.memory.workingSetSize ?? 0;
-    // The browser's own process holds a page's blobs.
+    // The browser process stores the blobs of all pages.
     const elsewhere = Math.max(0, browserKb(metrics) - before);
     if (own <= MAX_SCRIPT_JAIL_RSS_KB && elsewhere <= MAX_GROWTH_ELSEWHERE_KB) return;
     latch.offer(failResult('RESOURCE_LIMIT', 'Script jail exceeded memory limit (512 MB)'));

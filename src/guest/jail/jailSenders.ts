@@ -1,4 +1,4 @@
-/** The Hub pages that run scripts: who may, and what ends their runs. */
+/** Decides which pages may run scripts in the jail, and ends the runs of pages that go away. */
 import type {
   Event,
   WebContents,
@@ -16,10 +16,10 @@ interface SenderWatcher {
   stop(): void;
 }
 
-/** One for each page, however many runs it has. */
+/** One watcher for each page, however many runs it has. */
 const senderWatchers = new Map<WebContents, SenderWatcher>();
 
-/** Lets only the Hub page of a window through, and none of the frames in it. */
+/** Throws unless the sender is the main frame of a window's Hub page. */
 export function assertAuthorizedJailSender(
   sender: WebContents | undefined,
   senderFrame: WebFrameMain | null,
@@ -40,7 +40,7 @@ function whyUnauthorized(
   return isHubPage ? undefined : 'WebContents is not an active Hub BrowserWindow';
 }
 
-/** Calls back when the page can't hear of its run any more. Gives the undo. */
+/** Calls back when the page navigates, crashes or closes. Returns the unsubscribe function. */
 export function registerSenderAbortCallback(
   sender: WebContents,
   callback: AbortCallback,

@@ -1,17 +1,20 @@
-/** The private session of the jail's pages, which leads nowhere and allows nothing. */
+/** The session of the jail pages, without network access and permissions. */
 import { randomUUID } from 'node:crypto';
 import { type Session, session } from 'electron';
 
-/** Random, so that no embedded view of a Hub page can name it. */
+/** A random name, so that no `<webview>` in a Hub page can join the session. */
 export const SCRIPT_JAIL_PARTITION = `vmr-script-jail-${randomUUID()}`;
-/** Nothing answers there. */
+/** A proxy address at which nothing listens. */
 export const SCRIPT_JAIL_BLACKHOLE_PROXY_RULES = 'http://127.0.0.1:9';
-/** Takes away the engine's own exception for this machine's addresses. */
+/** Removes Chromium's implicit rule that requests to this computer bypass the proxy. */
 export const SCRIPT_JAIL_BLACKHOLE_PROXY_BYPASS_RULES = '<-loopback>';
 
 let jailSessionInstance: Session | undefined;
 
-/** Whether no rule for other sessions may touch this one. Not yet true while it is being made. */
+/**
+ * Whether the session is the jail's, which the hooks for other sessions must leave alone. Still false while
+ * Electron announces its creation.
+ */
 export const isScriptJailSession = (session: Session | undefined): boolean =>
   session !== undefined && session === jailSessionInstance;
 
@@ -20,14 +23,14 @@ export function getScriptJailSession(): Session {
   return jailSessionInstance;
 }
 
-/** Removes what others have put into the session's frames, and gives the number of scripts. */
+/** Removes the preload scripts that other components have registered, and returns their number. */
 export function removeFrameScripts(jailSession: Session): number {
   const scripts = jailSession.getPreloadScripts();
   for (const { id } of scripts) {
     try {
       jailSession.unregisterPreloadScript(id);
     } catch {
-      // Whatever is still there is found right away.
+      // The check below finds scripts that are still registered.
     }
   }
   if (jailSession.getPreloadScripts().length > 0) {
@@ -36,7 +39,7 @@ export function removeFrameScripts(jailSession: Session): number {
   return scripts.length;
 }
 
-/** Replaces every rule that the session has had. */
+/** Replaces all request hooks and permission handlers of the session by ones that refuse everything. */
 export async function closeOffSession(jailSession: Session): Promise<void> {
   jailSession.webRequest.onBeforeRequest((_details, answer) => answer({ cancel: true }));
   jailSession.setPermissionRequestHandler((_page, _permission, answer) => answer(false));

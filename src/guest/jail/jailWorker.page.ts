@@ -13,10 +13,10 @@ type ModelFunction = (page: unknown, console: Console) => Promise<unknown>;
 const AsyncFunction = (async () => {}).constructor as new (...source: string[]) => ModelFunction;
 
 /**
- * What would keep other processes busy, the application's own among them: further workers, the graphics
- * processor, and the network, which leads nowhere from here.
+ * Globals through which a script could keep other processes busy: further workers, the GPU, and the network,
+ * which is blocked anyway.
  */
-const TAKEN_AWAY = [
+const REMOVED_GLOBALS = [
   'Worker',
   'OffscreenCanvas',
   'fetch',
@@ -30,40 +30,40 @@ const TAKEN_AWAY = [
   'importScripts',
 ];
 
-const MAX_LINES_PER_SECOND = 100;
-const MAX_LINE = 10_000;
+const MAX_CONSOLE_LINES_PER_SECOND = 100;
+const MAX_CONSOLE_LINE_LENGTH = 10_000;
 
-/** Waits for the scripts and the port, runs them, and tells the bootstrap how that ended. */
+/** Waits for the scripts and their port, runs them, and posts the outcome to `jailBootstrap.page.ts`. */
 export function run(): void {
-  takeAway();
+  removeGlobals();
   limitConsole();
   addEventListener('message', function begin({ data, ports: [port] }) {
     if (data?.type !== 'init' || !port) return;
     removeEventListener('message', begin);
     const calls = new RemoteCalls(port);
     void execute(data, calls.callRpc).then((outcome) => {
-      calls.end();
+      calls.dispose();
       postMessage(outcome);
     });
   });
 }
 
-function takeAway(): void {
-  for (const name of TAKEN_AWAY) {
+function removeGlobals(): void {
+  for (const name of REMOVED_GLOBALS) {
     for (let owner = globalThis; owner; owner = Object.getPrototypeOf(owner)) {
       Reflect.deleteProperty(owner, name);
     }
   }
 }
 
-/** Made before a script can replace what it is made of. */
+/** Bound before a script can replace `slice`. */
 const cut: (text: string, start: number, end: number) => string = Function.prototype.call.bind(
   String.prototype.slice,
 );
 
 function lineOf(parts: unknown[]): string {
   let line = '';
-  for (let i = 0; i < parts.length && line.length < MAX_LINE; i++) {
+  for (let i = 0; i < parts.length && line.length < MAX_CONSOLE_LINE_LENGTH; i++) {
     if (i > 0) line += ' ';
     try {
       line += String(parts[i]);
@@ -71,12 +71,12 @@ function lineOf(parts: unknown[]): string {
       line += '[object Object]';
     }
   }
-  return cut(line, 0, MAX_LINE);
+  return cut(line, 0, MAX_CONSOLE_LINE_LENGTH);
 }
 
-/** Each line goes through the application's own process. */
+/** Limits console output, since each line passes through the main process. */
 function limitConsole(): void {
-  const mayLog = atMostPerSecond(MAX_LINES_PER_SECOND);
+  const mayLog = atMostPerSecond(MAX_CONSOLE_LINES_PER_SECOND);
   const methods = console as unknown as Record<string, (...parts: unknown[]) => unknown>;
   for (const [name, log] of Object.entries(methods)) {
     methods[name] = (...parts) => {
@@ -86,7 +86,7 @@ function limitConsole(): void {
   addEventListener('unhandledrejection', (event) => event.preventDefault());
 }
 
-/** What the Hub page does for the script. */
+/** Calls that the Hub page carries out for the script. */
 class RemoteCalls {
   #port: MessagePort;
   #pending = new Map<number, PromiseWithResolvers<unknown>>();
@@ -101,13 +101,13 @@ class RemoteCalls {
 
   callRpc: CallRpc = (method, params) => {
     const answer = this.#call(method, params);
-    // A script may leave an answer unheard.
+    // Avoids an unhandled rejection when the script ignores the answer.
     answer.catch(() => {});
     return answer;
   };
 
-  /** Calls that are still open never settle. */
-  end(): void {
+  /** Open calls never settle after this. */
+  dispose(): void {
     this.#isOver = true;
     this.#pending.clear();
   }
@@ -145,7 +145,7 @@ async function execute(
   }
   let script: ModelFunction;
   try {
-    // The last line may be a comment.
+    // The final line break ends a comment in the last line.
     script = new AsyncFunction('page', 'console', `'use strict';\n${modelScript}\n`);
   } catch (error) {
     return failure('SYNTAX_ERROR', errorText(error, 'Failed to compile modelScript'));

@@ -6,7 +6,7 @@ import { ScriptJail } from './scriptJail.ts';
 
 const RUNS = 200;
 
-/** How long a Hub page waits for its run to begin, with and without a page that stands ready. */
+/** Measures how long a Hub page waits for its run to begin, with and without a warm page. */
 export async function bench(): Promise<void> {
   const { stop } = await startShell();
   const preload = getPageScriptPath('hubBridge');

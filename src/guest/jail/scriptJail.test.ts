@@ -17,7 +17,7 @@ import type { ScriptJailOutcome } from './jailOutcome.ts';
 import { SCRIPT_JAIL_PARTITION } from './jailSession.ts';
 import { ScriptJail } from './scriptJail.ts';
 
-/** A Hub page that notes which runs have begun and what their scripts say. */
+/** Makes the Hub page record which runs have begun and what their scripts say. */
 const LISTEN = `ports = [], said = [];
 addEventListener('message', ({ data, ports: [port] }) => {
   if (data.type !== 'vmr-script-jail-port') return;
@@ -64,7 +64,7 @@ const aborted = (errorMessage: string): ScriptJailOutcome => ({
   errorMessage,
 });
 
-/** Waits until a script has said something, and gives the page that it runs in. */
+/** Waits until a script has said this, and gives the jail page that it runs in. */
 async function pageThatSays(text: string): Promise<WebContents> {
   await until(text, () => page.executeJavaScript(`said.includes('${text}')`));
   const { idleWarmWebContentsIds: idle } = await jail.waitForScriptJailPoolIdle();
@@ -73,7 +73,7 @@ async function pageThatSays(text: string): Promise<WebContents> {
   return all.find(({ id }) => !others.includes(id))!;
 }
 
-/** All pages, once there are so many: those of earlier runs may take a moment to go. */
+/** Waits for the number of pages, since those of earlier runs may take a moment to go. */
 const pagesLeft = (count: number): Promise<WebContents[]> =>
   until(`${count} pages`, () => {
     const all = webContents.getAllWebContents();
@@ -134,7 +134,7 @@ test('a run ends when its time or memory is up, or its page is gone', async () =
     errorMessage: 'Script jail exceeded memory limit (512 MB)',
   });
 
-  // Blobs lie in the browser's own process.
+  // Blobs are stored in the browser process.
   const store = 'const all = []; for (;;) all.push(new Blob([new Uint8Array(2e7)]))';
   assert.partialDeepStrictEqual(await run(store), { errorCode: 'RESOURCE_LIMIT' });
 
@@ -160,7 +160,7 @@ test('a busy script ends with its run', async () => {
   const busy = run(`page.say('busy'); ${HANGS}`);
   const pid = (await pageThatSays('busy')).getOSProcessId();
   assert.ok(pid > 0);
-  // As busy as it can be: it doesn't even hear that its page is closed.
+  // A stopped process is as busy as can be: it doesn't even notice that its page is closed.
   process.kill(pid, 'SIGSTOP');
   abort(id);
   await busy;

@@ -15,19 +15,19 @@ const MAX_QUEUED_JAILS_GLOBAL = 32;
 interface JailRun {
   jailId: string;
   senderId: number;
-  /** Lets a queued run begin. */
+  /** Starts a queued run. */
   admit(): void;
-  /** Gives the run its outcome, unless it has one. */
+  /** Ends the run with this outcome, unless it has one already. */
   end(outcome: ScriptJailOutcome): void;
 }
 
 /**
- * Runs scripts that an agent has written, for Hub pages. A script reaches nothing but the port that its
- * Hub page has the other end of; what comes through there is that page's concern alone.
+ * Runs scripts that an agent has written, for Hub pages. A script can reach nothing but a message port to its
+ * Hub page, which judges each call that comes through it.
  */
 export class ScriptJail {
   readonly #pool: ScriptJailPool;
-  /** In the order of their arrival. */
+  /** Runs that wait for a free place, oldest first. */
   readonly #queuedJails = new Set<JailRun>();
   readonly #activeJails = new Set<JailRun>();
 
@@ -64,7 +64,7 @@ export class ScriptJail {
     return true;
   }
 
-  /** Tells whether a page stands ready for the next run. */
+  /** Resolves with whether a page is ready for the next run. */
   async warmScriptJail(sender: WebContents, senderFrame: WebFrameMain | null): Promise<boolean> {
     assertAuthorizedJailSender(sender, senderFrame);
     if (!isSandboxed()) return false;
@@ -78,7 +78,6 @@ export class ScriptJail {
     }
   }
 
-  /** For diagnostics. */
   getScriptJailPoolSnapshot() {
     const { poolActivated, idleWarmJails, inFlightWarmups } = this.#pool;
     const alive = idleWarmJails.filter(({ page }) => !page.isDestroyed());
@@ -132,7 +131,7 @@ export class ScriptJail {
     }
   }
 
-  /** A page with as many runs as it may have doesn't hold back the others. */
+  /** Starts queued runs. A Hub page that has reached its own limit doesn't hold up the others. */
   #pumpJailQueue(): void {
     while (this.#activeJails.size < MAX_CONCURRENT_JAILS_GLOBAL) {
       const next = this.#queuedJails.values().find(({ senderId }) => this.#mayStart(senderId));
@@ -147,7 +146,7 @@ export class ScriptJail {
     return countOf(this.#activeJails, senderId) < MAX_CONCURRENT_JAILS_PER_SENDER;
   }
 
-  /** Why the sender's next run could neither start nor wait, if so. */
+  /** The reason why the sender's next run can neither start nor wait. Undefined if it can. */
   #whyFull(senderId: number): string | undefined {
     const queued = countOf(this.#queuedJails, senderId);
     const isFree = this.#activeJails.size < MAX_CONCURRENT_JAILS_GLOBAL;
@@ -171,5 +170,5 @@ export const scriptJail = new ScriptJail();
 const countOf = (runs: Set<JailRun>, senderId: number) =>
   [...runs].filter((run) => run.senderId === senderId).length;
 
-/** Without the system's own sandbox a page might break out of its process. */
+/** Without the operating system's sandbox a page could break out of its process. */
 const isSandboxed = () => !app.commandLine.hasSwitch('no-sandbox');

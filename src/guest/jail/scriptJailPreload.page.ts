@@ -1,4 +1,4 @@
-/** Passes the run's port on to the bootstrap. Which of them is there first is anybody's guess. */
+/** Passes the run's port to `jailBootstrap.page.ts`. The port and that script may come in either order. */
 import { ipcRenderer } from 'electron';
 import {
   SCRIPT_JAIL_PORT_CHANNEL,
