@@ -7,14 +7,15 @@ import {
 } from './jailMessages.ts';
 
 /**
- * Of all calls that the Hub page has yet to answer, or a script could bury it in them. A script may send the
- * files that it makes up; each value and each call counts for more than its text, as it takes time to read.
+ * Limits the size of all calls that the Hub page hasn't answered yet, so that a script can't flood it. A script
+ * may send files that it makes up. Each call and each value in it count for more than their text, as they take
+ * time to read.
  */
-const MAX_OPEN_SIZE = 40 * 1024 * 1024;
+const MAX_OPEN_CALLS_SIZE = 40 * 1024 * 1024;
 const CALL_SIZE = 4096;
 const VALUE_SIZE = 64;
 
-/** Runs the scripts in a worker, which can't reach this page. Never rejects. */
+/** Runs the scripts in a worker, from which this page is out of reach. Never rejects. */
 export function run(config: JailBootstrapConfig): Promise<JailOutcome> {
   const { pageFacadeBundle, modelScript, portMessageType, maxErrorLength, workerCode } = config;
   forbidRequests();
@@ -45,7 +46,10 @@ export function run(config: JailBootstrapConfig): Promise<JailOutcome> {
   });
 }
 
-/** The worker gets these rules too. They end a request before the application's own process hears of it. */
+/**
+ * Forbids all requests by a content security policy, which the worker inherits. It refuses them before they
+ * reach the main process.
+ */
 function forbidRequests(): void {
   const meta = document.createElement('meta');
   meta.httpEquiv = 'Content-Security-Policy';
@@ -53,15 +57,18 @@ function forbidRequests(): void {
   document.head.append(meta);
 }
 
-/** The script can send anything on the worker's port, but not get hold of the Hub page's. */
+/**
+ * Passes calls and answers between the worker and the Hub page. The script can send anything on the worker's
+ * port, but never gets the Hub page's port.
+ */
 function passCalls(worker: MessagePort, hub: MessagePort): void {
   const openCalls = new Map<unknown, number>();
   let openSize = 0;
   worker.onmessage = ({ data }) => {
     const { id } = Object(data);
     if (openCalls.has(id)) return;
-    const size = CALL_SIZE + sizeOf(data, MAX_OPEN_SIZE);
-    if (openSize + size > MAX_OPEN_SIZE) {
+    const size = CALL_SIZE + sizeOf(data, MAX_OPEN_CALLS_SIZE);
+    if (openSize + size > MAX_OPEN_CALLS_SIZE) {
       const error = { message: 'callRpc: too many or too long calls are open' };
       return worker.postMessage({ type: 'rpc-result', id, ok: false, error });
     }
@@ -79,7 +86,7 @@ function passCalls(worker: MessagePort, hub: MessagePort): void {
   };
 }
 
-/** Roughly. Whatever is larger than the limit, or holds itself, is only known to be so. */
+/** Estimates the size of a message. Stops at the limit, which cyclic objects reach, too. */
 function sizeOf(message: unknown, limit: number): number {
   const rest = [message];
   let size = 0;
@@ -89,7 +96,8 @@ function sizeOf(message: unknown, limit: number): number {
     if (typeof part === 'string') size += part.length;
     else if (typeof part === 'bigint') rest.push(part.toString(16));
     else if (part instanceof ArrayBuffer) size += part.byteLength;
-    // However little of its buffer it shows, all of that is sent.
+    else if (part instanceof ImageBitmap) size += 4 * part.width * part.height;
+    // A view is sent with its whole buffer.
     else if (ArrayBuffer.isView(part)) rest.push(part.buffer);
     else if (part instanceof Error) rest.push(String(part), part.stack, part.cause);
     else if (part instanceof RegExp) rest.push(String(part));
@@ -99,7 +107,7 @@ function sizeOf(message: unknown, limit: number): number {
   return size;
 }
 
-/** The model's script may have sent this itself. */
+/** Checks the worker's message, which the model's script may have sent itself. */
 function toOutcome(
   message: unknown,
   { maxResultBytes, maxErrorLength }: JailBootstrapConfig,
@@ -123,7 +131,7 @@ function toOutcome(
     const copy = JSON.parse(text);
     if (!isTooDeep(copy)) return { ok: true, value: copy };
   } catch {
-    // It is too deep to be written, or holds what JSON doesn't know.
+    // The value is nested too deeply to be written, or holds something that JSON doesn't know.
   }
   return failure('SERIALIZATION_ERROR', 'Script return value is not JSON-serializable');
 }

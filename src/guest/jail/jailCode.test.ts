@@ -10,7 +10,7 @@ var services;
 (given) => ({ ...(services = given), ask: call('ask'), refuse: call('refuse'), fail: call('fail'),
   ignore: call('ignore') })`;
 
-/** Stands in for the Hub page at the other end of the port, and for the bridge script. */
+/** Plays the Hub page at the other end of the port, and the jail page's preload script. */
 const HOST = `const { port1, port2 } = new MessageChannel();
 port1.onmessage = ({ data: { type, id, method, params } }) => {
   if (method === 'ignore') return;
@@ -103,6 +103,7 @@ test('a script that fails says why', async () => {
       'new Uint8Array(new ArrayBuffer(5e7), 0, 1)',
       '1n << 200_000_000n',
       'Array(1e6).fill(0)',
+      'await createImageBitmap(new ImageData(4000, 4000))',
       'Object.assign(new Error(), { stack: "x".repeat(5e7) })',
     ].map((params): [string, string, RegExp] => [
       `await page.ask(${params})`,
