@@ -22,7 +22,9 @@ function followRequests(session: Session): void {
   if (followed.has(session)) return;
   followed.add(session);
   const scripts = { urls: ['<all_urls>'], types: ['script' as const] };
-  session.webRequest.onErrorOccurred(scripts, ({ error, webContents }) => {
-    if (BROKEN_OFF.test(error) && webContents?.isLoadingMainFrame()) incomplete.add(webContents);
+  session.webRequest.onErrorOccurred(scripts, ({ error, webContents, frame }) => {
+    // What a frame inside the Hub page lacks is no reason to reload the whole page.
+    if (!BROKEN_OFF.test(error) || frame?.parent !== null) return;
+    if (webContents?.isLoadingMainFrame()) incomplete.add(webContents);
   });
 }
