@@ -1,3 +1,4 @@
+import { constants } from 'node:buffer';
 import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
@@ -23,6 +24,9 @@ interface Message {
   result?: unknown;
   error?: { message: string };
 }
+
+/** Over a longer command the browser closes the pipe, and all its pages with it. */
+const MAX_COMMAND_BYTES = 99 * 1024 * 1024;
 
 /** The DevTools pipe of one browser: messages end in a zero byte, sessions share the pipe. */
 export class Connection {
@@ -52,9 +56,14 @@ export class Connection {
     return this.#sessions.size;
   }
 
+  /** The number of the call. */
   write(method: string, params: unknown, sessionId: string | undefined): number {
     const id = ++this.#lastId;
-    this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    const text = JSON.stringify({ id, method, params, sessionId });
+    if (text.length > MAX_COMMAND_BYTES / 3 && Buffer.byteLength(text) > MAX_COMMAND_BYTES) {
+      const error = { message: 'The command is too long' };
+      setImmediate(() => this.#dispatch({ id, sessionId, error }));
+    } else this.#input.write(`${text}\0`);
     return id;
   }
 
@@ -81,7 +90,9 @@ export class Connection {
   }
 
   #dispatch(message: Message): void {
-    const { sessionId, error } = message;
+    const { id, method, sessionId, error } = message;
+    // An event that was too long to be read.
+    if (id === undefined && !method) return;
     // For a session that is gone the browser answers itself, without naming it: its owner knows the call.
     const receivers =
       error && !sessionId ? this.#sessions.values() : [this.#sessions.get(sessionId)];
@@ -95,15 +106,30 @@ export class Connection {
  */
 const LARGE = 32 * 1024 * 1024;
 const BODIES = ['"postData":"', '"bytes":"'];
+const { MAX_STRING_LENGTH } = constants;
 const [QUOTE, STROKE] = Buffer.from('"\\');
 
 function parse(message: Buffer): Message {
   if (message.length < LARGE) return JSON.parse(message.toString());
-  const parsed: Message = JSON.parse(BODIES.reduce(withoutTexts, message).toString());
+  const lean = BODIES.reduce(withoutTexts, message);
+  if (lean.length > MAX_STRING_LENGTH) return withoutContent(lean);
+  const parsed: Message = JSON.parse(lean.toString());
   const { request } = (parsed.params ?? {}) as { request?: Partial<Protocol.Network.Request> };
   delete request?.postData;
   delete request?.postDataEntries;
   return parsed;
+}
+
+/** Leaves of an answer that is too long for any text what its caller must hear. */
+function withoutContent(message: Buffer): Message {
+  const [, id] = /^\{"id":(\d+)/.exec(message.toString('latin1', 0, 50)) ?? [];
+  const [, sessionId] =
+    /"sessionId":"(\w+)"\}$/.exec(message.toString('latin1', message.length - 100)) ?? [];
+  return {
+    id: id ? Number(id) : undefined,
+    sessionId,
+    error: { message: 'The answer is too long' },
+  };
 }
 
 /** Empties all texts that stand behind a key. */

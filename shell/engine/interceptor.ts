@@ -39,7 +39,10 @@ export class HeldRequest {
     this.#browser.post('Fetch.continueResponse', { ...changes, requestId: this.event.requestId });
   }
   fulfill(answer: Changes<Protocol.Fetch.FulfillRequestRequest>): void {
-    this.#browser.post('Fetch.fulfillRequest', { ...answer, requestId: this.event.requestId });
+    const { requestId } = this.event;
+    // An answer may be too long for the engine.
+    const fail = () => this.fail('Failed');
+    this.#browser.send('Fetch.fulfillRequest', { ...answer, requestId }).catch(fail);
   }
   /** Gives the server's document under other headers, as if it had come so. */
   async replace(answer: Changes<Protocol.Fetch.FulfillRequestRequest>): Promise<void> {

@@ -31,6 +31,9 @@ export interface Receivers {
   own: IpcReceiver[];
 }
 
+/** Characters of a message that one command brings to the page: the engine takes 100 MiB at most. */
+const MAX_PART_CHARS = 8 * 1024 * 1024;
+
 const textOf = (value: unknown) => JSON.stringify(codec.encode(value));
 
 /** An expression for what code comes to, which can't be made of statements. */
@@ -126,10 +129,14 @@ export class DocumentMessages {
     const text = codec.encode(message);
     this.#gate.run(() => {
       if (this.#isOver) return;
-      this.#world.session.post('Runtime.evaluate', {
-        expression: `${RECEIVER}(${JSON.stringify(text)})\n//# sourceURL=shell-internal:message`,
-        uniqueContextId: this.#world.uniqueId,
-      });
+      for (let at = 0; at < text.length; at += MAX_PART_CHARS) {
+        const part = JSON.stringify(text.slice(at, at + MAX_PART_CHARS));
+        const isLast = at + MAX_PART_CHARS >= text.length;
+        this.#world.session.post('Runtime.evaluate', {
+          expression: `${RECEIVER}(${part}, ${isLast})\n//# sourceURL=shell-internal:message`,
+          uniqueContextId: this.#world.uniqueId,
+        });
+      }
     });
   }
 

@@ -89,6 +89,12 @@ test('an invoke is answered after the pushes that were sent before its reply', a
   assert.deepEqual(seen, ['first', 2, 2]);
 });
 
+test('a reply may be longer than the engine takes at once', async () => {
+  const length = 101 * 2 ** 20;
+  ipcMain.handle('long', () => 'a'.repeat(length));
+  assert.equal(await inPage(`api.invoke('long').then((text) => text.length)`), length);
+});
+
 test('an invoke fails with the text of its handler, and without one', async () => {
   ipcMain.handle('fail', () => {
     throw new TypeError('Not so');

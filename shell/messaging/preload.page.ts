@@ -94,8 +94,14 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     return port2;
   };
 
+  /** What has come of a long message. */
+  let begun = '';
   Object.defineProperty(globalThis, receiver, {
-    value: (text: string) => {
+    value: (part: string, isLast: boolean) => {
+      begun += part;
+      if (!isLast) return;
+      const text = begun;
+      begun = '';
       const message = codec.decode(text) as
         | { channel: string; args: unknown[]; ports: number[] }
         | { port: number; data: unknown }

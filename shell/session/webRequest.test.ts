@@ -100,6 +100,16 @@ test('without a hook a foreign frame has its cookies', async () => {
   assert.deepEqual(seen.find(({ url }) => url.endsWith('/again'))?.cookie, 'document=1; other=1');
 });
 
+test('a body that is too large for the engine to tell of fails alone', async () => {
+  session.fromPartition('large').webRequest.onBeforeRequest((_details, answer) => answer({}));
+  const page = await open('large');
+  const upload = (bytes: number) =>
+    page.executeJavaScript(`fetch('/upload', { method: 'POST', body: new Uint8Array(${bytes}) })
+      .then((answer) => answer.text()).catch(String)`);
+  assert.equal(await upload(150_000_000), 'TypeError: Failed to fetch');
+  assert.equal(await upload(3), '3');
+});
+
 test('a hook withholds the cookies of foreign frames both ways, and all else goes on', async () => {
   const { webRequest } = session.fromPartition('withheld');
   const without = <T>(unwanted: string, headers: Record<string, T> = {}) =>

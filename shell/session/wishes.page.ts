@@ -90,6 +90,30 @@ function guardWishes(ask: (question: object) => unknown): void {
     Reflect.deleteProperty(window, name);
   }
 
+  /**
+   * In bytes. The engine writes the whole body into the event that tells of a request, and ends with all pages
+   * when that grows too long.
+   */
+  const MAX_BODY = 128 * 1024 * 1024;
+  const sizeOf = (body: unknown): number => {
+    if (body instanceof FormData)
+      return [...body.values()].reduce((sum, part) => sum + sizeOf(part), 0);
+    const { size, byteLength, length } = Object(body);
+    return size ?? byteLength ?? length ?? 0;
+  };
+  window.fetch = new Proxy(window.fetch, {
+    apply: async (call, self, args: Parameters<typeof fetch>) => {
+      if (sizeOf(args[1]?.body) > MAX_BODY) throw new TypeError('Failed to fetch');
+      return Reflect.apply(call, self, args);
+    },
+  });
+  XMLHttpRequest.prototype.send = new Proxy(XMLHttpRequest.prototype.send, {
+    apply(call, self, args: [body?: unknown]) {
+      if (sizeOf(args[0]) > MAX_BODY) throw new DOMException('Failed to load', 'NetworkError');
+      return Reflect.apply(call, self, args);
+    },
+  });
+
   /** The engine's own choice among several passkeys would be the first one. */
   const { CredentialsContainer } = window;
   if (CredentialsContainer) {
