@@ -1,4 +1,4 @@
-import { SHOW_PICKER_EVENT } from '../../guest/scripts/frameRuns.ts';
+import { SHOW_PICKER_EVENT } from '../../guest/scripts/frameMessages.ts';
 
 /**
  * Flags in the isolated world, which other scripts of the application share. The listeners read them at

@@ -1,6 +1,6 @@
 import type { WebFrameMain } from 'electron';
 import { liveFramesOf } from '../../guest/liveFrames.ts';
-import { FRAME_READY_CHANNEL } from '../../guest/scripts/frameRuns.ts';
+import { FRAME_READY_CHANNEL } from '../../guest/scripts/frameMessages.ts';
 import { POPUP_GUARD_ISOLATED_WORLD_ID, runInFrame } from '../../guest/scripts/isolatedWorlds.ts';
 import { pageCall } from '../../util/pageCall.ts';
 import { within } from '../../util/within.ts';

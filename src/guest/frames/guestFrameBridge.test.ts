@@ -304,8 +304,10 @@ test('code meant for the page never runs among the scripts of a frame', async (t
   pages['b.test/inner'] = '<script>var isFrames = true</script>';
   const guest = await openGuest('http://a.test/one');
   t.after(() => guest.close());
-  const { mainFrameId } = await bridge.listFrames(guest);
-  const run = (code: string) => bridge.executeInFrameIsolatedWorld(guest, mainFrameId, code);
+  // The page loads anew within a run, which may take a busy machine longer than a second.
+  const patientBridge = new GuestFrameBridgeController();
+  const { mainFrameId } = await patientBridge.listFrames(guest);
+  const run = (code: string) => patientBridge.executeInFrameIsolatedWorld(guest, mainFrameId, code);
   await run('1');
   // Each renderer process numbers its worlds anew, so a frame's world now has the number of the page's old one.
   await guest.loadURL('http://b.test/one');

@@ -1,4 +1,4 @@
-/** How a request about a page's tools fails. Nothing is thrown to the Hub page. */
+/** A failed request about a page's tools. The Hub page gets it as a value, not as an error. */
 export interface WebMcpFailure {
   ok: false;
   errorCode: WebMcpErrorCode;
@@ -18,7 +18,7 @@ type WebMcpErrorCode =
   | 'INVALID_RESULT'
   | 'TIMEOUT'
   | 'NAVIGATED'
-  /** The tool may have done its work or not. */
+  /** The tool may or may not have done its work. */
   | 'OUTCOME_UNKNOWN';
 
 export const failure = (errorCode: WebMcpErrorCode, error: string): WebMcpFailure => ({

@@ -15,14 +15,17 @@ import { WebMcpTab } from './webMcpTab.ts';
 export type ToolListResult =
   { ok: true; nativeAvailable: boolean; tools: WebMcpToolInfo[] } | WebMcpFailure;
 
-/** How long a page may take to name its tools. */
+/** How long a page may take to list its tools. */
 const SYNC_TIMEOUT_MS = 10_000;
 
-/** Lists, calls and cancels the tools that pages of tabs offer to agents. Adds nothing to the pages. */
+/**
+ * Lists, calls and cancels the tools (WebMCP) that pages of tabs offer to agents. Injects nothing into the
+ * pages.
+ */
 export class GuestWebMcpController {
   #isEnabled = false;
   readonly #tabs: GuestParts<WebMcpTab>;
-  /** Guests whose pages were made with the engine's feature: none gets it later. */
+  /** Guests that were created with Chromium's WebMCP feature, which can't be enabled later. */
   readonly #guestsWithFeature = new Set<number>();
 
   constructor({ syncTimeoutMs = SYNC_TIMEOUT_MS } = {}) {
@@ -70,12 +73,15 @@ export class GuestWebMcpController {
     return tab.calls.run(tab.mainFrameId, call, owner);
   }
 
-  /** Only the page that made the call can do it. */
+  /** Cancels a call for the Hub page that has made it. False for any other sender. */
   cancelToolCall(guestId: number, callId: unknown, senderId: number): boolean {
     return this.#tabs.find(guestId)?.calls.cancel(callId, senderId) ?? false;
   }
 
-  /** The tab with the tools of its document, why there is none, or nothing for one that can't have any. */
+  /**
+   * Resolves with the tab once its tools are known, with a failure, or with undefined for a page that can't
+   * have tools.
+   */
   async #ready(
     guest: WebContents,
     origin: unknown,
@@ -85,12 +91,12 @@ export class GuestWebMcpController {
     const tab = this.#tabs.of(guest);
     const problem = await tab.sync();
     if (problem) return problem;
-    // Another document may be there by now.
+    // The guest may have navigated meanwhile.
     const gateNow = this.#gate(guest, origin);
     return gateNow === 'open' ? tab : gateNow;
   }
 
-  /** Nothing stands for a page without tools, which is no failure. */
+  /** "open" if the page's tools may be used. Undefined for a page that can't have tools, which is no failure. */
   #gate(guest: WebContents, origin: unknown): 'open' | WebMcpFailure | undefined {
     if (!this.#isEnabled) return DISABLED;
     if (!hasLiveFrames(guest)) return failure('GUEST_UNAVAILABLE', 'Guest is unavailable');

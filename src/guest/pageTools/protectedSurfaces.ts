@@ -1,4 +1,4 @@
-/** Pages that may not offer tools to agents. */
+/** Recognises pages that may not offer tools to agents. */
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
 import {
@@ -12,20 +12,20 @@ import { isAtOrBelow, isTrustworthyLoopbackHost } from '../urls/hostClasses.ts';
 import { extractNormalizedHostname } from '../urls/signInHosts.ts';
 import { innerUrlOf } from '../urls/webOrigins.ts';
 
-/** Whether nobody on the way could have changed the page. Takes addresses and origins. */
+/** Whether the address or origin is that of a page that came over https or from this computer. */
 export function isSecureWebMcpUrl(url: string): boolean {
   const parsed = innerUrlOf(url);
   if (parsed?.protocol === 'https:') return parsed.hostname !== '';
   return parsed?.protocol === 'http:' && isTrustworthyLoopbackHost(parsed.hostname);
 }
 
-/** Also when only a frame of the page shows a sign-in or takes payments. */
+/** Whether the guest, or any frame in it, shows a sign-in page or takes payments. */
 export const isGuestOnProtectedSurface = (guest: WebContents): boolean =>
   isGuestOnProtectedIdp(guest) ||
   isProtectedUrl(guest.getURL()) ||
   liveFramesOf(guest).some(({ url, origin }) => isProtectedUrl(url) || isProtectedUrl(origin));
 
-/** The same for the frames that the engine names. */
+/** The same for the frame tree of the DevTools protocol. */
 export const hasProtectedCdpFrame = ({
   frame,
   childFrames = [],

@@ -4,7 +4,7 @@ import type { Debugger } from 'electron';
 import { failure } from './failures.ts';
 import { parseToolCall, ToolCalls } from './toolCalls.ts';
 
-/** An engine that names an invocation when it is told to. */
+/** Starts a call. Chromium's reply, which gives the call's invocation its id, comes when the test calls `name`. */
 function startCall() {
   const sent: string[] = [];
   let name = (_invocationId?: string) => {};
@@ -44,7 +44,7 @@ test('a cancel reaches the page also when it came too early, a navigation’s en
 
   const second = startCall();
   const reason = failure('NAVIGATED', 'gone');
-  second.calls.drop(reason);
+  second.calls.failAll(reason);
   second.name('b');
   assert.deepEqual(await second.result, reason);
   assert.deepEqual(second.sent, ['invokeTool']);

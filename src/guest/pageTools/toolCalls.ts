@@ -14,34 +14,33 @@ const MAX_TIMEOUT_MS = 120_000;
 export type ToolCallResult = { ok: true; resultJson: string } | WebMcpFailure;
 
 export interface ToolCall {
-  /** Chosen by the caller. */
+  /** Chosen by the Hub page that makes the call. */
   callId: string;
   name: string;
   input: Record<string, unknown>;
   timeoutMs: number;
 }
 
-/** A call that nobody has answered yet. */
 interface PendingToolCall {
   callId: string;
-  /** The page that made the call, and that alone may cancel it. */
+  /** The id of the Hub page that made the call. Only this page may cancel it. */
   owner: number;
   answer(result: ToolCallResult): void;
   timer: NodeJS.Timeout;
-  /** Unknown until the engine has replied. */
+  /** Unknown until Chromium has replied to the command. */
   invocationId?: string;
   isSettled?: boolean;
   isCancelled?: boolean;
 }
 
-/** The calls of one guest's tools. Each is answered exactly once. */
+/** The calls of one guest's tools that are under way. Each is answered exactly once. */
 export class ToolCalls {
   readonly #connection: Debugger;
   readonly #pending = new Map<string, PendingToolCall>();
-  /** Calls whose invocation the engine hasn't named yet. */
+  /** Number of calls whose invocation id isn't known yet. */
   #awaitedReplies = 0;
-  /** What tools have answered before that, by their invocations. */
-  readonly #early = new Map<string, ToolCallResult>();
+  /** Results that came before their invocation ids were known, by these ids. */
+  readonly #earlyResults = new Map<string, ToolCallResult>();
 
   constructor(connection: Debugger) {
     this.#connection = connection;
@@ -70,10 +69,10 @@ export class ToolCalls {
     const { invocationId } = response;
     const call = this.#pending.values().find((each) => each.invocationId === invocationId);
     if (call) this.#settle(call, toCallResult(response));
-    else if (this.#awaitedReplies > 0) this.#early.set(invocationId, toCallResult(response));
+    else if (this.#awaitedReplies > 0) this.#earlyResults.set(invocationId, toCallResult(response));
   }
 
-  /** Whether the page had such a call. */
+  /** Returns whether the Hub page had such a call. */
   cancel(callId: unknown, owner: number): boolean {
     const call = this.#pending.get(callId as string);
     if (call?.owner !== owner) return false;
@@ -84,30 +83,30 @@ export class ToolCalls {
     for (const call of this.#pending.values()) this.#cancel(call, reason);
   }
 
-  /** For when the document that ran them is gone: there is nobody to tell. */
-  drop(reason: WebMcpFailure): void {
-    this.#early.clear();
+  /** Fails all calls without telling the page: the document that ran the tools is gone. */
+  failAll(reason: WebMcpFailure): void {
+    this.#earlyResults.clear();
     for (const call of this.#pending.values()) this.#settle(call, reason);
   }
 
-  /** Runs to its end at once, so that no event comes between the name and what is made of it. */
+  /** Must stay synchronous, so that no protocol event is handled before the invocation id is known. */
   #onInvoked(call: PendingToolCall, invocationId: string | undefined): void {
     if (!invocationId) {
       this.#settle(call, failure('TOOL_EXECUTION_ERROR', 'Invocation failed'));
     } else {
       call.invocationId = invocationId;
-      const result = this.#early.get(invocationId);
-      this.#early.delete(invocationId);
+      const result = this.#earlyResults.get(invocationId);
+      this.#earlyResults.delete(invocationId);
       if (call.isCancelled) this.#cancelInvocation(invocationId);
       else if (result) this.#settle(call, result);
     }
-    if (--this.#awaitedReplies === 0) this.#early.clear();
+    if (--this.#awaitedReplies === 0) this.#earlyResults.clear();
   }
 
   #cancel(call: PendingToolCall, reason: WebMcpFailure): void {
     if (call.isSettled) return;
     call.isCancelled = true;
-    // Else as soon as it is named.
+    // Without an invocation id yet, `#onInvoked` cancels it.
     if (call.invocationId) this.#cancelInvocation(call.invocationId);
     this.#settle(call, reason);
   }
@@ -125,7 +124,7 @@ export class ToolCalls {
   }
 }
 
-/** Nothing when the Hub page's request makes no sense. */
+/** Undefined for an invalid request. */
 export function parseToolCall(request: unknown): ToolCall | undefined {
   if (!isRecord(request)) return undefined;
   const { callId, name, argsJson, timeoutMs } = request;

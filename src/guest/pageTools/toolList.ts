@@ -1,4 +1,4 @@
-/** The tools that a page has registered, cleaned and bounded before anybody reads them. */
+/** Keeps the tools that a page has registered, cleaned and limited in number and size. */
 import type { Protocol } from 'devtools-protocol';
 import { hasInvisible, withoutInvisible } from '../../util/invisible.ts';
 import { isRecord } from '../../util/isRecord.ts';
@@ -15,14 +15,14 @@ export interface WebMcpToolInfo {
   name: string;
   description: string;
   inputSchema?: Record<string, unknown>;
-  /** The page's own word, which grants nothing. */
+  /** What the page claims. Nothing is permitted because of it. */
   readOnlyHint?: boolean;
 }
 
 type ToolEntry = Pick<Protocol.WebMCP.Tool, 'name' | 'description' | 'inputSchema' | 'annotations'>;
 
 export class ToolList {
-  /** By their names, each with the size of its JSON text. */
+  /** Keys are the tools' names. `bytes` is the size of a tool's JSON text. */
   readonly #tools = new Map<string, { info: WebMcpToolInfo; bytes: number }>();
 
   get all(): WebMcpToolInfo[] {
@@ -32,7 +32,7 @@ export class ToolList {
     return this.#tools.has(name);
   }
 
-  /** Takes the place of a tool of the same name. */
+  /** Adds a tool, or replaces the one of the same name. Ignored if it is invalid or the list is full. */
   add(entry: ToolEntry): void {
     const info = toToolInfo(entry);
     if (!info) return;
@@ -40,7 +40,7 @@ export class ToolList {
     if (!replaced && this.#tools.size === MAX_TOOLS) return;
     const bytes = utf8Length(JSON.stringify(info));
     const others = [...this.#tools.values()].filter((tool) => tool !== replaced);
-    // With a comma for each, and the brackets around all.
+    // Includes the commas and brackets of the list.
     const size = others.reduce((sum, tool) => sum + tool.bytes + 1, bytes + 2);
     if (size <= MAX_LIST_BYTES) this.#tools.set(info.name, { info, bytes });
   }
@@ -52,7 +52,7 @@ export class ToolList {
   }
 }
 
-/** An object whose objects and lists are nested no deeper than anybody may walk. */
+/** Whether the value is an object that is nested at most `MAX_DEPTH` levels deep. */
 export const isShallowRecord = (value: unknown): value is Record<string, unknown> =>
   isRecord(value) && depthOk(value);
 

@@ -8,7 +8,7 @@ import { hasProtectedCdpFrame } from './protectedSurfaces.ts';
 import { ToolCalls } from './toolCalls.ts';
 import { ToolList } from './toolList.ts';
 
-/** The tools of the document that one tab shows now, and the calls of them. */
+/** The tools of a tab's current document, and the calls of them that are under way. */
 export class WebMcpTab {
   readonly tools = new ToolList();
   readonly calls: ToolCalls;
@@ -16,13 +16,13 @@ export class WebMcpTab {
   readonly #sessions: FrameSessions;
   readonly #isEnabled: () => boolean;
   readonly #syncTimeoutMs: number;
-  /** Rises whenever all that is known or under way has become void. */
+  /** Changes whenever the known tools and the calls under way become void. */
   #epoch = 0;
   #mainFrameId = '';
-  /** Whether the tools of this document are known. */
+  /** Whether the tools of the current document are known. */
   #isSynced = false;
   #syncing: Promise<WebMcpFailure | undefined> | undefined;
-  /** Whether the engine tells of tools. */
+  /** Whether the protocol's WebMCP domain is enabled. */
   #isListening = false;
 
   constructor(guest: WebContents, isEnabled: () => boolean, syncTimeoutMs: number) {
@@ -52,14 +52,14 @@ export class WebMcpTab {
     return this.#mainFrameId;
   }
 
-  /** Learns the tools of this document, once for all who ask. Gives the reason if that fails. */
+  /** Loads the tools of the current document, once for all callers. Resolves with the failure, if any. */
   async sync(): Promise<WebMcpFailure | undefined> {
     if (this.#isSynced) return undefined;
     this.#syncing ??= this.#learnTools().finally(() => {
       this.#syncing = undefined;
     });
     const told = this.#syncing.then((problem) => ({ problem }));
-    // A page that stands still tells as soon as it moves again, if it ever does.
+    // A page that hangs answers once it runs again, if it ever does.
     const { problem } = (await within(this.#syncTimeoutMs, told)) ?? {
       problem: this.#unavailable(),
     };
@@ -76,11 +76,11 @@ export class WebMcpTab {
   async #learnTools(retries = 1): Promise<WebMcpFailure | undefined> {
     const epoch = this.#epoch;
     const isStale = () => epoch !== this.#epoch;
-    // The guest may have been closed since the first try.
+    // The guest may have been closed since the first attempt.
     if (!this.#isEnabled() || this.#guest.isDestroyed()) return this.#unavailable();
     if (!ensureGuestDebuggerAttached(this.#guest.debugger)) return this.#unavailable();
     try {
-      // Once enabled again, the engine names all tools of the document anew.
+      // Chromium lists all tools of the document when the domain is enabled anew.
       if (this.#isListening) await this.#stopListening();
       const tree = isStale() ? undefined : await this.#sessions.send('', 'Page.getFrameTree');
       if (tree && !isStale()) {
@@ -92,7 +92,7 @@ export class WebMcpTab {
         this.#isSynced = !isStale();
       }
     } catch {
-      // The engine has no such feature, or the guest is going away.
+      // Chromium has no such feature, or the guest is going away.
     }
     if (this.#isSynced) return undefined;
     return isStale() && retries > 0 ? this.#learnTools(retries - 1) : this.#unavailable();
@@ -130,6 +130,6 @@ export class WebMcpTab {
     this.#epoch++;
     this.#isSynced = false;
     this.tools.clear();
-    this.calls.drop(reason);
+    this.calls.failAll(reason);
   }
 }

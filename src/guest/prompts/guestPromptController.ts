@@ -19,37 +19,37 @@ import { clampText, type HumanPrompt, readPrompt } from './humanPrompts.ts';
 
 export const WEBVIEW_PROMPT_REQUEST_CHANNEL = 'webview:prompt-request';
 /**
- * Cards that a guest may open in a minute without an answer of its user to any. A new card takes the place of
- * the last one, so frames that ask by turns would flood the Hub page, and leave no card long enough to be answered.
+ * Prompt cards that a guest may open in a minute while its user answers none. A new card replaces the last one,
+ * so frames that ask by turns would flood the Hub page, and leave no card open long enough to be answered.
  */
 const MAX_UNANSWERED_CARDS_PER_MINUTE = 10;
 const DEFAULT_HUMAN_PROMPT_TIMEOUT_MS = 5 * 60_000;
 
 const newCardLimit = () => atMostIn(60_000, MAX_UNANSWERED_CARDS_PER_MINUTE);
 
-/** What the Hub page shows on a card. */
+/** The message that makes a Hub page show or withdraw a prompt card. */
 export interface GuestPromptRequest extends HumanPrompt {
   promptId: string;
   webContentsId: number;
   tabKey?: string;
   origin: string;
   url: string;
-  /** The card is to go away. */
+  /** Set when the card is to be withdrawn. */
   dismissed?: true;
 }
 
-/** A page that stands still until its prompt is settled, which happens once. */
+/** An open `prompt`, which blocks its page until it is settled. */
 interface PendingHumanPrompt {
   promptId: string;
   guestId: number;
   hostSender: WebContents;
-  /** With `withdraw` the Hub page is told to take its card away. */
+  /** Answers the page, once. With `withdraw` the Hub page is told to close its card. */
   settle(value: string | null, withdraw: boolean): void;
 }
 
 /**
- * Lets people answer the `prompt` of a page on a card of the Hub page. Only that page's process waits
- * meanwhile. Where no person is at the page, it gets null at once.
+ * Lets the user answer a page's `prompt` on a card of the Hub page. Only that page's renderer process is
+ * blocked meanwhile. Pages that are hidden or driven by an agent get null at once.
  */
 export class GuestPromptController {
   readonly #timeoutMs: number;
@@ -68,7 +68,7 @@ export class GuestPromptController {
     this.#hosts.resolve = resolve;
   }
 
-  /** Told when the card of a tab opens and closes. */
+  /** The listener is called when the card of a tab opens or closes. */
   setPromptVisibilityListener(listener: (tabKey: string, open: boolean) => void): void {
     this.#onVisibilityChange = listener;
   }
@@ -77,20 +77,20 @@ export class GuestPromptController {
     this.#hosts.setSubscribed(page, subscribed);
   }
 
-  /** The page gets its answer when `returnValue` is set. */
+  /** Handles the synchronous IPC message of a page's `prompt`. The page is blocked until `returnValue` is set. */
   handleSyncPrompt(event: IpcMainEvent, request: unknown): void {
     const { sender: guest, senderFrame: frame } = event;
     const isPersons = !guest.isDestroyed() && !isGuestAgentControlled(guest.id);
     const host = isPersons ? this.#hosts.of(guest) : undefined;
     const canAsk = host?.visible && this.#hosts.canAsk(host);
-    // A document that was left would ask in the name of the one that took its place.
+    // A prompt of a document that was left would seem to come from the next one.
     const isInPage = frame && !frame.isDestroyed() && !frame.detached;
     if (canAsk && isInPage && this.#limits.of(guest).mayOpenCard()) {
       this.#ask(event, { guest, frame }, host, readPrompt(request));
     } else event.returnValue = null;
   }
 
-  /** The Hub page's answer. False if the prompt is over by now. */
+  /** Takes the Hub page's answer. False if the prompt is settled already. */
   respondPrompt(pageId: number, promptId: unknown, value: string | null): boolean {
     const prompt = this.#pending.get(promptId as string);
     if (!prompt) return false;
@@ -103,7 +103,7 @@ export class GuestPromptController {
     return true;
   }
 
-  /** Whether a prompt was open. */
+  /** Answers the guest's open prompt with null. Returns whether there was one. */
   cancelForGuest(guestId: number): boolean {
     const prompt = [...this.#pending.values()].find((pending) => pending.guestId === guestId);
     prompt?.settle(null, true);
@@ -169,7 +169,7 @@ export class GuestPromptController {
 
 export const guestPromptController = new GuestPromptController();
 
-/** Gives the pages of a session for guests a `prompt`, from their next document on. */
+/** Gives pages of the session a working `prompt`, from their next document on. */
 export function configureSessionPromptPreload(session: Session): void {
   const id = 'human-prompt';
   if (session === electronSession.defaultSession) return;
@@ -177,7 +177,7 @@ export function configureSessionPromptPreload(session: Session): void {
   session.registerPreloadScript({ type: 'frame', id, filePath: getPageScriptPath('humanPrompt') });
 }
 
-/** Who asks, as the card names it: the origin of a web page, else what kind of address it has. */
+/** What the card shows as the asking site: the origin of a web page, else the scheme of its address. */
 export function deriveVerifiedOrigin(frameOrigin: string, url: string): string {
   const isWeb = (parsed: URL | null) => parsed !== null && /^https?:$/.test(parsed.protocol);
   const [byFrame, byUrl] = [URL.parse(frameOrigin), URL.parse(url)];

@@ -1,6 +1,6 @@
 /**
- * Runs in every frame of guests before the page does, and gives it a `prompt` that works: the shell's
- * own does nothing. It asks the main process, which lets the user answer in the Hub page.
+ * Preload script of all frames of guests. Gives the page a `prompt` that works, as Electron's own does nothing:
+ * this one asks the main process, which lets the user answer in the Hub page.
  */
 import { ipcRenderer, webFrame } from 'electron';
 import { SET_PROMPT_FALLBACK_SYMBOL_KEY } from '../dialogs/mainWorldDialogs.ts';
@@ -10,8 +10,8 @@ import { isProtectedIdentityProviderUrl } from './promptProtection.ts';
 if (!isProtectedIdentityProviderWindow()) installWebviewPromptBridge();
 
 function installWebviewPromptBridge(): void {
-  // Events of these names pass between this world and the page's own. Not through the window, which loses
-  // its listeners when a script writes the document anew.
+  // Events of these types pass between the preload script's world and the page's own. They are dispatched on
+  // `performance`, because the window loses its listeners when a script rewrites the document.
   const suffix = Math.random().toString(36).slice(2) + Date.now().toString(36);
   const requestType = `__vmr_hpr_${suffix}`;
   const responseType = `__vmr_hps_${suffix}`;
@@ -23,7 +23,7 @@ function installWebviewPromptBridge(): void {
   performance.addEventListener(requestType, answer);
   const names = [requestType, responseType, SET_PROMPT_FALLBACK_SYMBOL_KEY];
   const code = `(${runWebviewPromptMainWorldBootstrap})(...${JSON.stringify(names)})`;
-  // Where that fails, the page keeps the shell's own.
+  // If that fails, the page keeps Electron's `prompt`.
   webFrame.executeJavaScript(code).catch(() => {});
 }
 
@@ -37,13 +37,13 @@ function ask(request: unknown): string | null {
   }
 }
 
-/** Sent to the page's own world as text, so it uses nothing but itself. */
+/** Sent to the page's own world as source text, so it can't use anything from outside. */
 function runWebviewPromptMainWorldBootstrap(
   requestType: string,
   responseType: string,
   fallbackKey: string,
 ): void {
-  // The page may change its globals later.
+  // Taken now, as the page's scripts may replace these globals later.
   const { parse, stringify } = JSON;
   const text = String;
   const Message = MessageEvent;
@@ -54,7 +54,7 @@ function runWebviewPromptMainWorldBootstrap(
 
   const { prompt } = {
     prompt(message: unknown = '', defaultValue: unknown = ''): string | null {
-      // Whoever leaves a page is asked nothing by it.
+      // As in any browser, a page can't ask while it is being left.
       if (currentEvent?.()?.type === 'beforeunload') return null;
       const data = stringify({ message: text(message), defaultValue: text(defaultValue) });
       let result: string | null = null;
@@ -63,13 +63,13 @@ function runWebviewPromptMainWorldBootstrap(
         result = parse((event as MessageEvent<string>).data);
       };
       listen(responseType, hear, { once: true });
-      // The answer comes before this returns.
+      // The answer arrives during this call.
       dispatch(new Message(requestType, { data }));
       unlisten(responseType, hear);
       return result;
     },
   };
-  // An agent may be answering in the page's place: it gives this one back when it is done.
+  // While an agent's dialog interceptor is installed, it takes this function and restores it later.
   const current = window.prompt as unknown as Record<symbol, unknown> | undefined;
   const setFallback = current?.[Symbol.for(fallbackKey)];
   if (typeof setFallback === 'function') return setFallback(prompt);
@@ -77,7 +77,10 @@ function runWebviewPromptMainWorldBootstrap(
   Object.defineProperty(window, 'prompt', { value: prompt, ...plain });
 }
 
-/** What can't be read belongs to another site, and counts as harmless. */
+/**
+ * Whether this window, its parent or the top window is a protected sign-in page. Windows of other origins can't
+ * be read, and don't count.
+ */
 function isProtectedIdentityProviderWindow(): boolean {
   const reads = [window, parent, top ?? window].flatMap((frame) => [
     () => frame.location.href,

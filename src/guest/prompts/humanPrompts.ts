@@ -1,4 +1,4 @@
-/** What a page's `prompt` asks the main process, where its script waits for the answer. */
+/** The synchronous IPC channel on which a page's `prompt` waits for the user's answer. */
 export const HUMAN_PROMPT_SYNC_CHANNEL = 'webview:human-prompt-sync';
 
 const MAX_HUMAN_PROMPT_TEXT_LENGTH = 2_000;
@@ -8,7 +8,7 @@ export interface HumanPrompt {
   defaultValue: string;
 }
 
-/** Reads what a page says, which can be anything, and of any length. */
+/** Parses a page's request, which can be anything and of any length. */
 export function readPrompt(request: unknown): HumanPrompt {
   let prompt: Partial<HumanPrompt> | null = null;
   try {

@@ -13,10 +13,10 @@ const SIGN_IN_HOSTS = {
   public: PROTECTED_IDP_PUBLIC_HOSTS,
 };
 
-/** Redirects may be wrapped in one another; more than this are no honest ones. */
+/** Addresses followed through nested redirects. Honest ones need fewer. */
 const MAX_URLS = 8;
 
-/** Whether the address is, or leads to, a page on which people sign in. */
+/** Whether the address is, or redirects to, a protected sign-in page. */
 export function isProtectedIdentityProviderUrl(text: string): boolean {
   let url = text.trim();
   for (let examined = 0; examined < MAX_URLS; examined++) {

@@ -3,7 +3,7 @@ import { getPageScriptPath } from '../../util/paths.ts';
 
 const FRAME_SCRIPT_ID = 'guest-frame';
 
-/** Puts the script that runs others into all frames that the session's pages load from now on. */
+/** Registers `guestFrame.page.ts` as a preload script of all frames that the session loads from now on. */
 export function configureSessionFrameScript(session: Session): void {
   if (session.getPreloadScripts().some(({ id }) => id === FRAME_SCRIPT_ID)) return;
   const filePath = getPageScriptPath('guestFrame');

@@ -1,4 +1,4 @@
-/** Runs in every frame of every guest, and runs scripts there for the main process. */
+/** Preload script of all frames of guests. Runs scripts there for the main process. */
 import { ipcRenderer, webFrame } from 'electron';
 import {
   FRAME_READY_CHANNEL,
@@ -6,7 +6,7 @@ import {
   type FrameRunResult,
   RUN_IN_FRAME_CHANNEL,
   SHOW_PICKER_EVENT,
-} from './frameRuns.ts';
+} from './frameMessages.ts';
 
 let stylesKey = '';
 
@@ -22,12 +22,15 @@ ipcRenderer.on(RUN_IN_FRAME_CHANNEL, async ({ ports: [port] }, run: FrameRun) =>
       value: await webFrame.executeJavaScriptInIsolatedWorld(worldId, scripts, userGesture),
     });
   } catch (error) {
-    // Also when the value is nothing that can be sent.
+    // Also reached when the value can't be cloned.
     answer({ error: String(error) });
   }
 });
 
-/** Runs in the page's own world. A proxy passes for the engine's own function. */
+/**
+ * Makes `showPicker` dispatch `SHOW_PICKER_EVENT` first. Runs in the page's own world, where the proxy looks
+ * like the native function.
+ */
 function askBeforePickers(question: string): void {
   const { prototype } = HTMLInputElement;
   prototype.showPicker = new Proxy(prototype.showPicker, {
@@ -44,7 +47,7 @@ const tellReady = () => {
 };
 if (document.documentElement) tellReady();
 else {
-  // The engine may drop what it gets for a document without one.
+  // Chromium may drop messages to a frame whose document has no root element yet.
   new MutationObserver((_changes, observer) => {
     observer.disconnect();
     tellReady();

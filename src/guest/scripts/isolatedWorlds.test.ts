@@ -13,7 +13,7 @@ import {
   executeScriptWhenReady,
 } from './isolatedWorlds.ts';
 
-/** A page that embeds another site, whose page embeds a sandboxed one. None may run own scripts. */
+/** A page that embeds another site, whose page embeds a sandboxed one. None may run scripts of its own. */
 const site = createServer(({ url, headers }, response) => {
   if (url === '/never') return;
   const port = headers.host?.split(':')[1];
@@ -52,7 +52,7 @@ test('scripts run in every frame of a guest, in worlds that last', async () => {
       scripts.map((code) => ({ code })),
     );
   for (const index of frames.keys()) {
-    // A frame's own process may tell of its document only after the page has loaded.
+    // A frame in a process of its own may be ready only after its page has loaded.
     const mark = () => run(index, `globalThis.mark = ${index}`).catch(() => undefined);
     await until(`frame ${index}`, async () => (await mark()) === index);
     const marked = await run(index, '0', 'Promise.resolve([mark, location.pathname])');

@@ -1,25 +1,32 @@
 /**
- * The one way to run scripts in guest pages: in worlds that share the page's document but none of its
- * globals, or in the page's own. A page that has no document yet, or loads one, can't run any.
+ * All scripts in guest pages run through this module: in isolated worlds, which share the page's document but
+ * none of its globals, or in the page's own world. A page that has no document yet, or is loading one, can't
+ * run any.
  */
 import { MessageChannelMain, type WebContents, type WebFrameMain, type WebSource } from 'electron';
 import { frameSessionsOf } from '../frameSessions.ts';
-import { type FrameRun, type FrameRunResult, RUN_IN_FRAME_CHANNEL } from './frameRuns.ts';
+import { type FrameRun, type FrameRunResult, RUN_IN_FRAME_CHANNEL } from './frameMessages.ts';
 
-/** The popup guard, the file chooser's allow flag, leaving fullscreen, closing native popups. */
+/**
+ * World of the popup guard, its flag for file choosers, and the scripts that leave fullscreen and close native
+ * popups.
+ */
 export const POPUP_GUARD_ISOLATED_WORLD_ID = 9_997;
-/** Reading a page's icon links. */
+/** World of the script that reads a page's icon links. */
 export const FAVICON_ISOLATED_WORLD_ID = 9_998;
 
-/** A document that has been there for so long can run scripts, though a picture in it may never come. */
-const DOCUMENT_LIMIT_MS = 10_000;
-/** Pages with such a document, until the next one. */
-const pagesWithOldDocument = new WeakSet<WebContents>();
+/**
+ * How long scripts wait for a document to finish loading. After that they run anyway: one of its pictures may
+ * never come.
+ */
+const DOCUMENT_LOAD_TIMEOUT_MS = 10_000;
+/** Pages whose current document has loaded for longer than that. */
+const pagesWithSlowDocument = new WeakSet<WebContents>();
 
-/** One for each page, however many wait: a long load collects a run for every change of layers. */
+/** One wait for each page, shared by all scripts: a slow page may collect many. */
 const sharedWaits = new WeakMap<WebContents, Promise<void>>();
 
-/** Runs scripts in the main frame, and gives what the last one gives. */
+/** Runs scripts in an isolated world of the main frame, and resolves with the value of the last one. */
 export const executeScriptInIsolatedWorldWhenReady = (
   contents: WebContents,
   worldId: number,
@@ -32,7 +39,7 @@ export const executeScriptInIsolatedWorldWhenReady = (
       : contents.executeJavaScriptInIsolatedWorld(worldId, scripts, userGesture),
   );
 
-/** Runs a script in the main frame's own world. */
+/** Runs a script in the page's own world. */
 export const executeScriptWhenReady = (
   contents: WebContents,
   code: string,
@@ -46,8 +53,8 @@ export const executeScriptWhenReady = (
   );
 
 /**
- * Runs scripts in any frame of a guest, through the frame script that guests carry. Doesn't wait for
- * the frame's document, and fails when the frame goes away.
+ * Runs scripts in any frame of a guest, through the preload script of its frames. Doesn't wait for the frame's
+ * document, and rejects when the frame goes away.
  */
 export const executeScriptInFrameIsolatedWorld = (
   frame: WebFrameMain,
@@ -87,10 +94,10 @@ export function waitForWebContentsCanExecuteJs(contents: WebContents | undefined
     };
     const settleWithDocument = () => {
       if (contents.getURL() === '' || contents.isWaitingForResponse()) return restart();
-      noteOldDocument(contents);
+      noteSlowDocument(contents);
       settle();
     };
-    const timer = setTimeout(settleWithDocument, DOCUMENT_LIMIT_MS).unref();
+    const timer = setTimeout(settleWithDocument, DOCUMENT_LOAD_TIMEOUT_MS).unref();
     const restart = () => void timer.refresh();
     contents.on('did-navigate', restart);
     contents.on('did-stop-loading', settle);
@@ -100,10 +107,10 @@ export function waitForWebContentsCanExecuteJs(contents: WebContents | undefined
   return wait;
 }
 
-function noteOldDocument(contents: WebContents): void {
-  if (pagesWithOldDocument.has(contents)) return;
-  pagesWithOldDocument.add(contents);
-  contents.once('did-navigate', () => pagesWithOldDocument.delete(contents));
+function noteSlowDocument(contents: WebContents): void {
+  if (pagesWithSlowDocument.has(contents)) return;
+  pagesWithSlowDocument.add(contents);
+  contents.once('did-navigate', () => pagesWithSlowDocument.delete(contents));
 }
 
 async function runWhenReady(
@@ -111,7 +118,7 @@ async function runWhenReady(
   world: string,
   run: () => Promise<unknown>,
 ): Promise<unknown> {
-  // Again after each wait: the first load may have failed, or another one have begun.
+  // Checked again after each wait: the first load may have failed, or another one have begun.
   while (!contents.isDestroyed() && !canExecuteJs(contents)) {
     await waitForWebContentsCanExecuteJs(contents);
   }
@@ -121,9 +128,9 @@ async function runWhenReady(
   return frameSessionsOf(contents).whileAlive('', run);
 }
 
-/** Whether the page has a document that scripts are meant for, and not for the one after it. */
+/** Whether scripts can run now, in a document that isn't about to be replaced. */
 export function canExecuteJs(contents: WebContents): boolean {
   if (contents.getURL() === '') return false;
-  const isOld = pagesWithOldDocument.has(contents) && !contents.isWaitingForResponse();
-  return isOld || !contents.isLoadingMainFrame();
+  const isSlow = pagesWithSlowDocument.has(contents) && !contents.isWaitingForResponse();
+  return isSlow || !contents.isLoadingMainFrame();
 }

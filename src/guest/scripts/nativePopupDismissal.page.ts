@@ -1,12 +1,12 @@
-/** Inputs that open something of the system's, beside those that suggest values from a list. */
+/** Types of inputs that open a native picker. Inputs with a list of suggestions open one, too. */
 const PICKER_INPUT_TYPES = [
   ...['date', 'time', 'datetime-local', 'month', 'week'],
   ...['color', 'file'],
 ];
 
 /**
- * Takes the focus from the control that has it, which closes what it has opened, and gives it to
- * nothing else. Tells whether there was one.
+ * Closes the native popup of the focused control by taking the focus from it. Returns whether there was such a
+ * control.
  */
 export function run(onlyPopupControls: boolean): boolean {
   const focused = deepestFocusedIn(document) as HTMLElement | undefined;
@@ -15,7 +15,7 @@ export function run(onlyPopupControls: boolean): boolean {
   return true;
 }
 
-/** Looks through open shadow roots and frames of the same origin. */
+/** Finds the focused element, also within open shadow roots and frames of the same origin. */
 function deepestFocusedIn(root: Document): Element | undefined {
   let focused = focusedIn(root);
   const seen = new Set<Element>();
@@ -29,13 +29,13 @@ function deepestFocusedIn(root: Document): Element | undefined {
   return focused;
 }
 
-/** A document whose body has the focus counts as one without any. */
+/** The focused element of the root. Undefined when only the body has the focus. */
 function focusedIn({ activeElement, body, documentElement }: Document): Element | undefined {
   const isNone = activeElement === body || activeElement === documentElement;
   return isNone ? undefined : (activeElement ?? undefined);
 }
 
-/** Elements of frames belong to other classes of the same name. */
+/** Checks names instead of classes, as elements of frames are instances of other classes. */
 function opensNativePopup(element: Element): boolean {
   if (element.localName === 'select') {
     const { multiple, size } = element as HTMLSelectElement;

@@ -33,7 +33,7 @@ const OTHERS = [
 
 test('the focus leaves what opens native popups, or everything', async () => {
   const page = new WebContentsView().webContents;
-  // Some controls keep the focus of a page that has none itself.
+  // With focus emulation, controls can have the focus though the page has none.
   await ShellContents.pageOf(page as unknown as ShellContents).send(
     'Emulation.setFocusEmulationEnabled',
     { enabled: true },
@@ -69,7 +69,7 @@ test('the focus leaves what opens native popups, or everything', async () => {
   page.close();
 });
 
-/** A page whose loads the test decides, with a record of what ran in it. */
+/** A page that loads when the test says so, and a record of the scripts that ran in it. */
 function fakePage() {
   const ran: unknown[] = [];
   const state = { url: 'https://a.test/', loading: true, destroyed: false };
@@ -98,13 +98,13 @@ test('any number of scripts wait for a load together', async () => {
   state.url = '';
   const runs = Array.from({ length: 10 }, (_, n) => executeScriptWhenReady(page, `${n}`));
   assert.deepEqual(listeners(), [1, 1]);
-  // A first load that fails leaves the page without a document.
+  // A first load that has failed leaves the page without a document.
   await finish();
   assert.deepEqual([ran.length, ...listeners()], [0, 1, 1]);
   state.url = 'https://a.test/';
   await finish();
   await Promise.all(runs);
-  // Whoever waits for an answer is told of the page's end by one listener.
+  // One listener for "destroyed" serves all waits for a script's answer.
   assert.deepEqual([ran.length, ...listeners()], [10, 0, 1]);
 });
 

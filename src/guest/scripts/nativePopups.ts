@@ -9,17 +9,17 @@ import {
 } from './isolatedWorlds.ts';
 
 export interface PopupDismissalOptions {
-  /** Takes the focus only from controls that open something of the system's. */
+  /** Only takes the focus from controls that open native popups. */
   onlyPopupControls?: boolean;
-  /** Asked if the page was still loading: things may have changed by then. */
+  /** Asked when the page had to finish loading first: the reason may be gone by then. */
   shouldStillDismiss?(): boolean;
   worldId?: number;
 }
 
-/** None always agrees. */
+/** Undefined means that the popups are closed in any case. */
 type Guard = PopupDismissalOptions['shouldStillDismiss'];
 
-/** What was asked while the page loaded. At most one of the two runs when it has. */
+/** All dismissals that were requested while the page loaded. At most one of the two kinds runs afterwards. */
 interface PopupDismissalBatch {
   worldId: number;
   unconditional?: { guard: Guard };
@@ -28,13 +28,12 @@ interface PopupDismissalBatch {
 
 const batches = new WeakMap<WebContents, PopupDismissalBatch>();
 
-/** Closes lists and pickers that the guest has open, which would float over the Hub. Never throws. */
+/** Closes native lists and pickers of the guest, which would float over the Hub. Never throws. */
 export function dismissNativeGuestPopups(
   guest: WebContents | undefined,
   options: PopupDismissalOptions = {},
 ): void {
   const { onlyPopupControls = false, worldId = POPUP_GUARD_ISOLATED_WORLD_ID } = options;
-  // Without a document there is nothing open.
   if (!guest || guest.isDestroyed() || !guest.getURL().trim()) return;
   const batch = batches.get(guest);
   if (canExecuteJs(guest)) {
@@ -56,7 +55,7 @@ export function dismissNativeGuestPopups(
   flush(guest, created).catch(unexpected);
 }
 
-/** A batch that is no longer the page's was overtaken. */
+/** Runs the batch once the page has loaded, unless a later request has replaced it. */
 async function flush(guest: WebContents, batch: PopupDismissalBatch): Promise<void> {
   while (!guest.isDestroyed() && batches.get(guest) === batch && !canExecuteJs(guest)) {
     await waitForWebContentsCanExecuteJs(guest);

@@ -1,18 +1,21 @@
-/** What the main process and the frame script of guests tell each other. */
+/** Messages between the main process and `guestFrame.page.ts`, the preload script of all frames of guests. */
 import type { WebSource } from 'electron';
 
 export const RUN_IN_FRAME_CHANNEL = 'guest:run-in-frame';
-/** Each document tells when it can be asked to. */
+/** Sent by each document once it can run scripts. */
 export const FRAME_READY_CHANNEL = 'guest:frame-ready';
 
-/** Each call of `showPicker` asks its window first, with the input's type. Cancelled, nothing opens. */
+/**
+ * A cancelable event that each call of `showPicker` first dispatches on its window, with the input's type. If a
+ * listener cancels it, no picker opens.
+ */
 export const SHOW_PICKER_EVENT = 'guest:show-picker';
 
 export interface FrameRun {
   worldId: number;
   scripts: WebSource[];
   userGesture: boolean | undefined;
-  /** Take the place of those that the frame was given before. */
+  /** Styles that replace those that the frame was given before. */
   styles?: string;
 }
 
