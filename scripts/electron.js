@@ -69,8 +69,7 @@ export function installElectron(node) {
   if (electronPath() || isRoot || !(hasDisplay || isHeadless)) return;
   if (existsSync(failureMark) && Date.now() - statSync(failureMark).mtimeMs < DAY_MS) return;
   console.log('Fetching Electron, for 3 minutes at most…');
-  const shell = process.platform === 'win32';
-  spawnSync(node, [join(folder, 'install.js')], { stdio: 'ignore', timeout: 180_000, shell });
+  spawnSync(node, [join(folder, 'install.js')], { stdio: 'ignore', timeout: 180_000 });
   if (electronPath()) return;
   console.log('It can’t be had now. The next try is due in a day.');
   try {

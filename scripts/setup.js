@@ -14,6 +14,8 @@ import { installFromSystem } from './systemPackages.js';
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const modules = join(root, 'node_modules');
 const onWindows = process.platform === 'win32';
+// Git for Windows brings OpenSSL along, but doesn't put it where programs are looked for.
+if (onWindows) process.env.PATH += `;${process.env.ProgramFiles}\\Git\\usr\\bin`;
 
 /** @param {string} command @param {string[]} args */
 const run = (command, args) =>
@@ -83,12 +85,10 @@ async function installPrograms(needsChromium, tools) {
 }
 
 const [script = '', ...args] = process.argv.slice(2);
-const node = join(modules, '.bin', onWindows ? 'node.cmd' : 'node');
+// The program itself: what stands in `.bin` on Windows needs a shell, which breaks paths with spaces.
+const node = join(modules, 'node', 'bin', onWindows ? 'node.exe' : 'node');
 installPackages();
 const isStart = script === 'scripts/start.ts';
 if (isStart) installElectron(node);
 await installPrograms(!isStart || !usesElectron(), isStart ? TOOLS : TEST_TOOLS);
-runInPlace(node, ['--disable-warning=ExperimentalWarning', script, ...args], {
-  cwd: root,
-  shell: onWindows,
-});
+runInPlace(node, ['--disable-warning=ExperimentalWarning', script, ...args], { cwd: root });

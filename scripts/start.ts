@@ -12,7 +12,7 @@ surviveClosedOutput();
 const root = join(import.meta.dirname, '..');
 const args = process.argv.slice(2);
 const onElectron = usesElectron();
-const env: NodeJS.ProcessEnv = { ...process.env, ...SHELL_ENVIRONMENT };
+const env: NodeJS.ProcessEnv = { ...process.env, ...(!onElectron && SHELL_ENVIRONMENT) };
 
 if (!env.PARLUNE_LANGUAGE_SERVER_BIN && !env.DEV_URL) {
   Object.assign(env, standinEnvironment());
@@ -21,7 +21,11 @@ if (!env.PARLUNE_LANGUAGE_SERVER_BIN && !env.DEV_URL) {
 await Promise.all([buildPages(), onElectron && buildMain()]);
 // Its process would stay as long as the application runs.
 await stop();
-console.log(onElectron ? 'Running on Electron.' : 'Running on the stand-in shell.');
+console.log(
+  onElectron
+    ? 'Running on Electron.'
+    : 'Running on the stand-in shell: its windows are real pages, but none shows on the screen.',
+);
 const switches = onElectron ? electronSwitches() : [];
 if (switches.includes('--no-sandbox')) {
   console.log('This system lets Electron lock no pages in: they run without a sandbox.');

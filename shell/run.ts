@@ -10,6 +10,7 @@ import { pathToFileURL } from 'node:url';
 import { readSwitches, switches } from './app/commandLine.ts';
 import { pathOf, type Run, run } from './app/runFacts.ts';
 import { EarlyEngine } from './engine/earlyEngine.ts';
+import { SHELL_ENVIRONMENT } from './launch.ts';
 import { startupMark } from './startup.ts';
 import { later, state } from './state.ts';
 
@@ -33,6 +34,8 @@ const [, , folder = '.', ...args] = process.argv;
 const appPath = resolve(folder);
 const settings: RunSettings = JSON.parse(process.env.HUB_SHELL_RUN ?? '{}');
 delete process.env.HUB_SHELL_RUN;
+// Meant for this process alone: programs that the application starts would leave files where they work.
+delete process.env.NODE_COMPILE_CACHE;
 
 const manifest = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8'));
 const {
@@ -115,6 +118,7 @@ function end(code: number, leftovers: string[]): void {
 function startAgain(args: string[]): void {
   const script = import.meta.filename;
   spawn(process.execPath, [...process.execArgv, script, ...args], {
+    env: { ...process.env, ...SHELL_ENVIRONMENT },
     detached: true,
     stdio: 'inherit',
   }).unref();
