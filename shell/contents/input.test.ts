@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { BaseWindow, BrowserWindow, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { pressKeys } from '../testing/index.ts';
 
 let stop: () => Promise<void>;
 before(async () => {
@@ -76,6 +77,18 @@ test('the application sees each input first, whoever it comes from, and may keep
     'rawKeyDown',
   ]);
   assert.deepEqual(await heard(page, 1), ['keydown a true']);
+  window.destroy();
+});
+
+test('keys of signs type these', async () => {
+  const { window, page } = await openWindow();
+  window.focus();
+  await page.executeJavaScript(
+    `document.body.innerHTML = '<input>'; document.querySelector('input').focus()`,
+  );
+  const signs = `a.'(%&#$-!",/b`;
+  for (const sign of signs) await pressKeys(sign);
+  assert.equal(await page.executeJavaScript(`document.querySelector('input').value`), signs);
   window.destroy();
 });
 

@@ -13,13 +13,26 @@ const NAMED_KEYS: Record<string, { keyCode: number; text?: string }> = {
   F12: { keyCode: 123 },
 };
 
-/** Codes of the keys whose characters aren't letters or digits. */
-const SIGN_CODES: Record<string, { code: string; keyCode: number }> = {
-  '-': { code: 'Minus', keyCode: 189 },
-  '=': { code: 'Equal', keyCode: 187 },
-  '+': { code: 'Equal', keyCode: 187 },
-  ' ': { code: 'Space', keyCode: 32 },
-};
+/** A key of a US keyboard: the signs that it types, its name, and its virtual key code. */
+type SignKey = [signs: string, code: string, keyCode: number];
+
+const SIGN_KEYS: SignKey[] = [
+  [' ', 'Space', 32],
+  [';:', 'Semicolon', 186],
+  ['=+', 'Equal', 187],
+  [',<', 'Comma', 188],
+  ['-_', 'Minus', 189],
+  ['.>', 'Period', 190],
+  ['/?', 'Slash', 191],
+  ['`~', 'Backquote', 192],
+  ['[{', 'BracketLeft', 219],
+  ['\\|', 'Backslash', 220],
+  [']}', 'BracketRight', 221],
+  [`'"`, 'Quote', 222],
+  ...[...')!@#$%^&*('].map(
+    (sign, digit): SignKey => [`${digit}${sign}`, `Digit${digit}`, 48 + digit],
+  ),
+];
 
 /** What the protocol must know of a key, by its name or its character. */
 export function keyDescription(key: string, shifted: boolean) {
@@ -27,8 +40,7 @@ export function keyDescription(key: string, shifted: boolean) {
   if (named) return { key, code: key, ...named };
   const upper = key.toUpperCase();
   const character = shifted ? upper : key.toLowerCase();
-  const sign = SIGN_CODES[key];
-  const keyCode = sign?.keyCode ?? upper.charCodeAt(0);
-  const code = sign?.code ?? (/\d/.test(key) ? `Digit${key}` : `Key${upper}`);
+  const letter: SignKey = [key, `Key${upper}`, upper.charCodeAt(0)];
+  const [, code, keyCode] = SIGN_KEYS.find(([signs]) => signs.includes(key)) ?? letter;
   return { key: character, code, keyCode, text: character };
 }
