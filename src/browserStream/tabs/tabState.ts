@@ -6,7 +6,8 @@ import {
   BrowserTabInfoSchema,
 } from '../../actuator/proto/gen/browser_viewer_pb.js';
 import type { WcvBrowserRegistry } from '../../builtinBrowser/browserRegistry.ts';
-import { DEFAULT_HIDDEN_WCV_BOUNDS, type WcvTabEntry } from '../../builtinBrowser/tabs/tab.ts';
+import { DEFAULT_HIDDEN_WCV_BOUNDS } from '../../builtinBrowser/tabs/contentSize.ts';
+import type { WcvTabEntry } from '../../builtinBrowser/tabs/tab.ts';
 import { getHubClipView, type HubWindow } from '../../windows/registry.ts';
 import type { TabMeta } from '../capture/captureMessages.ts';
 import { parseConversationTabKey } from '../wire/ids.ts';

@@ -24,8 +24,6 @@ import {
 } from './messages.ts';
 import { PaneSlide } from './paneSlide.ts';
 
-export { DEFAULT_HIDDEN_WCV_BOUNDS } from './contentSize.ts';
-
 export interface WcvAcquireRequest {
   /** The name that the Hub page gives the tab: "builtin-browser:<conversation>:<tab>". */
   tabKey: string;
