@@ -106,6 +106,12 @@ export function chromiumArguments(options: ChromiumOptions, root = process.getui
   return [...switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`));
 }
 
+/** In any other locale the browser can't read the names of folders that hold more than ASCII. */
+function withUnicode(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || '';
+  return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: 'C.UTF-8' };
+}
+
 export class Chromium {
   readonly path: string;
   readonly connection: Connection;
@@ -123,6 +129,7 @@ export class Chromium {
       writeFileSync(join(profile, 'Preferences'), JSON.stringify(PREFERENCES));
     }
     this.process = spawn(path, chromiumArguments(options), {
+      env: withUnicode(process.env),
       // A key press in the terminal ends a whole group, and this must outlive the application's quit.
       detached: true,
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
