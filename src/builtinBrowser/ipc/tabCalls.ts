@@ -8,7 +8,10 @@ import { type HubWindow, resolveHubWindowFromWebContents } from '../../windows/r
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 
 const MAX_TAB_KEY_LENGTH = 256;
-/** Wait for the page of a tab that comes back from eviction, before input or a screenshot. */
+/**
+ * Timeout for the load of a tab that comes back from eviction, before it gets input or a screenshot is
+ * taken.
+ */
 const PAGE_LOAD_TIMEOUT_MS = 1000;
 
 export const isTextUpTo = (value: unknown, length: number): value is string =>

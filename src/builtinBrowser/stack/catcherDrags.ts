@@ -16,7 +16,7 @@ type DragEvent = Protocol.Input.DispatchDragEventRequest;
 
 /** The page that takes the drop may copy, link or move. */
 const ALL_OPERATIONS = 0xffff;
-/** Wait for the page's answer to one step of a drag. */
+/** Timeout for the page's answer to one step of a drag. */
 const DRAG_OP_TIMEOUT_MS = 100;
 
 /** Something from outside that is dragged over the tab. */
@@ -158,7 +158,7 @@ export class CatcherDrags {
     return wasDragging;
   }
 
-  /** Drops the tab's drags without telling its page, which has a new document. */
+  /** Drops the tab's drags without telling its page, which has a new document or has lost its session. */
   forget(tab: StackedTab): void {
     if (this.#outside?.document.tab === tab) this.#outside = undefined;
     this.#catcher.presses.takeDragging(tab, true);

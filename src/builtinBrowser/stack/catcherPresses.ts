@@ -13,7 +13,7 @@ import type { StackedTab } from './stackedTab.ts';
 import type { TabDocument } from './tabDocument.ts';
 import type { WindowCatcher } from './windowCatcher.ts';
 
-/** Wait for the page's answer to one mouse event. */
+/** Timeout for the page's answer to one mouse event. */
 const PRESS_OP_TIMEOUT_MS = 100;
 
 export interface CatcherPointerDown extends CatcherPoint {

@@ -23,10 +23,7 @@ const SET_CURSOR_CHANNEL = 'wcv:catcher-set-cursor';
 const PROBE_CHANNEL = 'wcv:hub-probe-point';
 
 const HOVER_PROBE_TIMEOUT_MS = 1000;
-/**
- * Wait for the Hub page's answer about a press, which must not feel late. After that the last answer
- * counts.
- */
+/** Timeout for the Hub page's answer about a press, which must not feel late. Then the last answer counts. */
 const PRESS_PROBE_TIMEOUT_MS = 12;
 
 /** The Hub page's report on the pointer. `isHole`: the tab is uncovered there. */
