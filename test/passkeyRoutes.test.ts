@@ -31,7 +31,10 @@ after(async () => {
   site.close().closeAllConnections();
 });
 
-/** Asks for a passkey that nobody has. The engine's own refusal says more than ours. */
+/**
+ * Asks for a passkey that doesn't exist, and tells who refused it by the error's message: the Hub, or Chromium
+ * itself.
+ */
 const ASK = `window.ask = async (lists, options) => {
   const allowCredentials = lists.map((transports) => ({
     type: 'public-key', id: new Uint8Array(16), transports,
@@ -47,7 +50,7 @@ const ASK = `window.ask = async (lists, options) => {
 type Outcome = 'native' | 'phone' | 'refused';
 const both = [false, true];
 
-/** The transports of each allowed credential, and who serves the request. */
+/** The transports of each allowed credential, the authenticators within reach, and who serves the request. */
 const rows: [
   lists: (string[] | undefined)[],
   platform: boolean[],
@@ -88,7 +91,7 @@ for (const platform of both) {
       await hub.evaluate(tab, `void (${ASK})`);
 
       const outcomeOf = async (lists: unknown, options?: object) => {
-        // Closing a sheet leaves the page without the focus.
+        // The page has lost the focus when a sheet was closed before.
         await hub.ask('click', window, 500, 300);
         const code = `ask(${JSON.stringify(lists).replaceAll('null', 'undefined')}, ${JSON.stringify(options)})`;
         const answer = hub.evaluate<string>(tab, code);
@@ -109,7 +112,7 @@ for (const platform of both) {
   }
 }
 
-test('the user chooses among several accounts, and is not asked about one', async () => {
+test("the user chooses among several accounts, and isn't asked when there is only one", async () => {
   const { hub } = phone;
   await hub.ask('removeAuthenticators', tab);
   await hub.ask('addAuthenticator', tab, 'internal');
@@ -128,7 +131,7 @@ test('the user chooses among several accounts, and is not asked about one', asyn
       const boxes = await hub.ask('boxes');
       return boxes.length > 0 ? boxes : undefined;
     });
-    // The engine sorts them by chance.
+    // Chromium lists the accounts in random order.
     box?.buttons.sort();
     assert.deepEqual(box, {
       title: 'Choose a Passkey',

@@ -11,7 +11,7 @@ import { PhoneHub } from './phoneHub.ts';
 
 const RP_ID = 'relying.test';
 const certificate = makeCertificate({ names: [`login.${RP_ID}`, 'localhost'] });
-/** Scripts that run first in the page of that address. */
+/** Scripts that the pages run first, by path. */
 const SCRIPTS: Record<string, string> = {
   '/anew': `document.open(); window.heard = [];
     addEventListener('message', ({ data }) => heard.push(data), true);
@@ -55,13 +55,13 @@ interface SignedIn {
   response: Record<'clientDataJSON' | 'authenticatorData' | 'signature' | 'userHandle', string>;
 }
 
-/** The code of a request, as a relying party's page makes it. */
+/** The code with which a relying party's page asks for a passkey. */
 const requestFor = (challenge: Buffer, publicKey = '') =>
   `navigator.credentials.get({ publicKey: {
     challenge: Uint8Array.fromBase64('${challenge.toString('base64')}'), rpId: '${RP_ID}', ${publicKey}
   } })`;
 
-/** What the standard lets a relying party check of an answer. */
+/** Checks an answer as a relying party does. */
 function checkSignature({ response }: SignedIn, challenge: Buffer): void {
   const [clientData, authenticatorData, signature] = [
     response.clientDataJSON,
@@ -81,7 +81,7 @@ function checkSignature({ response }: SignedIn, challenge: Buffer): void {
   assert.ok(verify('sha256', signed, phone.phone.publicKey, signature));
 }
 
-test('the phone signs a page in, as its relying party can check', async () => {
+test('the phone signs a page in, and its relying party can verify the answer', async () => {
   const challenge = randomBytes(32);
   const signingIn = phone.hub.evaluate<{ credential: SignedIn; isReal: boolean }>(
     tab,
@@ -101,12 +101,12 @@ test('the phone signs a page in, as its relying party can check', async () => {
   assert.equal(await phone.isSheetOpen(), false);
 });
 
-/** Asks without an answer of the phone, and gives the name of the error. */
+/** Asks for a passkey while the phone doesn't answer, and gives the name of the error. */
 const ask = (options = '') =>
   `navigator.credentials.get({ publicKey: { challenge: new Uint8Array(32), rpId: '${RP_ID}' }, ${options} })
     .then(() => 'signed in', (error) => error.name)`;
 
-test('a sign-in ends with the wish for it, and takes sheet and scanner along', async () => {
+test('a cancelled sign-in closes its sheet and ends its scanner', async () => {
   const { hub } = phone;
   const endings: [name: string, outcome: string | undefined, act: () => Promise<unknown>][] = [
     ['the page aborts', 'AbortError', () => hub.evaluate(tab, 'controller.abort()')],
@@ -139,7 +139,7 @@ test('a sign-in ends with the wish for it, and takes sheet and scanner along', a
   }
 });
 
-test('a page learns what is wrong with its request, and no more', async () => {
+test('a page gets details about its own mistakes only', async () => {
   const { hub } = phone;
   await page.call('navigate', 'tab', `${origin}/`);
   const invalid = `[SecurityError] Invalid WebAuthn rpId "other.test" for origin "${origin}"`;
@@ -161,7 +161,7 @@ test('a page learns what is wrong with its request, and no more', async () => {
 
 const hasHybrid = 'PublicKeyCredential.getClientCapabilities().then((all) => all.hybridTransport)';
 
-test('the world of a page looks as ever, whatever its policy and however it is written', async () => {
+test("a page can't tell that its WebAuthn functions are replaced", async () => {
   const { hub } = phone;
   for (const path of ['/', '/strict', '/anew']) {
     await page.call('navigate', 'tab', `${origin}${path}`);
@@ -193,10 +193,10 @@ test('the world of a page looks as ever, whatever its policy and however it is w
   assert.equal(await hub.evaluate(tab, inFrame), native);
 });
 
-test('a page that looks on everywhere learns nothing of the application', async () => {
+test('a page that observes all its globals learns nothing of the application', async () => {
   const { hub } = phone;
   await page.call('navigate', 'tab', `${origin}/`);
-  // The answer's types, too, may be out of the page's reach by the time it comes.
+  // The page may also delete the classes of the answer before it comes.
   await hub.evaluate(tab, `${LOOK_ON}; void delete window.PublicKeyCredential`);
   const id = `Uint8Array.fromBase64('${phone.phone.credentialId.toString('base64')}')`;
   const code = `${requestFor(randomBytes(32), `allowCredentials: [{ id: ${id}, transports: ['hybrid'] }]`)}
@@ -205,10 +205,10 @@ test('a page that looks on everywhere learns nothing of the application', async 
     willing: 'signed in',
     shutsDown: 'NotAllowedError: The operation either timed out or was not allowed.',
   };
-  for (const [mood, outcome] of Object.entries(outcomes)) {
+  for (const [behaviour, outcome] of Object.entries(outcomes)) {
     await hub.ask('click', window, 500, 300);
     const answer = hub.evaluate(tab, code);
-    await phone.scan(mood as keyof typeof outcomes);
+    await phone.scan(behaviour as keyof typeof outcomes);
     assert.equal(await answer, outcome);
     const told = await hub.evaluate<string[]>(tab, 'told()');
     assert.ok(told.length > 10);

@@ -11,13 +11,13 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { readQrCode } from '../standins/phone/camera.ts';
-import { type Mood, Phone } from '../standins/phone/phone.ts';
+import { Phone, type PhoneBehaviour } from '../standins/phone/phone.ts';
 import { TunnelServer } from '../standins/phone/tunnelServer.ts';
 import { Hub } from './hub.ts';
 
 const SCANNER = join(import.meta.dirname, '../standins/phone/cable_ble_scanner');
 
-/** A Hub on a Mac, and its user's phone. */
+/** A running application that takes its platform for macOS, and its user's phone. */
 export class PhoneHub {
   readonly hub: Hub;
   readonly phone: Phone;
@@ -39,7 +39,7 @@ export class PhoneHub {
     copyFileSync(SCANNER, this.#scanner);
     this.hub = new Hub({
       settings: { platform: 'darwin', packaged: true, resourcesPath: this.#dir },
-      // The first lets a packaged Hub find its language server here.
+      // `VMR_DEV_HOST` lets a packaged Hub find the stand-in language server.
       env: { VMR_DEV_HOST: '1', PHONE_RADIO: this.#radio, ...tunnel.environment },
     });
   }
@@ -51,12 +51,12 @@ export class PhoneHub {
     return join(this.#dir, 'bin/cable_ble_scanner');
   }
 
-  /** Counts for the documents that come. */
+  /** Whether the Bluetooth scanner can be used. Applies to documents that load afterwards. */
   set hasScanner(has: boolean) {
     chmodSync(this.#scanner, has ? 0o755 : 0o644);
   }
 
-  /** The page of the open sheet, once it shows the code. */
+  /** Waits until the sheet with the QR code is visible, and gives its page. */
   async sheet(): Promise<number> {
     return this.hub.until('the sheet', async () => {
       const shown = (await this.hub.ask('windows')).some(
@@ -67,7 +67,7 @@ export class PhoneHub {
     });
   }
 
-  /** Whether somebody listens for the phone. */
+  /** Whether a scanner process is running. */
   isScanning(): boolean {
     return readdirSync('/proc').some((pid) => {
       try {
@@ -82,12 +82,12 @@ export class PhoneHub {
     return (await this.hub.ask('windows')).some(({ title }) => title === 'Passkeys');
   }
 
-  /** Holds the phone's camera before the sheet. */
-  async scan(mood?: Mood): ReturnType<Phone['scan']> {
+  /** Scans the QR code on the sheet with the phone. */
+  async scan(behaviour?: PhoneBehaviour): ReturnType<Phone['scan']> {
     const sheet = await this.sheet();
     const code = "document.querySelector('#code svg').outerHTML";
     const svg = await this.hub.evaluate<string>(sheet, code);
-    return this.phone.scan((await readQrCode(Buffer.from(svg))) ?? '', mood);
+    return this.phone.scan((await readQrCode(Buffer.from(svg))) ?? '', behaviour);
   }
 
   async end(): Promise<void> {

@@ -19,10 +19,13 @@ import {
 } from '../windows/registry.ts';
 import { unaskedLimitOfPages } from '../windows/unasked.ts';
 
-/** A page needs no click to ask for passkeys, nor for the next box after the user has closed one. */
+/**
+ * Limits the account boxes of each page: it needs no click to ask, nor to ask again after the user has closed
+ * one.
+ */
 const mayAsk = unaskedLimitOfPages();
 
-/** Each guest's open account boxes; its frames may ask at the same time. */
+/** The open account boxes of each guest. Several of its frames may ask at the same time. */
 const openBoxes = new GuestParts(() => new Set<AbortController>());
 
 export function closeAccountBoxes(guestId: number): void {
@@ -32,7 +35,7 @@ export function closeAccountBoxes(guestId: number): void {
 export interface AccountChooserOptions {
   isHeadless: boolean;
   getParentWindow(): BaseWindow | undefined;
-  /** Resolves with the index of the button. */
+  /** Resolves with the index of the pressed button. */
   showMessageBox(window: BaseWindow, options: MessageBoxOptions): Promise<number>;
 }
 
@@ -43,7 +46,10 @@ export const CHOOSER_DEFAULTS: AccountChooserOptions = {
     (await dialog.showMessageBox(window, options)).response,
 };
 
-/** Lets the user choose among several passkeys. Gives the credential's id, or nothing. */
+/**
+ * Lets the user choose among several passkeys for a site. Resolves with the credential's id, or with undefined
+ * if they choose none.
+ */
 export async function chooseAccount(
   { accounts, relyingPartyId, frame }: SelectWebauthnAccountDetails,
   { isHeadless, getParentWindow, showMessageBox }: AccountChooserOptions,

@@ -2,10 +2,10 @@ export const CABLE_AVAILABLE_CHANNEL = 'webauthn:cable-available';
 export const CABLE_GET_ASSERTION_CHANNEL = 'webauthn:cable-get-assertion';
 export const CABLE_CANCEL_ASSERTION_CHANNEL = 'webauthn:cable-cancel-assertion';
 
-/** As JSON. More than the largest request that passes all checks. */
+/** Maximum length of a request's JSON text. No request that passes all checks is longer. */
 export const MAX_REQUEST_CHARS = 2 * 1024 * 1024;
 
-/** A page's passkey request as it comes through IPC: nothing in it is checked yet. */
+/** A page's passkey request as it comes through IPC, not validated yet. */
 export interface CableAssertionRequest {
   requestId: string;
   rpId?: string;
@@ -15,7 +15,7 @@ export interface CableAssertionRequest {
   timeoutMs?: number;
 }
 
-/** The phone's answer as the page gets it. All bytes are unpadded base64url. */
+/** The phone's answer as the page gets it. Bytes are written as unpadded base64url. */
 export interface CableAssertionResult {
   id: string;
   rawIdBase64Url: string;

@@ -29,7 +29,7 @@ function setUp({ platform = 'darwin' as NodeJS.Platform, hasScanner = true } = {
     isFocused: true,
     isDestroyed: false,
     type: 'window',
-    /** What the page around an embedded one says of its place. */
+    /** The answer of the embedding page to where it shows the guest. */
     probe: async (): Promise<unknown> => null,
   };
   const guest = Object.assign(new EventEmitter(), {
@@ -77,7 +77,7 @@ function setUp({ platform = 'darwin' as NodeJS.Platform, hasScanner = true } = {
 
 const cancelled = { message: '[AbortError] Passkey sign-in was cancelled' };
 
-test('a page may ask only when all is in order, and hears the first reason against it', async () => {
+test('a page may ask for a phone only under all conditions, and gets the first one that fails', async () => {
   const linux = setUp({ platform: 'linux' });
   const wrong = { rpId: 'example.org' };
   await assert.rejects(linux.signIn(wrong), {
@@ -140,7 +140,7 @@ test('a page may ask only when all is in order, and hears the first reason again
   await cancel('two');
   await nextTurn();
   assert.equal(asked[0]?.origin, ORIGIN);
-  // A page that gives up may ask anew in the same breath.
+  // A page may cancel and ask anew at once.
   void cancel();
   const next = signIn({ requestId: 'two' });
   await assert.rejects(first, cancelled);
@@ -148,14 +148,14 @@ test('a page may ask only when all is in order, and hears the first reason again
   await assert.rejects(next, cancelled);
 });
 
-/** Has the guest's clicks and keys noted, as all guests have. */
+/** Tracks the guest's clicks and keys, as for all guests. */
 function trackInput(guest: EventEmitter): void {
   const contents = guest as WebContents;
   const guestUserActivation = attachGuestUserActivationTracker(contents, () => performance.now());
   configuredWebviews.of(contents, { guestUserActivation } as ConfiguredWebviewState);
 }
 
-test('a click or a key counts as interest for five seconds', async (t) => {
+test('a page may open the sheet for five seconds after a click or a key', async (t) => {
   let now = 0;
   t.mock.method(performance, 'now', () => now);
   const { page, guest, signIn, cancel } = setUp();
@@ -179,7 +179,7 @@ test('a click or a key counts as interest for five seconds', async (t) => {
   }
 });
 
-test('a sheet that its user has closed comes again only after their next click', async () => {
+test('a sheet that the user has closed opens again only after their next click', async () => {
   const { guest, asked, signIn, cancel } = setUp();
   trackInput(guest);
   const answer = signIn();
@@ -194,7 +194,7 @@ test('a sheet that its user has closed comes again only after their next click',
   await assert.rejects(next, cancelled);
 });
 
-test('a sign-in ends with its document, whatever it waits for', async (t) => {
+test('a sign-in by phone ends with its document', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const start = (details: object) => ['did-start-navigation', details] as const;
   const endings: [event: string, details?: object][] = [
@@ -206,7 +206,7 @@ test('a sign-in ends with its document, whatever it waits for', async (t) => {
   for (const type of ['window', 'webview']) {
     for (const [event, details] of endings) {
       const { page, guest, signIn, asked } = setUp();
-      // The page around the guest never answers.
+      // The embedding page never answers.
       Object.assign(page, { type, probe: () => new Promise(() => {}) });
       const answer = signIn();
       guest.emit(...start({ isMainFrame: true, isSameDocument: true }));
@@ -220,14 +220,14 @@ test('a sign-in ends with its document, whatever it waits for', async (t) => {
   }
 });
 
-test('a tab that its user has left takes its sheet along', async () => {
+test('a sign-in by phone ends when its tab is hidden', async () => {
   const { guest, signIn } = setUp();
   const answer = signIn();
   cancelCableForGuest(guest.id);
   await assert.rejects(answer, /^Error: \[NotAllowedError]/);
 });
 
-test('an embedded page has its sheet where the page around it shows it', async () => {
+test('the sheet of an embedded page opens where that page is shown', async () => {
   const place = { x: 1, y: 2, width: 3, height: 4 };
   for (const [probe, offset] of [
     [async () => place, place],
@@ -247,7 +247,7 @@ test('an embedded page has its sheet where the page around it shows it', async (
   assert.deepEqual(asked, []);
 });
 
-test('only pages of the built-in browser learn that there is a way to phones', async () => {
+test('only pages of the built-in browser learn that phones can be reached', async () => {
   const { page, call } = setUp();
   const isAvailable = () => call(CABLE_AVAILABLE_CHANNEL);
   assert.equal(await isAvailable(), true);

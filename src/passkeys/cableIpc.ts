@@ -1,4 +1,4 @@
-/** Answers pages of the built-in browser that want their user's phone to sign them in. */
+/** IPC handlers for pages of the built-in browser that want to sign in with a passkey on the user's phone. */
 import {
   app,
   type BaseWindow,
@@ -30,22 +30,22 @@ import {
   isCableBleScannerAvailable,
   resolveCableBleScannerBinaryPath,
 } from './phone/bleScanner.ts';
+import { isUserActiveIn, noteSheetClosedByUser } from './recentUserInput.ts';
 import { relyingPartyOf } from './rpId.ts';
-import { isUserActiveIn, noteSheetClosedByUser } from './userActivation.ts';
 
 const PROBE_TIMEOUT_MS = 2000;
 const NOT_VISIBLE = '[NotAllowedError] WebAuthn caBLEv2 requires a visible <webview>';
 
-/** Where the sheet of a sign-in opens. */
+/** Where the sheet with the QR code opens. */
 export interface SheetPlace {
   parentWindow: BaseWindow | undefined;
   webviewOffsetInParent?: Rectangle;
-  /** Called when the user closes it, and not when the sign-in ends. */
+  /** Called when the user closes the sheet, but not when the sign-in closes it. */
   onUserClosed?(): void;
 }
 
 export interface CableIpcOptions {
-  /** Whose the tab with this page is. */
+  /** Returns the state of the tab with this page, or null if it is no tab. */
   resolveWcvTab(guestId: number): GuestHostContext | null;
   platform?: NodeJS.Platform;
   isScannerAvailable?(platform: NodeJS.Platform): boolean;
@@ -63,7 +63,7 @@ export function registerCableWebAuthnIpcHandlers(options: CableIpcOptions): void
   const guestOf = (sender: WebContents) =>
     sender.getType() === 'webview' ? 'webview' : resolveWcvTab(sender.id);
 
-  /** Gives the origin of a page that may open a sheet over what its user sees. */
+  /** Returns the origin of a page that may open a sheet over what its user sees. Throws for any other page. */
   const requireMayAsk = (event: IpcMainInvokeEvent, request: Partial<CableAssertionRequest>) => {
     const { sender, senderFrame } = event;
     refuseUnless(
@@ -92,7 +92,7 @@ export function registerCableWebAuthnIpcHandlers(options: CableIpcOptions): void
     );
     relyingPartyOf(request.rpId, origin);
     refuseUnless(visibilityState !== 'hidden', NOT_VISIBLE);
-    // Parked tabs, too, count as visible to the engine.
+    // `visibilityState` isn't enough, as Chromium reports parked tabs as visible.
     refuseUnless(
       guest === 'webview' ||
         (guest.visible && !guest.isAgentStepActive && !guest.remoteControlActive),
@@ -162,7 +162,7 @@ const askPhone: Required<CableIpcOptions>['performAssertion'] = async (
   interruption,
   { parentWindow, webviewOffsetInParent, onUserClosed },
 ) => {
-  // All that speaks with phones is only loaded for the first.
+  // These modules are only loaded for the first sign-in.
   const [{ performCableGetAssertion }, { createDefaultModalWindow }] = await Promise.all([
     import('./phone/cableCeremony.ts'),
     import('./sheet/qrSheet.ts'),

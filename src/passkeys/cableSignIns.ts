@@ -1,4 +1,4 @@
-/** The sign-ins by phone that run, each of which ends with the document that has asked for it. */
+/** Keeps the running sign-ins by phone. Each ends with the document that has asked for it. */
 import type {
   Event,
   WebContentsDidStartNavigationEventParams as NavigationStart,
@@ -11,12 +11,12 @@ interface SignIn {
   interruption: AbortController;
 }
 
-/** By guest: each has one at most. */
+/** Keys are guest ids. Each guest has one sign-in at most. */
 const activeSenderCeremonies = new Map<number, SignIn>();
 
 export const isSigningIn = (guestId: number): boolean => activeSenderCeremonies.has(guestId);
 
-/** Runs the guest's sign-in, which may be interrupted from the very beginning. */
+/** Runs a sign-in for the guest. It can be cancelled from the very beginning. */
 export async function runSignIn<Result>(
   guest: WebContents,
   requestId: string,
@@ -40,20 +40,23 @@ export async function runSignIn<Result>(
   }
 }
 
-/** Ends that sign-in if it still runs. A page reaches only its own. */
+/** Cancels the sign-in for its page. The guest's id keeps pages from cancelling those of others. */
 export function cancelCableGetAssertion(requestId: unknown, guestId: number): void {
   if (activeSenderCeremonies.get(guestId)?.requestId !== requestId) return;
   interrupt(guestId, '[AbortError] Passkey sign-in was cancelled');
 }
 
-/** The user doesn't see the guest any more, or an agent drives it: its sheet would lie over another tab. */
+/**
+ * Cancels the guest's sign-in when its tab is hidden or taken over by an agent: the sheet would cover another
+ * tab.
+ */
 export function cancelCableForGuest(guestId: number): void {
   interrupt(guestId, '[NotAllowedError] Passkey sign-in lost its tab');
 }
 
 function interrupt(guestId: number, reason: string): void {
   const signIn = activeSenderCeremonies.get(guestId);
-  // Pages that give up often ask anew in the same breath, while this one is still being tidied away.
+  // Removed at once, as pages often cancel and ask anew while this sign-in is still being cleaned up.
   activeSenderCeremonies.delete(guestId);
   signIn?.interruption.abort(new Error(reason));
 }

@@ -5,7 +5,10 @@ import { generateQrMatrix } from './qrCode/qrMatrix.ts';
 
 const ROUNDS = 60;
 
-/** Our QR codes beside those of the package `qrcode`, and what a server that dribbles can cost. */
+/**
+ * Compares our QR encoder with the package `qrcode`, and measures how long a tunnel server that sends single
+ * bytes keeps us busy.
+ */
 export async function bench(): Promise<void> {
   const words = 'FIDO:/';
   const symbols = [

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isValidRpIdForOrigin } from './rpId.ts';
 
-test('which relying party an origin may speak for', () => {
+test('an origin may ask only for relying parties of its own domain', () => {
   const valid: [string, string][] = [
     ['example.com', 'https://example.com:8443'],
     ['Example.COM', 'https://login.example.com'],

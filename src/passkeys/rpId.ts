@@ -1,11 +1,11 @@
-/** Registry suffixes that `REGISTRY_SUFFIX` does not recognise. */
+/** Public suffixes of countries that `REGISTRY_SUFFIX` doesn't match. */
 const COUNTRY_SUFFIXES = [
   'id.au asn.au art.br blog.br eco.br adv.br gub.uy gouv.fr asso.fr nic.in firm.in gen.in ind.in',
   'res.in ad.jp ed.jp gr.jp lg.jp re.kr pe.kr gen.nz govt.nz school.nz k12.tr gen.tr web.tr',
   'ltd.uk me.uk nhs.uk plc.uk police.uk sch.uk law.za nom.za school.za web.za',
 ];
 
-/** Parent domains under which anybody can have a site of their own. */
+/** Domains of hosting services under which anybody can have a site. */
 const HOSTING_SUFFIXES = [
   'azurewebsites.net blogspot.com cloudfront.net deno.dev elasticbeanstalk.com fly.dev github.io',
   'gitlab.io glitch.me herokuapp.com myshopify.com neocities.org netlify.app ngrok.io onrender.com',
@@ -20,7 +20,7 @@ const REGISTRY_SUFFIX = /^(co|com|org|net|gov|edu|ac|mil|ne|or|go|gob)\.[a-z]{2}
 const LABEL = /^(?!-)[a-z0-9-]{1,63}(?<!-)$/;
 const LOOPBACK_HOSTS: readonly string[] = ['localhost', '127.0.0.1'];
 
-/** Whether nobody may own this id (in lower case), so that no site may claim it. */
+/** Whether the id, in lower case, is a public suffix. No site may claim one. */
 function isPublicSuffixRpId(rpId: string): boolean {
   return !rpId.includes('.') || MULTI_LABEL_PUBLIC_SUFFIXES.has(rpId) || REGISTRY_SUFFIX.test(rpId);
 }
@@ -30,7 +30,7 @@ export function isValidRpIdForOrigin(rpId: string, origin: string): boolean {
   const url = URL.parse(origin);
   if (!url) return false;
   const host = url.hostname;
-  // Whatever is longer can't be a part of it, and would take long to look through.
+  // A longer id can't be a suffix of the host, and could take long to match.
   if (rpId.length > host.length) return false;
   const id = rpId.toLowerCase();
   const loopback = LOOPBACK_HOSTS.includes(host);
@@ -41,7 +41,7 @@ export function isValidRpIdForOrigin(rpId: string, origin: string): boolean {
   return host === id || host.endsWith(`.${id}`);
 }
 
-/** The relying party that a page asks for, which without its choice is its own host. */
+/** The relying party that a page asks for, by default its own host. Throws if the page may not ask for it. */
 export function relyingPartyOf(rpId: unknown, origin: string): string {
   const asked = typeof rpId === 'string' ? rpId : '';
   const id = asked || (URL.parse(origin)?.hostname ?? '');

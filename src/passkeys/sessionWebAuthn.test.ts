@@ -6,7 +6,7 @@ import { createWebAuthnSessionConfigurator } from './sessionWebAuthn.ts';
 
 const account = (credentialId: string): WebAuthnAccount => ({ credentialId });
 
-/** Asks as the engine does, and gives all answers. */
+/** Makes the session ask for an account, as Electron does, and returns all answers. */
 async function select(configured: Session, accounts: WebAuthnAccount[]) {
   const answers: (string | null | undefined)[] = [];
   const details = { relyingPartyId: '', accounts, frame: null };
@@ -19,7 +19,7 @@ async function select(configured: Session, accounts: WebAuthnAccount[]) {
   return answers;
 }
 
-test('each session is set up once, and always cleared of the script of the log', () => {
+test("each session is set up once, and the logging library's script is removed each time", () => {
   const configure = createWebAuthnSessionConfigurator();
   const guests = session.fromPartition('guests');
   const { defaultSession } = session;
@@ -50,7 +50,7 @@ test('each session is set up once, and always cleared of the script of the log',
   assert.equal(defaultSession.getPreloadScripts().length, 5);
 });
 
-test('the page gets one answer, whoever could be asked', async (t) => {
+test('the page gets exactly one answer to its choice of account', async (t) => {
   const warn = t.mock.method(console, 'warn', () => {});
   const window = { isDestroyed: () => false } as BaseWindow;
   const three = ['a', 'b', 'c'].map(account);
@@ -78,7 +78,7 @@ test('the page gets one answer, whoever could be asked', async (t) => {
   assert.equal(warn.mock.callCount(), 1);
 });
 
-test('an account is called by its names', () => {
+test('an account is labelled with its names', () => {
   const cases: [name: string | undefined, displayName: string | undefined, label: string][] = [
     ['ann', ' Ann Lee ', 'Ann Lee (ann)'],
     [' bob ', undefined, 'bob'],

@@ -1,4 +1,4 @@
-/** Prepares browsing sessions for pages that sign in with passkeys. */
+/** Sets browsing sessions up for pages that sign in with passkeys. */
 import { session as electronSession, type Session } from 'electron';
 import { getPageScriptPath } from '../util/paths.ts';
 import {
@@ -10,7 +10,7 @@ import {
 import { type CableIpcOptions, registerCableWebAuthnIpcHandlers } from './cableIpc.ts';
 import { cancelCableForGuest } from './cableSignIns.ts';
 
-/** How the library that writes the log puts its script into the frames of a session. */
+/** The preload script that the logging library registers in sessions. Pages of guests must not get it. */
 const LOG_WRITER_SCRIPT_ID = 'electron-log-preload';
 const LOG_WRITER_SCRIPT_FILE = /(^|[/\\])electron-log-preload\.js$/i;
 
@@ -18,7 +18,10 @@ interface WebAuthnSessionOptions extends Partial<AccountChooserOptions> {
   defaultSession?: Session;
 }
 
-/** Each call takes the log writer's script out of the session. All else is done once. */
+/**
+ * Returns the function that sets up a session. Each call removes the log writer's preload script, all else is
+ * done once.
+ */
 export function createWebAuthnSessionConfigurator(options: WebAuthnSessionOptions = {}) {
   const chooser = { ...CHOOSER_DEFAULTS, ...options };
   const configured = new WeakSet<Session>();
@@ -32,7 +35,7 @@ export function createWebAuthnSessionConfigurator(options: WebAuthnSessionOption
       const choice = chooseAccount(details, chooser).catch((error) => {
         console.warn('[WebAuthn] Failed to select WebAuthn account:', error);
       });
-      // The page waits until it is told, which must happen once.
+      // Must be called exactly once: the page waits for it.
       answer((await choice) ?? null);
     });
   };
@@ -40,7 +43,7 @@ export function createWebAuthnSessionConfigurator(options: WebAuthnSessionOption
 
 export const configureSessionWebAuthn = createWebAuthnSessionConfigurator();
 
-/** What the tabs of the built-in browser do for their pages. */
+/** What the built-in browser needs so that pages in its tabs can use passkeys. */
 export const tabPasskeys = {
   configureSessionWebAuthn,
   cancelForGuest(guestId: number): void {
@@ -49,7 +52,10 @@ export const tabPasskeys = {
   },
 };
 
-/** Pages reach phones on macOS alone: elsewhere nothing listens for their adverts. */
+/**
+ * Registers the IPC handlers for sign-ins by phone on macOS. Elsewhere there is no scanner for the phone's
+ * Bluetooth adverts.
+ */
 export function configurePlatformWebAuthn(options: CableIpcOptions): void {
   const { platform = process.platform } = options;
   if (platform === 'darwin') registerCableWebAuthnIpcHandlers(options);

@@ -1,12 +1,15 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import jsQR from 'jsqr';
 
-/** Pixels a module of a symbol of 37 modules. The decoder, like an eye, doesn't take to all dots alike. */
+/**
+ * Pixels for each module of the code, in the order in which they are tried: the decoder doesn't read round dots
+ * at every size.
+ */
 const FOCUS = [6, 4, 5, 7, 8];
 const BLUR = 0.3;
 const BORDER = 4;
 
-/** Reads the QR code of an image file, an SVG among others. Undefined when there is none to read. */
+/** Reads the QR code in an image file, such as an SVG. Undefined if none is found. */
 export async function readQrCode(image: Buffer): Promise<string | undefined> {
   const picture = await loadImage(image);
   for (const module of FOCUS) {

@@ -9,7 +9,7 @@ import {
   type KeyObject,
 } from 'node:crypto';
 
-/** The published test vectors of the Noise framework know Curve25519, phones use P-256. */
+/** Phones use P-256. The published test vectors of the Noise framework use Curve25519. */
 export type Curve = '25519' | 'P256';
 
 const POINT_SIZE: Record<Curve, number> = { '25519': 32, P256: 65 };
@@ -20,13 +20,13 @@ export interface Handshake {
   curve: Curve;
   prologue: Buffer;
   psk: Buffer;
-  /** The initiator's static public key, known beforehand. */
+  /** The initiator's static public key, which the responder knows beforehand. */
   initiator: Buffer;
-  /** A fresh private key. */
+  /** A new private key for this handshake. */
   ephemeral: KeyObject;
 }
 
-/** The responder's half of the pattern KNpsk0, with empty payloads. */
+/** The responder's half of the Noise pattern KNpsk0, with empty payloads. */
 export function respond(handshake: Handshake, message: Buffer) {
   const { curve, prologue, psk, initiator, ephemeral } = handshake;
   const name = Buffer.alloc(32);

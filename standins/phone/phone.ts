@@ -32,24 +32,24 @@ const NO_CREDENTIALS = 0x2e;
 const USER_PRESENT = 0x01;
 const USER_VERIFIED = 0x04;
 
-/** Makes the user agree, or something else happen. */
-export type Mood =
+/** How the phone and its user react to a request. */
+export type PhoneBehaviour =
   | 'willing'
-  /** Never comes to the tunnel that it names. */
+  /** Never connects to the tunnel server that its advert names. */
   | 'absent'
   | 'wrongSecret'
   | 'shutsDown'
   | 'hangsUp'
-  /** Learns that somebody is there, but not who. */
+  /** Tests the user's presence, but not their identity. */
   | 'unverified';
 
-/** How the client took its leave. */
-export interface Farewell {
+/** How the client ended the conversation. */
+export interface ConversationEnd {
   shutdown: boolean;
   closeFrame: boolean;
 }
 
-/** A phone that holds one passkey. */
+/** A stand-in for a phone that holds one passkey. */
 export class Phone {
   readonly credentialId = randomBytes(16);
   readonly userHandle = randomBytes(8);
@@ -58,7 +58,7 @@ export class Phone {
   readonly #tunnel: TunnelServer;
   readonly #radio: string;
 
-  /** `radio` is the file that the scanner listens to. */
+  /** `radio` is the file that plays the air between phone and scanner. */
   constructor(options: { rpId: string; tunnel: TunnelServer; radio: string }) {
     this.#rpId = options.rpId;
     this.#tunnel = options.tunnel;
@@ -69,8 +69,8 @@ export class Phone {
     return this.#key.publicKey;
   }
 
-  /** Answers the client whose QR code this is, and resolves once that client has gone. */
-  async scan(uri: string, mood: Mood = 'willing'): Promise<Farewell> {
+  /** Scans a QR code and answers its client. Resolves once the client has disconnected. */
+  async scan(uri: string, behaviour: PhoneBehaviour = 'willing'): Promise<ConversationEnd> {
     assert.ok(uri.startsWith('FIDO:/'));
     const code = decodeCbor(digitDecode(uri.slice('FIDO:/'.length))) as CborMap;
     assert.equal(code.get(5), 'ga');
@@ -83,7 +83,7 @@ export class Phone {
     const eid = Buffer.concat([Buffer.of(0), randomBytes(10), routingId, tunnelDomain]);
     const tunnelId = derive(CableKeyPurpose.TUNNEL_ID, 16).toString('hex');
     const connected = Promise.withResolvers<WebSocketPeer>();
-    if (mood !== 'absent') {
+    if (behaviour !== 'absent') {
       const path = `/cable/connect/${routingId.toString('hex')}/${tunnelId}`;
       this.#tunnel.await(path, (request, socket) =>
         connected.resolve(new WebSocketPeer(request, socket)),
@@ -93,14 +93,14 @@ export class Phone {
     appendFileSync(this.#radio, `EID:${advert.toString('hex')}\n`);
 
     const peer = await connected.promise;
-    const psk = derive(CableKeyPurpose.PSK, 32, mood === 'wrongSecret' ? undefined : eid);
-    const shutdown = await this.#converse(peer, psk, code.get(0) as Buffer, mood);
+    const psk = derive(CableKeyPurpose.PSK, 32, behaviour === 'wrongSecret' ? undefined : eid);
+    const shutdown = await this.#converse(peer, psk, code.get(0) as Buffer, behaviour);
     assert.equal(await peer.receive(), undefined, 'nothing follows the goodbye');
     return { shutdown, closeFrame: peer.closedByClient };
   }
 
-  /** Returns whether the client ended the conversation in words. */
-  async #converse(peer: WebSocketPeer, psk: Buffer, identity: Buffer, mood: Mood) {
+  /** Returns whether the client sent a shutdown message at the end. */
+  async #converse(peer: WebSocketPeer, psk: Buffer, identity: Buffer, behaviour: PhoneBehaviour) {
     const hello = await peer.receive();
     if (!hello) return false;
     const { authentic, response, receiveKey, sendKey } = respond(
@@ -113,7 +113,7 @@ export class Phone {
       },
       hello,
     );
-    assert.equal(authentic, mood !== 'wrongSecret');
+    assert.equal(authentic, behaviour !== 'wrongSecret');
     peer.send(response);
     let sent = 0;
     let received = 0;
@@ -127,17 +127,17 @@ export class Phone {
     const command = await receive();
     if (!command) return false;
     assert.equal(command[0], CTAP);
-    if (mood === 'hangsUp') peer.close();
-    else if (mood === 'shutsDown') send(Buffer.of(SHUTDOWN));
+    if (behaviour === 'hangsUp') peer.close();
+    else if (behaviour === 'shutsDown') send(Buffer.of(SHUTDOWN));
     else {
       send(Buffer.of(UPDATE, 0xa0));
-      send(Buffer.concat([Buffer.of(CTAP), this.#answer(command.subarray(1), mood)]));
+      send(Buffer.concat([Buffer.of(CTAP), this.#answer(command.subarray(1), behaviour)]));
     }
     const goodbye = await receive();
     return goodbye?.equals(Buffer.of(SHUTDOWN)) ?? false;
   }
 
-  #answer(command: Buffer, mood: Mood): Buffer {
+  #answer(command: Buffer, behaviour: PhoneBehaviour): Buffer {
     assert.equal(command[0], GET_ASSERTION);
     const parameters = decodeCbor(command, 1) as CborMap;
     const allowed = parameters.get(3) as CborMap[] | undefined;
@@ -146,7 +146,7 @@ export class Phone {
     if (parameters.get(1) !== this.#rpId || (allowed && !allowed.some(isMine))) {
       return Buffer.of(NO_CREDENTIALS);
     }
-    const flags = mood === 'unverified' ? USER_PRESENT : USER_PRESENT | USER_VERIFIED;
+    const flags = behaviour === 'unverified' ? USER_PRESENT : USER_PRESENT | USER_VERIFIED;
     const rpIdHash = createHash('sha256').update(this.#rpId).digest();
     const authenticatorData = Buffer.concat([rpIdHash, Buffer.of(flags, 0, 0, 0, 7)]);
     const signed = Buffer.concat([authenticatorData, parameters.get(2) as Buffer]);
@@ -155,7 +155,7 @@ export class Phone {
       [3, sign('sha256', signed, this.#key.privateKey)],
       [4, new Map([['id', this.userHandle]])],
     ]);
-    // With one credential allowed, its id says nothing new.
+    // The id may be omitted when only one credential was allowed.
     if (allowed?.length !== 1) answer.set(1, new Map([['id', this.credentialId]]));
     return Buffer.concat([Buffer.of(0), encodeCbor(answer)]);
   }

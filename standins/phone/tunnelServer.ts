@@ -5,12 +5,12 @@ import { createServer, request, type Server } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 
-/** Tells `tunnelRoad.ts` where the server is. */
+/** Environment variable that gives `tunnelRedirect.ts` the server's port and certificate. */
 export const TUNNEL_ENV = 'PHONE_TUNNEL';
 
 type Upgrade = (request: IncomingMessage, socket: Duplex) => void;
 
-/** Plays every tunnel server there is, on a port of this machine. */
+/** A stand-in for all tunnel servers, on a port of this computer. */
 export class TunnelServer {
   readonly #server: Server;
   readonly #certificate: string;
@@ -35,12 +35,12 @@ export class TunnelServer {
     });
   }
 
-  /** Whoever connects to this path is handed over. */
+  /** Hands the client that connects to this path over to `answer`. */
   await(path: string, answer: Upgrade): void {
     this.#waiting.set(path, answer);
   }
 
-  /** Node's own request, led here whatever host it names. Certificates are checked as ever. */
+  /** Node's `https.request`, but always to this server. Certificates are checked as usual. */
   readonly request = ((options: { host: string }) =>
     request({
       ...options,
@@ -50,23 +50,23 @@ export class TunnelServer {
       ca: this.#certificate,
     })) as typeof request;
 
-  /** Leads an application here that is started with it. */
+  /** The environment of an application that is to use this server. */
   get environment(): Record<string, string> {
     const { port } = this.#server.address() as AddressInfo;
     return {
-      NODE_OPTIONS: `--import ${new URL('./tunnelRoad.ts', import.meta.url)}`,
+      NODE_OPTIONS: `--import ${new URL('./tunnelRedirect.ts', import.meta.url)}`,
       [TUNNEL_ENV]: JSON.stringify({ port, ca: this.#certificate }),
     };
   }
 
-  /** Ends only when every client has gone: a socket left open shows. */
+  /** Waits until all clients have disconnected, so a test can't miss a socket that was left open. */
   async [Symbol.asyncDispose](): Promise<void> {
     this.#server.close();
     await once(this.#server, 'close');
   }
 }
 
-/** A certificate that is its own authority, followed by its key. */
+/** A self-signed certificate, followed by its private key. */
 function makeCertificate(): string {
   const names = 'subjectAltName=DNS:cable.ua5v.com,DNS:cable.auth.com';
   return execFileSync(

@@ -6,22 +6,22 @@ import type { Duplex } from 'node:stream';
 const BINARY = 0x82;
 const CLOSE = 0x88;
 
-/** The server's end of a client's WebSocket. */
+/** The server's end of a WebSocket. */
 export class WebSocketPeer {
   readonly #socket: Duplex;
   readonly #messages: AsyncGenerator<Buffer, void, void>;
-  /** Whether the client said goodbye before it left. */
+  /** Whether the client sent a close frame before it disconnected. */
   closedByClient = false;
 
   constructor(request: IncomingMessage, socket: Duplex) {
     this.#socket = socket;
     this.#messages = this.#read();
-    // A client may tear its connection down; then it's gone like any other.
+    // A client that resets its connection counts as disconnected.
     socket.on('error', () => {});
     socket.write(upgradeResponse(request));
   }
 
-  /** The client's next message; undefined once it has gone. */
+  /** The client's next message. Undefined once it has disconnected. */
   async receive(): Promise<Buffer | undefined> {
     const { value } = await this.#messages.next();
     return value ?? undefined;
@@ -67,7 +67,7 @@ export function upgradeResponse(request: IncomingMessage, answer: UpgradeAnswer 
   ].join('\r\n');
 }
 
-/** `head` is the frame's first byte: its final bit and its opcode. */
+/** Encodes a frame. `head` is its first byte: the final bit and the opcode. */
 export function serverFrame(head: number, payload: Uint8Array): Buffer {
   const { length } = payload;
   if (length < 126) return Buffer.concat([Buffer.of(head, length), payload]);

@@ -1,15 +1,15 @@
 /**
- * Decides who serves a page's sign-in. Both functions are sent to the page as text, where scripts of its
- * own may have changed all that arrays can do: they use nothing but their arguments.
+ * Decides whether the phone or Chromium serves a page's passkey request. Both functions are sent to the page as
+ * source text, where scripts may have replaced the methods of arrays, so they use nothing but their arguments.
  */
 
-/** What counts of the options that a page gives. */
+/** The options of `navigator.credentials.get` that matter here. */
 interface AssertionOptions {
   mediation?: string;
   publicKey?: { allowCredentials?: { transports?: string[] }[] };
 }
 
-/** Whether a phone signs the page in. */
+/** Whether the user's phone serves the request. */
 export function shouldUseCableWebAuthnAssertion(
   { mediation, publicKey }: AssertionOptions,
   hasPlatformAuthenticator: boolean,
@@ -35,7 +35,7 @@ export function shouldUseCableWebAuthnAssertion(
   return mayBeAnywhere || isOnPhone;
 }
 
-/** Whether no authenticator that the engine can reach could ever answer. It would wait for minutes. */
+/** Whether no authenticator that Chromium can reach could ever answer. Chromium would wait for minutes. */
 export function isUnfulfillableWebAuthnAssertion(
   { mediation, publicKey }: AssertionOptions,
   hasPlatformAuthenticator: boolean,

@@ -1,6 +1,6 @@
 /**
- * Runs in every frame of guests before the page does, in a world of its own. Gives the page of the main
- * frame a WebAuthn interface that reaches the user's phone, and carries its requests to the main process.
+ * Preload script of all frames of guests. Gives the page of the main frame WebAuthn functions that reach the
+ * user's phone, and passes their requests to the main process.
  */
 import { ipcRenderer, webFrame } from 'electron';
 import {
@@ -16,15 +16,18 @@ import {
 } from './pageWebAuthn.page.ts';
 import { randomText } from './randomText.ts';
 
-/** A page that another one has opened is no tab, and may have been tampered with before this runs. */
+/** Not for pages with an opener: they are no tabs, and the opener may have changed them before this runs. */
 const isCableSupported = process.platform === 'darwin' && !opener && isAllowed();
 
-/** Asked once for each document. */
+/** Whether this computer can reach phones. Asked once for each document. */
 let availability: Promise<boolean> | undefined;
 
 installWebviewWebAuthnBridge();
 
-/** A site can forbid passkeys on its pages, so that no script slipped into them asks for one. */
+/**
+ * Whether the site's permissions policy allows passkeys. A site can forbid them to keep injected scripts from
+ * asking.
+ */
 function isAllowed(): boolean {
   const { featurePolicy } = document as {
     featurePolicy?: { allowsFeature(name: string): boolean };
@@ -38,11 +41,14 @@ function installWebviewWebAuthnBridge(): void {
   flags.hasWebAuthnBridge = true;
   const token = isCableSupported ? `__vmr_wa_${randomText()}` : '';
   if (token) addEventListener(token, (event) => handOverPort(event), { capture: true, once: true });
-  // Where that fails, the page keeps the engine's own.
+  // If that fails, the page keeps Chromium's functions.
   webFrame.executeJavaScript(buildWebviewWebAuthnMainWorldScript(token)).catch(() => {});
 }
 
-/** In the same turn: a page that writes its document anew would lose the listener and get the message. */
+/**
+ * Answers synchronously. Later a page that rewrites its document would lose the listener, and could see the
+ * message.
+ */
 function handOverPort(event: Event): void {
   event.stopImmediatePropagation();
   const { port1, port2 } = new MessageChannel();
@@ -69,7 +75,7 @@ async function answerTo(asked: PortRequest): Promise<unknown> {
       return availability;
     case 'get-cable-assertion': {
       const { request } = asked;
-      // The main process would have to take it all in before it can refuse.
+      // Checked here, since the main process would have to receive the whole request to refuse it.
       const { length } = JSON.stringify(request);
       if (length > MAX_REQUEST_CHARS) throw new TypeError('The request is too long.');
       return ipcRenderer.invoke(CABLE_GET_ASSERTION_CHANNEL, request);
@@ -80,9 +86,9 @@ async function answerTo(asked: PortRequest): Promise<unknown> {
   }
 }
 
-/** Pages learn the details only of what they did wrong themselves. */
+/** The error that the page gets. It only contains details about the page's own mistakes. */
 function describeToPage({ name, message }: Error): { errorName: string; errorMessage: string } {
-  // The shell puts the channel's name before what the main process has said.
+  // Electron puts the channel's name before the message.
   const text = message.replace(/^Error invoking remote method '[^']*': (Error: )?/, '');
   if (name === 'TypeError' || /\[TypeError]/i.test(text)) {
     return { errorName: 'TypeError', errorMessage: text };

@@ -1,8 +1,8 @@
 /**
- * The half that runs in the page's own world, before all scripts there. It is sent as text, each function
- * by itself: they use only what they are given. The page may change its globals later and look on wherever
- * one is used. So whatever could tell it of the application goes through functions that were taken in time,
- * and never through a promise of the page's.
+ * Replaces WebAuthn functions in the page's own world, before any of its scripts run. The functions are sent
+ * there as source text, one by one, so they use only their arguments. The page may replace globals later and
+ * observe their use. So everything that could reveal the application goes through functions that were saved in
+ * time, and never through the page's promises.
  */
 import type { CableAssertionRequest, CableAssertionResult } from '../assertionTypes.ts';
 import {
@@ -15,7 +15,7 @@ type Native = (...args: never[]) => unknown;
 type Call = (native: Native, self: unknown, args: unknown[]) => unknown;
 type Taken = ReturnType<typeof takeNatives>;
 
-/** What the page's half asks, each time with a number. */
+/** A request of the replaced functions to `guestWebAuthn.page.ts`. It is sent with an id. */
 export type PortRequest =
   | { type: 'check-cable-available' }
   | { type: 'get-cable-assertion'; request: CableAssertionRequest }
@@ -34,7 +34,7 @@ const parts = {
   isUnfulfillableWebAuthnAssertion,
 };
 
-/** Without a token the page has no way to the application, and no phone. */
+/** Builds the script for the page's world. Without a token it can't reach the application, and so no phone. */
 export function buildWebviewWebAuthnMainWorldScript(handshakeToken: string): string {
   const sources = Object.entries(parts).map(([name, part]) => `${name}: ${part}`);
   return `(${replaceWebAuthn})({${sources}}, ${JSON.stringify(handshakeToken)})`;
@@ -62,7 +62,7 @@ function replaceWebAuthn(given: typeof parts, handshakeToken: string): void {
   const hasPlatform = async () => !!(await apply(askPlatform, PublicKeyCredential, []));
 
   const textOf = (value: unknown) => (value === undefined ? value : `${value}`);
-  /** Reads all that the page gives once, as it may answer otherwise the next time. */
+  /** Copies the page's options at once, as their getters may return something else the next time. */
   const read = (options: PublicKeyCredentialRequestOptions) => {
     const { challenge, rpId, timeout, userVerification, allowCredentials } = options;
     return {
@@ -135,7 +135,7 @@ function replaceWebAuthn(given: typeof parts, handshakeToken: string): void {
   replace(CredentialsContainer?.prototype, 'get', async (native, self, args) => {
     const options = args[0] as CredentialRequestOptions | undefined;
     const publicKey = options?.publicKey;
-    // "immediate" asks for what is on this computer alone.
+    // "immediate" asks for passkeys on this computer alone.
     const isImmediate = (options as { uiMode?: string } | undefined)?.uiMode === 'immediate';
     if (!publicKey || isImmediate) return apply(native, self, args);
     const { signal, mediation } = options;
@@ -153,7 +153,7 @@ function replaceWebAuthn(given: typeof parts, handshakeToken: string): void {
   });
 }
 
-/** What a script of the page can't change any more. */
+/** Saves native functions before a script of the page can replace them. */
 function takeNatives() {
   const { apply } = Reflect;
   const { create, defineProperty, getOwnPropertyDescriptor } = Object;
@@ -165,7 +165,7 @@ function takeNatives() {
   const { toBase64 } = Uint8Array.prototype;
   const alphabet = 'base64url';
 
-  /** Seen from the page, it is the function that it stands for. */
+  /** A function that looks to the page like the native one. */
   const poseAs = (native: Native, call: Call) =>
     new globals.Proxy(native, { __proto__: null, apply: call } as ProxyHandler<Native>);
   const replace = (owner: object | undefined, name: string, call: Call) => {
@@ -177,13 +177,13 @@ function takeNatives() {
       name === 'TypeError'
         ? new globals.TypeError(message)
         : new globals.DOMException(message, name);
-    // It would name the functions here.
+    // The stack would show the functions of this script.
     if (error.stack) error.stack = `${name}: ${message}`;
     return error;
   };
   const toBytes = (source: BufferSource) => {
     try {
-      // A view takes buffers alone, also those of another frame.
+      // `DataView` accepts only buffers, also those of other frames.
       const view = isView(source) ? source : new globals.DataView(source);
       return new globals.Uint8Array(view.buffer, view.byteOffset, view.byteLength);
     } catch {
@@ -210,7 +210,7 @@ function takeNatives() {
   };
 }
 
-/** Gets a port from the frame script, which answers at once: no other script ever sees it. */
+/** Gets a port to the preload script. That answers during the dispatch, so no other script ever sees the port. */
 function openBridge({ apply, create, getOwnPropertyDescriptor }: Taken, token: string) {
   let port: MessagePort | undefined;
   const take = (event: MessageEvent) => {
@@ -240,7 +240,7 @@ function openBridge({ apply, create, getOwnPropertyDescriptor }: Taken, token: s
   };
 }
 
-/** The phone's answer as the credential that the engine would have given. */
+/** Turns the phone's answer into the credential that Chromium would have returned. */
 function toCredential(taken: Taken, result: CableAssertionResult) {
   const { PublicKeyCredential, AuthenticatorAssertionResponse, create, poseAs, toBuffer } = taken;
   const type = 'public-key';
@@ -251,7 +251,7 @@ function toCredential(taken: Taken, result: CableAssertionResult) {
   const shown = (value: unknown) => ({ __proto__: null, value, enumerable: true });
   const does = (name: 'toJSON' | 'getClientExtensionResults', call: () => object) => ({
     __proto__: null,
-    // Common libraries put their own in its place, as they can with the engine's.
+    // Common libraries replace these methods, as they can with Chromium's credentials.
     writable: true,
     value: poseAs(PublicKeyCredential.prototype[name] ?? call, call),
   });

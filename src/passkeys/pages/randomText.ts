@@ -1,3 +1,3 @@
-/** Lower-case letters and digits that nobody guesses and that don't come again. */
+/** A unique text of lower-case letters and digits that page scripts can't guess. */
 export const randomText = (): string =>
   Math.random().toString(36).slice(2) + Date.now().toString(36);

@@ -1,6 +1,6 @@
 type WebviewElement = Element & { getWebContentsId?(): number };
 
-/** Where the page shows the guest that it embeds, in whole pixels. Nothing if nobody can see it. */
+/** The position at which a page shows its embedded guest, in whole pixels. Null if the guest isn't visible. */
 export function run(guestId: number) {
   const webviews: WebviewElement[] = [...document.querySelectorAll('webview')];
   const webview = webviews.find((element) => element.getWebContentsId?.() === guestId);

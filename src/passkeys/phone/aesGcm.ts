@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv } from 'node:crypto';
 
 export const AES_GCM_TAG_SIZE = 16;
 
-/** The ciphertext, then its tag. */
+/** Encrypts the text. The result is the ciphertext followed by its authentication tag. */
 export function sealAesGcm(
   key: Uint8Array,
   nonce: Uint8Array,
@@ -14,7 +14,7 @@ export function sealAesGcm(
   return Buffer.concat([cipher.update(plaintext), cipher.final(), cipher.getAuthTag()]);
 }
 
-/** Null when the message isn't what was sealed with this key, nonce and context. */
+/** Decrypts the result of `sealAesGcm`. Null for a wrong key, nonce or context, or a changed message. */
 export function openAesGcm(
   key: Uint8Array,
   nonce: Uint8Array,

@@ -13,7 +13,7 @@ const key = Buffer.alloc(64, 'key');
 const advert = encryptCableEid(Buffer.alloc(16), key).toString('hex');
 const hear = (script: string) => readAdvert(spawn('sh', ['-c', script]), key);
 
-test('the first advert for us is heard, however it comes', async () => {
+test("the first advert with our key is found, however the scanner's output is split", async () => {
   const scripts = [
     `printf 'scanning\\nEID:${advert.slice(1)}\\nEID:${advert.slice(2)}zz\\nEID:${'0'.repeat(40)}\\nEID:${advert}ff\\nERROR:late\\n'`,
     `printf 'EID:${advert.slice(0, 9)}'; sleep 0.05; printf '${advert.slice(9).toUpperCase()}\\r\\n'`,
@@ -21,12 +21,14 @@ test('the first advert for us is heard, however it comes', async () => {
   for (const script of scripts) assert.equal((await hear(script)).domainId, 0);
 });
 
-test('a line without end holds nobody up', { timeout: 10_000 }, async () => {
+test("an endless line of the scanner doesn't slow the application down", {
+  timeout: 10_000,
+}, async () => {
   const noise = "head -c 200000000 /dev/zero | tr '\\\\0' x";
   assert.equal((await hear(`${noise}; printf '\\nEID:${advert}\\n'`)).domainId, 0);
 });
 
-test('a scanner that gives up says why', async () => {
+test("a scanner's failure is reported", async () => {
   const endings = [
     [`echo ERROR:Bluetooth is off; exit 1`, 'Bluetooth scanner error (Bluetooth is off)'],
     [`echo ERROR:`, 'Bluetooth scanner error ()'],
@@ -39,7 +41,7 @@ test('a scanner that gives up says why', async () => {
   await assert.rejects(readAdvert(spawn(join(import.meta.dirname, 'missing')), key), /ENOENT/);
 });
 
-test('where the scanner lies, and where it can be used', () => {
+test("the scanner is found in the application's folder, and is used on macOS only", () => {
   const folders = { resourcesPath: 'resources', appPath: 'app' };
   const packaged = resolveCableBleScannerBinaryPath({ ...folders, isPackaged: true });
   assert.equal(packaged, join('resources', 'bin', 'cable_ble_scanner'));

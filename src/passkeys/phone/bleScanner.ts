@@ -12,7 +12,7 @@ interface AppFolders {
   appPath?: string;
 }
 
-/** Where the application keeps the helper that listens for Bluetooth adverts. */
+/** The path of the native helper that listens for Bluetooth adverts. */
 export function resolveCableBleScannerBinaryPath(folders: AppFolders): string {
   const { isPackaged, resourcesPath, appPath = process.cwd() } = folders;
   return join(isPackaged ? resourcesPath : appPath, 'bin', 'cable_ble_scanner');
@@ -31,10 +31,7 @@ export function isCableBleScannerAvailable(
   }
 }
 
-/**
- * Resolves with the first advert that belongs to this key. Fails when the scanner gives up before
- * that; what it says or does later is of no interest.
- */
+/** Resolves with the first advert that belongs to this key. Rejects if the scanner fails or ends before that. */
 export async function readAdvert(
   scanner: ChildProcessWithoutNullStreams,
   eidKey: Uint8Array,
@@ -53,14 +50,14 @@ export async function readAdvert(
   let rest = '';
   scanner.stdout.setEncoding('utf8').on('data', (text: string) => {
     const lines = (rest + text).split('\n');
-    // No line of use is longer.
+    // Valid lines are shorter.
     rest = lines.pop()!.slice(0, MAX_LINE);
     for (const line of lines) readLine(line.trim());
   });
-  // Unread, it would fill its pipe and stall the scanner.
+  // An unread pipe would fill up and block the scanner.
   scanner.stderr.resume();
   scanner.on('error', reject);
-  // Not `exit`: the scanner's last line may still be on its way then.
+  // Not "exit", after which the last line may still arrive.
   scanner.on('close', (code) => {
     reject(new Error(`[NotAllowedError] Bluetooth scanner exited unexpectedly (code ${code})`));
   });

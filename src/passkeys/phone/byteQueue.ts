@@ -1,10 +1,10 @@
-/** Bytes in, bytes out. Its buffer doubles, so many tiny pieces cost no more than one big one. */
+/** A queue of bytes. Its buffer doubles when full, so appending many small pieces takes linear time. */
 export class ByteQueue {
   #buffer = Buffer.alloc(1024);
   #start = 0;
   #end = 0;
 
-  /** What waits in the queue; only valid until the next `append`. */
+  /** The bytes in the queue. Only valid until the next `append`. */
   get waiting(): Buffer {
     return this.#buffer.subarray(this.#start, this.#end);
   }

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { readQrCode } from '../../../standins/phone/camera.ts';
-import { type Farewell, type Mood, Phone } from '../../../standins/phone/phone.ts';
+import { type ConversationEnd, Phone, type PhoneBehaviour } from '../../../standins/phone/phone.ts';
 import { TunnelServer } from '../../../standins/phone/tunnelServer.ts';
 import type { CableAssertionRequest } from '../assertionTypes.ts';
 import { type CableCeremonyDeps, performCableGetAssertion } from './cableCeremony.ts';
@@ -17,33 +17,33 @@ const limit = { timeout: 30_000 };
 const folder = mkdtempSync(join(tmpdir(), 'phone-'));
 after(() => rmSync(folder, { recursive: true }));
 
-/** What a test can reach while a sign-in runs. */
-interface Room {
+/** The parts of a running sign-in that a test can use. */
+interface RunningSignIn {
   phone: Phone;
   interruption: AbortController;
-  /** The file that the scanner listens to. */
+  /** The file that plays the air between phone and scanner. */
   radio: string;
   scanner?: ChildProcessWithoutNullStreams;
   sheet?: { qrSvg: string; userCloses: () => void; open: boolean };
   status: string[];
-  /** Comes between the sign-in and its tunnel. */
+  /** May wrap the connection to the tunnel. */
   meddle(connection: CableWebSocketConnection): CableWebSocketConnection;
 }
 
-/** Runs one sign-in, and sees to it that nothing of it is left. */
+/** Runs one sign-in, and checks that it leaves nothing behind. */
 async function signIn(
-  act: (room: Room) => unknown,
+  act: (room: RunningSignIn) => unknown,
   request: Partial<CableAssertionRequest> = {},
   deps: Partial<CableCeremonyDeps> = {},
 ) {
-  // Waits for its clients to leave: a tunnel left open would never let a test end.
+  // Its disposal waits for all clients: a tunnel left open would keep the test from ending.
   await using tunnel = await TunnelServer.start();
   const radio = join(folder, randomBytes(8).toString('hex'));
   writeFileSync(radio, 'EID:00\n');
   const phone = new Phone({ rpId: 'example.com', tunnel, radio });
   const interruption = new AbortController();
-  const meddle: Room['meddle'] = (connection) => connection;
-  const room: Room = { phone, interruption, radio, status: [], meddle };
+  const meddle: RunningSignIn['meddle'] = (connection) => connection;
+  const room: RunningSignIn = { phone, interruption, radio, status: [], meddle };
   const signingIn = performCableGetAssertion(
     {
       requestId: 'sign-in',
@@ -86,17 +86,20 @@ async function signIn(
   }
 }
 
-async function scan({ phone, sheet }: Room, mood?: Mood): Promise<Farewell> {
+async function scan(
+  { phone, sheet }: RunningSignIn,
+  behaviour?: PhoneBehaviour,
+): Promise<ConversationEnd> {
   const uri = await readQrCode(Buffer.from(sheet!.qrSvg));
-  return phone.scan(uri!, mood);
+  return phone.scan(uri!, behaviour);
 }
 
 test('a phone signs a page in', limit, async () => {
-  let room!: Room;
-  let farewell!: Promise<Farewell>;
+  let room!: RunningSignIn;
+  let conversationEnd!: Promise<ConversationEnd>;
   const result = await signIn((opened) => {
     room = opened;
-    farewell = scan(room);
+    conversationEnd = scan(room);
   });
   const bytes = (text: string) => Buffer.from(text, 'base64url');
   const clientData = bytes(result.clientDataJSONBase64Url);
@@ -113,10 +116,10 @@ test('a phone signs a page in', limit, async () => {
     'Connecting to your device…',
     'Verify on your device to continue…',
   ]);
-  assert.deepEqual(await farewell, { shutdown: true, closeFrame: true });
+  assert.deepEqual(await conversationEnd, { shutdown: true, closeFrame: true });
 });
 
-test('a goodbye that fails costs no sign-in', limit, async (t) => {
+test("a sign-in succeeds even if its last message can't be sent", limit, async (t) => {
   const error = t.mock.method(console, 'error', () => {});
   const fail = () => {
     throw new Error('gone');
@@ -141,7 +144,7 @@ const cancelled = '[NotAllowedError] Passkey sign-in cancelled by user';
 const endings: {
   name: string;
   message: string | RegExp;
-  act?: (room: Room) => unknown;
+  act?: (room: RunningSignIn) => unknown;
   request?: Partial<CableAssertionRequest>;
   deps?: Partial<CableCeremonyDeps>;
 }[] = [
@@ -215,7 +218,7 @@ for (const { name, message, act = () => {}, request, deps } of endings) {
   });
 }
 
-test('a sign-in has its time', limit, async (t) => {
+test('a sign-in times out', limit, async (t) => {
   const times: [unknown, number][] = [
     [undefined, 120_000],
     ['soon', 120_000],
@@ -225,7 +228,7 @@ test('a sign-in has its time', limit, async (t) => {
   ];
   t.mock.timers.enable({ apis: ['setTimeout'] });
   for (const [timeoutMs, expected] of times) {
-    const act = ({ interruption }: Room) => {
+    const act = ({ interruption }: RunningSignIn) => {
       t.mock.timers.tick(expected - 1);
       assert.ok(!interruption.signal.aborted);
       t.mock.timers.tick(1);

@@ -14,26 +14,26 @@ const DEFAULT_TIMEOUT_MS = 120_000;
 const MIN_TIMEOUT_MS = 15_000;
 const MAX_TIMEOUT_MS = 180_000;
 
-/** The sheet that shows the QR code and how far the sign-in has come. */
+/** The sheet that shows the QR code and the progress of the sign-in. */
 export interface CableQrSheet {
   updateStatus(text: string): void;
-  /** Closes without calling `onUserClosed`. */
+  /** Closes the sheet without calling `onUserClosed`. */
   close(): void;
 }
 
 export interface CableCeremonyDeps {
-  /** Ends the sign-in, before it begins too. */
+  /** Cancels the sign-in when aborted, even before it begins. */
   interruption: AbortController;
   scannerBinaryPath: string;
-  /** Absent where there is no display: then the phone has to have the code from elsewhere. */
+  /** Absent in headless runs, which show no QR code. */
   createModalWindow?: (rpId: string, qrSvg: string, onUserClosed: () => void) => CableQrSheet;
   spawnBleScanner?: (path: string) => ChildProcessWithoutNullStreams;
   connectWebSocket?: typeof connectCableWebSocket;
 }
 
 /**
- * Signs a page in with a passkey on the user's phone: shows a QR code, waits for the advert of the
- * phone that scanned it, and asks that phone through the tunnel it names.
+ * Signs a page in with a passkey on the user's phone: shows a QR code, waits for the Bluetooth advert of the
+ * phone that has scanned it, and asks that phone through the tunnel server that the advert names.
  */
 export async function performCableGetAssertion(
   request: CableAssertionRequest,
@@ -61,7 +61,7 @@ export async function performCableGetAssertion(
   const signIn = async () => {
     const scanner = (spawnBleScanner ?? spawn)(scannerBinaryPath);
     open.scanner = scanner;
-    // It may take no notice of the SIGTERM that ends it otherwise.
+    // The scanner may ignore SIGTERM.
     endWithApplication(scanner, 'SIGKILL');
     const eid = await readAdvert(scanner, session.eidKey);
     signal.throwIfAborted();
@@ -97,7 +97,10 @@ export async function performCableGetAssertion(
   }
 }
 
-/** A step that fails must not cost the phone's answer, nor the other steps. */
+/**
+ * Runs a clean-up step. If it fails, the phone's answer must still reach the page, and the other steps must
+ * run.
+ */
 function tidy(step: () => unknown): void {
   try {
     step();

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { sealAesGcm } from './aesGcm.ts';
 import { buildNonce, CableCrypter } from './cableCrypter.ts';
 
-test('sealed messages open in their order, once', () => {
+test('encrypted messages can be decrypted once, and in their order', () => {
   const [one, other] = [Buffer.alloc(32, 1), Buffer.alloc(32, 2)];
   const sender = new CableCrypter(other, one);
   const receiver = new CableCrypter(one, other);
@@ -23,12 +23,12 @@ test('sealed messages open in their order, once', () => {
     assert.deepEqual(receiver.decrypt(sealed[i]!), message);
   }
 
-  // Padding longer than the message is refused, but the message was the next one all the same.
+  // A message with too much padding is refused, but counts as received.
   assert.equal(receiver.decrypt(sealAesGcm(one, buildNonce(4), Buffer.of(1, 2))), null);
   assert.deepEqual(receiver.decrypt(sealAesGcm(one, buildNonce(5), Buffer.of(9, 0))), Buffer.of(9));
 });
 
-test('a counter has its end', () => {
+test('message numbers end at their maximum', () => {
   assert.equal(buildNonce(2 ** 24 - 1).toString('hex'), '000000000000000000ffffff');
   assert.throws(() => buildNonce(2 ** 24), { message: 'caBLEv2 sequence number overflow' });
 });

@@ -1,10 +1,13 @@
 import { openAesGcm, sealAesGcm } from './aesGcm.ts';
 
-/** Padding hides how long a message is. It always adds at least the byte that counts it. */
+/**
+ * Messages are padded to a multiple of this many bytes, which hides their length. The last byte holds the
+ * number of padding bytes before it.
+ */
 const CRYPTER_PADDING_GRANULARITY = 32;
 const CRYPTER_MAX_SEQUENCE = 2 ** 24 - 1;
 
-/** Seals and opens what passes through the tunnel after the handshake. Order matters: both sides count. */
+/** Encrypts and decrypts the messages after the handshake. Both sides number them, so their order matters. */
 export class CableCrypter {
   readonly #readKey: Uint8Array;
   readonly #writeKey: Uint8Array;
@@ -30,7 +33,7 @@ export class CableCrypter {
   decrypt(sealed: Uint8Array): Buffer | null {
     const padded = openAesGcm(this.#readKey, buildNonce(this.#readSeq), sealed);
     if (!padded) return null;
-    // It was the other side's next message, whatever its padding is worth.
+    // The other side has counted this message, even if its padding is wrong.
     this.#readSeq++;
     const length = padded.length - 1 - (padded.at(-1) ?? 0);
     return length < 0 ? null : padded.subarray(0, length);

@@ -6,7 +6,10 @@ const EID_HMAC_SIZE = 4;
 const EID_TOTAL_SIZE = EID_AES_BLOCK_SIZE + EID_HMAC_SIZE;
 export const EID_KEY_SIZE = 64;
 
-/** What a phone's advert says: which tunnel server it waits at, and under which routing id. */
+/**
+ * The decrypted content of a phone's Bluetooth advert: the tunnel server at which the phone waits, and its
+ * routing id there.
+ */
 export interface CableEid {
   decryptedEid: Buffer;
   nonce: Buffer;
@@ -14,7 +17,7 @@ export interface CableEid {
   domainId: number;
 }
 
-/** The service data of an advert, as an authenticator makes it. */
+/** Encrypts the service data of an advert, as a phone does. */
 export function encryptCableEid(eid: Uint8Array, eidKey: Uint8Array): Buffer {
   if (eid.length !== EID_AES_BLOCK_SIZE || eid[0] !== 0) {
     throw new Error('EID plaintext must be 16 bytes starting with 0x00');
@@ -25,7 +28,10 @@ export function encryptCableEid(eid: Uint8Array, eidKey: Uint8Array): Buffer {
   return Buffer.concat([block, tagOf(block, eidKey)]);
 }
 
-/** Null for an advert that isn't meant for the owner of this key: most of them, in a busy room. */
+/**
+ * Decrypts the service data of an advert. Null if it was made with another key, like those of other phones
+ * nearby.
+ */
 export function decryptCableEid(serviceData: Uint8Array, eidKey: Uint8Array): CableEid | null {
   if (serviceData.length < EID_TOTAL_SIZE || eidKey.length !== EID_KEY_SIZE) return null;
   const block = serviceData.subarray(0, EID_AES_BLOCK_SIZE);

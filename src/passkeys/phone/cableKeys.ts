@@ -1,6 +1,6 @@
 import { createECDH, type ECDH, hkdfSync } from 'node:crypto';
 
-/** What a key is for. Part of the derivation, so that no two purposes share a key. */
+/** The purpose of a derived key. It is part of the derivation, so that no two purposes share a key. */
 export const CableKeyPurpose = { EID_KEY: 1, TUNNEL_ID: 2, PSK: 3 } as const;
 export type CableKeyPurpose = (typeof CableKeyPurpose)[keyof typeof CableKeyPurpose];
 
@@ -22,7 +22,7 @@ export function p256KeyPair(privateKey?: Uint8Array): ECDH {
   return pair;
 }
 
-/** Big numbers lose their leading zeros on the way out of some cryptography libraries. */
+/** Restores the leading zeros that some cryptography libraries strip from big numbers. */
 export function pad32(bytes: Uint8Array): Buffer {
   const padded = Buffer.alloc(32);
   padded.set(bytes.subarray(-32), Math.max(0, 32 - bytes.length));

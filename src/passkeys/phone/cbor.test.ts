@@ -51,7 +51,7 @@ const published: [CborValue, string][] = [
   ],
 ];
 
-test('the published examples encode and decode', () => {
+test('the examples of RFC 8949 encode and decode', () => {
   for (const [value, encoded] of published) {
     assert.equal(encodeCbor(value).toString('hex'), encoded);
     assert.deepEqual(decodeCbor(hex(encoded)), value);
@@ -60,14 +60,14 @@ test('the published examples encode and decode', () => {
   assert.equal(encodeCbor(-18446744073709551616n).toString('hex'), '3bffffffffffffffff');
 });
 
-test('map keys sort by the length of their encoding first', () => {
+test('CBOR map keys are sorted by the length of their encoding first', () => {
   const keys = ['type', 1000, 'id', 5, 'a', 0, -1, 'b'];
   const encoded = encodeCbor(new Map(keys.map((key) => [key, null])));
   const sorted = decodeCbor(encoded) as Map<string | number, null>;
   assert.deepEqual([...sorted.keys()], [0, 5, -1, 'a', 'b', 1000, 'id', 'type']);
 });
 
-test('the decoder is lenient where the standard allows it', () => {
+test('the CBOR decoder accepts what the standard allows beyond the canonical form', () => {
   assert.equal(decodeCbor(hex('1805')), 5);
   assert.equal(decodeCbor(hex('61ff')), '\ufffd');
   assert.equal(decodeCbor(hex('3b001ffffffffffffe')), -Number.MAX_SAFE_INTEGER);
@@ -77,7 +77,7 @@ test('the decoder is lenient where the standard allows it', () => {
   assert.equal((decodeCbor(hex(`990400${'00'.repeat(1024)}`)) as unknown[]).length, 1024);
 });
 
-test('what it refuses, and why', () => {
+test('invalid CBOR is refused with a reason', () => {
   const refused: [Buffer, string][] = [
     [hex(''), 'Unexpected end of CBOR buffer'],
     [hex('a101'), 'Unexpected end of CBOR buffer'],

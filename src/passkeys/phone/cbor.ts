@@ -12,7 +12,10 @@ export type CborValue =
 const MAX_CBOR_DEPTH = 16;
 const MAX_CBOR_COLLECTION_ITEMS = 1024;
 
-/** The canonical form of CTAP2: shortest heads, definite lengths, maps sorted by their encoded keys. */
+/**
+ * Encodes a value in the canonical form of CTAP2: shortest heads, definite lengths, maps sorted by their
+ * encoded keys.
+ */
 export function encodeCbor(value: CborValue): Buffer {
   if (value === null) return Buffer.of(0xf6);
   switch (typeof value) {
@@ -30,7 +33,7 @@ export function encodeCbor(value: CborValue): Buffer {
       return Buffer.concat([encodeCborHeader(3, text.length), text]);
     }
     default:
-      // Bytes, lists and maps.
+      // Bytes, arrays and maps follow.
       break;
   }
   if (value instanceof Uint8Array) return Buffer.concat([encodeCborHeader(2, value.length), value]);
@@ -47,7 +50,7 @@ function encodeInteger(value: bigint): Buffer {
 
 function encodeMap(map: ReadonlyMap<CborKey, CborValue>): Buffer {
   const pairs = Array.from(map, ([key, value]) => [encodeCbor(key), encodeCbor(value)] as const);
-  // The length of a key counts before its bytes.
+  // Shorter keys come first, whatever their bytes.
   pairs.sort(([a], [b]) => a.length - b.length || Buffer.compare(a, b));
   return Buffer.concat([encodeCborHeader(5, map.size), ...pairs.flat()]);
 }
@@ -69,7 +72,7 @@ function encodeCborHeader(majorType: number, argument: number | bigint): Buffer 
   return header.subarray(0, header.writeBigUInt64BE(BigInt(argument), 1));
 }
 
-/** Decodes the one item that fills the bytes from `offset` to their end. */
+/** Decodes the single item that fills the bytes from `offset` to their end. */
 export function decodeCbor(bytes: Uint8Array, offset = 0): CborValue {
   const reader = new CborReader(bytes.subarray(offset));
   const value = reader.readItem(0);
@@ -77,7 +80,7 @@ export function decodeCbor(bytes: Uint8Array, offset = 0): CborValue {
   return value;
 }
 
-/** The subset that CTAP2 messages use. Their sender is not trusted: every length is checked first. */
+/** Reads the subset of CBOR that CTAP2 messages use. The sender isn't trusted, so every length is checked first. */
 class CborReader {
   readonly #bytes: Buffer;
   #offset = 0;

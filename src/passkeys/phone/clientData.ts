@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
 
-/** The phone gets only its hash: the cap bounds the work, and real pages send over 12 KB. */
+/** Maximum size of a challenge. Real pages send over 12 KB. The phone only gets a hash. */
 const MAX_WEBAUTHN_CHALLENGE_BYTES = 64 * 1024;
 
 interface WebAuthnChallenge {
@@ -27,7 +27,10 @@ export function canonicalizeWebAuthnChallenge(challenge: string, minBytes = 1): 
   return { challengeBytes, canonicalBase64Url: challengeBytes.toString('base64url') };
 }
 
-/** Relying parties may compare the text itself: the order of its members is part of the format. */
+/**
+ * Builds the client data that the phone signs. The order of its members is part of the format, as relying
+ * parties may compare the text itself.
+ */
 export function buildCollectedClientDataJson(
   challenge: string,
   origin: string,

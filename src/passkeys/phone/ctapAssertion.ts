@@ -4,7 +4,7 @@ import { type CborValue, decodeCbor, encodeCbor } from './cbor.ts';
 const CTAP_CMD_GET_ASSERTION = 0x02;
 const CTAP_STATUS_OK = 0x00;
 
-/** Hash of the relying party's id (32), flags (1), signature counter (4). */
+/** Size of the hash of the relying party's id (32), the flags (1) and the signature counter (4). */
 const MIN_AUTHENTICATOR_DATA_BYTES = 37;
 const AUTH_DATA_FLAG_UP = 0x01;
 const AUTH_DATA_FLAG_UV = 0x04;
@@ -69,7 +69,7 @@ function idOf(entity: CborValue | undefined): Uint8Array | null {
   return id instanceof Uint8Array ? id : null;
 }
 
-/** The client's share of the checks. The signature is the relying party's to verify. */
+/** Checks the answer as a WebAuthn client must. The signature is checked by the relying party. */
 export function verifyAuthenticatorData(
   authenticatorData: Uint8Array,
   rpId: string,

@@ -1,7 +1,10 @@
-/** The hybrid transport writes bytes as decimal digits: a QR code packs three of them in ten bits. */
+/**
+ * Bytes that are written as one number. The hybrid transport encodes bytes as decimal digits, since a QR code
+ * packs three digits in ten bits.
+ */
 const CHUNK_SIZE = 7;
 const CHUNK_DIGITS = 17;
-/** Digits of a last chunk of 0 to 6 bytes. */
+/** Number of digits of a last chunk of 0 to 6 bytes. */
 const PARTIAL_CHUNK_DIGITS = [0, 3, 5, 8, 10, 13, 15];
 
 export function digitEncode(bytes: Uint8Array): string {

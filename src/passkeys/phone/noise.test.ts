@@ -23,7 +23,7 @@ function handshake(responderPsk = psk) {
   return { initiator, ...answer };
 }
 
-test('keys derive as RFC 5869 has it', () => {
+test('keys are derived as in RFC 5869', () => {
   const [first, second] = noiseHkdf(Buffer.alloc(0), Buffer.alloc(22, 0x0b));
   assert.equal(
     first.toString('hex') + second.toString('hex', 0, 10),

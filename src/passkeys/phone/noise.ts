@@ -2,13 +2,13 @@ import { type ECDH, hash, hkdfSync } from 'node:crypto';
 import { AES_GCM_TAG_SIZE, openAesGcm, sealAesGcm } from './aesGcm.ts';
 import { p256KeyPair, pad32 } from './cableKeys.ts';
 
-/** The zero byte fills the name up to the 32 bytes from which the handshake starts. */
+/** The handshake starts from this name, padded to 32 bytes. */
 const NOISE_KN_PSK0_PROTOCOL_NAME = 'Noise_KNpsk0_P256_AESGCM_SHA256\0';
 const P256_X962_UNCOMPRESSED_SIZE = 65;
 
 const PROLOGUE = Buffer.of(1);
 const EMPTY = Buffer.alloc(0);
-/** Each handshake message follows a fresh key, and a fresh key counts from zero. */
+/** Always zero in the handshake, as each message has a new key. */
 const NONCE = Buffer.alloc(12);
 
 interface TrafficKeys {
@@ -16,15 +16,15 @@ interface TrafficKeys {
   writeKey: Buffer;
 }
 
-/** Three keys of 32 bytes; whoever needs two takes the first two. */
+/** Derives three keys of 32 bytes. Callers that need two take the first two. */
 export function noiseHkdf(chainingKey: Uint8Array, material: Uint8Array): [Buffer, Buffer, Buffer] {
   const keys = Buffer.from(hkdfSync('sha256', material, chainingKey, EMPTY, 96));
   return [keys.subarray(0, 32), keys.subarray(32, 64), keys.subarray(64)];
 }
 
 /**
- * The client's half of one handshake. The phone knows the identity key from the QR code, and the
- * pre-shared key proves that it saw the code and was near enough for its advert to be heard.
+ * The client's half of a handshake with a phone. The phone knows the client's identity key from the QR code.
+ * The pre-shared key proves that the phone has seen the code, and was near enough for its advert to be heard.
  */
 export class NoiseKNpsk0Initiator {
   readonly #psk: Uint8Array;

@@ -4,18 +4,18 @@ import { decodeCbor } from './cbor.ts';
 import { NoiseKNpsk0Initiator } from './noise.ts';
 import { type CableWebSocketConnection, connectCableWebSocket } from './tunnelSocket.ts';
 
-/** The first byte of every message that follows the phone's greeting. */
+/** Message types: the first byte of each message after the phone's greeting. */
 const CableMessageType = { SHUTDOWN: 0, CTAP: 1 } as const;
-/** The greeting's key for what the authenticator can do. */
+/** The key under which the greeting describes the authenticator. */
 const GET_INFO = 1;
 
 interface PhoneQuestion {
   psk: Uint8Array;
   identityPrivateKey: Uint8Array;
   command: Uint8Array;
-  /** Throws when the answer is a refusal or can't be trusted. */
+  /** Validates the phone's answer. Throws if the phone refuses or the answer is invalid. */
   readAnswer(body: Uint8Array): CableAssertionResult;
-  /** From here on the phone waits for its user. */
+  /** Called when the request is sent, and the phone waits for its user. */
   onAsked(): void;
 }
 
@@ -24,7 +24,7 @@ export interface PhoneTunnel {
   close(): void;
 }
 
-/** Puts one question to the phone that waits behind this address. */
+/** Sends one passkey request to the phone that waits at this address. */
 export function askThroughTunnel(
   url: string,
   question: PhoneQuestion,
@@ -60,8 +60,8 @@ export function askThroughTunnel(
 }
 
 /**
- * The client's side of the conversation. A `yield` waits for the phone's next message, so that all
- * stands here in its own order.
+ * The client's side of the conversation with the phone. Each `yield` waits for the phone's next message, so the
+ * code reads in the order of the protocol.
  */
 function* askPhone(
   question: PhoneQuestion,
@@ -79,7 +79,7 @@ function* askPhone(
   question.onAsked();
   send(crypter.encrypt(Buffer.concat([Buffer.of(CableMessageType.CTAP), question.command])));
 
-  // The phone may send more than answers, such as keys for being linked, which we never offer.
+  // The phone may send other messages first, such as keys for linking, which this client doesn't support.
   let message = decrypt(crypter, yield);
   while (message[0] !== CableMessageType.CTAP) {
     if (message[0] === CableMessageType.SHUTDOWN) {
@@ -91,7 +91,7 @@ function* askPhone(
   try {
     send(crypter.encrypt(Buffer.of(CableMessageType.SHUTDOWN)));
   } catch {
-    // A phone that has gone already needs no goodbye.
+    // The phone may have disconnected already.
   }
   return answer;
 }

@@ -12,7 +12,7 @@ const prepare = (request: Partial<CableAssertionRequest> = {}) =>
   prepareAssertion({ requestId: 'r', challengeBase64Url, ...request }, origin);
 const id = (text: string) => ({ idBase64Url: Buffer.from(text).toString('base64url') });
 
-test('client data has one spelling', () => {
+test('client data has one canonical spelling', () => {
   const { clientDataJSON, clientDataHash } = buildCollectedClientDataJson(
     'YWJj',
     'https://example.com',
@@ -22,11 +22,11 @@ test('client data has one spelling', () => {
     '{"type":"webauthn.get","challenge":"YWJj","origin":"https://example.com","crossOrigin":false}',
   );
   assert.deepEqual(clientDataHash, hash('sha256', clientDataJSON, 'buffer'));
-  // The last character's stray bits don't survive.
+  // The unused bits of the last character are cleared.
   assert.equal(canonicalizeWebAuthnChallenge('YR').canonicalBase64Url, 'YQ');
 });
 
-test('a request that cannot be right goes no further', () => {
+test('an invalid passkey request is refused', () => {
   const refused: [Partial<CableAssertionRequest>, string][] = [
     [{ requestId: '' }, '[TypeError] Missing WebAuthn requestId'],
     [
@@ -52,7 +52,7 @@ test('a request that cannot be right goes no further', () => {
   for (const [request, message] of refused) assert.throws(() => prepare(request), { message });
 });
 
-test('the command asks for no more than the page does', () => {
+test('the CTAP2 command asks for no more than the page does', () => {
   const parameters = (request: Partial<CableAssertionRequest>) => {
     const { command } = prepare(request);
     assert.equal(command[0], 2);
@@ -72,7 +72,7 @@ test('the command asks for no more than the page does', () => {
   assert.deepEqual(full.get(5), new Map([['uv', true]]));
 });
 
-test('an answer counts only when the authenticator stands for it', () => {
+test('an invalid answer of the phone is refused with a reason', () => {
   const data = (flags: number, rpId = 'login.example.com') =>
     Buffer.concat([hash('sha256', rpId, 'buffer'), Buffer.of(flags, 0, 0, 0, 0)]);
   const answer = (...entries: [number, CborValue][]) =>

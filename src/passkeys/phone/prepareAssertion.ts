@@ -9,17 +9,17 @@ import {
 
 const MIN_WEBAUTHN_CHALLENGE_BYTES = 16;
 const MAX_CREDENTIALS = 1024;
-/** 1023 bytes, by the standard. */
+/** Base64url length of 1023 bytes, the maximum in the standard. */
 const MAX_CREDENTIAL_ID_CHARS = 1364;
 
 interface PreparedAssertion {
-  /** As the page spells it. */
+  /** The relying party's id as the page spells it. */
   rpId: string;
   command: Buffer;
   readAnswer(body: Uint8Array): CableAssertionResult;
 }
 
-/** Checks a page's request and turns it into a command for an authenticator. */
+/** Validates a page's request and turns it into a CTAP2 command. */
 export function prepareAssertion(
   request: CableAssertionRequest,
   origin: string,
@@ -41,14 +41,14 @@ export function prepareAssertion(
     throw new Error('[TypeError] Too many allowed credentials');
   }
   const allowCredentialIds = allowCredentials.map(({ idBase64Url }) => {
-    // Whatever else has a length would become as many bytes.
+    // `Buffer.from` would turn any other value with a length into that many bytes.
     if (typeof idBase64Url === 'string' && idBase64Url.length <= MAX_CREDENTIAL_ID_CHARS) {
       return Buffer.from(idBase64Url, 'base64url');
     }
     throw new Error('[TypeError] Invalid credential ID');
   });
   const command = encodeCtapGetAssertionRequest({
-    // The phone hashes the id as it comes, and only the hash of its lower case is right.
+    // The phone hashes the id as given, and relying parties expect the hash of the lower-case id.
     rpId: rpId.toLowerCase(),
     clientDataHash,
     allowCredentialIds,
@@ -57,13 +57,13 @@ export function prepareAssertion(
 
   const readAnswer = (body: Uint8Array): CableAssertionResult => {
     const response = decodeCtapGetAssertionResponse(body);
-    // "preferred" asks, too, but takes no for an answer.
+    // User verification is also requested for "preferred", but only required for "required".
     verifyAuthenticatorData(
       response.authenticatorData,
       rpId,
       request.userVerification === 'required',
     );
-    // An authenticator may leave out the id when it had no choice.
+    // An authenticator may omit the id when only one credential was allowed.
     const onlyId = allowCredentialIds.length === 1 ? allowCredentialIds[0] : undefined;
     const credentialId = response.credentialId ?? onlyId;
     if (!credentialId) throw new Error('CTAP2 assertion response omitted credential ID');

@@ -35,9 +35,9 @@ test('bytes become digits and bytes again', () => {
   for (const [digits, message] of refused) assert.throws(() => digitDecode(digits), { message });
 });
 
-test('a session shares its public half in the code and derives the rest', () => {
+test('a QR code holds the public key and secret from which both sides derive the other keys', () => {
   const qrSecret = hex('000102030405060708090a0b0c0d0e0f');
-  // The private key 1 makes the public key the curve's own base point.
+  // With the private key 1 the public key is the curve's base point.
   const session = generateCableQrSession({
     identityPrivateKey: pad32(Buffer.of(1)),
     qrSecret,
@@ -68,7 +68,7 @@ test('a session shares its public half in the code and derives the rest', () => 
   assert.throws(() => generateCableQrSession({ qrSecret: Buffer.alloc(15) }), { message });
 });
 
-test('only an advert made with the same key is understood', () => {
+test('only an advert made with the same key can be decrypted', () => {
   const key = Buffer.alloc(64, 'key');
   const eid = (start: number, domainId: number) => {
     const plaintext = hex('00a0a1a2a3a4a5a6a7a8a9b0b1b20000');
@@ -102,8 +102,8 @@ test('only an advert made with the same key is understood', () => {
   assert.throws(() => encryptCableEid(eid(1, 0), key), { message });
 });
 
-test('domain ids name their server', () => {
-  // The example of the standard.
+test('domain ids lead to their tunnel server', () => {
+  // An example from the standard.
   assert.equal(decodeTunnelServerDomain(266), 'cable.wufkweyy3uaxb.com');
   assert.match(decodeTunnelServerDomain(0xffff), /^cable\.[a-z2-7]+\.(com|org|net|info)$/);
   for (const id of [-1, 2, 255, 65_536]) {

@@ -9,7 +9,7 @@ const QR_CODE_PREFIX = 'FIDO:/';
 const TUNNEL_ID_SIZE = 16;
 const NO_SALT = Buffer.alloc(0);
 
-/** What a QR code shares with the phone that scans it, and what follows from that. */
+/** The content of a QR code, and the keys that both sides derive from it. */
 interface CableQrSession {
   qrUri: string;
   qrSecret: Buffer;
@@ -23,7 +23,7 @@ interface CableQrSessionOptions {
   identityPrivateKey?: Uint8Array;
   qrSecret?: Uint8Array;
   nowSeconds?: number;
-  /** What the phone is wanted for: "ga" asks for an assertion. */
+  /** The kind of request: "ga" stands for getAssertion, a sign-in. */
   hint?: string;
 }
 
@@ -38,7 +38,7 @@ export function generateCableQrSession(options: CableQrSessionOptions = {}): Cab
     [1, qrSecret],
     [2, ASSIGNED_TUNNEL_DOMAINS.length],
     [3, nowSeconds],
-    // No linking: this phone always has to scan a code.
+    // Linking isn't supported: the phone has to scan a code each time.
     [4, false],
     [5, hint],
   ]);

@@ -19,7 +19,7 @@ const path = '/cable/connect/010203/ff?x=1';
 const text = (words: string) => serverFrame(0x81, Buffer.from(words));
 const goodbye = serverFrame(0x88, Buffer.alloc(0));
 
-/** Connects and notes what is reported, up to the first end. */
+/** Connects and records the callbacks, up to the one that ends the connection. */
 async function eventsOf(
   tunnel: TunnelServer,
   target = url,
@@ -45,7 +45,7 @@ test('the accept value is that of the standard', () => {
   assert.equal(webSocketAccept('dGhlIHNhbXBsZSBub25jZQ=='), 's3pPLMBiTxaQ9kYGzzhZRbK+xOo=');
 });
 
-test('only a server that speaks the protocol, and nothing else, gets through', limit, async () => {
+test('only a tunnel server that speaks the subprotocol is accepted', limit, async () => {
   await using tunnel = await TunnelServer.start();
   const refused = (header: string) =>
     `Invalid or missing Sec-WebSocket-Protocol from tunnel: "${header}"`;
@@ -61,7 +61,7 @@ test('only a server that speaks the protocol, and nothing else, gets through', l
   ];
   for (const [answer, events] of answers) {
     tunnel.await(path, (request, socket) => {
-      // All in one piece, so that the messages arrive with the upgrade.
+      // Sent in one piece, so that the messages arrive together with the upgrade response.
       const messages = Buffer.concat([text('first'), text('second'), goodbye, text('third')]);
       socket.write(Buffer.concat([Buffer.from(upgradeResponse(request, answer)), messages]));
     });
@@ -73,7 +73,7 @@ test('only a server that speaks the protocol, and nothing else, gets through', l
   assert.match(distrust!, /does not match certificate/);
 });
 
-test('the request carries what the standard asks for and nothing more', limit, async () => {
+test('the tunnel request has the headers of the standard and no others', limit, async () => {
   await using tunnel = await TunnelServer.start();
   let headers: string[] = [];
   tunnel.await(path, (request, socket) => {
@@ -94,7 +94,7 @@ test('the request carries what the standard asks for and nothing more', limit, a
   assert.deepEqual(headers, expected.flat());
 });
 
-test('a ping comes back', limit, async () => {
+test('a ping is answered', limit, async () => {
   await using tunnel = await TunnelServer.start();
   const pong = Promise.withResolvers<Buffer>();
   tunnel.await(path, (request, socket) => {
@@ -110,7 +110,7 @@ test('a ping comes back', limit, async () => {
   assert.deepEqual([head, payload.toString()], [0x8a, 'here?']);
 });
 
-test('a server gains nothing by sending without end', limit, async () => {
+test('a tunnel server that sends without end is cut off', limit, async () => {
   await using tunnel = await TunnelServer.start();
   const answered = Promise.withResolvers<number>();
   tunnel.await(path, (request, socket) => {
@@ -124,11 +124,11 @@ test('a server gains nothing by sending without end', limit, async () => {
     for (let i = 0; i < 10; i++) socket.write(pings);
   });
   assert.deepEqual(await eventsOf(tunnel), ['open', 'The tunnel server sends too much']);
-  // An answer to each ping would be larger still than what it has sent.
+  // Answers to all pings would be larger still.
   assert.ok((await answered.promise) < 100_000);
 });
 
-test('last words arrive, and nothing is reported after them', limit, async () => {
+test('messages before a close arrive, and nothing is reported after it', limit, async () => {
   await using tunnel = await TunnelServer.start();
   const arrived = Promise.withResolvers<WebSocketPeer>();
   tunnel.await(path, (request, socket) => arrived.resolve(new WebSocketPeer(request, socket)));

@@ -11,18 +11,18 @@ import {
 
 const CABLE_WEBSOCKET_SUBPROTOCOL = 'fido.cable';
 const WEBSOCKET_GUID = '258EAFA5-E914-47DA-95CA-C5AB0DC85B11';
-/** A sign-in takes a few kilobytes: whoever sends more only keeps us busy. */
+/** Bytes accepted from a tunnel server. A sign-in takes a few kilobytes. */
 const MAX_RECEIVED_BYTES = 4 * MAX_WEBSOCKET_MESSAGE_BYTES;
-/** How long a server may take to accept our last words. */
+/** How long a tunnel server may take to receive the last messages before the connection is cut. */
 const GOODBYE_MS = 2000;
 
 export interface CableWebSocketConnection {
   send(message: Uint8Array): void;
-  /** Says goodbye after everything sent before. */
+  /** Closes the connection after all messages have been sent. */
   close(): void;
 }
 
-/** At most one of `onClose` and `onError` is called, and neither once the owner has closed or aborted. */
+/** At most one of `onClose` and `onError` is called, and neither after `close` or `abort`. */
 export interface CableWebSocketCallbacks {
   onOpen(connection: CableWebSocketConnection): void;
   onMessage(message: Buffer): void;
@@ -34,7 +34,7 @@ interface CableWebSocketAttempt {
   abort(): void;
 }
 
-/** Opens a WebSocket to a tunnel server. It takes as long as it takes: the caller sets the limit. */
+/** Opens a WebSocket to a tunnel server. Has no timeout: the caller aborts it. */
 export function connectCableWebSocket(
   targetUrl: string,
   callbacks: CableWebSocketCallbacks,
@@ -89,7 +89,7 @@ export function connectCableWebSocket(
         else hangUp();
         if (closed) return;
       }
-      // Only the latest wants an answer, and none if the server doesn't read.
+      // Only the latest ping is answered, and none while the server doesn't read.
       if (ping && !socket?.writableNeedDrain) write(Opcode.PONG, ping);
     } catch (error) {
       fail(error as Error);
@@ -143,7 +143,7 @@ function refusalOf(response: IncomingMessage, key: string): string | undefined {
   return `Invalid or missing Sec-WebSocket-Protocol from tunnel: "${header}"`;
 }
 
-/** What a server has to answer to a client's key. */
+/** The `Sec-WebSocket-Accept` header with which a server must answer the client's key. */
 export function webSocketAccept(key: string): string {
   return hash('sha1', key + WEBSOCKET_GUID, 'base64');
 }

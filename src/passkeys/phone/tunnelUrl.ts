@@ -1,13 +1,13 @@
 import { hash } from 'node:crypto';
 
-/** The servers that the hybrid transport's standard assigns, by domain id. */
+/** Tunnel servers that the standard assigns to the first domain ids. */
 export const ASSIGNED_TUNNEL_DOMAINS = ['cable.ua5v.com', 'cable.auth.com'] as const;
 
 const DYNAMIC_DOMAIN_SHA_PREFIX = 'caBLEv2 tunnel server domain';
 const DYNAMIC_DOMAIN_BASE32_CHARS = 'abcdefghijklmnopqrstuvwxyz234567';
 const DYNAMIC_DOMAIN_TLDS = ['.com', '.org', '.net', '.info'];
 
-/** Ids below 256 are for assigned domains, and most of them aren't assigned. */
+/** Whether the domain id is reserved for an assigned server that doesn't exist. Ids below 256 are reserved. */
 export function isUnassignedTunnelDomain(domainId: number): boolean {
   return domainId >= ASSIGNED_TUNNEL_DOMAINS.length && domainId < 256;
 }

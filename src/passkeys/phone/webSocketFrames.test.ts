@@ -12,7 +12,7 @@ const frame = (head: number, size: number) => serverFrame(head, Buffer.alloc(siz
 const read = (reader: WebSocketReader, chunks: Iterable<Buffer>) =>
   Array.from(chunks, (chunk) => [...reader.read(chunk)]).flat();
 
-test('a server that breaks the rules is found out as soon as it can be', () => {
+test('a frame that violates the WebSocket protocol is refused at its head', () => {
   const hostile: [Buffer[], string][] = [
     [
       [encodeWebSocketFrame(2, Buffer.of(1)).subarray(0, 2)],
@@ -29,7 +29,7 @@ test('a server that breaks the rules is found out as soon as it can be', () => {
   }
 });
 
-test('messages come out whole however they are cut', () => {
+test('WebSocket messages are read whole, however they are split', () => {
   const bytes = Buffer.concat([
     frame(FINAL | 1, 0),
     frame(2, 3),
@@ -60,7 +60,7 @@ test('messages come out whole however they are cut', () => {
   assert.equal(largest[0]?.payload.length, MAX);
 });
 
-test('a server can read what the client writes', () => {
+test("a WebSocket server can read the client's frames", () => {
   for (const size of [0, 125, 126, 65_535, 65_536]) {
     const payload = Buffer.alloc(size, 'abc');
     const written = encodeWebSocketFrame(2, payload);

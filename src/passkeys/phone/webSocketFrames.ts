@@ -17,7 +17,7 @@ const MASKED = 0x80;
 const CONTROL = 0x8;
 const MAX_CONTROL_BYTES = 125;
 
-/** One whole frame of a client, which has to mask what it sends. */
+/** Encodes a whole message as one frame. Clients must mask their frames. */
 export function encodeWebSocketFrame(opcode: number, payload: Uint8Array): Buffer {
   const mask = randomBytes(4);
   const head = frameHead(opcode, payload.length);
@@ -49,10 +49,10 @@ interface Frame {
   payload: Buffer;
 }
 
-/** Cuts a server's byte stream into whole messages, and throws when the server breaks the rules. */
+/** Splits a server's byte stream into whole messages. Throws when the server violates the protocol. */
 export class WebSocketReader {
   readonly #stream = new ByteQueue();
-  /** The message whose last fragment is still to come. */
+  /** The received part of a fragmented message. */
   #unfinished: ByteQueue | undefined;
 
   *read(chunk: Uint8Array): Generator<ServerMessage, void, void> {

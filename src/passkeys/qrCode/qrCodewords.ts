@@ -22,22 +22,22 @@ const BLOCKS: Record<QrErrorCorrectionLevel, readonly number[]> = {
 
 const PADDING = [0xec, 0x11];
 
-/** A stretch of text in one mode, its payload as [value, width in bits]. */
+/** A part of the text in one encoding mode. Its payload is a list of [value, width in bits]. */
 interface Segment {
   mode: number;
   count: number;
-  /** Width of the count in versions 1 to 9, 10 to 26 and 27 to 40. */
+  /** Width in bits of the count field in versions 1 to 9, 10 to 26 and 27 to 40. */
   countWidths: readonly [number, number, number];
   payload: [number, number][];
 }
 
 interface QrCodewords {
   version: number;
-  /** Data and error correction, interleaved as they are drawn. */
+  /** Data and error correction codewords, in the order in which they are drawn. */
   codewords: Uint8Array;
 }
 
-/** Packs the text into the smallest symbol that holds it. */
+/** Encodes the text for the smallest version that holds it. */
 export function encodeQrCodewords(
   text: string,
   level: QrErrorCorrectionLevel,
@@ -53,7 +53,7 @@ export function encodeQrCodewords(
   throw new Error('Data too long for QR code');
 }
 
-/** Digits take less than half the room when they are a segment of their own. */
+/** Splits the text so that digits at its end become a numeric segment, which takes less than half the space. */
 function segmentText(text: string): Segment[] {
   if (/^[0-9]+$/.test(text)) return [numericSegment(text)];
   const [, words, digits] = /^([^0-9]+)([0-9]{12,})$/.exec(text) ?? [];
@@ -105,7 +105,7 @@ function writeSegments(segments: Segment[], version: number, capacity: number): 
     write(segment.count, countWidth(segment, version));
     for (const [value, width] of segment.payload) write(value, width);
   }
-  // Four zero bits end the data, or as many as there is room for; zeros also fill the last byte.
+  // The data ends with up to four zero bits, and more zeros up to the next whole byte.
   const used = Math.min(capacity, Math.ceil((length + 4) / 8));
   for (let at = used; at < capacity; at++) data[at] = PADDING[(at - used) % 2]!;
   return data;
@@ -127,7 +127,7 @@ function withErrorCorrection(
     const blockData = data.subarray(read, read + length);
     read += length;
     for (let i = 0; i < length; i++) {
-      // Only the long blocks have a codeword in the last round.
+      // Short blocks have no codeword in the last round.
       const skipped = i === shortLength ? shortBlocks : 0;
       codewords[i * blocks + block - skipped] = blockData[i]!;
     }
@@ -146,7 +146,7 @@ function blocksOf(version: number, level: QrErrorCorrectionLevel) {
   return { total, blocks, ecPerBlock, dataCodewords: total - blocks * ecPerBlock };
 }
 
-/** What the finder, timing and alignment patterns and the format and version information leave. */
+/** Number of modules that are left for data beside the fixed patterns and the format and version information. */
 function dataModules(version: number): number {
   const modules = (16 * version + 128) * version + 64;
   if (version === 1) return modules;

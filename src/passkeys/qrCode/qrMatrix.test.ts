@@ -8,7 +8,7 @@ const levels: QrErrorCorrectionLevel[] = ['L', 'M', 'Q', 'H'];
 const uri = `FIDO:/${'0123456789'.repeat(17).slice(0, 168)}`;
 const versionOf = (matrix: boolean[][]) => (matrix.length - 17) / 4;
 
-test("the codewords of the standard's own example", () => {
+test("the standard's example gives the standard's codewords", () => {
   const { codewords } = encodeQrCodewords('01234567', 'M', 1);
   assert.equal(
     Buffer.from(codewords).toString('hex'),
@@ -42,7 +42,7 @@ test('digits at the end of a text are packed as digits', () => {
     [uri, 'M', 5],
     [uri, 'Q', 7],
     [uri, 'H', 8],
-    // One digit too few, or one in the wrong place, and all of it is bytes.
+    // With fewer digits, or digits elsewhere, the whole text is encoded as bytes.
     [`${'a'.repeat(4)}${'1'.repeat(11)}`, 'M', 2],
     [`${'a'.repeat(4)}${'1'.repeat(12)}`, 'M', 1],
     [`a1${'a'.repeat(2)}${'1'.repeat(12)}`, 'M', 2],
@@ -55,7 +55,7 @@ test('digits at the end of a text are packed as digits', () => {
 });
 
 test('the mask is the one that scores lowest', () => {
-  // Scored apart from this code, by the letter of the rules.
+  // Expected masks, computed independently by the rules of the standard.
   const masks: [string, QrErrorCorrectionLevel, number][] = [
     ['Text number 0', 'L', 0],
     ['xText number 1', 'M', 4],
@@ -68,7 +68,7 @@ test('the mask is the one that scores lowest', () => {
   }
 });
 
-test('what cannot be drawn', () => {
+test('texts that are too long and invalid options of a QR code are refused', () => {
   const refused: [string, Parameters<typeof generateQrMatrix>[1], string][] = [
     ['', { maskPattern: 8 }, 'Invalid QR maskPattern: 8 (must be an integer in 0..7)'],
     ['', { minVersion: 2.5 }, 'Invalid QR minVersion: 2.5 (must be an integer in 1..40)'],

@@ -2,12 +2,12 @@ import { encodeQrCodewords, MAX_QR_VERSION, type QrErrorCorrectionLevel } from '
 
 interface QrMatrixOptions {
   ecLevel?: QrErrorCorrectionLevel;
-  /** 0 to 7; without it, the mask that makes the symbol easiest to read. */
+  /** The number of a mask, 0 to 7. By default the one that makes the symbol easiest to read. */
   maskPattern?: number;
   minVersion?: number;
 }
 
-/** How the format information names the levels. */
+/** The bits of the error correction levels in the format information. */
 const LEVEL_INDICATOR: Record<QrErrorCorrectionLevel, number> = { L: 1, M: 0, Q: 3, H: 2 };
 
 const G15 = 0x537;
@@ -26,7 +26,10 @@ const MASKS: readonly ((i: number, j: number) => boolean)[] = [
   (i, j) => (((i * j) % 3) + ((i + j) % 2)) % 2 === 0,
 ];
 
-/** The modules of the smallest QR code that holds the text, by row and column, true for dark. */
+/**
+ * Encodes the text as the smallest QR code that holds it. Returns its modules by row and column, true for dark
+ * ones.
+ */
 export function generateQrMatrix(text: string, options: QrMatrixOptions = {}): boolean[][] {
   const { ecLevel = 'M', maskPattern, minVersion = 1 } = options;
   if (maskPattern !== undefined) checkInteger('maskPattern', maskPattern, 0, MASKS.length - 1);
@@ -59,7 +62,7 @@ class QrSymbol {
   readonly #version: number;
   readonly #size: number;
   #modules: Uint8Array;
-  /** Which modules the mask may invert. */
+  /** Marks the data modules, which a mask may invert. */
   readonly #isData: Uint8Array;
 
   constructor(version: number) {
@@ -75,12 +78,12 @@ class QrSymbol {
     this.#drawTiming();
   }
 
-  /** Zeros keep the places free while the masks are compared. */
+  /** Draws the format and version information. Zeros reserve its modules while the masks are compared. */
   drawInformation(format: number, version: number, darkModule: boolean): void {
     const last = this.#size - 1;
     for (let bit = 0; bit < 15; bit++) {
       const dark = (format >> bit) & 1;
-      // Both copies leave out the timing patterns at 6.
+      // Both copies skip row and column 6, which hold the timing patterns.
       const near = bit < 6 ? bit : bit + 1;
       this.#set(bit < 8 ? near : last - 14 + bit, 8, dark);
       this.#set(8, bit < 8 ? last - bit : bit === 8 ? 7 : 14 - bit, dark);
@@ -96,7 +99,10 @@ class QrSymbol {
     }
   }
 
-  /** Fills what is left in columns of two modules, from the right, first upward and then in turn. */
+  /**
+   * Draws the codewords into the free modules, in columns of two from the right, alternately upward and
+   * downward.
+   */
   placeData(codewords: Uint8Array): void {
     let bit = 0;
     let upward = true;
@@ -149,7 +155,7 @@ class QrSymbol {
     this.#modules[row * this.#size + column] = module;
   }
 
-  /** A finder pattern and its light border, as far as the symbol reaches. */
+  /** Draws a finder pattern and its light border, where that lies within the symbol. */
   #drawFinder(centreRow: number, centreColumn: number): void {
     for (let y = -4; y <= 4; y++) {
       for (let x = -4; x <= 4; x++) {
@@ -186,7 +192,7 @@ class QrSymbol {
   }
 }
 
-/** The standard's table, which is even steps down from the far edge, but for version 32. */
+/** The positions from the standard's table. They are evenly spaced from the far edge, except for version 32. */
 function alignmentPositions(version: number): number[] {
   if (version === 1) return [];
   const count = Math.floor(version / 7) + 2;
@@ -195,7 +201,7 @@ function alignmentPositions(version: number): number[] {
   return [6, ...Array.from({ length: count - 1 }, (_, i) => last - (count - 2 - i) * step)];
 }
 
-/** The value followed by its check bits. */
+/** Appends the BCH check bits to the value. */
 function withBch(value: number, generator: number): number {
   const degree = 31 - Math.clz32(generator);
   let remainder = value << degree;
@@ -205,7 +211,10 @@ function withBch(value: number, generator: number): number {
   return (value << degree) | remainder;
 }
 
-/** How hard a symbol is to read: long runs, blocks, look-alikes of the finders, too much of a colour. */
+/**
+ * The standard's penalty for a masked symbol: for long runs, blocks of one colour, patterns that look like
+ * finders, and an imbalance of the colours.
+ */
 function penaltyOf(modules: Uint8Array, size: number): number {
   let penalty = 0;
   for (let i = 0; i < size; i++) {

@@ -10,21 +10,21 @@ const dots = (svg: string) =>
     Number(y),
   ]);
 
-test('a phone reads the code in spite of the glyph', async () => {
+test('a phone can read the QR code in spite of the icon', async () => {
   const { qrUri } = generateCableQrSession();
   const svg = renderQrSvg(qrUri);
   assert.match(svg, /^<svg [^>]*width="240" height="240" viewBox="0 0 37 37" role="img"/);
   assert.equal(await readQrCode(Buffer.from(svg)), qrUri);
 });
 
-test('dots leave the corners and the middle free', () => {
+test("the QR code's dots leave the finders and the icon free", () => {
   const drawn = dots(renderQrSvg('x'));
   const free = drawn.filter(([x = 0, y = 0]) => {
     const corner = (x < 8 && (y < 8 || y > 29)) || (x > 29 && y < 8);
     return corner || (x > 13 && x < 24 && y > 13 && y < 24);
   });
   assert.deepEqual(free, []);
-  // The module that is always dark, beside the lower finder.
+  // This module beside the lower finder is always dark.
   assert.ok(drawn.some(([x, y]) => x === 8.5 && y === 29.5));
   const moved = dots(renderQrSvg('x', { quietZone: 4 }));
   assert.deepEqual(
@@ -33,7 +33,7 @@ test('dots leave the corners and the middle free', () => {
   );
 });
 
-test('what it refuses to draw', () => {
+test('invalid options of a QR image are refused', () => {
   const refused: [Parameters<typeof renderQrSvg>[1], string][] = [
     [{ size: 0 }, 'Invalid QR size: 0 (must be a positive number)'],
     [{ size: Infinity }, 'Invalid QR size: Infinity (must be a positive number)'],

@@ -1,4 +1,4 @@
-/** The part of the package that our own encoder is measured against. */
+/** The part of the package `qrcode` that tests and benchmarks compare our encoder with. */
 declare module 'qrcode' {
   interface Segment {
     data: string;

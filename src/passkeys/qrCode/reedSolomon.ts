@@ -11,7 +11,10 @@ function multiply(a: number, b: number): number {
   return a && b ? EXP_TABLE[LOG_TABLE[a]! + LOG_TABLE[b]!]! : 0;
 }
 
-/** The product of (x - 2^i) for i below the degree, highest power first, without the leading 1. */
+/**
+ * The generator polynomial: the product of (x - 2^i) for i below the degree, highest power first, without the
+ * leading 1.
+ */
 export function generatorPolynomial(degree: number): Uint8Array {
   const factors = new Uint8Array(degree);
   factors[degree - 1] = 1;
@@ -23,7 +26,10 @@ export function generatorPolynomial(degree: number): Uint8Array {
   return factors;
 }
 
-/** The remainder of the data, shifted by the generator's degree, divided by the generator. */
+/**
+ * The error correction codewords: the remainder of the data, shifted by the generator's degree, divided by the
+ * generator.
+ */
 export function errorCorrectionCodewords(data: Uint8Array, generator: Uint8Array): Uint8Array {
   const { length } = generator;
   const remainder = new Uint8Array(length);

@@ -19,7 +19,7 @@ after(async () => {
   await stop();
 });
 
-/** Opens a sheet, and waits until it shows itself. */
+/** Opens a sheet, and waits until it is visible. */
 async function open(rpId = 'example.com', over: BaseWindow | undefined = parent) {
   let closings = 0;
   const sheet = createDefaultModalWindow(rpId, '<svg></svg>', over, () => (closings += 1));
@@ -30,7 +30,7 @@ async function open(rpId = 'example.com', over: BaseWindow | undefined = parent)
   return { sheet, window, read, closings: () => closings };
 }
 
-test('the sheet lies over the top of its tab, as far as the window allows', () => {
+test('the passkey sheet lies over the top of its tab, as far as the window allows', () => {
   const content = { x: 100, y: 50, width: 800, height: 700 };
   const height = 496;
   const cases: [tab: Parameters<typeof placeSheet>[2], x: number, y: number][] = [
@@ -44,7 +44,7 @@ test('the sheet lies over the top of its tab, as far as the window allows', () =
   for (const [tab, x, y] of cases) assert.deepEqual(placeSheet(content, height, tab), { x, y });
 });
 
-test('the sheet is as high as its card, and goes with its window', async () => {
+test('the passkey sheet is as high as its card, and moves and closes with its window', async () => {
   const { sheet, window, read, closings } = await open();
   const height = Number(await read('document.getElementById("card").offsetHeight'));
   assert.deepEqual(window.getBounds(), { x: 276, y: 62, width: 448, height });
@@ -61,7 +61,7 @@ test('the sheet is as high as its card, and goes with its window', async () => {
   sheet.close();
 });
 
-test('the sheet shows all texts as they are, and has no way out but its end', async () => {
+test('the passkey sheet escapes its texts, and closes on Escape', async () => {
   const { sheet, window, read, closings } = await open(`<b id="x">${'long '.repeat(400)}`);
   assert.equal(window.getBounds().height, 496);
   const status = 'document.getElementById("status").textContent';
@@ -76,7 +76,7 @@ test('the sheet shows all texts as they are, and has no way out but its end', as
   assert.equal(closings(), 1);
 });
 
-test('a sheet can do without a window, and ends with its own page', async () => {
+test('the passkey sheet needs no parent window, and closes when its page crashes', async () => {
   const gone = new BaseWindow();
   gone.destroy();
   const { window, closings } = await open('example.com', gone);
@@ -86,7 +86,7 @@ test('a sheet can do without a window, and ends with its own page', async () => 
   assert.equal(closings(), 1);
 });
 
-test('a page tells where it shows the guest that it embeds', async () => {
+test('an embedding page reports the position of its guest', async () => {
   const { webContents } = new BrowserWindow({ width: 800, height: 600 });
   const place = 'position:absolute;left:10.4px;top:20.6px;width:300px;height:200px';
   const styles = { 1: place, 2: `${place};visibility:hidden`, 3: `${place};display:none`, 4: '' };

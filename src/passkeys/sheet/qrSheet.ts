@@ -11,7 +11,7 @@ const MODAL_TOP_OFFSET_PX = 12;
 const BOTTOM_MARGIN_PX = 8;
 const SHEET_PARTITION = 'passkey-sheet';
 
-/** Shows the QR code in a small window over the tab that asks, and keeps it there. */
+/** Opens the sheet with the QR code: a small window that stays over the tab that asks. */
 export function createDefaultModalWindow(
   rpId: string,
   qrSvg: string,
@@ -28,7 +28,7 @@ export function createDefaultModalWindow(
       : undefined;
   const window = createDialogWindow(SHEET_PARTITION, {
     parent,
-    // A modal one would hang from the middle of the window's title bar on macOS.
+    // On macOS a modal window would hang from the middle of the parent's title bar.
     modal: false,
     width: MODAL_DIALOG_WIDTH,
     height,
@@ -55,7 +55,7 @@ export function createDefaultModalWindow(
   const end = () => {
     if (!window.isDestroyed()) window.close();
   };
-  // Nobody could see what is left of it, nor close it.
+  // Without its renderer process the window would stay, invisible and without a way to close it.
   contents.once('render-process-gone', end);
   contents.once('did-finish-load', async () => {
     const measured = await run(
@@ -82,8 +82,8 @@ export function createDefaultModalWindow(
 }
 
 /**
- * Centred over the tab and near its top, or over the whole content where the tab's place isn't known. It moves
- * up rather than leave the window at the bottom, but never above the tab.
+ * The sheet's position: centred near the top of the tab, or of the whole window if the tab's position isn't
+ * known. It moves up rather than leave the window at the bottom, but never above the tab.
  */
 export function placeSheet(
   content: Rectangle,

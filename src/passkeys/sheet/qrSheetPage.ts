@@ -53,7 +53,7 @@ button:hover { background: light-dark(#F1F2F4, #2A2C33); }
 const CAMERA = `<svg width="20" height="20" viewBox="0 0 20 20" fill="none" stroke="currentColor" stroke-width="1.5" stroke-linejoin="round" aria-hidden="true">
 <path d="M2.5 6.5h3.2L7 4.2h6l1.3 2.3h3.2v9.3h-15z"/><circle cx="10" cy="10.9" r="2.8"/></svg>`;
 
-/** The whole page of the sheet. It reaches nothing: all that the application hears of it is its end. */
+/** Builds the page of the sheet. It can't send anything to the application but close its window. */
 export function buildCableQrModalHtml(rpId: string, qrSvg: string): string {
   return `<!doctype html>
 <html lang="en">

@@ -1,4 +1,4 @@
-/** Loaded before an application: leads it to the stand-in whatever tunnel server it means. */
+/** Preloaded into an application under test. Redirects its connections to any tunnel server to `TunnelServer`. */
 import https, { type RequestOptions } from 'node:https';
 import { syncBuiltinESMExports } from 'node:module';
 import { TUNNEL_ENV } from './tunnelServer.ts';
