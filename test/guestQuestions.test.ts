@@ -42,14 +42,14 @@ after(async () => {
 });
 beforeEach(() => hub.evaluate(page.id, 'void heard.splice(0)'));
 
-/** All that the Hub page has heard, once there is so much of it. */
+/** Waits until the Hub page has received that many messages, and gives them all. */
 const heard = <Message>(count: number) =>
   hub.until(`${count} messages`, async () => {
     const messages = await hub.evaluate<Message[]>(page.id, 'heard');
     return messages.length >= count ? messages : undefined;
   });
 
-test('a person answers the prompt of a page on a card, and only that page waits', async () => {
+test("the user answers a page's prompt on a card, and only that page is blocked", async () => {
   const answer = hub.evaluate(tab, `prompt('q', 'd'.repeat(3_000))`);
   const [card] = await heard<GuestPromptRequest>(1);
   assert.deepEqual(card, {
@@ -67,8 +67,8 @@ test('a person answers the prompt of a page on a card, and only that page waits'
   assert.equal(await answer, 'abc');
 });
 
-test('a card goes away when its page does', async () => {
-  // The window has lost its listeners by then.
+test('a prompt card is withdrawn when its page navigates', async () => {
+  // `document.open` removes all listeners from the window.
   const answer = hub.evaluate(tab, 'document.open(), prompt("q")').catch(() => {});
   const [card] = await heard<GuestPromptRequest>(1);
   await page.call('navigate', 'tab', `${origin}/next`);
@@ -76,7 +76,7 @@ test('a card goes away when its page does', async () => {
   await answer;
 });
 
-test('without a person at the page there is no card', async () => {
+test('pages that are hidden, left or driven by an agent get no prompt card', async () => {
   assert.equal(await hub.evaluate(hidden, 'prompt("hidden")'), null);
   const leaving = `new Promise((resolve) => {
     addEventListener('beforeunload', () => resolve(prompt('leaving')), { once: true });
@@ -90,13 +90,13 @@ test('without a person at the page there is no card', async () => {
   assert.ok(messages.every(({ promptId }) => promptId === undefined));
 });
 
-test('a page that would rather stay is left once the user says so', async () => {
+test('a page with a `beforeunload` handler is left once the user agrees', async () => {
   const [window] = await hub.ask('windows');
   const goOn = async () => {
     await page.forgetEvents();
     await page.call('navigate', 'tab', `${elsewhere}/left`);
   };
-  // Only a page that somebody has used may ask.
+  // Chromium ignores `beforeunload` in pages that the user hasn't clicked.
   await hub.ask('click', window?.id ?? 0, 50, 50);
   await hub.until('the click', () => hub.evaluate(tab, 'navigator.userActivation.hasBeenActive'));
   await hub.evaluate(tab, 'void (onbeforeunload = (event) => event.preventDefault())');
@@ -110,7 +110,7 @@ test('a page that would rather stay is left once the user says so', async () => 
   await page.event('did-navigate');
 });
 
-test('a policy answers for the person, and gives the prompt back', async () => {
+test("a dialog policy answers the page's dialogs, and restores its prompt afterwards", async () => {
   assert.equal(
     await page.native('setWebviewDialogPolicy', tab, { enabled: true, action: 'accept' }),
     true,
@@ -131,7 +131,7 @@ test('a policy answers for the person, and gives the prompt back', async () => {
   await page.native('respondWebviewPrompt', card?.promptId, null);
   assert.equal(await answer, null);
 
-  // A page that comes meanwhile has its own prompt below the answers.
+  // A page that loads meanwhile gets its own `prompt` back after the policy, too.
   await page.native('setWebviewDialogPolicy', tab, { enabled: true });
   await page.call('navigate', 'tab', `${origin}/armed`);
   await hub.until('the page', () => hub.evaluate(tab, 'location.pathname === "/armed"'));
@@ -144,11 +144,11 @@ test('a policy answers for the person, and gives the prompt back', async () => {
   assert.equal(await other, 'abc');
 });
 
-test('a person chooses the device that a page asks for, in the pane or in a box', async () => {
+test('the user chooses a device for a page, in the Hub page or in a message box', async () => {
   const device = (deviceId: string, name: string) =>
     ({ deviceId, name, vendorId: 0x2a, productId: 0xbeef }) as Electron.HIDDevice;
   await hub.ask('plugIn', 'hid', device('one', ' Pad '));
-  // Only secure pages may ask.
+  // Only secure pages may ask for devices.
   const local = origin.replace('a.test', 'localhost');
   const { webContentsId } = await page.acquire('devices', `${local}/`);
   await page.call('show', 'devices', { x: 0, y: 0, width: 400, height: 300 });
@@ -159,7 +159,7 @@ test('a person chooses the device that a page asks for, in the pane or in a box'
     );
   await hub.evaluate(
     page.id,
-    // The first is claimed at once, as a slow one would go to a box.
+    // The Hub page claims the first chooser at once, since an unclaimed one moves to a message box.
     `void electronNative.onWebviewDeviceChooserEvent((event) => {
       heard.push(event);
       window.claim ??= electronNative.respondWebviewDeviceChooser(event.requestId, { action: 'claim' });
@@ -184,7 +184,7 @@ test('a person chooses the device that a page asks for, in the pane or in a box'
   assert.equal(await respond({ action: 'select', deviceId: 'one' }), true);
   assert.deepEqual(await inPane, ['one']);
 
-  // Nobody claims this one.
+  // The Hub page doesn't claim this chooser.
   const inBox = ask();
   const boxWith = (...buttons: string[]) =>
     hub.until('the box', async () =>
@@ -209,7 +209,7 @@ test('a person chooses the device that a page asks for, in the pane or in a box'
   assert.equal((await heard<DeviceChooserEvent>(5)).at(-1)?.type, 'close');
 });
 
-test('a page hears at once that no phone can sign it in here', async () => {
+test('a page learns at once that no phone can be reached from here', async () => {
   const local = origin.replace('a.test', 'localhost');
   const { webContentsId } = await page.acquire('passkeys', `${local}/`);
   const onPhone = "{ type: 'public-key', id: new Uint8Array(16), transports: ['hybrid'] }";

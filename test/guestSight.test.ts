@@ -29,7 +29,7 @@ after(async () => {
   site.close().closeAllConnections();
 });
 
-test('a Hub page sees what its tab loads, shows and offers', async () => {
+test("a Hub page can read its tab's requests, frames and tools", async () => {
   await hub.evaluate(
     page.id,
     'void (window.requests = [], electronNative.onWebviewNetworkRequest((news) => requests.push(news)))',

@@ -9,7 +9,7 @@ import type { GuestFileChooserOpenedEvent } from '../src/guest/files/guestFileCh
 import { BrowserPage } from './browserPage.ts';
 import { Hub } from './hub.ts';
 
-/** A page whose input fills it. */
+/** A page that is filled by its file input. */
 const site = createServer((_request, response) => {
   response.setHeader('content-type', 'text/html');
   response.end(`<style>* { margin: 0 } input { display: block; height: 100vh; width: 100vw }</style>
@@ -56,7 +56,7 @@ beforeEach(() => hub.evaluate(page.id, 'void heard.splice(0)'));
 const decide = (chooserId: string, decision: object) =>
   page.native('handleWebviewFileChooser', tab, { chooserId, ...conversation, ...decision });
 
-/** Clicks the input, and gives the chooser that the Hub page hears of. */
+/** Clicks the input, and gives the chooser that the Hub page is told of. */
 async function openChooser(): Promise<GuestFileChooserOpenedEvent> {
   await hub.ask('click', window, 200, 150);
   return hub.until('the chooser', () =>
@@ -69,7 +69,7 @@ const changes = (count: number) =>
     return all.length >= count ? all : undefined;
   });
 
-test('a person chooses by the picker of the system', async () => {
+test('the user chooses files in the native picker', async () => {
   await hub.ask('click', window, 200, 150);
   const path = join(hub.userData, 'own.txt');
   writeFileSync(path, 'own');
@@ -78,7 +78,7 @@ test('a person chooses by the picker of the system', async () => {
   await hub.evaluate(tab, 'void changes.splice(0)');
 });
 
-test('a click on a file input asks the agent, which answers with files of its own', async () => {
+test('a click on a file input asks the agent, which answers with staged or made-up files', async () => {
   const policy = { enabled: true, tabKey: 'tab' };
   assert.equal(await page.native('setWebviewFileChooserPolicy', tab, policy), true);
   const { chooserId, domPath, ...chooser } = await openChooser();
@@ -90,7 +90,7 @@ test('a click on a file input asks the agent, which answers with files of its ow
     frameOrigin: origin,
     frameUrl: `${origin}/`,
   });
-  // A refused decision may be mended.
+  // After a refused decision the chooser is still open.
   const refused = await decide(chooserId, { files: ['/etc/passwd'] });
   assert.match((refused as { error: string }).error, /sandbox-blocked/);
   assert.deepEqual(await decide(chooserId, { files: ['a.txt'] }), { ok: true });
@@ -126,7 +126,7 @@ test('a click on a file input asks the agent, which answers with files of its ow
   });
 });
 
-test('an agent uploads in a tab that nobody sees, and only once it may', async () => {
+test('an agent can upload in a hidden tab, but only under a policy', async () => {
   const { webContentsId: hidden } = await page.acquire('hidden', `${origin}/`);
   await page.call('setAgentControlling', 'hidden', true);
   const click = async () => {

@@ -46,7 +46,7 @@ test("a Hub page answers its script's calls", async () => {
   assert.equal(await hub.evaluate(page, 'electronNative.abortScriptJail("a")'), false);
 });
 
-test('a script finds no way out', async () => {
+test("a jailed script can't reach the network", async () => {
   const opened = (type: string, url: string) =>
     `new Promise((resolve, reject) => {
       const way = new ${type}('${url}');
@@ -74,7 +74,7 @@ test('a script finds no way out', async () => {
   assert.equal(connections, 0);
 });
 
-test('not even the page around the script can leave or load anything', async () => {
+test("the page around a jailed script can't navigate or load anything", async () => {
   assert.equal(await hub.evaluate(page, 'electronNative.warmScriptJail()'), true);
   const pages = await hub.ask('pages');
   const [jail] = pages.filter(({ url }) => url === 'about:blank');

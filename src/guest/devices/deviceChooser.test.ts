@@ -36,7 +36,7 @@ class Host extends EventEmitter {
   }
 }
 
-test('each page has one request, and gets only what is there when its user chooses', async () => {
+test('each page has one device request at a time, and gets only a device that is still plugged in', async () => {
   const controller = new DeviceChooserController();
   const host = new Host();
   const page = host as unknown as WebContents;
@@ -101,7 +101,7 @@ test('each page has one request, and gets only what is there when its user choos
   assert.ok((await flood).includes('2'));
 });
 
-test('people know a device by its name and numbers', () => {
+test("device choosers show a device's name, vendor id and product id", () => {
   const ids = { deviceId: 'id', vendorId: 0x1f, productId: 0xabcd };
   const labels: [device: object, label: string][] = [
     [{ ...ids, name: ' Pad ' }, 'Pad (001f:abcd)'],

@@ -34,7 +34,7 @@ function setUp(t: TestContext, answer = STAY) {
   return { user, tab, clock, ask: ask.mock, isLeft };
 }
 
-test('only the user of a visible tab is asked, and learns which site it is', (t) => {
+test('only the user of a visible tab is asked "Leave site?", with the site’s name', (t) => {
   const { tab, ask, isLeft } = setUp(t);
   const unasked: [tab: Partial<GuestHostContext>, isLeft: boolean][] = [
     [{ visible: false }, false],
@@ -52,7 +52,7 @@ test('only the user of a visible tab is asked, and learns which site it is', (t)
   assert.equal(ask.calls[0]?.arguments[1].message, 'Leave https://a.test:8443?');
 });
 
-test('a page that tries to leave without end stops the user a few times at most', (t) => {
+test('a page that tries to leave again and again asks its user a few times at most', (t) => {
   for (const [answer, questions] of [
     [LEAVE, 1],
     [STAY, 4],

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { DialogPolicy } from '../channels/records.ts';
 import { answerFor, type DialogType, mainWorldConfigFor } from './dialogRules.ts';
 
-test('each policy answers each dialog, or leaves it to the Hub page', () => {
+test('each policy answers each kind of dialog, or leaves it to the Hub page', () => {
   const yes = { accept: true };
   const no = { accept: false };
   const given = (accept: boolean, promptText: string) => ({ accept, promptText });

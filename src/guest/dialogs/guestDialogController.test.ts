@@ -76,7 +76,7 @@ function openGuest(controller: GuestDialogController) {
   };
 }
 
-test('dialogs get the answers of the policy, in every frame and on every site', async () => {
+test("dialogs get the policy's answers in all frames, also in those of other sites", async () => {
   const controller = new GuestDialogController();
   const { guest, load, ask, heard, events, setPolicy } = openGuest(controller);
   assert.equal(await setPolicy({ action: 'accept', tabKey: 'tab' }), true);
@@ -119,7 +119,7 @@ test('dialogs get the answers of the policy, in every frame and on every site', 
   guest.close();
 });
 
-test('frames may come and go: each dialog is reported, and all get their own back', async () => {
+test('dialogs of added and replaced frames are reported, and all frames get their own functions back', async () => {
   const { guest, load, ask, heard, setPolicy } = openGuest(new GuestDialogController());
   await load('a');
   await setPolicy({ action: 'accept' });
@@ -141,7 +141,7 @@ test('frames may come and go: each dialog is reported, and all get their own bac
   guest.close();
 });
 
-test('an agent that steps in a tab has its dialogs dismissed, also after a lost session', async () => {
+test("dialogs are dismissed during an agent's step, also after the debugger was detached", async () => {
   const controller = new GuestDialogController();
   const { guest, owner, load, ask, heard } = openGuest(controller);
   const state = { hostSender: owner, tabKey: 'tab', visible: true, isAgentStepActive: false };
@@ -160,7 +160,7 @@ test('an agent that steps in a tab has its dialogs dismissed, also after a lost 
   guest.close();
 });
 
-test('nobody waits for the dialogs of a crashed page', async () => {
+test("setting a dialog policy doesn't hang on a crashed page", async () => {
   const controller = new GuestDialogController({ pageEnableTimeoutMs: 50 });
   const { guest, load, ask, setPolicy } = openGuest(controller);
   await load('a');
@@ -175,7 +175,7 @@ test('nobody waits for the dialogs of a crashed page', async () => {
   guest.close();
 });
 
-test('a page that opens dialogs without end gets its answers, but fills no Hub page', async () => {
+test('a page that floods dialogs gets its answers, but the Hub page hears of a few only', async () => {
   const flood = `Array.from({ length: 60 }, () => confirm('x'.repeat(20_000))).every(Boolean)`;
   for (const frame of [undefined, 1]) {
     // The long timeout keeps a busy machine from letting the page ask before it has the policy.
@@ -196,7 +196,7 @@ test('a page that opens dialogs without end gets its answers, but fills no Hub p
   }
 });
 
-test('frames that never rest hold up no policy', async (t) => {
+test("frames that navigate all the time don't delay a new dialog policy", async (t) => {
   const { guest, load, ask, setPolicy } = openGuest(new GuestDialogController());
   await load('a');
   await setPolicy({ action: 'accept' });
@@ -212,7 +212,7 @@ test('frames that never rest hold up no policy', async (t) => {
   guest.close();
 });
 
-test('a page that stands still holds up no policy', async () => {
+test("a page that hangs doesn't delay a new dialog policy", async () => {
   const controller = new GuestDialogController({ pageEnableTimeoutMs: 100 });
   const { guest, load, ask, setPolicy } = openGuest(controller);
   await load('a');
@@ -226,7 +226,7 @@ test('a page that stands still holds up no policy', async () => {
   guest.close();
 });
 
-test('a dialog waits for the Hub page, a page that wants to be left does not', async () => {
+test("a dialog waits for the Hub page's answer, but `beforeunload` does not", async () => {
   const controller = new GuestDialogController({ manualTimeoutMs: 300 });
   const { guest, load, ask, heard, setPolicy } = openGuest(controller);
   await load('a');

@@ -80,7 +80,7 @@ const nextEvent = () => until('a chooser', () => events.shift());
 const decide = (chooserId: string, files: unknown = ['a.txt']) =>
   controller.handleFileChooser(guest, { chooserId, files, allowedUploadsDir: uploads });
 
-test('the agent chooses for documents of the page alone, and no picker ever opens', async () => {
+test("an agent chooses files only for frames of the page's own origin, and no native picker opens", async () => {
   assert.equal(await enable(), true);
   assert.equal(controller.isFileChooserAllowed(guest.id), false);
   await guest.loadURL('http://a.test/frames');
@@ -127,7 +127,7 @@ test('the agent chooses for documents of the page alone, and no picker ever open
   guest.close();
 });
 
-test('files go to no page that comes at the last moment', async (t) => {
+test('files never reach a page that loads while they are being attached', async (t) => {
   const { debugger: connection } = guest;
   const send = connection.sendCommand.bind(connection);
   const domPath = [1, 1, 0].map((index) => ({ kind: 'child', index }));
@@ -161,7 +161,7 @@ test('files go to no page that comes at the last moment', async (t) => {
   guest.close();
 });
 
-test('a later chooser, another page and silence end a chooser without files', async (t) => {
+test('a file chooser ends without files by a newer one, a navigation or a timeout', async (t) => {
   await guest.loadURL('http://a.test/input');
   await enable();
   await click();
@@ -202,7 +202,7 @@ test('a later chooser, another page and silence end a chooser without files', as
   guest.close();
 });
 
-test('an input for folders takes made-up files, and says so instead of losing staged ones', async () => {
+test('a folder input takes made-up files, and refuses staged ones with a hint', async () => {
   await guest.loadURL('http://a.test/input');
   await guest.executeJavaScript('void (input.webkitdirectory = true)');
   await enable();
@@ -220,7 +220,7 @@ test('an input for folders takes made-up files, and says so instead of losing st
   guest.close();
 });
 
-test('on a page that embeds a sign-in nobody uploads', async () => {
+test('uploads are refused on pages that embed a protected sign-in', async () => {
   await guest.loadURL('http://a.test/sign-in');
   assert.equal(await enable(), false);
   const refusal = { ok: false, errorCode: 'NAVIGATION_NEEDS_PERMISSION' };
@@ -231,7 +231,7 @@ test('on a page that embeds a sign-in nobody uploads', async () => {
   guest.close();
 });
 
-test('nobody waits for a crashed page to take files', async () => {
+test("attaching files doesn't hang on a crashed page", async () => {
   await guest.loadURL('http://a.test/input');
   const gone = once(guest, 'render-process-gone');
   guest.forcefullyCrashRenderer();
@@ -241,7 +241,7 @@ test('nobody waits for a crashed page to take files', async () => {
   guest.close();
 });
 
-test('a tab that is not in front opens no picker', async () => {
+test('a tab that is not in front opens no native file picker', async () => {
   state.suppressNativePopups = true;
   await guest.loadURL('http://a.test/input');
   guest.debugger.attach();
@@ -259,7 +259,7 @@ test('a tab that is not in front opens no picker', async () => {
   guest.close();
 });
 
-test('a page that stands still holds up nobody who gives it files, or a policy', async () => {
+test('attaching files and setting a policy time out on a page that hangs', async () => {
   const limits = { chooserTimeoutMs: 100, pageEnableTimeoutMs: 100 };
   controller = new GuestFileChooserController(limits);
   await guest.loadURL('http://stuck.test/frames');

@@ -37,7 +37,7 @@ const ask = (names: unknown, options: StagedUploadOptions = {}, folder = uploads
   return result.ok ? result.files.map(({ realPath }) => realPath) : result.error;
 };
 
-test('a staged file goes by each of its names', () => {
+test('a staged file is found by its relative and absolute path', () => {
   const plain = ['a.txt', ' ./a.txt', 'uploads/a.txt', 'browser_sandbox/uploads/a.txt'];
   for (const name of [...plain, join(uploads, 'a.txt')]) {
     assert.deepEqual(ask([name]), [join(uploads, 'a.txt')], name);
@@ -71,7 +71,7 @@ test('the agent reads why a file is refused, and what to do instead', () => {
   for (const [name, refusal] of refusals) assert.match(String(ask([name])), refusal);
 });
 
-test('callers can lower the caps, not raise them', () => {
+test('callers can lower the size limits of uploads, but not raise them', () => {
   const many = Array(65).fill('a.txt');
   // The count is checked before the folder.
   assert.match(String(ask(many, { maxFileCount: 100 }, '/none')), /more than 64 files .*got 65/);
@@ -84,7 +84,7 @@ test('callers can lower the caps, not raise them', () => {
   );
 });
 
-test('only the real folder of the conversation counts', () => {
+test('staged files must lie in the real uploads folder of the conversation', () => {
   const linkedRoot = join(base, 'elsewhere');
   symlinkSync(base, linkedRoot);
   assert.deepEqual(ask(['a.txt'], {}, folderOf('one', linkedRoot)), [join(uploads, 'a.txt')]);

@@ -9,7 +9,7 @@ const check = (...entries: unknown[]) => {
   return Array.isArray(result) ? result : result.error;
 };
 
-test('files made of bytes are taken up to their limits, and refused with a reason', () => {
+test('made-up files are accepted up to their limits, and refused with a reason', () => {
   const full = base64Of(10 * MIB);
   assert.deepEqual(
     check({ name: ' a ', base64: '' }, { name: 'b', mimeType: 'x/y', base64: 'AA==' }),

@@ -40,7 +40,7 @@ test('an opaque frame has no origin, whatever its address is', () => {
   assert.equal(extractFrameOrigin('', 'blob:https://A.test:8443/1'), 'https://a.test:8443');
 });
 
-test('an address is told without what may be secret', () => {
+test('frame addresses are reported without credentials, query and fragment', () => {
   const cases: [url: string, told: string][] = [
     ['https://me:pass@a.test:8443/pay?card=1#x', 'https://a.test:8443/pay'],
     ['about:srcdoc?x', 'about:srcdoc'],
@@ -52,7 +52,7 @@ test('an address is told without what may be secret', () => {
   for (const [url, told] of cases) assert.equal(redactFrameUrl(url), told, url);
 });
 
-test('what a caller passes is taken for what it is', () => {
+test('arguments of the Hub page are normalised or refused', () => {
   assert.equal(normalizeExpectedOrigin(' HTTPS://A.test// '), 'https://a.test');
   assert.equal(normalizeExpectedOrigin('  '), undefined);
   assert.throws(() => normalizeExpectedOrigin(5), { message: 'expectedOrigin must be a string' });
@@ -66,7 +66,7 @@ test('what a caller passes is taken for what it is', () => {
   }
 });
 
-test('a frame is visible only within the frame around it', () => {
+test('a frame counts as visible only within the frame around it', () => {
   const scope = { x: 10, y: 20, width: 100, height: 50, visible: true };
   const compose = (x: number, width: number, outer = scope) =>
     composeFrameViewportRect(outer, { x, y: 0, width, height: 10, visible: true });

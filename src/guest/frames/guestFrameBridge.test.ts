@@ -67,7 +67,7 @@ const follow = (path: DomPath | undefined) => `{
   node.src;
 }`;
 
-test('frames of other sites are listed with their true parents and places', async (t) => {
+test('frames of other sites are listed with their parents and positions', async (t) => {
   pages['a.test/'] = `text
     ${frame('http://b.test/?secret=1', 'left: 20px; top: 10px; width: 600px; height: 400px')}`;
   pages['b.test/'] = frame('/inner', 'left: 30px; top: 5px; width: 500px');
@@ -107,7 +107,7 @@ test('frames of other sites are listed with their true parents and places', asyn
   }
 });
 
-test('names and addresses of any length reach the Hub page cut', async (t) => {
+test('long names and addresses of frames reach the Hub page cut', async (t) => {
   const long = 'x'.repeat(5_000);
   pages['a.test/long'] = `<iframe src="http://b.test/${long}" name="${long}"></iframe>`;
   const guest = await openGuest('http://a.test/long');
@@ -199,7 +199,7 @@ test('a frame counts as visible as long as the page shows any of it', async (t) 
   }
 });
 
-test('code runs in the frame that it is meant for, and nowhere else', async (t) => {
+test("an agent's code runs only in the frame that it is meant for", async (t) => {
   pages['a.test/run'] = frame('http://b.test/run') + frame(`${SIGN_IN}/`);
   pages['b.test/run'] = frame('http://c.test/');
   const guest = await openGuest('http://a.test/run');
@@ -252,7 +252,7 @@ test('code runs in the frame that it is meant for, and nowhere else', async (t) 
   assert.equal((await bridge.listFrames(guest)).mainFrameId, '');
 });
 
-test('whoever stands still holds up nobody else, and no call for good', async (t) => {
+test('a frame that hangs delays neither other frames nor its own calls for good', async (t) => {
   pages['stuck.test/busy'] = frame('http://busy.test/busy') + frame('http://c.test/');
   pages['busy.test/busy'] = frame('http://d.test/');
   const guest = await openGuest('http://stuck.test/busy');
@@ -273,7 +273,7 @@ test('whoever stands still holds up nobody else, and no call for good', async (t
   await assert.rejects(run(free?.frameId, '1'), timeout);
 });
 
-test('no code enters a frame that navigates at the last moment', async (t) => {
+test("an agent's code doesn't run in a frame that has just navigated", async (t) => {
   pages['a.test/run'] = frame('http://x.b.test/');
   const guest = await openGuest('http://a.test/run');
   t.after(() => guest.close());
@@ -298,7 +298,7 @@ test('no code enters a frame that navigates at the last moment', async (t) => {
   );
 });
 
-test('code meant for the page never runs among the scripts of a frame', async (t) => {
+test("an agent's code for the page never runs in a frame that got the same context id", async (t) => {
   pages['a.test/one'] = '';
   pages['b.test/one'] = frame('/inner').repeat(20);
   pages['b.test/inner'] = '<script>var isFrames = true</script>';
@@ -332,7 +332,7 @@ test('code meant for the page never runs among the scripts of a frame', async (t
   assert.equal(hasMoved, true);
 });
 
-test('a document with the origin of a sign-in page stops the code itself', () => {
+test("the guard before an agent's code stops it in sign-in pages", () => {
   const run = (origin: string) =>
     runInNewContext(`${buildFrameGuardPrelude(undefined)}(1 + 1)`, { origin });
   assert.equal(run('https://a.test'), 2);
@@ -342,7 +342,7 @@ test('a document with the origin of a sign-in page stops the code itself', () =>
   });
 });
 
-test('the engine’s own viewer shows in a PDF only to those who don’t know of it', async (t) => {
+test("Chromium's PDF viewer is left out of the listing for callers that unmask it", async (t) => {
   pages['a.test/pdf'] = frame('http://b.test/1.pdf');
   const guest = await openGuest('http://a.test/pdf');
   t.after(() => guest.close());

@@ -43,7 +43,7 @@ const run = (modelScript: string, pageFacadeBundle = FACADE): Promise<JailOutcom
 
 const NO_JSON = 'script return value is not JSON-serializable';
 
-test('a script gives its value, as JSON has it', async () => {
+test('a jailed script returns its value as JSON would represent it', async () => {
   const values: [script: string, ...value: unknown[]][] = [
     ['return (await page.ask(41)) + 1', 42],
     ['return Promise.all([page.ask(1), page.ask(2)]) // said last', [1, 2]],
@@ -64,7 +64,7 @@ test('a script gives its value, as JSON has it', async () => {
   }
 });
 
-test('a script that fails says why', async () => {
+test('a jailed script that fails reports the reason', async () => {
   const failures: [script: string, errorCode: string, errorMessage: string | RegExp][] = [
     ['throw new Error("Oh")', 'RUNTIME_ERROR', 'Oh'],
     ['throw "Oh"', 'RUNTIME_ERROR', 'Oh'],
@@ -131,7 +131,7 @@ test('a script that fails says why', async () => {
   }
 });
 
-test('a bundle that makes no facade fails by itself', async () => {
+test('a facade bundle that creates no page object is reported as such', async () => {
   const bundles: [bundle: string, errorMessage: string][] = [
     ['({})', 'pageFacadeBundle must evaluate to a createPageFacade function'],
     ['() => null', 'createPageFacade({callRpc}) must return a valid page facade'],
@@ -144,7 +144,7 @@ test('a bundle that makes no facade fails by itself', async () => {
   }
 });
 
-test('a script that poses as the worker stays within the same limits', async () => {
+test("a script that forges the worker's message is held to the same limits", async () => {
   const outcomes: [message: string, outcome: JailOutcome][] = [
     ['5', { ok: false, errorCode: 'RUNTIME_ERROR', errorMessage: 'Invalid Worker outcome' }],
     [

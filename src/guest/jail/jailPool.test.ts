@@ -34,7 +34,7 @@ async function filled(pool: ScriptJailPool): Promise<number[]> {
   return idsOf(pool);
 }
 
-test('pages wait for runs from the first wish on, free of the scripts of others', async () => {
+test("jail pages are kept ready from the first run on, without other components' preload scripts", async () => {
   const pool = new ScriptJailPool();
   pool.schedulePoolRefill();
   assert.deepEqual(await filled(pool), []);
@@ -69,7 +69,7 @@ test('pages wait for runs from the first wish on, free of the scripts of others'
   assert.deepEqual([ids.length, ids.filter((known) => stale.includes(known))], [3, []]);
 });
 
-test('pages that are being made while a script of others is there are made again', async () => {
+test('jail pages that load while another preload script is registered are replaced', async () => {
   const pool = new ScriptJailPool();
   await pool.ensurePoolReady();
   pool.schedulePoolRefill();
@@ -81,7 +81,7 @@ test('pages that are being made while a script of others is there are made again
   assert.ok(!ids.some((id) => stale.includes(id)));
 });
 
-test('pages that die waiting are replaced, until the engine seems broken', async () => {
+test('waiting jail pages that crash are replaced, up to a limit', async () => {
   const pool = new ScriptJailPool();
   const fill = async () => {
     await pool.ensurePoolReady();
@@ -100,7 +100,7 @@ test('pages that die waiting are replaced, until the engine seems broken', async
   assert.equal((await fill()).length, 2);
 });
 
-test('what keeps a page from coming fails the run', async (t) => {
+test("a run fails if its jail page can't be created", async (t) => {
   const slow = new ScriptJailPool({ initializationTimeoutMs: 0 });
   const late = new JailSpawnError('Script jail initialization timed out after 0ms');
   await assert.rejects(slow.acquireJailForRun(), late);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { faultOfRequest, resolveScriptJailTimeoutMs } from './jailRequest.ts';
 
-test('a request is refused for the first thing that is wrong with it', () => {
+test('an invalid request is refused with its first fault', () => {
   const request = { jailId: 'a'.repeat(128), pageFacadeBundle: 'x', modelScript: '' };
   const badId = 'jailId must be a valid non-empty identifier';
   const badBundle = 'pageFacadeBundle must be a non-empty string';
@@ -28,7 +28,7 @@ test('a request is refused for the first thing that is wrong with it', () => {
   }
 });
 
-test('a time limit is a whole number within bounds', () => {
+test("a run's time limit is rounded down and kept within bounds", () => {
   const limits: [timeoutMs: unknown, limit: number][] = [
     [10, 50],
     [-Infinity, 30_000],

@@ -80,7 +80,7 @@ const pagesLeft = (count: number): Promise<WebContents[]> =>
     return all.length === count && all;
   });
 
-test('only the Hub page itself may run scripts', async () => {
+test('only the main frame of a Hub page may run jailed scripts', async () => {
   const guest = new WebContentsView().webContents;
   await page.executeJavaScript('void document.body.append(document.createElement("iframe"))');
   const [frame] = page.mainFrame.frames;
@@ -103,7 +103,7 @@ test('only the Hub page itself may run scripts', async () => {
   guest.close();
 });
 
-test('without the sandbox of the system there is no jail', async () => {
+test("jailed scripts are refused when Chromium's sandbox is off", async () => {
   switches.set('no-sandbox', '');
   try {
     assert.deepEqual(await jail.runScriptInJail(page, undefined, page.mainFrame), {
@@ -120,7 +120,7 @@ test('without the sandbox of the system there is no jail', async () => {
   assert.equal(jail.getScriptJailPoolSnapshot().idleWarmJails, 2);
 });
 
-test('a run ends when its time or memory is up, or its page is gone', async () => {
+test('a run ends when it exceeds its time or memory, or its page crashes or closes', async () => {
   const timedOut = 'Script execution timed out after 50ms';
   assert.deepEqual(await run(HANGS, { timeoutMs: 1 }), {
     ok: false,
@@ -155,7 +155,7 @@ test('a run ends when its time or memory is up, or its page is gone', async () =
   assert.deepEqual(await run('return 1'), { ok: true, value: 1 });
 });
 
-test('a busy script ends with its run', async () => {
+test('the process of a busy script ends with its run', async () => {
   const id = `run-${lastId + 1}`;
   const busy = run(`page.say('busy'); ${HANGS}`);
   const pid = (await pageThatSays('busy')).getOSProcessId();
@@ -168,7 +168,7 @@ test('a busy script ends with its run', async () => {
   await until('the end of its process', hasEnded, { limitMs: 2000 });
 });
 
-test('nothing that a script asks of the network gets as far as this process', async (t) => {
+test('requests of a jailed script are blocked before they reach the main process', async (t) => {
   const { webRequest } = session.fromPartition(SCRIPT_JAIL_PARTITION);
   const { onBeforeRequest } = webRequest;
   const seen: string[] = [];
@@ -184,13 +184,13 @@ test('nothing that a script asks of the network gets as far as this process', as
   assert.deepEqual(seen, []);
 });
 
-test('a jail can only blame the script', async () => {
+test("a jailed script can't forge an error code of the main process", async () => {
   const fake = 'postMessage({ errorCode: "TIMEOUT", errorMessage: "Not so" })';
   const errorMessage = 'Not so';
   assert.deepEqual(await run(fake), { ok: false, errorCode: 'RUNTIME_ERROR', errorMessage });
 });
 
-test('each page has its share of runs and of places in the queue', async () => {
+test('each Hub page has its own limits of running and queued scripts', async () => {
   await page.executeJavaScript('ports = []; void 0');
   const first = lastId + 1;
   const idOf = (index: number) => `run-${first + index}`;

@@ -55,7 +55,7 @@ async function openGuest(pageTools: GuestWebMcpController, url = 'http://localho
   return { guest, call, names, waiting };
 }
 
-test('a page’s own tools can be listed, called and cancelled until it goes', async (t) => {
+test("a page's tools can be listed, called and cancelled until it navigates", async (t) => {
   const pageTools = new GuestWebMcpController();
   pageTools.setEnabled(true);
   const { guest, call, names, waiting } = await openGuest(pageTools);
@@ -91,7 +91,7 @@ test('a page’s own tools can be listed, called and cancelled until it goes', a
   assert.equal(await names(), 'WEBMCP_DISABLED');
 });
 
-test('only safe pages without sign-ins and payments offer their tools', async (t) => {
+test('only secure pages without sign-ins and payments may offer tools', async (t) => {
   const pageTools = new GuestWebMcpController();
   pageTools.setEnabled(true);
   const { guest, call, names } = await openGuest(pageTools, 'http://localhost/shop');
@@ -123,7 +123,7 @@ test('only safe pages without sign-ins and payments offer their tools', async (t
   assert.equal(await names(), 'GUEST_UNAVAILABLE');
 });
 
-test('nobody attaches to a tab that closes while its tools are asked for', async (t) => {
+test("listing tools doesn't attach the debugger to a tab that has closed meanwhile", async (t) => {
   const pageTools = new GuestWebMcpController();
   pageTools.setEnabled(true);
   const { guest, names } = await openGuest(pageTools);
@@ -140,7 +140,7 @@ test('nobody attaches to a tab that closes while its tools are asked for', async
   assert.deepEqual(wasDestroyed, [false]);
 });
 
-test('a page whose tools can’t be read isn’t one without any', async (t) => {
+test("a page whose tools can't be read is reported as unavailable, not as one without tools", async (t) => {
   const pageTools = new GuestWebMcpController();
   pageTools.setEnabled(true);
   const { guest, names } = await openGuest(pageTools);
@@ -155,7 +155,7 @@ test('a page whose tools can’t be read isn’t one without any', async (t) => 
   assert.deepEqual(await names(), ['add', 'wait']);
 });
 
-test('a page that stands still holds up nobody who asks for its tools', async (t) => {
+test('listing tools times out on a page that hangs', async (t) => {
   const pageTools = new GuestWebMcpController({ syncTimeoutMs: 100 });
   pageTools.setEnabled(true);
   const { guest, names } = await openGuest(pageTools);

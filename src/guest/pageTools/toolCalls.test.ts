@@ -22,7 +22,7 @@ function startCall() {
   return { calls, sent, result: calls.run('frame', call, 7), name: (id?: string) => name(id) };
 }
 
-test('a tool may answer before the engine has named its invocation', async () => {
+test('a tool may answer before its invocation id is known', async () => {
   const { calls, result, name } = startCall();
   calls.onResponded({ invocationId: 'other', status: 'Error' });
   calls.onResponded({ invocationId: 'a', status: 'Completed', output: 0 });
@@ -30,7 +30,7 @@ test('a tool may answer before the engine has named its invocation', async () =>
   assert.deepEqual(await result, { ok: true, resultJson: '0' });
 });
 
-test('a cancel reaches the page also when it came too early, a navigation’s end never does', async () => {
+test('a call that is cancelled before its invocation id is known is cancelled in the page later', async () => {
   const { calls, sent, result, name } = startCall();
   assert.deepEqual(
     [calls.cancel('1', 8), calls.cancel('1', 7), calls.cancel('1', 7)],
@@ -50,7 +50,7 @@ test('a cancel reaches the page also when it came too early, a navigation’s en
   assert.deepEqual(second.sent, ['invokeTool']);
 });
 
-test('whatever a tool answers is taken for what it is', async () => {
+test('each answer of a tool becomes a result or a failure', async () => {
   const cases: [response: object, result: object][] = [
     [{ status: 'Completed' }, { ok: true, resultJson: 'null' }],
     [
@@ -76,7 +76,7 @@ test('whatever a tool answers is taken for what it is', async () => {
   assert.deepEqual(await result, failure('TOOL_EXECUTION_ERROR', 'Invocation failed'));
 });
 
-test('a call needs an id, a name and an object of arguments', () => {
+test('a tool call needs an id, a name and an object of arguments', () => {
   const call = { callId: '1', name: 'add', argsJson: '{"a":1}' };
   const timeouts: [given: unknown, used: number][] = [
     [0, 1],

@@ -4,7 +4,7 @@ import { ToolList } from './toolList.ts';
 
 const nested = (levels: number): object => (levels === 1 ? {} : { a: nested(levels - 1) });
 
-test('a tool reaches the Hub page only in a clean and bounded form', () => {
+test("a tool's texts reach the Hub page cleaned and cut", () => {
   const list = new ToolList();
   const add = (name: string, description = '', inputSchema?: unknown) =>
     list.add({ name, description, inputSchema });
@@ -27,7 +27,7 @@ test('a tool reaches the Hub page only in a clean and bounded form', () => {
   assert.deepEqual(list.all, [{ name: 'clean', description, inputSchema, readOnlyHint: false }]);
 });
 
-test('a page can’t fill the list, but may change what stands there', () => {
+test("a page can't exceed the limits of its tool list, but may replace tools", () => {
   const list = new ToolList();
   const add = (name: string, description: string) => list.add({ name, description });
   for (let count = 1; count <= 65; count++) add(`${count}`, 'old');

@@ -29,14 +29,14 @@ function setUp() {
   return { controller, page, document, ask };
 }
 
-test('a document that was left can’t ask in the name of the next one', () => {
+test('a prompt of a document that was left is answered with null', () => {
   const { ask, document } = setUp();
   for (const left of [null, { ...document, detached: true }]) {
     assert.equal(ask(left).returnValue, null);
   }
 });
 
-test('a Hub page that shows another document has no cards until it says so again', () => {
+test('a Hub page that navigates must subscribe to prompt cards again', () => {
   const { controller, page, ask } = setUp();
   const asked = ask();
   assert.equal(asked.returnValue, undefined);
@@ -47,7 +47,7 @@ test('a Hub page that shows another document has no cards until it says so again
   assert.equal(ask().returnValue, undefined);
 });
 
-test('frames that ask by turns without end leave the Hub page alone, and its user a card to answer', (t) => {
+test("frames that flood prompts don't flood the Hub page, and leave its user a card to answer", (t) => {
   let now = 0;
   t.mock.method(performance, 'now', () => now);
   const { controller, page, document, ask } = setUp();
@@ -65,7 +65,7 @@ test('frames that ask by turns without end leave the Hub page alone, and its use
   assert.equal(ask().returnValue, undefined, 'the user goes on answering');
 });
 
-test('a card goes with the frame that asked, though nothing tells of its end', (t) => {
+test('a prompt card is withdrawn when its frame is removed', (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const { document, ask } = setUp();
   const asked = ask();
@@ -74,7 +74,7 @@ test('a card goes with the frame that asked, though nothing tells of its end', (
   assert.equal(asked.returnValue, null);
 });
 
-test('a card names the origin that asks, or at least its kind', () => {
+test('a prompt card names the origin that asks, or its scheme', () => {
   const cases: [frameOrigin: string, url: string, shown: string][] = [
     ['https://a.test:8443', 'https://b.test/', 'https://a.test:8443'],
     ['null', 'http://b.test/path', 'http://b.test'],

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { ACCESS_PROXY_REDIRECT_HOST, SIGN_IN_HOST } from '../../util/services.ts';
 import { isProtectedIdentityProviderUrl } from './promptProtection.ts';
 
-test('sign-in pages are known by their host, also behind redirects', () => {
+test('protected sign-in pages are recognised, also behind redirects', () => {
   const signIn = `https://${SIGN_IN_HOST}/`;
   const behind = (url: string, redirects: number): string =>
     redirects === 0

@@ -35,7 +35,7 @@ after(async () => {
   await stop();
 });
 
-test('scripts run in every frame of a guest, in worlds that last', async () => {
+test('scripts run in all frames of a guest, in isolated worlds that last as long as the document', async () => {
   const webPreferences = { partition: 'frames', nodeIntegrationInSubFrames: true };
   const guest = new WebContentsView({ webPreferences }).webContents;
   configureSessionFrameScript(guest.session);
@@ -71,7 +71,7 @@ test('scripts run in every frame of a guest, in worlds that last', async () => {
   guest.close();
 });
 
-test('a picture that never comes holds scripts up for ten seconds, and only once', async (t) => {
+test('a picture that never loads delays scripts for ten seconds, and only once', async (t) => {
   const webPreferences = { partition: 'frames', nodeIntegrationInSubFrames: true };
   const guest = new WebContentsView({ webPreferences }).webContents;
   configureSessionFrameScript(guest.session);
@@ -92,7 +92,7 @@ test('a picture that never comes holds scripts up for ten seconds, and only once
   guest.close();
 });
 
-test('nobody waits for the scripts of a page that has crashed or closed', async () => {
+test('scripts of a page that crashes or closes are rejected', async () => {
   const guest = new WebContentsView().webContents;
   await guest.loadURL('data:text/html,');
   const endless = () =>

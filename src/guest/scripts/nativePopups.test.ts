@@ -31,7 +31,7 @@ const OTHERS = [
   '<iframe id=x sandbox srcdoc="<input autofocus>"></iframe>',
 ];
 
-test('the focus leaves what opens native popups, or everything', async () => {
+test('the focus is taken from controls with native popups, or from any control', async () => {
   const page = new WebContentsView().webContents;
   // With focus emulation, controls can have the focus though the page has none.
   await ShellContents.pageOf(page as unknown as ShellContents).send(
@@ -93,7 +93,7 @@ function fakePage() {
   return { page: page as unknown as WebContents, state, ran, finish, listeners };
 }
 
-test('any number of scripts wait for a load together', async () => {
+test('all scripts that wait for a load share one wait', async () => {
   const { page, state, ran, finish, listeners } = fakePage();
   state.url = '';
   const runs = Array.from({ length: 10 }, (_, n) => executeScriptWhenReady(page, `${n}`));
@@ -108,7 +108,7 @@ test('any number of scripts wait for a load together', async () => {
   assert.deepEqual([ran.length, ...listeners()], [10, 0, 1]);
 });
 
-test('what waits for a page that ends is told so', async () => {
+test('scripts that wait for a page are rejected when it closes', async () => {
   const { page, state, listeners } = fakePage();
   const runs = [
     executeScriptWhenReady(page, '1'),
@@ -123,7 +123,7 @@ test('what waits for a page that ends is told so', async () => {
   assert.deepEqual(listeners(), [0, 0]);
 });
 
-test('of all that was asked during a load one thing is done after it', async () => {
+test('requests to close popups that come during a load are merged into one', async () => {
   const popupOnly = (answer: boolean) => ({
     onlyPopupControls: true,
     shouldStillDismiss: () => answer,
@@ -146,7 +146,7 @@ test('of all that was asked during a load one thing is done after it', async () 
   }
 });
 
-test('a request right after the load overtakes those that waited for it', async () => {
+test('a request to close popups right after the load replaces the waiting ones', async () => {
   const overtaken: [late: object, ran: string[]][] = [
     [{ onlyPopupControls: true }, ['true in 9997', 'false in 9997']],
     [{}, ['false in 9997']],
