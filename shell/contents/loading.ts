@@ -166,7 +166,11 @@ export class Loading {
     navigations.on('started', (navigation) => {
       this.#noteStart(navigation);
       this.#emitNavigation('did-start-navigation', navigation);
-      if (VIEWER.test(navigation.url) && !this.mayNavigate(navigation, false)) {
+      const { url, initiator } = navigation;
+      // A new window has no document yet that would ask before it shows one that its opener has made.
+      const isFirstBlob = initiator !== null && !navigations.url && url.startsWith('blob:');
+      const isUnasked = isFirstBlob || VIEWER.test(url);
+      if (isUnasked && !this.mayNavigate(navigation, false)) {
         this.#page.sessions.of(FrameTree.upFrom(navigation.frame))?.post('Page.stopLoading');
       }
     });

@@ -92,6 +92,20 @@ test('an address may be longer than any text that the engine shows', async () =>
   assert.deepEqual(asked, [at(path)]);
 });
 
+test('a new window asks also before it shows a document that its opener has made', async () => {
+  opener.setWindowOpenHandler(() => ({ action: 'allow' }));
+  const asked = new Promise<string>((resolve) =>
+    opener.once('did-create-window', (window) => {
+      window.webContents.once('will-frame-navigate', ({ url }) => {
+        resolve(url);
+        window.destroy();
+      });
+    }),
+  );
+  const url = await run(`{ const url = URL.createObjectURL(new Blob(['made'])); open(url); url }`);
+  assert.equal(await asked, url);
+});
+
 test('without a handler every window opens, and closes with its opener', async () => {
   const { webContents: contents } = new BrowserWindow();
   await contents.loadURL(at('/opener'));
