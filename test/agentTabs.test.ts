@@ -167,7 +167,7 @@ test('a page can read the clipboard only while the user has it focused', async (
   await page.show('reader', SLOT);
   await page.pointAtTab(window, SLOT.x + 300, SLOT.y + 200);
   await hub.ask('click', window, SLOT.x + 300, SLOT.y + 200);
-  assert.equal(await read(), 'granted');
+  await hub.until('the focus in the tab', async () => (await read()) === 'granted');
   await page.call('hide', 'reader');
 });
 
