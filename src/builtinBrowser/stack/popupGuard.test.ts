@@ -97,6 +97,7 @@ test("a page's own button opens a picker only while the user sees the page above
   };
   assert.deepEqual(await openAfterClick(), [true, false]);
   show('a');
+  await guest.executeJavaScript('void (CustomEvent = dispatchEvent = () => {})');
   await until('an open picker', async () => (await openAfterClick())[1]);
 });
 

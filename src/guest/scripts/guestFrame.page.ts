@@ -32,11 +32,14 @@ ipcRenderer.on(RUN_IN_FRAME_CHANNEL, async ({ ports: [port] }, run: FrameRun) =>
  * like the native function.
  */
 function askBeforePickers(question: string): void {
+  // Taken now, as the page's scripts may replace these globals later.
+  const Asked = CustomEvent;
+  const dispatch = dispatchEvent.bind(window);
   const { prototype } = HTMLInputElement;
   prototype.showPicker = new Proxy(prototype.showPicker, {
     apply(showPicker, input: HTMLInputElement, args) {
-      const asked = new CustomEvent(question, { cancelable: true, detail: input?.type });
-      return dispatchEvent(asked) ? Reflect.apply(showPicker, input, args) : undefined;
+      const asked = new Asked(question, { cancelable: true, detail: input?.type });
+      return dispatch(asked) ? Reflect.apply(showPicker, input, args) : undefined;
     },
   });
 }
