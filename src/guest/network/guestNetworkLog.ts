@@ -145,7 +145,7 @@ export class GuestNetworkLog {
   #purge(requestId: string, url: string): void {
     const request = this.#inFlight.get(requestId);
     // Requests other than http and https have no redirects, and a page can make any number of them.
-    if (!request && !extractHttpOrigin(url)) return;
+    if (!request && !/^https?:/i.test(url)) return;
     this.#tombstones.add(requestId);
     dropOldest(this.#tombstones, MAX_IN_FLIGHT_REQUESTS_PER_GUEST);
     this.#inFlight.delete(requestId);

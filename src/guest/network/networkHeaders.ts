@@ -6,6 +6,8 @@ import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
 export const MAX_HEADERS_PER_MESSAGE = 32;
 export const MAX_HEADER_VALUE_CHARS = 256;
 const MAX_HEADER_NAME_CHARS = 64;
+/** Characters of a value that are searched for secrets. A server can send 256 KB, and the log keeps far less. */
+const MAX_READ_VALUE_CHARS = 8_192;
 
 export type NetworkHeaders = Record<string, string>;
 
@@ -33,7 +35,7 @@ export function scrubNetworkHeaders(rawHeaders: unknown): NetworkHeaders {
     const value = textOf(rawValue);
     if (isSensitiveHeaderName(name)) continue;
     if (name === 'location' && isProtectedNetworkUrl(value)) continue;
-    headers[name] = scrubHeaderValue(name, value);
+    headers[name] = scrubHeaderValue(name, value.slice(0, MAX_READ_VALUE_CHARS));
     if (++count === MAX_HEADERS_PER_MESSAGE) break;
   }
   return headers;

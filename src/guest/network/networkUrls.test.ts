@@ -30,6 +30,7 @@ test('requests for sign-ins, tokens and metadata are protected, also inside othe
     ['http://169.254.169.254/latest', true],
     ['http://[::ffff:169.254.1.1]/', true],
     ['http://[fe80::1]/', true],
+    [`https://a.test/${'a'.repeat(65_536)}`, true],
     [via('continue', SIGN_IN), true],
     [via('continue', 'https://b.test/'), false],
     [`${via('continue', SIGN_IN)}&url=`, false],

@@ -12,8 +12,8 @@ import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
 
 export const MAX_URL_CHARS = 1_024;
 const MAX_NESTED_URLS = 8;
-/** Length of a query that is read. Servers take no longer ones, and reading many would block the main process. */
-const MAX_QUERY_CHARS = 65_536;
+/** Length of an address that is read. Servers take no longer ones, and reading many would block the main process. */
+const MAX_READ_CHARS = 65_536;
 /** Parameters that may hold the address of a redirect. The first one that is there counts. */
 const REDIRECT_PARAMS = ['url', 'continue', 'redirect_uri'];
 
@@ -27,15 +27,16 @@ const SENSITIVE_QUERY_PARAMS: ReadonlySet<string> = new Set([
 const SENSITIVE_NAME_SUFFIX_RE = /[-_.](token|sig|signature|key|secret|credential|password)$/i;
 
 /**
- * Whether a request must stay out of the log altogether: for sign-ins, tokens, cloud metadata and all
- * that isn't plain web traffic, also when the address only leads on to such a place.
+ * Whether a request must stay out of the log altogether: for sign-ins, tokens, cloud metadata, endless addresses and
+ * all that isn't plain web traffic, also when the address only leads on to such a place.
  */
 export function isProtectedNetworkUrl(rawUrl: string): boolean {
   let address = rawUrl.trim();
+  if (address.length > MAX_READ_CHARS) return true;
   for (let count = 0; count < MAX_NESTED_URLS; count++) {
     const url = URL.parse(address);
     if (!url) return count === 0;
-    if (isProtectedPlace(url) || url.search.length > MAX_QUERY_CHARS) return true;
+    if (isProtectedPlace(url)) return true;
     const query = queryOf(url);
     const param = REDIRECT_PARAMS.find((name) => query.has(name));
     const target = (param && query.get(param)) ?? '';
@@ -73,11 +74,10 @@ const SENSITIVE_HOSTS = [CORPORATE_DOMAIN, ...PRIVATE_PRODUCT_HOSTS];
 
 /** The address without credentials, secrets and control characters. Empty if it is invalid. */
 export function sanitizeNetworkUrl(rawUrl: string): string {
-  const url = URL.parse(rawUrl.trim());
+  const url = URL.parse(rawUrl.trim().slice(0, MAX_READ_CHARS));
   if (!url) return '';
   url.username = '';
   url.password = '';
-  if (url.search.length > MAX_QUERY_CHARS) url.search = '';
   const redacted = new Set<string>();
   const params = [...queryOf(url)].flatMap(([name, value]): [string, string][] => {
     if (!isSensitiveParamName(name)) return [[name, value]];
