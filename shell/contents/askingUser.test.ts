@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { openBoxes, openFileDialogs } from '../testing/index.ts';
 
 /** A page with a frame of another site. */
@@ -32,13 +33,8 @@ async function openPage(): Promise<Electron.WebContents> {
   return page;
 }
 
-async function until<T>(question: () => T | undefined): Promise<T> {
-  for (;;) {
-    const answer = question();
-    if (answer !== undefined) return answer;
-    await new Promise((resolve) => setTimeout(resolve, 5));
-  }
-}
+const nextBox = () => until('a message box', () => openBoxes[0]);
+const nextPicker = () => until('a file picker', () => openFileDialogs[0]);
 
 test('a page waits for the box of its dialog, which its protocol session may answer too', async () => {
   const page = await openPage();
@@ -50,13 +46,13 @@ test('a page waits for the box of its dialog, which its protocol session may ans
 
   const ask = (question: string) => page.executeJavaScript(question);
   const byUser = ask('confirm("by the user")');
-  const box = await until(() => openBoxes[0]);
+  const box = await nextBox();
   assert.deepEqual([box.options.message, box.options.buttons], ['by the user', ['OK', 'Cancel']]);
   box.answer(0);
   assert.equal(await byUser, true);
 
   const byApplication = ask('confirm("by the application")');
-  await until(() => openBoxes[0]);
+  await nextBox();
   await connection.sendCommand('Page.handleJavaScriptDialog', { accept: true });
   assert.equal(await byApplication, true);
   // Its box stands there for nothing then, until it is told.
@@ -76,7 +72,7 @@ test('a page can be closed while a frame of another site waits for an answer', a
   for (let pages = 0; pages < 2; pages++) {
     const page = await openPage();
     page.mainFrame.frames[0]?.executeJavaScript('confirm("?")').catch(() => {});
-    await until(() => openBoxes[0]);
+    await nextBox();
     const closed = once(page, 'destroyed');
     page.close();
     await closed;
@@ -89,11 +85,11 @@ test('the user can put an end to the dialogs of a page, if the application lets 
     const { webContents: page } = new WebContentsView({ webPreferences: { safeDialogs } });
     await page.loadURL('about:blank');
     const asked = page.executeJavaScript('[1, 2, 3].map((each) => confirm(each))');
-    (await until(() => openBoxes[0])).answer(0);
-    const second = await until(() => openBoxes[0]);
+    (await nextBox()).answer(0);
+    const second = await nextBox();
     assert.equal(second.options.checkboxLabel !== undefined, safeDialogs);
     second.answer(0, safeDialogs);
-    if (!safeDialogs) (await until(() => openBoxes[0])).answer(0);
+    if (!safeDialogs) (await nextBox()).answer(0);
     assert.deepEqual(await asked, [true, true, !safeDialogs]);
     page.close();
   }
@@ -108,9 +104,9 @@ test('a picker opens where a page asks for files, unless the application takes t
   const ask = (where: Pick<Electron.WebFrameMain, 'executeJavaScript'>) =>
     where.executeJavaScript('document.querySelector("input").click()', true);
   await ask(page);
-  (await until(() => openFileDialogs[0])).choose([file]);
-  const readName = 'document.querySelector("input").files[0]?.name';
-  while ((await page.executeJavaScript(readName)) !== 'one.txt');
+  (await nextPicker()).choose([file]);
+  const hasFile = 'document.querySelector("input").files[0]?.name === "one.txt"';
+  await until('the chosen file', () => page.executeJavaScript(hasFile));
 
   const { debugger: connection } = page;
   connection.attach();
@@ -121,7 +117,7 @@ test('a picker opens where a page asks for files, unless the application takes t
   assert.equal((await intercepted)[1], 'Page.fileChooserOpened');
   // Another process, where the application has said nothing.
   await ask(frame);
-  (await until(() => openFileDialogs[0])).choose([]);
+  (await nextPicker()).choose([]);
   assert.equal(openFileDialogs.length, 0);
   page.close();
 });
@@ -141,9 +137,7 @@ test('a page that would rather use the newer pickers gets its files too', async 
     true,
   );
   writeFileSync(join(userData, 'two.txt'), 'Two');
-  const chosen = until(() => openFileDialogs[0]).then((dialog) =>
-    dialog.choose([join(userData, 'two.txt')]),
-  );
+  const chosen = nextPicker().then((dialog) => dialog.choose([join(userData, 'two.txt')]));
   assert.equal((await Promise.all([opened, chosen]))[0], 'two.txt');
   page.close();
 });

@@ -8,6 +8,7 @@ import { after, before, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
 import { BrowserWindow, ipcMain, type WebContents } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { openBoxes } from '../testing/index.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: the protocol's events, as Electron types them
@@ -97,15 +98,15 @@ test("a page's questions are the debugger's while it takes part, else the user's
   page.emit('-cancel-dialogs');
 
   const paused = page.executeJavaScript('debugger; 8');
-  while (heard('Debugger.paused').length === 0) await send('Network.enable');
+  await until('the stop', () => heard('Debugger.paused').length > 0);
   await send('Debugger.resume');
   assert.equal(await paused, 8);
 
   page.debugger.detach();
   const answer = page.executeJavaScript(`confirm('And now?')`);
-  while (openBoxes.length === 0) await new Promise(setImmediate);
-  assert.equal(openBoxes[0]?.options.message, 'And now?');
-  openBoxes[0]?.answer(1);
+  const box = await until('a message box', () => openBoxes[0]);
+  assert.equal(box.options.message, 'And now?');
+  box.answer(1);
   assert.equal(await answer, false);
   assert.equal(await page.executeJavaScript('debugger; 9'), 9);
 });
@@ -114,9 +115,8 @@ test("what the debugger has overridden is the application's again without it", a
   page.setZoomFactor(1.5);
   const seen = () => page.executeJavaScript('[innerWidth, devicePixelRatio]');
   /** A new size takes effect a moment later. */
-  const becomes = async (wanted: unknown) => {
-    while (!isDeepStrictEqual(await seen(), wanted));
-  };
+  const becomes = (wanted: unknown) =>
+    until(`the size ${wanted}`, async () => isDeepStrictEqual(await seen(), wanted));
   const width = Math.round(800 / 1.5);
   await becomes([width, 1.5]);
   page.debugger.attach();

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { after, before, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { WebContents as ShellContents } from '../testing/index.ts';
 
 let stop: () => Promise<void>;
@@ -59,7 +59,7 @@ test('a right click tells what lies under the pointer', async () => {
   await click(10);
   await page.executeJavaScript('void document.querySelector("input").select()');
   await click(70);
-  while (menus.length < 2) await once(page, 'context-menu');
+  await until('both menus', () => menus.length >= 2);
   const [link, field] = menus;
   assert.equal(menus.length, 2, 'a page may have its own menu');
   assert.deepEqual(

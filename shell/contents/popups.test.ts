@@ -16,6 +16,7 @@ import {
   webContents,
 } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 
 let shell: Awaited<ReturnType<typeof startShell>>;
 let preload: string;
@@ -71,7 +72,7 @@ test('a refused window is null to its page, and asks for nothing', async () => {
   });
   assert.equal(await run(`open('/refused', 'name', 'width=300, noopener') === null`), true);
   await run(`document.querySelector('a').click()`);
-  while (asked.length < 2) await once(opener, 'did-stop-loading').catch(() => {});
+  await until('both questions', () => asked.length >= 2);
   const referrer = { url: at('/opener'), policy: 'strict-origin-when-cross-origin' };
   const [script, link] = asked;
   const details = { frameName: 'name', features: 'width=300, noopener', disposition: 'new-window' };
@@ -154,7 +155,7 @@ test('an allowed window and its opener know each other', async () => {
   const closed = once(window, 'closed');
   await run('void close()', popup).catch(() => {});
   await closed;
-  while (!(await run('popup.closed')));
+  await until('the opener to hear of the end', () => run('popup.closed'));
 });
 
 test('a page writes into a blank window that it has opened', async () => {
@@ -189,13 +190,13 @@ test('the application shows the contents where it wants', async () => {
     },
   }));
   await run(`void (popup = open('${at('/other', 'two')}'))`);
-  while (!given) await new Promise(setImmediate);
-  const { webContents: contents } = given as { webContents: WebContents };
+  const options = await until('the new window', () => given);
+  const { webContents: contents } = options as unknown as { webContents: WebContents };
   await once(contents, 'did-finish-load');
   assert.equal(contents.getURL(), at('/other', 'two'));
   assert.ok(webContents.fromId(contents.id));
   const gone = once(contents, 'destroyed');
   contents.close();
   await gone;
-  while (!(await run('popup.closed')));
+  await until('the opener to hear of the end', () => run('popup.closed'));
 });

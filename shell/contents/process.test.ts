@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { app, type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 
 let userData: string;
 let stop: () => Promise<void>;
@@ -21,8 +22,7 @@ test('a page’s process can be found, measured and ended, and the next load bri
   const page = new WebContentsView({ webPreferences }).webContents;
   const load = async () => {
     await page.loadURL('data:text/html,<p>text');
-    while (page.getOSProcessId() === 0) await setTimeout(5);
-    return page.getOSProcessId();
+    return until('the id of the process', () => page.getOSProcessId());
   };
   const gone = async () => {
     const [, { reason }] = await once(page, 'render-process-gone');

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { after, before, test } from 'node:test';
 import { BaseWindow, type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 
 let shell: Awaited<ReturnType<typeof startShell>>;
 let window: BaseWindow;
@@ -36,14 +37,14 @@ test('an element that fills the screen gives its page the size that the applicat
   assert.deepEqual(events, ['enter-html-full-screen', 'enter-full-screen']);
   assert.ok(window.isFullScreen());
   const size = () => page.executeJavaScript('[innerWidth, innerHeight]');
-  while ((await page.executeJavaScript('sizes.length')) === 0);
+  await until('a new size', () => page.executeJavaScript('sizes.length'));
   assert.deepEqual(await page.executeJavaScript('sizes'), [[640, 480]]);
   const left = once(page, 'leave-html-full-screen');
   page.sendInputEvent({ type: 'keyDown', keyCode: 'Escape' });
   await left;
   assert.ok(!window.isFullScreen());
   view.setBounds({ x: 10, y: 20, width: 400, height: 300 });
-  while ((await size())[0] !== 400);
+  await until('the old size', async () => (await size())[0] === 400);
   assert.deepEqual(await size(), [400, 300]);
 });
 
@@ -56,7 +57,10 @@ test('a picture of a page has the size of its view at any zoom', async () => {
     page.setZoomFactor(zoom);
     assert.deepEqual((await page.capturePage()).getSize(), { width: 400, height: 300 });
     // The new zoom takes effect a moment later.
-    while ((await dot(197, 147)) !== blue || (await dot(203, 153)) !== red);
+    await until(
+      `the zoom ${zoom}`,
+      async () => (await dot(197, 147)) === blue && (await dot(203, 153)) === red,
+    );
   }
 });
 

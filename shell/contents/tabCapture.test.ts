@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import { BrowserWindow, protocol, session, type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { switches } from '../testing/index.ts';
 
 protocol.registerSchemesAsPrivileged([{ scheme: 'capture', privileges: { standard: true } }]);
@@ -71,9 +72,8 @@ const colorOf = (page: WebContents, stream: string): Promise<string> =>
     return red > 200 ? 'red' : blue > 200 ? 'blue' : green > 100 ? 'green' : 'none';
   })()`);
 
-async function becomes(color: string, page: WebContents, stream: string): Promise<void> {
-  while ((await colorOf(page, stream)) !== color);
-}
+const becomes = (color: string, page: WebContents, stream: string) =>
+  until(`a ${color} picture`, async () => (await colorOf(page, stream)) === color);
 
 test('a page captures tabs of other sessions, and sends them on to a peer', async () => {
   const tabs = await Promise.all([open('one', 'red'), open('two', 'blue')]);

@@ -14,6 +14,7 @@ import {
   type WebFrameMain,
 } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { WebContents as ShellContents } from '../testing/index.ts';
 
 /** Runs in every frame: reports itself, and lends the application its isolated world. */
@@ -215,8 +216,8 @@ test('a frame whose process ends leaves its page, which still names it', async (
   const [frame] = contents.mainFrame.frames;
   const { sessions } = ShellContents.pageOf(contents as unknown as ShellContents);
   sessions.all[1]?.post('Page.crash');
-  while (!frame?.isDestroyed()) await setTimeout(1);
-  assert.throws(() => frame.url, /disposed/);
+  await until('the end of the frame', () => frame?.isDestroyed());
+  assert.throws(() => frame?.url, /disposed/);
   assert.deepEqual(contents.mainFrame.framesInSubtree, [contents.mainFrame, frame]);
   await contents.loadURL(`http://top.test:${port}/`);
   assert.equal(contents.mainFrame.frames.length, 1);

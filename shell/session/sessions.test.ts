@@ -12,6 +12,7 @@ import { runInNewContext } from 'node:vm';
 import { net, protocol, session, WebContentsView } from 'electron';
 import { makeCertificate } from '../../test/certificates.ts';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { state, testAuthorities } from '../testing/index.ts';
 import { keepCookies } from './keptCookies.ts';
 
@@ -69,10 +70,10 @@ test('pages share their cookies with those of their own session only', async () 
   await second?.executeJavaScript('document.cookie = "whose=a"');
   const cookies = () => Promise.all(pages.map((page) => page.executeJavaScript('document.cookie')));
   // Another page of the session hears of a cookie a moment later.
-  while (!(await cookies())[2]) await setTimeout(10);
+  await until('the cookie in the other page', async () => (await cookies())[2]);
   assert.deepEqual(await cookies(), ['whose=default', 'whose=a', 'whose=a', '']);
   await second?.session.clearStorageData({ origin: `https://good.test:${port}` });
-  while ((await cookies())[2]) await setTimeout(10);
+  await until('no cookie in the other page', async () => !(await cookies())[2]);
   assert.deepEqual(await cookies(), ['whose=default', '', '', '']);
   for (const page of pages) page.close();
 });

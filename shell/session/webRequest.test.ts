@@ -10,10 +10,10 @@ import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { after, before, beforeEach, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import { session, type WebContents, WebContentsView } from 'electron';
 import { makeCertificate } from '../../test/certificates.ts';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { state, testAuthorities } from '../testing/index.ts';
 
 const certificate = makeCertificate({ names: ['top.test', 'frame.test', 'unknown.test'] });
@@ -207,7 +207,7 @@ test('a hook cancels, redirects and holds requests, of WebSockets and workers to
     })`);
   assert.equal(await socket(`wss://top.test:${port}/refused/socket`), 'failed');
   const waiting = run(text('/held'));
-  while (!told.some(({ url }) => url.endsWith('/held'))) await setTimeout(5);
+  await until('the held request', () => told.some(({ url }) => url.endsWith('/held')));
   assert.ok(!seen.some(({ url }) => url.endsWith('/held')));
   // A hook may be gone before its last answer.
   webRequest.onBeforeRequest(null);
@@ -270,7 +270,7 @@ test('watching hooks follow a request to its end, in any frame', async () => {
   for (const run of [page.executeJavaScript.bind(page), inFrame.bind(undefined, page)]) {
     told.length = 0;
     await run(code);
-    while (told.length < followed.length) await setTimeout(5);
+    await until('all events', () => told.length >= followed.length);
     assert.deepEqual(told, followed);
   }
 });
