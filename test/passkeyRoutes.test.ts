@@ -27,7 +27,7 @@ before(async () => {
   await page.pointAtTab(window, 500, 300);
 });
 after(async () => {
-  await phone.end();
+  await phone.dispose();
   site.close().closeAllConnections();
 });
 

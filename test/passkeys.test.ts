@@ -46,7 +46,7 @@ before(async () => {
   await phone.hub.ask('click', window, 500, 300);
 });
 after(async () => {
-  await phone.end();
+  await phone.dispose();
   site.close().closeAllConnections();
 });
 

@@ -90,7 +90,7 @@ export class PhoneHub {
     return this.phone.scan((await readQrCode(Buffer.from(svg))) ?? '', behaviour);
   }
 
-  async end(): Promise<void> {
+  async dispose(): Promise<void> {
     await this.hub.quit();
     await this.#tunnel[Symbol.asyncDispose]();
     rmSync(this.#dir, { recursive: true });

@@ -71,7 +71,7 @@ export class DialogInterceptor {
   }
 
   /** For a guest that is about to be closed. */
-  remove(): void {
+  dispose(): void {
     void this.#removeScript();
     void this.#removeBinding();
   }

@@ -126,7 +126,7 @@ export class GuestDialogs {
     this.context = undefined;
     this.#forgetPending();
     this.#domain.reset();
-    this.#interceptor.remove();
+    this.#interceptor.dispose();
   }
 
   #takeOver(): Promise<boolean> {
