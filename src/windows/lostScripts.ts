@@ -1,5 +1,6 @@
 import type { Session, WebContents } from 'electron';
 import { atMostIn } from '../util/perSecond.ts';
+import { isSameOrigin } from './externalLinks.ts';
 
 /** How a change of network breaks off what is under way, also on this machine. */
 const BROKEN_OFF = /ERR_(NETWORK_CHANGED|CONNECTION_(RESET|CLOSED)|EMPTY_RESPONSE)/;
@@ -13,6 +14,7 @@ const followed = new WeakSet<Session>();
 export function reloadIfScriptIsLost(page: WebContents, reload: () => void): void {
   followRequests(page.session);
   const mayReload = atMostIn(60_000, MAX_RELOADS_A_MINUTE);
+  page.on('did-navigate', () => incomplete.delete(page));
   page.on('did-finish-load', () => {
     if (incomplete.delete(page) && mayReload()) reload();
   });
@@ -22,9 +24,10 @@ function followRequests(session: Session): void {
   if (followed.has(session)) return;
   followed.add(session);
   const scripts = { urls: ['<all_urls>'], types: ['script' as const] };
-  session.webRequest.onErrorOccurred(scripts, ({ error, webContents, frame }) => {
-    // What a frame inside the Hub page lacks is no reason to reload the whole page.
-    if (!BROKEN_OFF.test(error) || frame?.parent !== null) return;
+  session.webRequest.onErrorOccurred(scripts, ({ url, error, webContents, frame }) => {
+    // Scripts of embedded frames and of other servers are no reason to reload the Hub page.
+    if (frame?.parent !== null || !isSameOrigin(url, frame.url)) return;
+    if (!BROKEN_OFF.test(error)) return;
     if (webContents?.isLoadingMainFrame()) incomplete.add(webContents);
   });
 }

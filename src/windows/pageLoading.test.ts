@@ -16,14 +16,18 @@ import { getHubWebContents, hubWindowRecord } from './registry.ts';
 
 let visits = 0;
 const server = createServer(({ url }, response) => {
+  if (url === '/blocked-script') return void response.destroy();
   if (url === '/script') {
     if (visits === 1) response.destroy();
     else response.end('document.title = "complete"');
     return;
   }
-  const hasScript = url === '/with-script';
+  const hasScript = url === '/with-scripts';
   if (hasScript) visits++;
-  const script = hasScript ? '<script src=/script></script>' : '';
+  const script = hasScript
+    ? `<script src="${address.replace('127.0.0.1', 'elsewhere.test')}blocked-script"></script>
+      <script src=/script></script>`
+    : '';
   response
     .writeHead(200, { 'content-type': 'text/html' })
     .end(`<a href=/linked>a link</a>${script}`);
@@ -40,8 +44,6 @@ after(async () => {
   server.close();
   await stop();
 });
-
-const limited = { timeout: 30_000 };
 
 async function closeAll(): Promise<void> {
   for (const window of BaseWindow.getAllWindows()) window.destroy();
@@ -115,29 +117,45 @@ test('a reload before the sign-in, or after the server has moved, begins anew', 
   await checkNoPageIsLeft();
 });
 
-test('a page whose script was broken off loads again', limited, async () => {
-  const window = createWindow(`${address}with-script`);
+test('a page loads again for its own lost script, but not for one that a firewall blocks', async () => {
+  const window = createWindow(`${address}with-scripts`);
   const page = getHubWebContents(window) as WebContents;
   await until('the script', () => page.getTitle() === 'complete');
+  await until('the end of the load', () => !page.isLoading());
+  await pause(300);
+  assert.equal(visits, 2);
   await closeAll();
 });
 
-test('a page that hangs gives way to a reload and to the next load', limited, async (t) => {
+test('a page that hangs gives way to a reload and to the next load, a busy one may finish', {
+  timeout: 60_000,
+}, async (t) => {
   t.mock.method(console, 'error', () => {});
-  const window = createWindow(address);
-  const page = getHubWebContents(window) as WebContents;
-  await once(page, 'did-finish-load');
   const replacements = [
-    () => hubWindowRecord(window)?.reload?.(false),
-    () => void loadHubWindowUrl(window, address),
+    (window: BaseWindow) => hubWindowRecord(window)?.reload?.(false),
+    (window: BaseWindow) => void loadHubWindowUrl(window, address),
   ];
-  for (const replace of replacements) {
-    await page.executeJavaScript('void setTimeout(() => { for (;;); })');
-    replace();
-    await once(page, 'render-process-gone');
-    await once(page, 'did-finish-load');
-    assert.match(await page.executeJavaScript('document.body.innerText'), /a link/);
-  }
+  const cases = replacements.flatMap((replace) => [
+    { replace, busyMs: 5_000, isEnded: false },
+    { replace, busyMs: 1e9, isEnded: true },
+  ]);
+  await Promise.all(
+    cases.map(async ({ replace, busyMs, isEnded }) => {
+      const window = createWindow(address);
+      const page = getHubWebContents(window) as WebContents;
+      await once(page, 'did-finish-load');
+      let hasEnded = false;
+      page.once('render-process-gone', () => {
+        hasEnded = true;
+      });
+      const work = `for (const end = Date.now() + ${busyMs}; Date.now() < end; );`;
+      await page.executeJavaScript(`void setTimeout(() => { ${work} })`);
+      replace(window);
+      await once(page, 'did-finish-load');
+      assert.match(await page.executeJavaScript('document.body.innerText'), /a link/);
+      assert.equal(hasEnded, isEnded);
+    }),
+  );
   await closeAll();
 });
 

@@ -1,12 +1,13 @@
 import type { WebContents } from 'electron';
+import { afterAwake } from '../languageServer/afterAwake.ts';
 import { hasBootstrapToken } from '../languageServer/bootstrapToken.ts';
-import { within } from '../util/within.ts';
 
+/** Reloads of a page whose renderer crashes again and again. */
 const MAX_RELOADS = 3;
 /** A page that ran this long since its last crash may crash as often again. */
 const SOUND_AFTER_MS = 60_000;
-/** How long a page may stay busy that is about to be replaced. */
-const BUSY_LIMIT_MS = 3000;
+/** A page that doesn't answer for so long hangs. Less would end busy pages, which save drafts as they go. */
+const HANG_LIMIT_MS = 10_000;
 
 /** Loads a page again whose renderer has ended, unless that helps nothing. */
 export function reloadAfterCrash(contents: WebContents, load: (url: string) => void): void {
@@ -29,18 +30,19 @@ export function reloadAfterCrash(contents: WebContents, load: (url: string) => v
 }
 
 /**
- * Whether another document can take the page's place. It would wait for a page that hangs without end: the
+ * Whether another document can take the page's place. It would wait for ever for a page that hangs: the
  * renderer of such a page is ended, and the page loads again as after a crash.
  */
 export async function canBeReplaced(page: WebContents): Promise<boolean> {
   if (page.getURL() === '' || page.isCrashed()) return true;
-  let isAlive = false;
-  const noteLife = () => {
-    isAlive = true;
-  };
+  const { promise: answered, resolve } = Promise.withResolvers<boolean>();
+  const noteLife = () => resolve(true);
   // A document that goes meanwhile may never answer.
   page.once('did-navigate', noteLife);
-  await within(BUSY_LIMIT_MS, page.mainFrame.executeJavaScript('0').then(noteLife, noteLife));
+  page.mainFrame.executeJavaScript('0').then(noteLife, noteLife);
+  const cancelTimeout = afterAwake(HANG_LIMIT_MS, () => resolve(false));
+  const isAlive = await answered;
+  cancelTimeout();
   if (page.isDestroyed()) return false;
   page.off('did-navigate', noteLife);
   if (!isAlive) {
