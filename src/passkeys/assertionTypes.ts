@@ -3,7 +3,7 @@ export const CABLE_GET_ASSERTION_CHANNEL = 'webauthn:cable-get-assertion';
 export const CABLE_CANCEL_ASSERTION_CHANNEL = 'webauthn:cable-cancel-assertion';
 
 /** Maximum length of a request's JSON text. No request that passes all checks is longer. */
-export const MAX_REQUEST_CHARS = 2 * 1024 * 1024;
+export const MAX_ASSERTION_REQUEST_CHARS = 2 * 1024 * 1024;
 
 /** A page's passkey request as it comes through IPC, not validated yet. */
 export interface CableAssertionRequest {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { createDecipheriv, createPrivateKey, createPublicKey } from 'node:crypto';
 import { test } from 'node:test';
-import { encodePoint, respond } from './noiseResponder.ts';
+import { encodePoint, respondToHandshake } from './noiseResponder.ts';
 
 const hex = (text: string) => Buffer.from(text, 'hex');
 const x25519 = (key: string) =>
@@ -20,7 +20,7 @@ test('the responder agrees with the published vector of Noise_KNpsk0_25519_AESGC
   const initiatorStatic = x25519(
     '000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f',
   );
-  const { authentic, response, receiveKey, sendKey } = respond(
+  const { authentic, response, receiveKey, sendKey } = respondToHandshake(
     {
       curve: '25519',
       prologue: hex('6e6f74736563726574'),

@@ -27,7 +27,7 @@ export interface Handshake {
 }
 
 /** The responder's half of the Noise pattern KNpsk0, with empty payloads. */
-export function respond(handshake: Handshake, message: Buffer) {
+export function respondToHandshake(handshake: Handshake, message: Buffer) {
   const { curve, prologue, psk, initiator, ephemeral } = handshake;
   const name = Buffer.alloc(32);
   name.write(`Noise_KNpsk0_${curve}_AESGCM_SHA256`);

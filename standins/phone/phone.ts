@@ -18,7 +18,7 @@ import {
   encodeCbor,
 } from '../../src/passkeys/phone/cbor.ts';
 import { digitDecode } from '../../src/passkeys/phone/digits.ts';
-import { respond } from './noiseResponder.ts';
+import { respondToHandshake } from './noiseResponder.ts';
 import type { TunnelServer } from './tunnelServer.ts';
 import { WebSocketPeer } from './webSocketPeer.ts';
 
@@ -103,7 +103,7 @@ export class Phone {
   async #converse(peer: WebSocketPeer, psk: Buffer, identity: Buffer, behaviour: PhoneBehaviour) {
     const hello = await peer.receive();
     if (!hello) return false;
-    const { authentic, response, receiveKey, sendKey } = respond(
+    const { authentic, response, receiveKey, sendKey } = respondToHandshake(
       {
         curve: 'P256',
         prologue: Buffer.of(1),

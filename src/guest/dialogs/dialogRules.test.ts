@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DialogPolicy } from '../channels/records.ts';
-import { answerFor, type DialogType, mainWorldConfigFor } from './dialogRules.ts';
+import { type DialogType, dialogAnswerFor, mainWorldConfigFor } from './dialogRules.ts';
 
 test('each policy answers each kind of dialog, or leaves it to the Hub page', () => {
   const yes = { accept: true };
@@ -39,7 +39,7 @@ test('each policy answers each kind of dialog, or leaves it to the Hub page', ()
   for (const [members, inPage, ...native] of rows) {
     const policy = { enabled: true, ...members } as DialogPolicy;
     assert.deepEqual(mainWorldConfigFor(policy), inPage);
-    const answers = types.map((type) => answerFor(policy, type, 'd'));
+    const answers = types.map((type) => dialogAnswerFor(policy, type, 'd'));
     assert.deepEqual(answers, native, JSON.stringify(members));
   }
 });

@@ -40,7 +40,7 @@ export interface DialogAnswer {
 }
 
 /** The answer to a dialog that the engine has open. Undefined if the Hub page is to give it. */
-export function answerFor(
+export function dialogAnswerFor(
   policy: DialogPolicy | undefined,
   type: DialogType,
   defaultPrompt: string,

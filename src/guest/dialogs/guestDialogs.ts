@@ -13,10 +13,10 @@ import { extractComparableOrigin, isGuestOnBlankOrEmptyUrl } from '../urls/compa
 import { isBlankPopupUrl } from '../urls/webOrigins.ts';
 import { DialogInterceptor } from './dialogInterceptor.ts';
 import {
-  answerFor,
   type DialogAnswer,
   type DialogType,
   defaultAcceptForDismissPolicy,
+  dialogAnswerFor,
   mainWorldConfigFor,
   normalizeDialogType,
 } from './dialogRules.ts';
@@ -215,7 +215,7 @@ export class GuestDialogs {
   #opened(opening: DialogOpening): void {
     const type = normalizeDialogType(opening.type);
     const dialogId = this.#options.nextDialogId();
-    const answer = answerFor(this.#policy, type, opening.defaultPrompt ?? '');
+    const answer = dialogAnswerFor(this.#policy, type, opening.defaultPrompt ?? '');
     if (!answer) {
       this.#dismissPending();
       const timer = setTimeout(() => this.#dismissPending(), this.#options.manualTimeoutMs);

@@ -1,7 +1,7 @@
 import type { VirtualUploadFile } from './virtualFiles.ts';
 
 /** The reason why the element can't take that many files. Undefined if it can. */
-export function refusalOf(
+export function refusalOfFileInput(
   element: Node | null | undefined,
   count: number,
   noun: string,
@@ -20,7 +20,7 @@ export function run(
   input: HTMLInputElement,
   files: VirtualUploadFile[],
 ): { ok: boolean; error?: string } {
-  const error = refusalOf(input, files.length, 'file chooser');
+  const error = refusalOfFileInput(input, files.length, 'file chooser');
   if (error) return { ok: false, error };
   // An input in another document only takes files that were made there.
   const { DataTransfer, Event, File } = input.ownerDocument.defaultView ?? window;

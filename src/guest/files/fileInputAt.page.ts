@@ -1,5 +1,5 @@
 import type { DomPath, DomPathStep } from '../frames/ownerGeometry.ts';
-import { refusalOf } from './attachFiles.page.ts';
+import { refusalOfFileInput } from './attachFiles.page.ts';
 import { FOLDER_INPUT_REFUSAL } from './uploadResults.ts';
 
 /**
@@ -8,7 +8,7 @@ import { FOLDER_INPUT_REFUSAL } from './uploadResults.ts';
  */
 export function run(path: DomPath, count: number): HTMLInputElement | string {
   const target = path.reduce<Node | null | undefined>(follow, document);
-  const refusal = refusalOf(target, count, 'file input');
+  const refusal = refusalOfFileInput(target, count, 'file input');
   if (refusal) return refusal;
   const input = target as HTMLInputElement;
   return input.webkitdirectory && count > 0 ? FOLDER_INPUT_REFUSAL : input;

@@ -1,8 +1,8 @@
 import {
   isTooDeep,
+  JAIL_READY_MESSAGE_TYPE,
   type JailBootstrapConfig,
   type JailOutcome,
-  READY_MESSAGE_TYPE,
   type WorkerErrorCode,
 } from './jailMessages.ts';
 
@@ -42,7 +42,7 @@ export function run(config: JailBootstrapConfig): Promise<JailOutcome> {
       settle(failure('RUNTIME_ERROR', message.slice(0, maxErrorLength)));
     };
     addEventListener('message', handOver);
-    postMessage({ type: READY_MESSAGE_TYPE }, '*');
+    postMessage({ type: JAIL_READY_MESSAGE_TYPE }, '*');
   });
 }
 

@@ -1,5 +1,5 @@
 /** Messages between the main process, the jail page and its worker. */
-export const READY_MESSAGE_TYPE = 'vmr-script-jail-ready';
+export const JAIL_READY_MESSAGE_TYPE = 'vmr-script-jail-ready';
 
 /** The two scripts of one run, as source text. */
 export interface JailScripts {

@@ -35,7 +35,7 @@ export const failResult = (
 });
 
 /** Checks a jail page's answer, which the model's script may have forged. */
-export function outcomeOf(answer: unknown): ScriptJailOutcome {
+export function checkedOutcome(answer: unknown): ScriptJailOutcome {
   if (!isRecord(answer)) {
     return failResult('JAIL_CRASHED', 'Script jail returned an invalid bootstrap response');
   }

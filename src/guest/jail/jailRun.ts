@@ -3,7 +3,12 @@ import { within } from '../../util/within.ts';
 import { SCRIPT_JAIL_PORT_CHANNEL } from '../../windows/bridge/scriptJailPort.ts';
 import { executeScriptWhenReady } from '../scripts/isolatedWorlds.ts';
 import { buildScriptJailBootstrapCode } from './jailCode.ts';
-import { failResult, type OutcomeLatch, outcomeOf, type ScriptJailOutcome } from './jailOutcome.ts';
+import {
+  checkedOutcome,
+  failResult,
+  type OutcomeLatch,
+  type ScriptJailOutcome,
+} from './jailOutcome.ts';
 import { type JailPage, JailSpawnError, killJailProcess } from './jailPage.ts';
 import { SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS, type ScriptJailPool } from './jailPool.ts';
 import { resolveScriptJailTimeoutMs, type ScriptJailRequest } from './jailRequest.ts';
@@ -37,7 +42,7 @@ export async function runInJail(
   watchJailPage(page, latch);
   teardown.defer(limitMemory(page, latch));
   const answer = executeScriptWhenReady(page, buildScriptJailBootstrapCode(request)).then(
-    outcomeOf,
+    checkedOutcome,
     (error) => failResult('JAIL_CRASHED', error.message),
   );
   const { port1: hubPort, port2: jailPort } = new MessageChannelMain();

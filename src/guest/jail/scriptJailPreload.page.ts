@@ -4,13 +4,13 @@ import {
   SCRIPT_JAIL_PORT_CHANNEL,
   SCRIPT_JAIL_PORT_MESSAGE_TYPE,
 } from '../../windows/bridge/scriptJailPort.ts';
-import { READY_MESSAGE_TYPE } from './jailMessages.ts';
+import { JAIL_READY_MESSAGE_TYPE } from './jailMessages.ts';
 
 let heldPorts: MessagePort[] = [];
 let isMainWorldReady = false;
 
 window.addEventListener('message', ({ data }) => {
-  if (data?.type !== READY_MESSAGE_TYPE) return;
+  if (data?.type !== JAIL_READY_MESSAGE_TYPE) return;
   isMainWorldReady = true;
   deliver();
 });

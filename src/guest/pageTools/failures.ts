@@ -27,8 +27,8 @@ export const failure = (errorCode: WebMcpErrorCode, error: string): WebMcpFailur
   error,
 });
 
-export const DISABLED = failure('WEBMCP_DISABLED', 'WebMCP is disabled');
-export const PROTECTED_SURFACE = failure(
+export const WEBMCP_DISABLED_FAILURE = failure('WEBMCP_DISABLED', 'WebMCP is disabled');
+export const PROTECTED_SURFACE_FAILURE = failure(
   'IDP_OR_PAYMENT_BLOCKED',
   'WebMCP is blocked on identity provider and payment pages',
 );

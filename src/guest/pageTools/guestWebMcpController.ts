@@ -6,7 +6,12 @@ import {
   getGuestMainOrigin,
   isGuestOnBlankOrEmptyUrl,
 } from '../urls/comparableOrigins.ts';
-import { DISABLED, failure, PROTECTED_SURFACE, type WebMcpFailure } from './failures.ts';
+import {
+  failure,
+  PROTECTED_SURFACE_FAILURE,
+  WEBMCP_DISABLED_FAILURE,
+  type WebMcpFailure,
+} from './failures.ts';
 import { isGuestOnProtectedSurface, isSecureWebMcpUrl } from './protectedSurfaces.ts';
 import { parseToolCall, type ToolCallResult } from './toolCalls.ts';
 import type { WebMcpToolInfo } from './toolList.ts';
@@ -98,7 +103,7 @@ export class GuestWebMcpController {
 
   /** "open" if the page's tools may be used. Undefined for a page that can't have tools, which is no failure. */
   #gate(guest: WebContents, origin: unknown): 'open' | WebMcpFailure | undefined {
-    if (!this.#isEnabled) return DISABLED;
+    if (!this.#isEnabled) return WEBMCP_DISABLED_FAILURE;
     if (!hasLiveFrames(guest)) return failure('GUEST_UNAVAILABLE', 'Guest is unavailable');
     if (isGuestOnBlankOrEmptyUrl(guest)) return undefined;
     const ownOrigin = getGuestMainOrigin(guest);
@@ -110,7 +115,7 @@ export class GuestWebMcpController {
     if (![guest.mainFrame.url || url, url, ownOrigin].every(isSecureWebMcpUrl)) {
       return failure('INSECURE_CONTEXT', 'WebMCP requires https or loopback http');
     }
-    if (isGuestOnProtectedSurface(guest)) return PROTECTED_SURFACE;
+    if (isGuestOnProtectedSurface(guest)) return PROTECTED_SURFACE_FAILURE;
     return this.#guestsWithFeature.has(guest.id) ? 'open' : undefined;
   }
 }

@@ -3,7 +3,12 @@ import type { WebContents } from 'electron';
 import { within } from '../../util/within.ts';
 import { type FrameSessions, frameSessionsOf } from '../frameSessions.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
-import { DISABLED, failure, PROTECTED_SURFACE, type WebMcpFailure } from './failures.ts';
+import {
+  failure,
+  PROTECTED_SURFACE_FAILURE,
+  WEBMCP_DISABLED_FAILURE,
+  type WebMcpFailure,
+} from './failures.ts';
 import { hasProtectedCdpFrame } from './protectedSurfaces.ts';
 import { ToolCalls } from './toolCalls.ts';
 import { ToolList } from './toolList.ts';
@@ -67,7 +72,7 @@ export class WebMcpTab {
   }
 
   disable(): void {
-    const reason = failure('OUTCOME_UNKNOWN', DISABLED.error);
+    const reason = failure('OUTCOME_UNKNOWN', WEBMCP_DISABLED_FAILURE.error);
     this.calls.cancelAll(reason);
     if (this.#isListening) this.#stopListening();
     this.#reset(reason);
@@ -84,7 +89,7 @@ export class WebMcpTab {
       if (this.#isListening) await this.#stopListening();
       const tree = isStale() ? undefined : await this.#sessions.send('', 'Page.getFrameTree');
       if (tree && !isStale()) {
-        if (hasProtectedCdpFrame(tree.frameTree)) return PROTECTED_SURFACE;
+        if (hasProtectedCdpFrame(tree.frameTree)) return PROTECTED_SURFACE_FAILURE;
         this.#mainFrameId = tree.frameTree.frame.id;
         this.tools.clear();
         this.#isListening = true;
@@ -99,7 +104,7 @@ export class WebMcpTab {
   }
 
   #unavailable(): WebMcpFailure {
-    if (!this.#isEnabled()) return DISABLED;
+    if (!this.#isEnabled()) return WEBMCP_DISABLED_FAILURE;
     return failure('GUEST_UNAVAILABLE', 'WebMCP is unavailable in this guest');
   }
 

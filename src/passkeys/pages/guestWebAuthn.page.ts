@@ -7,7 +7,7 @@ import {
   CABLE_AVAILABLE_CHANNEL,
   CABLE_CANCEL_ASSERTION_CHANNEL,
   CABLE_GET_ASSERTION_CHANNEL,
-  MAX_REQUEST_CHARS,
+  MAX_ASSERTION_REQUEST_CHARS,
 } from '../assertionTypes.ts';
 import {
   buildWebviewWebAuthnMainWorldScript,
@@ -77,7 +77,7 @@ async function answerTo(asked: PortRequest): Promise<unknown> {
       const { request } = asked;
       // Checked here, since the main process would have to receive the whole request to refuse it.
       const { length } = JSON.stringify(request);
-      if (length > MAX_REQUEST_CHARS) throw new TypeError('The request is too long.');
+      if (length > MAX_ASSERTION_REQUEST_CHARS) throw new TypeError('The request is too long.');
       return ipcRenderer.invoke(CABLE_GET_ASSERTION_CHANNEL, request);
     }
     case 'cancel-cable-assertion':

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { generateKeyPairSync } from 'node:crypto';
 import { test } from 'node:test';
-import { respond } from '../../../standins/phone/noiseResponder.ts';
+import { respondToHandshake } from '../../../standins/phone/noiseResponder.ts';
 import { p256KeyPair } from './cableKeys.ts';
 import { NoiseKNpsk0Initiator, noiseHkdf } from './noise.ts';
 
@@ -10,7 +10,7 @@ const identity = p256KeyPair();
 
 function handshake(responderPsk = psk) {
   const initiator = new NoiseKNpsk0Initiator(psk, identity.getPrivateKey());
-  const answer = respond(
+  const answer = respondToHandshake(
     {
       curve: 'P256',
       prologue: Buffer.of(1),

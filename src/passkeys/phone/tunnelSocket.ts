@@ -5,7 +5,7 @@ import type { Duplex } from 'node:stream';
 import {
   encodeWebSocketFrame,
   MAX_WEBSOCKET_MESSAGE_BYTES,
-  Opcode,
+  WebSocketOpcode,
   WebSocketReader,
 } from './webSocketFrames.ts';
 
@@ -70,7 +70,7 @@ export function connectCableWebSocket(
     if (closed) return socket.destroy();
     const refusal = refusalOf(response, key);
     if (refusal) return fail(new Error(refusal));
-    callbacks.onOpen({ send: (message) => write(Opcode.BINARY, message), close });
+    callbacks.onOpen({ send: (message) => write(WebSocketOpcode.BINARY, message), close });
     const reader = new WebSocketReader();
     receive(reader, firstBytes);
     socket.on('data', (chunk) => receive(reader, chunk));
@@ -90,7 +90,7 @@ export function connectCableWebSocket(
         if (closed) return;
       }
       // Only the latest ping is answered, and none while the server doesn't read.
-      if (ping && !socket?.writableNeedDrain) write(Opcode.PONG, ping);
+      if (ping && !socket?.writableNeedDrain) write(WebSocketOpcode.PONG, ping);
     } catch (error) {
       fail(error as Error);
     }
@@ -102,7 +102,7 @@ export function connectCableWebSocket(
 
   function close(): void {
     if (closed) return;
-    write(Opcode.CLOSE, Buffer.alloc(0));
+    write(WebSocketOpcode.CLOSE, Buffer.alloc(0));
     closed = true;
     socket?.end(() => socket?.destroy());
     setTimeout(() => socket?.destroy(), GOODBYE_MS).unref();

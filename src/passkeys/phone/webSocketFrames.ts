@@ -3,7 +3,7 @@ import { ByteQueue } from './byteQueue.ts';
 
 export const MAX_WEBSOCKET_MESSAGE_BYTES = 1024 * 1024;
 
-export const Opcode = {
+export const WebSocketOpcode = {
   CONTINUATION: 0x0,
   TEXT: 0x1,
   BINARY: 0x2,
@@ -94,12 +94,12 @@ export class WebSocketReader {
 
   #messageOf({ final, opcode, payload }: Frame): ServerMessage | undefined {
     switch (opcode) {
-      case Opcode.CLOSE:
+      case WebSocketOpcode.CLOSE:
         return { kind: 'close', payload };
-      case Opcode.PING:
+      case WebSocketOpcode.PING:
         return { kind: 'ping', payload };
-      case Opcode.TEXT:
-      case Opcode.BINARY:
+      case WebSocketOpcode.TEXT:
+      case WebSocketOpcode.BINARY:
         if (this.#unfinished) {
           throw new Error('Interleaved WebSocket data frame during fragmentation');
         }
@@ -107,7 +107,7 @@ export class WebSocketReader {
         this.#unfinished = new ByteQueue();
         this.#unfinished.append(payload);
         return;
-      case Opcode.CONTINUATION:
+      case WebSocketOpcode.CONTINUATION:
         return this.#continue(payload, final);
     }
   }
