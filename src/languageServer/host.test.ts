@@ -191,11 +191,15 @@ test('an executable that cannot run fails the start at once', async () => {
   assert.equal(host.getLsProcess(), undefined);
 });
 
-test('of too many wishes of the server only some are heard', async (t) => {
+test('a server that prints addresses without end opens a few, also after many sign-ins', async (t) => {
   const log = logged(t);
   setUp({}, { lsBinary: 'server' });
-  const wishes = 'yes VELMORA_OPEN_URL: https://elsewhere.example/ | head -n 10000';
-  const body = `echo listening on fixed port at 5 for HTTP; ${wishes}; echo the end; sleep 60`;
+  const addresses = [
+    'https://accounts.quorvane.example/o/oauth2/auth?client=1',
+    'VELMORA_OPEN_URL: https://elsewhere.example/',
+  ];
+  const flood = addresses.map((line) => `yes '${line}' | head -n 10000`).join('; ');
+  const body = `echo listening on fixed port at 5 for HTTP; ${flood}; echo the end; sleep 60`;
   writeFileSync(join(server.dir, 'server'), `#!/bin/sh\n${body}\n`, { mode: 0o755 });
   await start();
   await until('the last line', () =>

@@ -15,7 +15,10 @@ import { redactSensitiveArgsForLog } from './redaction.ts';
 /** Exit code by which the server asks to be started again at once. */
 const LS_RESTART_EXIT_CODE = 42;
 const MAX_RESTARTS = 3;
-/** Addresses that the server's output may bring before the user. It prints what others send it, too. */
+/**
+ * Web pages that the server's output can open, and sign-in addresses that it can bring into our log. It may
+ * print texts of strangers.
+ */
 const MAX_ADDRESSES_PER_MINUTE = 10;
 const RULE = '='.repeat(60);
 
@@ -70,7 +73,8 @@ export class LanguageServerHost {
   /** From a start to the next stop, which aborts it: nothing is started again then. */
   #run = new AbortController();
   #restartCount = 0;
-  readonly #mayShowAddress = atMostIn(60_000, MAX_ADDRESSES_PER_MINUTE);
+  readonly #mayLogSignIn = atMostIn(60_000, MAX_ADDRESSES_PER_MINUTE);
+  readonly #mayOpenUrl = atMostIn(60_000, MAX_ADDRESSES_PER_MINUTE);
   #lastRestartTime = 0;
   #killLsPromise?: Promise<void>;
 
@@ -148,7 +152,7 @@ export class LanguageServerHost {
     const crashStackTrace = followOutput(child, this.#app.lsLogPath, (line) => {
       const reportedPort = isStarting ? extractPort(line) : undefined;
       if (reportedPort !== undefined) resolve(reportedPort);
-      this.#obey(line);
+      this.#followLine(line);
     });
     const forget = () => {
       if (this.#lsProcess === child) this.#lsProcess = undefined;
@@ -195,12 +199,10 @@ export class LanguageServerHost {
     return this.#killLsPromise;
   }
 
-  /** Does what a line of the server's output asks for, unless there are too many of them. */
-  #obey(line: string): void {
+  /** Logs the sign-in address in a line of the server's output, and opens the page that the line asks for. */
+  #followLine(line: string): void {
     const authUrl = extractAuthUrl(line);
-    const openUrl = extractOpenUrl(line);
-    if (!(authUrl || openUrl) || !this.#mayShowAddress()) return;
-    if (authUrl) {
+    if (authUrl && this.#mayLogSignIn()) {
       const steps = [
         '  Please visit the following URL to authorize.',
         '  After authorizing, paste the authorization code below.',
@@ -208,8 +210,9 @@ export class LanguageServerHost {
       ];
       console.log(['', RULE, ...steps, RULE, ''].join('\n'));
     }
-    if (openUrl) {
-      // The rest can hold a code.
+    const openUrl = extractOpenUrl(line);
+    if (openUrl && this.#mayOpenUrl()) {
+      // The rest of the address can hold an authorisation code.
       const { origin } = new URL(openUrl);
       console.log(`Opening URL requested by the language server: ${origin}`);
       this.#openUrl(openUrl);

@@ -93,7 +93,7 @@ test('a caller without the right host name and token learns nothing', async (t) 
   }
 });
 
-test('whoever knocks again and again fills neither the log nor the open files', async (t) => {
+test('strangers fill neither the log nor the open files, nor keep the language server out', async (t) => {
   const warn = t.mock.method(console, 'warn', () => {});
   for (let i = 0; i < 60; i++) await post({ host: 'x'.repeat(5000) });
   const logged = warn.mock.calls.map((call) => String(call.arguments[0]));
@@ -101,11 +101,14 @@ test('whoever knocks again and again fills neither the log nor the open files', 
   assert.ok(logged.join('').length < 50 * 300);
 
   const port = Number(URL.parse(bridge.url)?.port);
-  let refused = 0;
+  let closed = 0;
   const sockets = Array.from({ length: 60 }, () =>
-    connectTo(port, '127.0.0.1').on('close', () => refused++),
+    connectTo(port, '127.0.0.1').on('close', () => closed++),
   );
-  await until('ten refused connections', () => refused >= 10);
+  await until('the end of ten connections', () => closed >= 10);
+  const start = performance.now();
+  await connect(false).getUpdateStatus({});
+  assert.ok(performance.now() - start < 3000, 'it waited for a silent connection to end');
   for (const socket of sockets) socket.destroy();
 });
 

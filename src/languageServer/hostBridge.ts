@@ -1,15 +1,16 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { promisify } from 'node:util';
 import type { HostBridgeOptions } from './hostBridgeService.ts';
 
-/** Any program on this machine may knock, as often as it likes. */
-const MAX_CONNECTIONS = 50;
+/** Open connections whose caller hasn't presented the token. Any program on this machine may open them. */
+const MAX_UNKNOWN_CONNECTIONS = 50;
 /** A connection on which nothing happens for so long is closed. Every answer comes sooner. */
-const MAX_SILENCE_MS = 5000;
+const IDLE_TIMEOUT_MS = 5000;
 const MAX_LOGGED_REFUSALS = 50;
+/** Characters logged of a refused request's Host header. */
 const MAX_LOGGED_DETAIL = 200;
 const BIND_HOST = '127.0.0.1';
 const LOOPBACK_ADDRESSES = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
@@ -38,9 +39,11 @@ export async function startHostBridgeServer(
   let service: Promise<RequestListener> | undefined;
   let expectedHost = '';
   let refusals = 0;
+  const unknown = new Set<Socket>();
   const answer: RequestListener = async (request, response) => {
     const refusal = refuse(request, expectedHost, token);
     if (!refusal) {
+      unknown.delete(request.socket);
       if (/^100-continue$/i.test(request.headers.expect ?? '')) response.writeContinue();
       service ??= loadService(options);
       return (await service)(request, response);
@@ -63,9 +66,16 @@ export async function startHostBridgeServer(
   const server = createServer({ requireHostHeader: false }, answer);
   server.on('checkExpectation', answer);
   server.on('checkContinue', answer);
-  // Whoever only holds a connection would keep the language server out.
-  server.timeout = MAX_SILENCE_MS;
-  server.maxConnections = MAX_CONNECTIONS;
+  server.timeout = IDLE_TIMEOUT_MS;
+  // Refusing further connections instead would let silent ones keep the language server out.
+  server.on('connection', (socket) => {
+    unknown.add(socket);
+    socket.once('close', () => unknown.delete(socket));
+    const [oldest] = unknown;
+    if (!oldest || unknown.size <= MAX_UNKNOWN_CONNECTIONS) return;
+    unknown.delete(oldest);
+    oldest.destroy();
+  });
   server.listen(0, BIND_HOST);
   await once(server, 'listening');
   server.on('error', ({ message }) => {
