@@ -99,7 +99,7 @@ export class Refetch {
     return page === undefined || (page === this.#file.guest && isExpected);
   }
 
-  isAt(session: Session, url: string): boolean {
+  hasRequested(session: Session, url: string): boolean {
     return session === this.#session && this.#trail.has(url);
   }
 
@@ -137,7 +137,9 @@ export function keepRefetchesOnTheirSites(session: Session): void {
     stops(response) {
       const next = response.resourceType === 'other' ? redirectOf(response) : undefined;
       if (!next) return false;
-      const refetch = [...refetches].findLast((refetch) => refetch.isAt(session, response.url));
+      const refetch = [...refetches].findLast((refetch) =>
+        refetch.hasRequested(session, response.url),
+      );
       return refetch !== undefined && !refetch.follow(next);
     },
   });
