@@ -40,9 +40,9 @@ export async function handlePluginRequest(request: Request): Promise<Response> {
     const { origin } = new URL(sidecar.url);
     address = origin + pathname;
     using connection = takeConnection(origin, request.method);
-    const signal = AbortSignal.any([request.signal, connection.signal]);
-    const asked = new Request(request, { signal });
-    const answer = await fetchWithoutFollowing(address + search, asked, sessionOf(authority));
+    const ownSession = sessionOf(authority);
+    const { signal } = connection;
+    const answer = await fetchWithoutFollowing(address + search, request, ownSession, {}, signal);
     sidecar.isFailing = false;
     return pluginResponse(answer, address + search, request.url);
   } catch (error) {
