@@ -63,5 +63,7 @@ test("a server that doesn't answer is tried once more, and then left to the user
   const budget = new ReconnectBudget();
   const deafServer = { version: '1', pid: 1 };
   const deaf = new RemoteError('LS_START_FAILED', '', { retryable: true, deafServer });
+  // Another machine of a pool says nothing about that server.
+  assert.equal(budget.afterFailure(failure('SHARED_HOME_UNSUPPORTED')), true);
   assert.deepEqual([budget.afterFailure(deaf), budget.afterFailure(deaf)], [true, false]);
 });

@@ -16,8 +16,10 @@ const DEAF_SERVER_ATTEMPTS = 2;
  */
 export class ReconnectBudget {
   #attempts = 0;
-  /** Reconnects that have reached a host, but not the server of its windows. */
-  #misses = 0;
+  /** Reconnects in a row that ended on another machine of a pool. */
+  #poolMisses = 0;
+  /** Reconnects in a row that found a server which didn't answer. */
+  #deafServers = 0;
 
   /** A session has ended that was up for so long. Tells whether to try again. */
   afterDrop({ retryable }: RemoteError, sessionMs: number): boolean {
@@ -28,16 +30,14 @@ export class ReconnectBudget {
   /** A reconnect has failed. Tells whether to try again. */
   afterFailure({ code, retryable, deafServer }: RemoteError): boolean {
     const isPoolMiss = code === 'SHARED_HOME_UNSUPPORTED';
-    if (isPoolMiss || deafServer) {
-      this.#misses += 1;
-      const allowed = isPoolMiss ? POOL_RECONNECT_ATTEMPTS : DEAF_SERVER_ATTEMPTS;
-      if (this.#misses >= allowed) return false;
-    }
+    if (isPoolMiss && ++this.#poolMisses >= POOL_RECONNECT_ATTEMPTS) return false;
+    if (deafServer && ++this.#deafServers >= DEAF_SERVER_ATTEMPTS) return false;
     return retryable && this.#attempts < MAX_RECONNECT_ATTEMPTS;
   }
 
   connected(): void {
-    this.#misses = 0;
+    this.#poolMisses = 0;
+    this.#deafServers = 0;
   }
 
   renew(): void {
