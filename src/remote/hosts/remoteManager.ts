@@ -20,7 +20,7 @@ import { destroyPromptWindows } from '../prompts/promptWindow.ts';
 import { RemoteQuestions } from '../questions/remoteQuestions.ts';
 import { connectFailedSheet } from '../questions/sheets.ts';
 import type { RemoteSidecarRoutes } from '../sidecars/sidecarRoutes.ts';
-import { redirectsToLocalNetwork } from '../signIn/signInUrls.ts';
+import { redirectsToLocalNetwork } from '../signIn/hostSignInUrls.ts';
 import { resolveSshConfigFile } from '../sshConfig/chosenFile.ts';
 import { listSshConfigHosts } from '../sshConfig/configHosts.ts';
 import { Connects } from './connects/connects.ts';

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { escapeHtml } from '../../util/html.ts';
 import { unexpected } from '../../util/unexpected.ts';
 import { PAGES } from './callbackPages.ts';
-import { replaceState, SIGN_IN_CALLBACK_PATH } from './signInUrls.ts';
+import { replaceState, SIGN_IN_CALLBACK_PATH } from './hostSignInUrls.ts';
 
 /** What a callback is recognised by. */
 export interface SignInTarget {

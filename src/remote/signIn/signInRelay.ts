@@ -2,7 +2,6 @@ import { errorMessage, RemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import { isRemoteOpenableUrl } from '../localNetwork.ts';
 import { CallbackPort, type CallbackPortOptions } from './callbackPort.ts';
-import type { SignInTarget } from './signInCallback.ts';
 import {
   classifyLoopbackSignInUrl,
   classifyOpenUrl,
@@ -12,7 +11,8 @@ import {
   SIGN_IN_CALLBACK_PATH,
   withConsentPrompt,
   withState,
-} from './signInUrls.ts';
+} from './hostSignInUrls.ts';
+import type { SignInTarget } from './signInCallback.ts';
 
 const SIGN_IN_REOPEN_MS = 30_000;
 const SIGN_IN_RATE_WINDOW_MS = 60_000;

@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { signInUrl } from '../../../standins/remoteServer/signIn.ts';
-import { SIGN_IN_CLIENTS } from './signInClients.ts';
 import {
   classifyLoopbackSignInUrl,
   classifyOpenUrl,
   redirectsToLocalNetwork,
   withConsentPrompt,
   withState,
-} from './signInUrls.ts';
+} from './hostSignInUrls.ts';
+import { SIGN_IN_CLIENTS } from './signInClients.ts';
 
 const PERSONAL = signInUrl(4321, 'its-state');
 const PROVIDER = 'locations/global/workforcePools/acme-pool/providers/acme';
