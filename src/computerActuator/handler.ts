@@ -18,7 +18,7 @@ import {
   ComputerRequestSchema,
   ComputerResultSchema,
 } from '../actuator/proto/gen/computer_payload_pb.js';
-import { atMostIn } from '../util/perSecond.ts';
+import { atMostIn } from '../util/rateLimits.ts';
 import { within } from '../util/within.ts';
 import { ComputerActuator, type ComputerActuatorOptions, type ComputerRun } from './actuator.ts';
 import { Advertisement, type AdvertisementOptions } from './advertisement.ts';

@@ -1,7 +1,7 @@
 import { session } from 'electron';
 import log from 'electron-log/main.js';
 import { redactUrlsIn } from '../languageServer/redaction.ts';
-import { atMostPerSecond } from '../util/perSecond.ts';
+import { atMostPerSecond } from '../util/rateLimits.ts';
 
 /** Keeps one-time tokens out of the warnings in which the shell names each page that failed to load. */
 export function redactWarnings(): void {

@@ -5,7 +5,7 @@ import {
   type ComputerActuatorRegistration,
   registerComputerActuator,
 } from '../computerActuator/registration.ts';
-import { atMostIn } from '../util/perSecond.ts';
+import { atMostIn } from '../util/rateLimits.ts';
 import { ActivityThrottle } from './activityThrottle.ts';
 import { AgentColors } from './agentColors.ts';
 import { logFocusEvents } from './focusEvents.ts';

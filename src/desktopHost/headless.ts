@@ -6,7 +6,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { homedir, hostname } from 'node:os';
 import { join } from 'node:path';
 import { createNodeActuatorClient } from '../actuator/nodeClient.ts';
-import { atMostPerSecond } from '../util/perSecond.ts';
+import { atMostPerSecond } from '../util/rateLimits.ts';
 import { within } from '../util/within.ts';
 import { startDesktopHost } from './desktopHost.ts';
 import { clearSavedPause, persistedActuatorId } from './hostConfig.ts';

@@ -2,7 +2,7 @@ import { type ChildProcessWithoutNullStreams, execFile, spawn } from 'node:child
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { endWithApplication, whyNotStarted } from '../util/childProcesses.ts';
-import { atMostIn } from '../util/perSecond.ts';
+import { atMostIn } from '../util/rateLimits.ts';
 import { afterAwake } from './afterAwake.ts';
 import type { ApplicationFacts } from './applicationFacts.ts';
 import { getActiveLsPort, setActiveLanguageServerAuth } from './endpoint.ts';

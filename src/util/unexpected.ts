@@ -1,4 +1,4 @@
-import { atMostIn } from './perSecond.ts';
+import { atMostIn } from './rateLimits.ts';
 
 const MAX_REPORTS_PER_MINUTE = 20;
 /** More than any stack, less than a page's whole text in an error's message. */

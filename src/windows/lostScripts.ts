@@ -1,5 +1,5 @@
 import type { Session, WebContents } from 'electron';
-import { atMostIn } from '../util/perSecond.ts';
+import { atMostIn } from '../util/rateLimits.ts';
 import { isSameOrigin } from './externalLinks.ts';
 
 /** How a change of network breaks off what is under way, also on this machine. */

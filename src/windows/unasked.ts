@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import { atMostIn } from '../util/perSecond.ts';
+import { atMostIn } from '../util/rateLimits.ts';
 import { isRemoteContents } from './backends.ts';
 import { resolveHubWindowFromWebContents } from './registry.ts';
 
@@ -23,10 +23,10 @@ const isHostInBackground = (page: WebContents) =>
   isRemoteContents(page) && !resolveHubWindowFromWebContents(page)?.isFocused();
 
 /** The same for many pages, each by itself. */
-export const unaskedLimitOfPages = () => forEachPage(unaskedLimitOfPage);
+export const unaskedLimitOfPages = () => limitEachPage(unaskedLimitOfPage);
 
 /** Gives every page a limit of its own. */
-export function forEachPage(
+export function limitEachPage(
   newLimit: (page: WebContents) => () => boolean,
 ): (page: WebContents) => boolean {
   const limits = new WeakMap<WebContents, () => boolean>();

@@ -2,7 +2,7 @@
  * The capture page: captures tabs and streams each to its viewer. It never acts on a tab. Viewers' messages
  * go to the main process, which knows who controls the tab.
  */
-import { atMostPerSecond } from '../../util/perSecond.ts';
+import { atMostPerSecond } from '../../util/rateLimits.ts';
 import {
   BROWSER_STREAM_DATA_CHANNEL_LABEL,
   encodeCaptureHostMessage,

@@ -2,7 +2,7 @@
 import type { WebContents, WebContentsDidStartNavigationEventParams } from 'electron';
 import { cutForHubPage } from '../../guest/textLimits.ts';
 import { ERR_ABORTED } from '../../util/netErrors.ts';
-import { atMostPerSecond } from '../../util/perSecond.ts';
+import { atMostPerSecond } from '../../util/rateLimits.ts';
 import { isBlankUrl, isErrorPage, isWorthReturningTo } from './addresses.ts';
 import { MAX_WCV_SELECTION_LENGTH, normalizeWcvConsoleMessageEvent } from './console.ts';
 import { enterFullscreen, leaveFullscreen } from './htmlFullscreen.ts';

@@ -17,7 +17,7 @@ import {
   ComputerViewerRequestSchema,
   ComputerViewerResultSchema,
 } from '../../actuator/proto/gen/computer_viewer_pb.js';
-import { atMostIn } from '../../util/perSecond.ts';
+import { atMostIn } from '../../util/rateLimits.ts';
 import { unexpected } from '../../util/unexpected.ts';
 import { utf8Length } from '../../util/utf8.ts';
 import type { DesktopHelper } from '../helper/desktopHelper.ts';

@@ -1,4 +1,4 @@
-import { atMostInAnySecond, atMostPerSecond } from '../../util/perSecond.ts';
+import { atMostInAnySecond, atMostPerSecond } from '../../util/rateLimits.ts';
 import type { PreviewStream } from '../preview/previewStream.ts';
 
 /** Requests of each kind that a viewer may send within a second. */

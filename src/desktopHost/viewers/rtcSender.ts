@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { AgentActivity } from '../../computerActuator/agents.ts';
-import { atMostIn, atMostInAnySecond } from '../../util/perSecond.ts';
+import { atMostIn, atMostInAnySecond } from '../../util/rateLimits.ts';
 import { utf8Length } from '../../util/utf8.ts';
 import type { FrameRecord } from '../preview/frameRecords.ts';
 import type { PreviewStream } from '../preview/previewStream.ts';

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
-import { atMostPerSecond } from '../../util/perSecond.ts';
+import { atMostPerSecond } from '../../util/rateLimits.ts';
 import { within } from '../../util/within.ts';
 import { notifyGuestAgentControlArmed } from '../agentControl.ts';
 import type { DialogDecision, DialogPolicy } from '../channels/records.ts';

@@ -1,6 +1,6 @@
 /** Decides about every download of a session: whose it is, whether it may go on, and where it is saved. */
 import type { Session, WebContents } from 'electron';
-import { atMostIn } from '../../util/perSecond.ts';
+import { atMostIn } from '../../util/rateLimits.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
 import { configuredWebviewOf, getConfiguredWebview } from '../configuredGuests.ts';
 import { GuestParts } from '../guestParts.ts';

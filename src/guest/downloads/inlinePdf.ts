@@ -3,7 +3,7 @@
  * therefore downloaded as well, into the agent's folder and without asking the user.
  */
 import type { OnHeadersReceivedListenerDetails, Session, WebContents } from 'electron';
-import { atMostIn } from '../../util/perSecond.ts';
+import { atMostIn } from '../../util/rateLimits.ts';
 import { configuredWebviewOf } from '../configuredGuests.ts';
 import { GuestParts } from '../guestParts.ts';
 import { resolveOpenerWebContents } from '../popups/popupDownloads.ts';

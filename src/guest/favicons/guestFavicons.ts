@@ -1,5 +1,5 @@
 import { pageCall } from '../../util/pageCall.ts';
-import { atMostPerSecond } from '../../util/perSecond.ts';
+import { atMostPerSecond } from '../../util/rateLimits.ts';
 import type { GuestContext } from '../configuredGuests.ts';
 import {
   executeScriptInIsolatedWorldWhenReady,

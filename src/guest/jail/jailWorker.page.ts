@@ -1,4 +1,4 @@
-import { atMostPerSecond } from '../../util/perSecond.ts';
+import { atMostPerSecond } from '../../util/rateLimits.ts';
 import {
   isTooDeep,
   type JailOutcome,

@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import { atMostPerSecond } from '../../util/perSecond.ts';
+import { atMostPerSecond } from '../../util/rateLimits.ts';
 import { GuestParts } from '../guestParts.ts';
 import { CDP_NETWORK_ENABLE_PARAMS, ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
 import { fetchBodyPreview } from './bodyPreview.ts';

@@ -4,7 +4,7 @@ import type {
   HandlerDetails,
   WindowOpenHandlerResponse,
 } from 'electron';
-import { atMostIn } from '../../util/perSecond.ts';
+import { atMostIn } from '../../util/rateLimits.ts';
 import { markWebviewPopupWindow } from '../../windows/registry.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
 import type { GuestContext } from '../configuredGuests.ts';

@@ -8,7 +8,7 @@ import {
   type WebFrameMain,
 } from 'electron';
 import { getPageScriptPath } from '../../util/paths.ts';
-import { atMostIn } from '../../util/perSecond.ts';
+import { atMostIn } from '../../util/rateLimits.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
 import { onDocumentGone } from '../documentEnd.ts';
 import { type GuestHost, GuestHosts } from '../guestHosts.ts';

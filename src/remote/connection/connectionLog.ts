@@ -1,4 +1,4 @@
-import { atMostIn } from '../../util/perSecond.ts';
+import { atMostIn } from '../../util/rateLimits.ts';
 
 /** A host chooses some of its tokens. Shorter ones would black out half of every line. */
 const MIN_SECRET_LENGTH = 8;

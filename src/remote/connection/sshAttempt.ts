@@ -2,7 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { signalGroup, whyNotStarted } from '../../util/childProcesses.ts';
-import { atMostIn } from '../../util/perSecond.ts';
+import { atMostIn } from '../../util/rateLimits.ts';
 import { type AskpassOptions, AskpassRelay } from '../askpass/relay.ts';
 import { buildBootstrapScript } from '../bootstrap/bootstrapScript.ts';
 import {

@@ -9,10 +9,10 @@ import {
   StorageManager,
 } from '../../store/storageManager.ts';
 import { isRecord } from '../../util/isRecord.ts';
-import { inBursts } from '../../util/perSecond.ts';
+import { tokenBucket } from '../../util/rateLimits.ts';
 import { remoteBackendOf, remoteBackendOfWindow } from '../../windows/backends.ts';
 import type { PageStore } from '../../windows/ipc/storageHandlers.ts';
-import { forEachPage } from '../../windows/unasked.ts';
+import { limitEachPage } from '../../windows/unasked.ts';
 
 const HOST_ID_RE = /^[a-f0-9]{12}$/;
 const MAX_HOST_ENTRY_BYTES = 256 * 1024;
@@ -42,7 +42,9 @@ export interface HostStoresOptions {
 export class HostStores {
   readonly #options: HostStoresOptions;
   readonly #stores = new Map<string, StorageManager>();
-  readonly #mayCall = forEachPage(() => inBursts(STORAGE_CALLS_PER_SECOND, STORAGE_CALL_BURST));
+  readonly #mayCall = limitEachPage(() =>
+    tokenBucket(STORAGE_CALLS_PER_SECOND, STORAGE_CALL_BURST),
+  );
 
   constructor(options: HostStoresOptions) {
     this.#options = options;

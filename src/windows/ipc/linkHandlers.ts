@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { shell, type WebContents } from 'electron';
 import { getActiveWslDistro } from '../../languageServer/wsl/distros.ts';
 import { distroToWindowsPath } from '../../languageServer/wsl/paths.ts';
-import { atMostIn } from '../../util/perSecond.ts';
+import { atMostIn } from '../../util/rateLimits.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { openExternalSafely } from '../externalLinks.ts';
 import { setExtensionAuthorities } from '../schemes/pluginProxy.ts';

@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process';
 import { serialize } from 'node:v8';
 import { Notification, shell, type WebContents } from 'electron';
-import { atMostPerSecond } from '../../util/perSecond.ts';
+import { atMostPerSecond } from '../../util/rateLimits.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { bringToFront } from '../bringToFront.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../registry.ts';
-import { forEachPage, unaskedLimitOfPages } from '../unasked.ts';
+import { limitEachPage, unaskedLimitOfPages } from '../unasked.ts';
 import type { Handlers } from './registerHandlers.ts';
 import { windowForSender } from './senders.ts';
 
@@ -14,7 +14,7 @@ const MAX_NOTIFICATION_BODY = 1000;
 /** Size of what an SSH page gets back when its notification is clicked. It is kept until then. */
 const MAX_PAYLOAD_BYTES = 2 ** 16;
 /** Limits the notifications of each SSH page by itself, so that no host can keep another's away. */
-const mayHostNotify = forEachPage(() => atMostPerSecond(3));
+const mayHostNotify = limitEachPage(() => atMostPerSecond(3));
 const mayOpenSettings = unaskedLimitOfPages();
 
 /** Programs for the notification settings of Linux desktops, in the order in which to try them. */

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { type Session, session } from 'electron';
-import { atMostIn } from '../../util/perSecond.ts';
+import { atMostIn } from '../../util/rateLimits.ts';
 import { fetchWithoutFollowing } from './fetchWithoutFollowing.ts';
 import { takeConnection } from './takeConnection.ts';
 

@@ -30,7 +30,7 @@ export function atMostInAnySecond(limit: number): () => boolean {
 }
 
 /** So many per second, and those that weren't used are saved for a later burst. */
-export function inBursts(perSecond: number, burst: number): () => boolean {
+export function tokenBucket(perSecond: number, burst: number): () => boolean {
   let saved = burst;
   let countedAt = performance.now();
   return () => {
