@@ -35,7 +35,7 @@ const hubOnly: Guard = (_channel, event) => {
 
 /** Quits the application, which then starts again. */
 function relaunch(): void {
-  lifecycle.returnsWith ??= [];
+  lifecycle.restartArguments ??= [];
   if (!lifecycle.isQuitting) app.quit();
 }
 

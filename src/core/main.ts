@@ -36,7 +36,7 @@ import { SleepBlocker } from '../store/sleepBlocker.ts';
 import { StorageManager } from '../store/storageManager.ts';
 import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
 import { isDevelopmentHost } from '../util/edition.ts';
-import { lifecycle, returnsInstead } from '../util/lifecycle.ts';
+import { lifecycle, restartsInstead } from '../util/lifecycle.ts';
 import { logFilePath } from '../util/logFile.ts';
 import {
   getActivePortFilePath,
@@ -173,7 +173,7 @@ claimDeepLinks();
 registerCustomSchemes();
 
 app.on('second-instance', (_event, argv) => {
-  if (returnsInstead(...argv.slice(1))) return;
+  if (restartsInstead(...argv.slice(1))) return;
   const link = deepLinks.findIn(argv);
   if (link) return deepLinks.handle(link);
   if (!lifecycle.hasStartedMainApplication) return;
@@ -185,7 +185,7 @@ app.on('second-instance', (_event, argv) => {
 });
 app.on('open-url', (event, url) => {
   event.preventDefault();
-  if (!returnsInstead(url)) deepLinks.handle(url);
+  if (!restartsInstead(url)) deepLinks.handle(url);
 });
 app.whenReady().then(startUp).catch(endStartUp);
 app.on('window-all-closed', async () => {
@@ -506,7 +506,7 @@ function resolveLocalHubEntryUrl(): string | undefined {
 }
 
 function openLocalWindow(options?: HubWindowOptions): void {
-  if (returnsInstead()) return;
+  if (restartsInstead()) return;
   const url = resolveLocalHubEntryUrl();
   if (url) createWindow(url, options);
 }

@@ -127,15 +127,15 @@ async function stopActuators(
 
 /** Starts the application again once it has ended, if somebody has asked for it or came meanwhile. */
 export function startAgainIfWanted(): void {
-  const { returnsWith, isUpdating } = lifecycle;
-  lifecycle.returnsWith = undefined;
-  if (!returnsWith || isUpdating) return;
+  const { restartArguments, isUpdating } = lifecycle;
+  lifecycle.restartArguments = undefined;
+  if (!restartArguments || isUpdating) return;
   const scheme = protocolSchemeFor(app.getName());
   const isLink = (arg: string) => arg.startsWith(`${scheme}://`);
   const own = process.argv.slice(1).filter((arg) => !isLink(arg));
-  const further = returnsWith.filter((arg) => !isLink(arg) && !own.includes(arg));
+  const further = restartArguments.filter((arg) => !isLink(arg) && !own.includes(arg));
   // On Windows the shell refuses to start if anything follows a link.
-  const args = [...own, ...further, ...returnsWith.filter(isLink).slice(-1)];
+  const args = [...own, ...further, ...restartArguments.filter(isLink).slice(-1)];
   console.log('Starting again, as somebody has asked for it.');
   // An AppImage takes all its files along when it ends, the shell's own means of a restart too.
   const { APPIMAGE } = process.env;

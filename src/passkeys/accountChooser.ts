@@ -12,18 +12,18 @@ import { ownerOfFrame } from '../guest/devices/deviceLists.ts';
 import { onDocumentGone } from '../guest/documentEnd.ts';
 import { GuestParts } from '../guest/guestParts.ts';
 import { HEADLESS } from '../util/runMode.ts';
+import { interruptionLimits } from '../windows/interruptions.ts';
 import {
   getFocusedHubWindow,
   getHubWindows,
   resolveHubWindowFromWebContents,
 } from '../windows/registry.ts';
-import { unaskedLimitOfPages } from '../windows/unasked.ts';
 
 /**
  * Limits the account boxes of each page: it needs no click to ask, nor to ask again after the user has closed
  * one.
  */
-const mayAsk = unaskedLimitOfPages();
+const mayAsk = interruptionLimits();
 
 /** The open account boxes of each guest. Several of its frames may ask at the same time. */
 const openBoxes = new GuestParts(() => new Set<AbortController>());

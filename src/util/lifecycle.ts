@@ -9,15 +9,15 @@ export const lifecycle = {
   /** An installer starts the application again by itself, and must not meet it running. */
   isUpdating: false,
   /** The further arguments of the start that follows this run, if somebody wants one. */
-  returnsWith: undefined as string[] | undefined,
+  restartArguments: undefined as string[] | undefined,
 };
 
 /**
  * To be asked by whoever is about to open a local window or to take a deep link. True while the
  * application quits: it then starts again afterwards, with these arguments, and nobody is lost.
  */
-export function returnsInstead(...args: readonly string[]): boolean {
+export function restartsInstead(...args: readonly string[]): boolean {
   if (!lifecycle.isQuitting) return false;
-  lifecycle.returnsWith = [...(lifecycle.returnsWith ?? []), ...args];
+  lifecycle.restartArguments = [...(lifecycle.restartArguments ?? []), ...args];
   return true;
 }

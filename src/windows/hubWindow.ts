@@ -11,7 +11,7 @@ import { getActiveLsPort } from '../languageServer/endpoint.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { getActiveWslDistro } from '../languageServer/wsl/distros.ts';
 import { replaceMisleading } from '../util/invisible.ts';
-import { returnsInstead } from '../util/lifecycle.ts';
+import { restartsInstead } from '../util/lifecycle.ts';
 import { ERR_ABORTED } from '../util/netErrors.ts';
 import { getPageScriptPath } from '../util/paths.ts';
 import { PRODUCT_DISPLAY_NAME, WINDOW_ORIGIN } from '../util/product.ts';
@@ -163,7 +163,7 @@ export function createWindow(url: string, options: HubWindowOptions = {}): HubWi
 
 /** Brings a local Hub window to the front, or opens one if the language server can serve it. */
 export function showOrCreateWindow(): void {
-  if (returnsInstead()) return;
+  if (restartsInstead()) return;
   const port = getActiveLsPort();
   const [window] = getLocalHubPageWindows();
   if (window) bringToFront(window);

@@ -2,8 +2,8 @@ import type { WebContents } from 'electron';
 import { getActiveLsBaseUrl } from '../languageServer/endpoint.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { isSameOrigin, openExternalSafely } from './externalLinks.ts';
+import { interruptionLimits } from './interruptions.ts';
 import { type HubWindow, hubWindowRecord } from './registry.ts';
-import { unaskedLimitOfPages } from './unasked.ts';
 
 /** Which addresses stay in a window, and where the others go. */
 export interface NavigationPolicy {
@@ -20,7 +20,7 @@ export function localNavigation(
   openWindow: (url: string) => void,
 ): NavigationPolicy {
   // Frames in the page may open windows, each a tab of the user's browser.
-  const mayOpen = unaskedLimitOfPages();
+  const mayOpen = interruptionLimits();
   return {
     allowsNavigation: (url, contents) =>
       isSameOrigin(url, contents.getURL()) || belongsToServer(window, contents, url),

@@ -1,5 +1,5 @@
 import type { Session, WebContents } from 'electron';
-import { unaskedLimitOfPage } from './unasked.ts';
+import { interruptionLimitOf } from './interruptions.ts';
 
 /** The download limit of each Hub page. Guests may share its session, and have rules of their own. */
 const limits = new WeakMap<WebContents, () => boolean>();
@@ -8,7 +8,7 @@ const judged = new WeakSet<Session>();
 /** Keeps a Hub page from flooding the user: for each download the engine asks them for a place. */
 export function limitDownloads(hubPage: WebContents): void {
   const { session } = hubPage;
-  limits.set(hubPage, unaskedLimitOfPage(hubPage));
+  limits.set(hubPage, interruptionLimitOf(hubPage));
   if (judged.has(session)) return;
   judged.add(session);
   session.on('will-download', (event, _item, page) => {

@@ -1,6 +1,6 @@
 import type { Session, WebContents } from 'electron';
 import { HEADLESS } from '../../util/runMode.ts';
-import { unaskedLimitOfPages } from '../../windows/unasked.ts';
+import { interruptionLimits } from '../../windows/interruptions.ts';
 import { isBeforeItsUser } from '../beforeUser.ts';
 import type { DeviceChoice } from '../channels/records.ts';
 import { GuestHosts } from '../guestHosts.ts';
@@ -28,7 +28,7 @@ export class DeviceChooserController {
   /** Hub pages that can show choosers. */
   readonly #hosts = new GuestHosts((page, isStillThere) => this.#dropHost(page, isStillThere));
   /** Limits the choosers of each page: after a single click it may ask for devices many times. */
-  readonly #mayAsk = unaskedLimitOfPages();
+  readonly #mayAsk = interruptionLimits();
   readonly #requests = new Map<number, DeviceRequest>();
   #lastRequest = 0;
 

@@ -1,4 +1,4 @@
-import { unaskedLimit } from '../../windows/unasked.ts';
+import { interruptionLimit } from '../../windows/interruptions.ts';
 
 export const MIN_EXTERNAL_LAUNCH_INTERVAL_MS = 1_000;
 export const EXTERNAL_LAUNCH_DEDUPE_WINDOW_MS = 5_000;
@@ -12,7 +12,7 @@ export function createExternalLaunchDispatcher(
   now: () => number,
   isBeforeItsUser: () => boolean,
 ): ExternalLaunchDispatcher {
-  const mayOpenUnasked = unaskedLimit();
+  const mayOpenUnasked = interruptionLimit();
   let lastLaunchMs = 0;
   const recentLaunchMsByUrl = new Map<string, number>();
   const record = (key: string, time: number) => {

@@ -11,8 +11,8 @@ import {
 import { isRecord } from '../../util/isRecord.ts';
 import { tokenBucket } from '../../util/rateLimits.ts';
 import { remoteBackendOf, remoteBackendOfWindow } from '../../windows/backends.ts';
+import { limitEachPage } from '../../windows/interruptions.ts';
 import type { PageStore } from '../../windows/ipc/storageHandlers.ts';
-import { limitEachPage } from '../../windows/unasked.ts';
 
 const HOST_ID_RE = /^[a-f0-9]{12}$/;
 const MAX_HOST_ENTRY_BYTES = 256 * 1024;

@@ -4,11 +4,11 @@ import { isOAuthSuccessLink, protocolSchemeFor } from '../../util/deepLinkScheme
 import { isRemoteContents, remoteBackendOf, windowsForHost } from '../../windows/backends.ts';
 import { activateApplication, bringToFront } from '../../windows/bringToFront.ts';
 import { openExternalSafely } from '../../windows/externalLinks.ts';
+import { interruptionLimits } from '../../windows/interruptions.ts';
 import {
   getLastFocusedLocalHubWindow,
   resolveHubWindowFromWebContents,
 } from '../../windows/registry.ts';
-import { unaskedLimitOfPages } from '../../windows/unasked.ts';
 import type { WindowState } from '../../windows/windowGeometry.ts';
 import { SSH_LS_REMOTE_PATH_ENV, SSH_LS_VERSION_ENV } from '../bootstrap/serverArtifacts.ts';
 import { routeSessionThroughSsh } from '../connection/transport.ts';
@@ -72,8 +72,8 @@ export class RemoteManager {
   readonly #signInReturns = new SignInReturns();
   /** What the pages of hosts have not taken yet. */
   readonly #pendingIntents = new WeakMap<WebContents, ConnectIntent>();
-  readonly #mayOpenUrl = unaskedLimitOfPages();
-  readonly #mayAskToStop = unaskedLimitOfPages();
+  readonly #mayOpenUrl = interruptionLimits();
+  readonly #mayAskToStop = interruptionLimits();
 
   constructor(options: RemoteManagerOptions) {
     const { mainStore, openLocalWindow, onWindowOpened, ...application } = options;

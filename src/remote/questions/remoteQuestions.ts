@@ -1,8 +1,8 @@
 import type { BaseWindow, MessageBoxOptions, WebContents } from 'electron';
 import { remoteBackendOf } from '../../windows/backends.ts';
+import { interruptionLimits } from '../../windows/interruptions.ts';
 import { resolveHubWindowFromWebContents } from '../../windows/registry.ts';
 import { showBox } from '../../windows/showBox.ts';
-import { unaskedLimitOfPages } from '../../windows/unasked.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
 import { type Displace, displaceKey } from '../displace.ts';
 import { PromptTurns } from '../prompts/promptTurns.ts';
@@ -51,7 +51,7 @@ export class RemoteQuestions {
   readonly #openSheets = new WeakSet<BaseWindow>();
   /** By host, until the application quits. */
   readonly #microphoneAnswers = new Map<string, boolean>();
-  readonly #mayShowBox = unaskedLimitOfPages();
+  readonly #mayShowBox = interruptionLimits();
   readonly #microphoneQuestions = new Map<string, Promise<boolean>>();
 
   constructor(options: RemoteQuestionsOptions) {

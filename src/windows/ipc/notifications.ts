@@ -4,8 +4,8 @@ import { Notification, shell, type WebContents } from 'electron';
 import { atMostPerSecond } from '../../util/rateLimits.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { bringToFront } from '../bringToFront.ts';
+import { interruptionLimits, limitEachPage } from '../interruptions.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../registry.ts';
-import { limitEachPage, unaskedLimitOfPages } from '../unasked.ts';
 import type { Handlers } from './registerHandlers.ts';
 import { windowForSender } from './senders.ts';
 
@@ -15,7 +15,7 @@ const MAX_NOTIFICATION_BODY = 1000;
 const MAX_PAYLOAD_BYTES = 2 ** 16;
 /** Limits the notifications of each SSH page by itself, so that no host can keep another's away. */
 const mayHostNotify = limitEachPage(() => atMostPerSecond(3));
-const mayOpenSettings = unaskedLimitOfPages();
+const mayOpenSettings = interruptionLimits();
 
 /** Programs for the notification settings of Linux desktops, in the order in which to try them. */
 const LINUX_SETTINGS = [

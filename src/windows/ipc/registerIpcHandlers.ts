@@ -7,7 +7,7 @@ import type { HubWindow } from '../registry.ts';
 import { updateTrayAgentCount } from '../tray.ts';
 import { ContextMenus } from './contextMenus.ts';
 import { linkHandlers, type RemoteLinks } from './linkHandlers.ts';
-import { microphoneHandlers } from './microphone.ts';
+import { microphoneHandlers } from './microphoneHandlers.ts';
 import { notificationHandlers } from './notifications.ts';
 import { type Handlers, registerHandlers } from './registerHandlers.ts';
 import { hubPageOnly, localOnly } from './senders.ts';

@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import type { WebContents } from 'electron';
-import { unaskedLimitOfPages } from './unasked.ts';
+import { interruptionLimits } from './interruptions.ts';
 
 test('a page brings up ten things by itself, and one more for each click of its user', () => {
   const page = Object.assign(new EventEmitter(), { isDestroyed: () => false });
-  const mayOpen = unaskedLimitOfPages();
+  const mayOpen = interruptionLimits();
   const opened = (count: number) =>
     Array.from({ length: count }, () => mayOpen(page as unknown as WebContents)).filter(Boolean)
       .length;

@@ -4,11 +4,11 @@ import { isRemoteContents } from './backends.ts';
 import { resolveHubWindowFromWebContents } from './registry.ts';
 
 /** How often something may come up before the user for which a page needs no click of theirs. */
-export const unaskedLimit = () => atMostIn(60_000, 10);
+export const interruptionLimit = () => atMostIn(60_000, 10);
 
 /** The same for a page whose user may want more: one thing for each of their clicks doesn't count. */
-export function unaskedLimitOfPage(page: WebContents): () => boolean {
-  const isWithin = unaskedLimit();
+export function interruptionLimitOf(page: WebContents): () => boolean {
+  const isWithin = interruptionLimit();
   const clicks = clicksOf(page);
   let answered = 0;
   return () => {
@@ -23,7 +23,7 @@ const isHostInBackground = (page: WebContents) =>
   isRemoteContents(page) && !resolveHubWindowFromWebContents(page)?.isFocused();
 
 /** The same for many pages, each by itself. */
-export const unaskedLimitOfPages = () => limitEachPage(unaskedLimitOfPage);
+export const interruptionLimits = () => limitEachPage(interruptionLimitOf);
 
 /** Gives every page a limit of its own. */
 export function limitEachPage(

@@ -1,7 +1,7 @@
 import { systemPreferences } from 'electron';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { openExternalSafely } from '../externalLinks.ts';
-import { unaskedLimitOfPages } from '../unasked.ts';
+import { interruptionLimits } from '../interruptions.ts';
 import type { Handlers, SenderEvent } from './registerHandlers.ts';
 import { isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
 
@@ -10,7 +10,7 @@ const SETTINGS_URLS: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'ms-settings:privacy-microphone',
 };
 
-const mayOpenSettings = unaskedLimitOfPages();
+const mayOpenSettings = interruptionLimits();
 
 /** The system's question to the user, shared by all who wait for its answer. */
 let pendingMicAccessRequest: Promise<string> | undefined;
