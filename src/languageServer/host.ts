@@ -1,7 +1,7 @@
 import { type ChildProcessWithoutNullStreams, execFile, spawn } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { endWithApplication, spawnError } from '../util/childProcesses.ts';
+import { endWithApplication, whySpawnFailed } from '../util/childProcesses.ts';
 import { atMostIn } from '../util/rateLimits.ts';
 import { afterAwake } from './afterAwake.ts';
 import type { ApplicationFacts } from './applicationFacts.ts';
@@ -141,7 +141,7 @@ export class LanguageServerHost {
     // In a terminal Ctrl+C reaches a whole group, and the server is to end last.
     const detached = this.#platform !== 'win32';
     const child = spawn(command, args, { env, detached, windowsHide: true });
-    if (child.pid === undefined) throw await spawnError(child);
+    if (child.pid === undefined) throw await whySpawnFailed(child);
     endWithApplication(child);
     this.#lsProcess = child;
     this.#lsStdinIsLiveness = Boolean(options.wsl);

@@ -3,7 +3,7 @@ import { realpathSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { userInfo } from 'node:os';
 import { basename } from 'node:path';
-import { endWithApplication, signalGroup, spawnError } from '../util/childProcesses.ts';
+import { endWithApplication, signalGroup, whySpawnFailed } from '../util/childProcesses.ts';
 import { afterAwake } from './afterAwake.ts';
 import {
   LOGIN_SHELL_DROPPED_VARS,
@@ -86,7 +86,7 @@ export async function readLoginShellEnv(options: {
     stdio: [readsStdin ? 'pipe' : 'ignore', 'pipe', 'ignore'],
     env: { ...process.env, ...LOGIN_SHELL_INJECTED_ENV },
   });
-  if (child.pid === undefined) throw await spawnError(child);
+  if (child.pid === undefined) throw await whySpawnFailed(child);
   endWithApplication(child, 'SIGKILL', { group: true });
   const stdout = child.stdout as Socket;
   child.stdin?.on('error', () => {}).end(`${COMMAND}\n`);

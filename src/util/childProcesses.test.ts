@@ -16,7 +16,7 @@ function outputOf(code: string, fileHandles = 1024): Promise<string> {
     import { openSync } from 'node:fs';
     import { spawn } from 'node:child_process';
     const modules = await Promise.all(process.argv.slice(1).map((file) => import(file)));
-    const [{ endWithApplication, spawnError }, { readLoginShellEnv }, { readAdvert }] = modules;
+    const [{ endWithApplication, whySpawnFailed }, { readLoginShellEnv }, { readAdvert }] = modules;
     ${code}`;
   const node = [process.execPath, '--input-type=module', '-e', program];
   const urls = files.map((file) => import.meta.resolve(file));
@@ -44,7 +44,7 @@ test(
     const output = await outputOf(
       `try { for (;;) openSync('/dev/null'); } catch {}
     const tell = ({ code }) => console.log(code);
-    await spawnError(spawn('true')).then(tell);
+    await whySpawnFailed(spawn('true')).then(tell);
     await readLoginShellEnv({ shell: '/bin/sh', timeoutMs: 1000 }).catch(tell);
     await readAdvert(spawn('true'), Buffer.alloc(64)).catch(tell);`,
       64,

@@ -40,7 +40,7 @@ export function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals): void
 }
 
 /** Why a child without an id has none. Where file handles have run out it has no pipes either. */
-export async function spawnError(child: ChildProcess): Promise<Error> {
+export async function whySpawnFailed(child: ChildProcess): Promise<Error> {
   const [error] = await once(child, 'error');
   return error;
 }

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { buffer } from 'node:stream/consumers';
-import { spawnError } from '../../util/childProcesses.ts';
+import { whySpawnFailed } from '../../util/childProcesses.ts';
 import {
   linuxServerUrl,
   resolveForemarkArtifactDir,
@@ -58,7 +58,7 @@ async function installServerBinary(
     stdio: ['pipe', 'ignore', 'pipe'],
     windowsHide: true,
   });
-  if (child.pid === undefined) throw await spawnError(child);
+  if (child.pid === undefined) throw await whySpawnFailed(child);
   const errorOutput = buffer(child.stderr);
   const { promise: ended, resolve, reject } = Promise.withResolvers<number | null>();
   child.on('error', reject).on('close', resolve);

@@ -1,7 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { join } from 'node:path';
-import { spawnError } from '../../util/childProcesses.ts';
+import { whySpawnFailed } from '../../util/childProcesses.ts';
 import { type CableEid, decryptCableEid } from './cableEid.ts';
 
 const MAX_LINE = 1024;
@@ -36,7 +36,7 @@ export async function readAdvert(
   scanner: ChildProcessWithoutNullStreams,
   eidKey: Uint8Array,
 ): Promise<CableEid> {
-  if (scanner.pid === undefined) throw await spawnError(scanner);
+  if (scanner.pid === undefined) throw await whySpawnFailed(scanner);
   const { promise, resolve, reject } = Promise.withResolvers<CableEid>();
   const readLine = (line: string) => {
     if (line.startsWith('ERROR:')) {

@@ -1,6 +1,6 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { spawnError } from '../../util/childProcesses.ts';
+import { whySpawnFailed } from '../../util/childProcesses.ts';
 import { RemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import { sshConfigProblem, unfitSettings, usesProxy } from '../ssh/sshFailures.ts';
@@ -71,7 +71,7 @@ async function dumpConfig(
       // on purpose, such as an agent, outlives a check that ends by itself.
       detached: leadsGroup,
     });
-    if (child.pid === undefined) throw await spawnError(child);
+    if (child.pid === undefined) throw await whySpawnFailed(child);
   } catch {
     // The run that follows tells why.
     return result;

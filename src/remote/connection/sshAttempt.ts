@@ -1,7 +1,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import { signalGroup, spawnError } from '../../util/childProcesses.ts';
+import { signalGroup, whySpawnFailed } from '../../util/childProcesses.ts';
 import { atMostIn } from '../../util/rateLimits.ts';
 import { type AskpassOptions, AskpassRelay } from '../askpass/relay.ts';
 import { buildBootstrapScript } from '../bootstrap/bootstrapScript.ts';
@@ -241,7 +241,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     let child: ChildProcessWithoutNullStreams;
     try {
       child = spawn(ssh, args, options);
-      if (child.pid === undefined) throw await spawnError(child);
+      if (child.pid === undefined) throw await whySpawnFailed(child);
     } catch (error) {
       throw spawnError(ssh, error as NodeJS.ErrnoException);
     }
