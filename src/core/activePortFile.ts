@@ -1,8 +1,9 @@
 import { chmodSync, lstatSync, rmSync, statSync } from 'node:fs';
 
-// The engine writes the address of its remote debugging into this file. Whoever reads the address
-// controls the application, so neither chore may fail the start, and neither ever widens access.
+// Chromium writes the port and path of its remote debugging into this file. Any program that can read them controls
+// the application.
 
+/** Keeps other users of the computer from reading the file. Never fails, and never widens access. */
 export function tightenActivePortPermissions(
   userDataDir: string,
   activePortFile: string,
@@ -13,7 +14,7 @@ export function tightenActivePortPermissions(
   removeModeBits(activePortFile, 0o177);
 }
 
-/** For a start without remote debugging: the file is then left over from an earlier run. */
+/** Removes the file of an earlier run. Call this only at a start without remote debugging. Never fails. */
 export function removeStaleActivePortFile(
   activePortFile: string,
   platform = process.platform,
@@ -22,7 +23,7 @@ export function removeStaleActivePortFile(
   try {
     if (isOurs(lstatSync(activePortFile))) rmSync(activePortFile);
   } catch {
-    // Missing, or not ours to remove.
+    // The file is missing, or belongs to another user.
   }
 }
 
@@ -31,7 +32,7 @@ function removeModeBits(path: string, bits: number): void {
     const status = statSync(path);
     if (isOurs(status) && status.mode & bits) chmodSync(path, status.mode & 0o777 & ~bits);
   } catch {
-    // Missing, or on a file system without modes.
+    // The file is missing, or its file system has no permissions.
   }
 }
 

@@ -12,7 +12,7 @@ export interface BrowserViewerGateOptions {
   client: ActuatorClient;
 }
 
-/** Lets remote viewers see the agents' tabs while their flag is on. */
+/** Serves remote viewers of the agents' tabs while the feature flag for that is on. */
 export function followBrowserViewerFlag({ store, browser, client }: BrowserViewerGateOptions) {
   let handler: BrowserViewerHandler | undefined;
   let followed = Promise.resolve();

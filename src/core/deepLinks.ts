@@ -13,15 +13,15 @@ export interface DeepLinksOptions {
   headless: boolean;
   /** Opens a local Hub window, if there is an address to open. */
   openWindow(): void;
-  /** The user has signed in, which can change what is switched on. */
+  /** Called when the user has signed in, since their account decides which features are on. */
   onSignedIn(): void;
-  /** Whether the link ends a sign-in of an SSH window, which then comes up by itself. */
+  /** Ends an SSH window's sign-in if the link belongs to one, and returns whether it did. */
   takeSignInReturn(link: string): boolean;
 }
 
 /**
- * Hands the application's own links to a local Hub page: at once if the page listens already, else
- * when it asks. Links can carry authorisation codes, so SSH windows never get one.
+ * Hands deep links to a local Hub page: at once if the page listens already, else when it asks. Links can carry
+ * authorisation codes, so pages of SSH hosts never get one.
  */
 export class DeepLinks {
   readonly #options: DeepLinksOptions;
@@ -70,7 +70,7 @@ export class DeepLinks {
     else this.keep(link);
   }
 
-  /** Of a sign-in elsewhere a local page may want to know too, but it has no claim to the user. */
+  /** Tells a local page of a sign-in in an SSH window too, but leaves its window where it is. */
   #tellQuietly(link: string): void {
     const [window] = getLocalHubPageWindows();
     if (!window) return;
@@ -79,7 +79,7 @@ export class DeepLinks {
   }
 }
 
-/** A page that still loads hasn't subscribed yet and would lose the link. */
+/** Whether the Hub page has subscribed to links. One that still loads would lose a pushed link. */
 function isReadyForPush(window: HubWindow): boolean {
   const page = getHubWebContents(window);
   if (!page || page.isDestroyed() || isHubWindowBootstrapping(window)) return false;

@@ -94,7 +94,7 @@ import { updateDisplay } from './updates/updateDisplay.ts';
 import { prepareWslServer } from './wslStart.ts';
 
 surviveClosedOutput();
-// Set by an AppImage's runtime. Every zsh below would give it to all programs as their name.
+// An AppImage's runtime sets this variable. Every zsh started from here would give it to all programs as their name.
 delete process.env.ARGV0;
 redactWarnings();
 const isOnlyInstance = app.requestSingleInstanceLock();
@@ -107,7 +107,7 @@ if (!isOnlyInstance) {
 
 const RULE = '='.repeat(60);
 
-/** Signs the application's own calls to the language server, over all its restarts. */
+/** Proves calls to the language server to be the application's own. It stays the same when the server restarts. */
 const csrfToken = randomUUID();
 
 const appFacts = {
@@ -135,9 +135,9 @@ const store = new StorageManager({
   defaults: DEFAULTS,
   publish: publishToHubPages(hubPages, mainStoreScope),
 });
-/** Whether agents may use this computer: for the whole run, as the engine's switches go by it. */
+/** Whether agents may use this computer. Decided once, since Chromium's command-line switches depend on it. */
 const usesComputer = computerUseEnabledAtStartup(store);
-/** The pages that may watch them. */
+/** The Hub pages that watch agents at work on this computer. */
 const previewViewers =
   usesComputer && previewEnabled(cuaEnv(process.env, app.isPackaged))
     ? new PreviewViewers()
@@ -150,20 +150,21 @@ const deepLinks = new DeepLinks({
   onSignedIn: () => void flagSync?.refresh(),
   takeSignInReturn: (link) => remote?.takeSignInReturn(link) ?? false,
 });
-/** Made once the shell is ready, which they need. */
+// Created once Electron is ready.
 let settings: SettingsService;
 let updater: AutoUpdater;
 let browser: BuiltinBrowser;
 let closeContextMenu: (window: HubWindow) => void;
-/** The server inside a WSL distribution, which then runs in place of the local one. */
+/** The WSL distribution in which the language server runs, in place of Windows. */
 let wsl: LsStartOptions['wsl'];
-/** The language server asks it for updates; without it everything else still works. */
+/** Answers the language server's questions about updates. Everything else works without it. */
 let hostBridge: HostBridgeServerHandle | undefined;
 let flagSync: KestrowFlagSync | undefined;
-/** The agents' way to this application, once the language server has started. */
+/** Lets agents drive this application. Loaded while the language server starts. */
 let actuators: typeof import('../actuator/mainClient.ts') | undefined;
+/** Lets agents use this computer, where that is enabled. */
 let computerUse: typeof import('../computer/computerUse.ts') | undefined;
-/** All about SSH hosts, loaded before the first window opens. */
+/** Everything about SSH hosts. Loaded before the first window opens. */
 let remote: RemoteWork | undefined;
 
 if (!DEV_URL) languageServer.prefetchShellEnv();
@@ -189,16 +190,16 @@ app.on('open-url', (event, url) => {
 });
 app.whenReady().then(startUp).catch(endStartUp);
 app.on('window-all-closed', async () => {
-  // The quit destroys the windows itself, and a start-up may close its own.
+  // The quit sequence destroys the windows itself, and the start-up may close its wizard.
   if (lifecycle.isQuitting || !lifecycle.hasStartedMainApplication) return;
   if (await settings.getSetting(SettingKey.RUN_IN_BACKGROUND)) return;
-  // One may have opened meanwhile.
+  // A window may have opened during the wait.
   if (!lifecycle.isQuitting && BaseWindow.getAllWindows().length === 0) app.quit();
 });
 app.on('before-quit', (event) => {
-  // The shell quits for good, be it only that somebody has asked a second time.
+  // This quit can't be stopped any more: the quit sequence, or a second request, has asked for it.
   if (lifecycle.isQuitting) return startAgainIfWanted();
-  // Nothing has been started yet that would have to come down in order.
+  // Nothing that the quit sequence would end has been started yet.
   if (!app.isReady()) return;
   event.preventDefault();
   if (showQuitConfirmation()) void confirmQuit();
@@ -208,7 +209,7 @@ app.on('before-quit', (event) => {
   }
 });
 app.on('activate', () => {
-  // Before, the start-up opens the first window itself, though the server may have its port.
+  // Until then the start-up itself is about to open the first window.
   if (!lifecycle.hasStartedMainApplication) return;
   if (!HEADLESS && getHubWindows().length === 0) openLocalWindow();
 });
@@ -220,21 +221,21 @@ function setEngineSwitches(): void {
     for (const name of ['headless', 'disable-gpu', 'no-sandbox']) commandLine.appendSwitch(name);
   }
   commandLine.appendSwitch('disable-blink-features', 'AutomationControlled');
-  // Hidden tabs lie under an opaque view and must still paint, so that they can be captured.
+  // Hidden tabs lie below an opaque view, and must go on painting for agents' screenshots.
   commandLine.appendSwitch('disable-features', 'FedCm,CalculateNativeWinOcclusion');
   commandLine.appendSwitch('disable-backgrounding-occluded-windows');
 }
 
-/** Windows shows them only for programs that it knows by a shortcut; from the sources there is none. */
+/** Sets the id without which Windows shows no notifications. Runs from the sources have no shortcut with that id. */
 function allowNotifications(): void {
   if (process.platform !== 'win32') return;
   app.setAppUserModelId(app.isPackaged ? APP_USER_MODEL_ID : process.execPath);
 }
 
-/** Makes this application the one that the system opens its links with. */
+/** Registers the application as the system's handler of its deep links. */
 function claimDeepLinks(): void {
   const [, folder] = process.argv;
-  // The stock runtime must be told which application to start.
+  // Electron's own executable must be told which application to start.
   const command: [path?: string, args?: string[]] =
     process.defaultApp && folder ? [process.execPath, [resolve(folder)]] : [];
   if (!app.isDefaultProtocolClient(scheme, ...command)) {
@@ -288,7 +289,10 @@ async function startUp(): Promise<void> {
   lifecycle.hasStartedMainApplication = true;
 }
 
-/** A start-up that failed without anything to show for it would only hold the lock. */
+/**
+ * Quits after a failed start-up, unless there is a server or a window to work with. A process without them would only
+ * keep the next one from starting.
+ */
 function endStartUp(error: unknown): void {
   if (error instanceof StartupFailure) return reportAndQuit(error);
   console.error('The start-up failed:', error);
@@ -310,7 +314,7 @@ function createServices(): void {
   settings = new SettingsService({ storageManager: store, sleepBlocker });
   updater = new AutoUpdater({
     app,
-    // An AppImage, from outside, is a single file.
+    // An AppImage is a single file, and `execPath` lies in the image that it mounts.
     executable: process.env.APPIMAGE || process.execPath,
     headless: HEADLESS,
     settingsService: settings,
@@ -325,7 +329,7 @@ function createServices(): void {
 function keepLaunchLink(): void {
   const link = deepLinks.findIn(process.argv);
   if (!link) return;
-  // The rest of a link can hold an authorisation code.
+  // The rest of the link can hold an authorisation code.
   console.log(`Launched with deep link: ${scheme}://${URL.parse(link)?.host ?? ''}`);
   deepLinks.keep(link);
 }
@@ -363,7 +367,7 @@ function showAboutPanel(): void {
   const applicationName = PRODUCT_DISPLAY_NAME;
   const applicationVersion = app.getVersion();
   app.setAboutPanelOptions({ applicationName, applicationVersion });
-  // Not waited for: it runs the server's executable.
+  // The start-up doesn't wait for this, as it runs the server's executable.
   void getLsCL(lsBinary).then((version) => {
     if (version) app.setAboutPanelOptions({ applicationName, applicationVersion, version });
   });
@@ -399,7 +403,7 @@ async function openHostBridge(): Promise<void> {
   }
 }
 
-/** Resolves with the port that the server has reported. */
+/** Starts the language server, and resolves with the port that it listens on. */
 async function startLanguageServer(): Promise<number> {
   const port = Number(process.env.TARROW_LS_PORT) || DYNAMIC_PORT;
   const options = {
@@ -417,9 +421,9 @@ async function startLanguageServer(): Promise<number> {
   }
 }
 
-/** With their packages they take long to load, which they do while the language server starts. */
+/** Imports what agents need. That takes long, and happens while the language server starts. */
 async function loadActuators(): Promise<void> {
-  // The server's process comes first.
+  // Lets `startLanguageServer` spawn its process first.
   await nextTurn();
   actuators = await import('../actuator/mainClient.ts');
   if (usesComputer) computerUse = await import('../computer/computerUse.ts');
@@ -436,20 +440,20 @@ async function loadRemoteWork(): Promise<void> {
   });
 }
 
-/** Opens those of the last run, and the one that this start asks for. */
+/** Opens the SSH windows of the last run, and the host that the command line names. */
 function openSshWindows(): void {
-  // Whoever opens a link doesn't choose a host by it.
+  // A start by a deep link opens no host: a website could have put one into the arguments.
   const args = deepLinks.findIn(process.argv) ? [] : process.argv;
   void remote?.openFirstWindows(args, { inactive: deepLinks.isPending });
 }
 
-/** Where there are no Hub windows nobody could see a tab. */
+/** Lets remote viewers see the agents' tabs. Without Hub windows there are none. */
 function letRemoteViewersIn(): void {
   if (!actuators || HEADLESS) return;
   followBrowserViewerFlag({ store, browser, client: actuators.getMainActuatorClient() });
 }
 
-/** Moves all that talks to the language server to the port that it has now. */
+/** Connects everything to the port on which the language server listens now. */
 function moveToPort(port: number): void {
   const base = `${WINDOW_ORIGIN}:${port}`;
   flagSync?.onPortChanged(port);
@@ -477,7 +481,7 @@ function printBanner(hubUrl: string): void {
   console.log(['', RULE, ...lines, RULE, ''].join('\n'));
 }
 
-/** Lets a terminal's user answer the server, with an authorisation code for instance. */
+/** Sends lines typed in the terminal to the language server, which may wait for an authorisation code. */
 function forwardInput(): void {
   readInputLines((line) => {
     const input = languageServer.getLsProcess()?.stdin;
@@ -499,7 +503,7 @@ function showUserInterface(hubUrl: string): void {
   void addWslMenuItems();
 }
 
-/** Where a new local window goes: the development page or the running server, if there is one. */
+/** The address for a new local window, or undefined while there is neither a development page nor a server. */
 function resolveLocalHubEntryUrl(): string | undefined {
   const port = languageServer.getLsPort();
   return DEV_URL ?? (port > 0 ? `${WINDOW_ORIGIN}:${port}/` : undefined);

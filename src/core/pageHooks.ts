@@ -8,8 +8,8 @@ import { configureSessionWebAuthn } from '../passkeys/sessionWebAuthn.ts';
 import { isRemoteContents } from '../windows/backends.ts';
 
 /**
- * Prepares browsing sessions and pages for guests of the built-in browser, as soon as they are made.
- * Sessions that were hardened on purpose are left as they are.
+ * Prepares each new browsing session and page for the built-in browser. Hardened sessions, such as those of script
+ * jails, are left as they are.
  */
 export function prepareNewSessionsAndPages(
   configureWebviewSessionProxy: (session: Session) => Promise<void>,
@@ -34,8 +34,8 @@ export function prepareNewSessionsAndPages(
 }
 
 /**
- * Electron would answer a site with the first certificate installed, which can name the user. Pages of SSH
- * hosts have the same rule in their own hardening. Requests without a page keep Electron's choice.
+ * Gives no site a client certificate, which can name the user. By default Electron sends the first one installed.
+ * Pages of SSH hosts have the same rule in their own hardening.
  */
 function refuseClientCertificates(): void {
   app.on('select-client-certificate', (event, contents, _url, _certificates, choose) => {
@@ -45,7 +45,7 @@ function refuseClientCertificates(): void {
   });
 }
 
-/** Electron would give a page the first device in reach. */
+/** Gives the page no Bluetooth device. By default Electron gives it the first one in reach. */
 function refuseBluetoothDevices(contents: WebContents): void {
   contents.on('select-bluetooth-device', (event, _devices, choose) => {
     event.preventDefault();

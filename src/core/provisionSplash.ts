@@ -55,7 +55,7 @@ export interface ProvisionSplash {
   close(): void;
 }
 
-/** Shows that the application lives while a server is downloaded, which can take minutes. */
+/** Opens a small window that shows how far the server's installation in WSL is, which can take minutes. */
 export function createProvisionSplash(distro: string): ProvisionSplash {
   const window = new BrowserWindow({
     width: 380,
@@ -77,7 +77,7 @@ export function createProvisionSplash(distro: string): ProvisionSplash {
     await window.webContents.executeJavaScript(code);
   };
   return {
-    // The window may be gone, which is no reason to stop the work that it tells of.
+    // The installation goes on even if the window has been closed.
     setStatus: (text) => void show(text).catch(() => {}),
     close: () => !window.isDestroyed() && window.close(),
   };

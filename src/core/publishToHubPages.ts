@@ -6,10 +6,10 @@ export interface HubWindows {
   getHubWebContents(window: BaseWindow): WebContents | null | undefined;
 }
 
-/** What one window may hear of a saved update; nothing for nothing. */
+/** The changes of a store that one window's page may get, if any. */
 export type ChangeScope = (window: BaseWindow, changes: Changes) => Changes | undefined;
 
-/** Makes the `publish` of a store: each Hub page is told what the scope lets its window hear. */
+/** Makes a store's `publish` function, which sends each Hub page the changes that `scope` allows. */
 export function publishToHubPages(
   { getHubWindows, getHubWebContents }: HubWindows,
   scope: ChangeScope,

@@ -22,7 +22,7 @@ const QUIT_BUTTON = 1;
 
 let isAsking = false;
 
-/** Asks the user, once, and goes on running meanwhile. Without a window there is nobody to ask. */
+/** Asks the user whether to quit, in one box at a time. Without a window it does nothing. */
 export async function confirmQuit(): Promise<void> {
   setShowQuitConfirmation(false);
   if (isAsking) return;
@@ -47,8 +47,8 @@ export async function confirmQuit(): Promise<void> {
 }
 
 /**
- * Asks for an ordinary quit, once. The shell itself would die of the second signal, and a single key
- * press can reach the application by several ways.
+ * Quits in order on the first signal, and ignores further ones: one Ctrl+C can arrive as several. Electron itself
+ * would end the process at the second one.
  */
 export function quitOnSignals(): void {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
@@ -58,10 +58,10 @@ export function quitOnSignals(): void {
   }
 }
 
-/** How long the language server may take to hear that the actuators go away. */
+/** Longest wait for the language server to take the actuators' sign-off. */
 const GOODBYE_LIMIT_MS = 2000;
 
-/** How long the main store may take to save its last changes. */
+/** Longest wait for the main store to save its last changes. */
 const SAVE_LIMIT_MS = 5000;
 
 export interface RunningServices {
@@ -75,7 +75,7 @@ export interface RunningServices {
   updater: AutoUpdater | undefined;
 }
 
-/** Brings everything down in order, then lets the shell quit. */
+/** Ends everything in order, then lets Electron quit. */
 export async function runQuitSequence({
   store,
   languageServer,
@@ -88,12 +88,12 @@ export async function runQuitSequence({
 }: RunningServices) {
   lifecycle.isQuitting = true;
   flagSync?.dispose();
-  // A destroyed window reports no close, so its place is saved before.
+  // A destroyed window emits no "close", on which its geometry would be saved.
   flushTrackedWindowState(getFocusedHubWindow());
-  // Before their windows go, so that none of them tells of a lost connection.
+  // Begins before the windows go, so that no SSH window reports a lost connection.
   const sshEnded = remote?.end();
   for (const window of BaseWindow.getAllWindows()) {
-    // One that lay over another has gone with it.
+    // A child window has been destroyed with its parent.
     if (!window.isDestroyed()) window.destroy();
   }
   await within(GOODBYE_LIMIT_MS, stopActuators(computerUse, actuators));
@@ -102,21 +102,21 @@ export async function runQuitSequence({
       .closeAllConnections()
       .catch(logged('Failed to close session connections:')),
     languageServer.killLanguageServer(),
-    // What a page has changed last may still wait for the disk.
+    // The last changes of a page may not be on the disk yet.
     within(SAVE_LIMIT_MS, store.saved()),
     closeAllBrowserSessions().catch(logged('Failed to close browser sessions:')),
     sshEnded?.catch(logged('Failed to close SSH connections:')),
   ]);
-  // Last, since the language server is its only client.
+  // Closed after the language server, its only client.
   await hostBridge?.close().catch(logged('Failed to close host bridge server:'));
   await updater?.installAtQuit().catch(logged('Failed to install the update:'));
   if (!lifecycle.hasFailed) return app.quit();
-  // An ordinary quit would report a success.
+  // `app.quit` would end with exit code 0.
   startAgainIfWanted();
   app.exit(1);
 }
 
-/** Each says goodbye by itself, then their client. */
+/** Signs computer use off from the language server, then all other actuators. */
 async function stopActuators(
   computerUse: RunningServices['computerUse'],
   actuators: RunningServices['actuators'],
@@ -125,7 +125,7 @@ async function stopActuators(
   await actuators?.stopMainActuatorClient();
 }
 
-/** Starts the application again once it has ended, if somebody has asked for it or came meanwhile. */
+/** Has the application start again after this quit, if a second launch, a link or a window asked for it meanwhile. */
 export function startAgainIfWanted(): void {
   const { restartArguments, isUpdating } = lifecycle;
   lifecycle.restartArguments = undefined;
@@ -134,10 +134,10 @@ export function startAgainIfWanted(): void {
   const isLink = (arg: string) => arg.startsWith(`${scheme}://`);
   const own = process.argv.slice(1).filter((arg) => !isLink(arg));
   const further = restartArguments.filter((arg) => !isLink(arg) && !own.includes(arg));
-  // On Windows the shell refuses to start if anything follows a link.
+  // On Windows, Electron refuses to start if anything follows a deep link.
   const args = [...own, ...further, ...restartArguments.filter(isLink).slice(-1)];
-  console.log('Starting again, as somebody has asked for it.');
-  // An AppImage takes all its files along when it ends, the shell's own means of a restart too.
+  console.log('Starting again after this quit.');
+  // `app.relaunch` needs a helper program, which is gone once the AppImage is unmounted.
   const { APPIMAGE } = process.env;
   if (APPIMAGE) restartAfterQuit(APPIMAGE, args);
   else app.relaunch({ args });

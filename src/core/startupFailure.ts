@@ -4,10 +4,10 @@ import { app, dialog } from 'electron';
 import { lifecycle } from '../util/lifecycle.ts';
 import { HEADLESS } from '../util/runMode.ts';
 
-/** Ends the start-up: the user is told why, then the application quits. */
+/** An error that ends the start-up: the user sees it, then the application quits. */
 export class StartupFailure extends Error {
   readonly title: string;
-  /** What the log says. */
+  /** The text for the log. */
   readonly logLine: string;
 
   constructor(title: string, text: string, logLine = `ERROR: ${text}`) {
@@ -17,14 +17,15 @@ export class StartupFailure extends Error {
   }
 }
 
-/** The server didn't start, or something happened that nobody foresaw. */
+/** Turns any other error of the start-up into a failure that the user sees. */
 export function startupFailed(error: unknown): StartupFailure {
   const { message } = error as Error;
   return new StartupFailure('Startup failed', message, `Startup failed: ${message}`);
 }
 
+/** Shows the failure and quits with exit code 1. */
 export function reportAndQuit(failure: StartupFailure): void {
-  // A quit that began meanwhile has caused the failure itself.
+  // The quit itself has caused the failure.
   if (lifecycle.isQuitting) return;
   lifecycle.hasFailed = true;
   report(failure);
@@ -36,9 +37,9 @@ function report({ title, message, logLine }: StartupFailure): void {
   if (!HEADLESS) dialog.showErrorBox(title, message);
 }
 
-/** Ends the process at once, and says why, where nothing could be kept: no lock, no setting, no page. */
+/** Exits with an error box if the folder can't be written. Without user data neither settings nor pages work. */
 export function requireWritableFolder(folder: string): void {
-  // Of another start's a virus scanner may still hold the file.
+  // Named after the process, as a virus scanner may still hold the file of an earlier start.
   const probe = join(folder, `.probe-${process.pid}`);
   let refusal: unknown;
   try {
@@ -48,10 +49,10 @@ export function requireWritableFolder(folder: string): void {
     refusal = error;
   }
   try {
-    // A full disk takes the name of a file, if not its text.
+    // On a full disk the file may exist without its text.
     rmSync(probe, { force: true });
   } catch {
-    // The scanner has this one, too. It is small enough to stay.
+    // A virus scanner holds the file. It is small enough to stay.
   }
   if (!refusal) return;
   const text = `The folder for user data can't be written:\n${folder}\n\n${(refusal as Error).message}`;

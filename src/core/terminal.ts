@@ -9,13 +9,13 @@ export function surviveClosedOutput(): void {
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 }
 
-/** Hands over each line of the input, but never one that is typed for the shell. */
+/** Calls `onLine` for each line typed while the application is in the terminal's foreground. */
 export function readInputLines(onLine: (line: string) => void): void {
   let lines: Interface | undefined;
   const follow = () => {
-    // In the background a read takes what isn't ours, or stops the whole application.
+    // A read in the background would take input from the shell, or stop the process by a signal.
     if (isatty(0) && !isInForeground()) return lines?.pause();
-    // `nohup` leaves an input that can't be read.
+    // Under `nohup` the input can't be read, which emits an error.
     lines ??= createInterface({ input: process.stdin })
       .on('line', onLine)
       .on('error', () => {});
@@ -23,15 +23,15 @@ export function readInputLines(onLine: (line: string) => void): void {
   };
   follow();
   if (!isatty(0)) return;
-  // A stopped job is told when it goes on, but nobody tells one that runs of its way to the front.
+  // SIGCONT comes only after a stop. A running job that is brought to the foreground gets no signal.
   process.on('SIGCONT', follow);
   setInterval(follow, FOREGROUND_CHECK_MS).unref();
 }
 
-/** Whether the terminal listens to our process group; systems that can't tell it count as one that does. */
+/** Whether the process is in the terminal's foreground. Assumed where there is no `/proc`. */
 function isInForeground(): boolean {
   try {
-    // After the name, which can hold anything: state, parent, group, session, terminal, its group.
+    // The fields after the process name: state, parent, process group, session, terminal, foreground process group.
     const fields = readFileSync('/proc/self/stat', 'utf8').replace(/.*\) /s, '').split(' ');
     return fields[2] === fields[5];
   } catch {

@@ -14,7 +14,7 @@ import { HEADLESS } from '../util/runMode.ts';
 import { createProvisionSplash, type ProvisionSplash } from './provisionSplash.ts';
 import { StartupFailure } from './startupFailure.ts';
 
-/** The server inside the distribution of this run, installed there if need be. None in local mode. */
+/** Installs the language server in this run's WSL distribution if needed. Undefined for a run outside WSL. */
 export async function prepareWslServer(): Promise<LsStartOptions['wsl']> {
   const distro = resolveStartupWslDistro();
   if (!distro) return;
@@ -23,11 +23,11 @@ export async function prepareWslServer(): Promise<LsStartOptions['wsl']> {
   return { distro, binaryPath: await installServer(distro) };
 }
 
-/** An empty text means local mode. */
+/** The WSL distribution for this run. Empty for a run outside WSL. */
 export function resolveStartupWslDistro(platform = process.platform, env = process.env): string {
   if (platform !== 'win32') return '';
   const { commandLine } = app;
-  // Without a value the switch asks for local mode.
+  // The switch without a value asks for a run outside WSL.
   if (commandLine.hasSwitch('wsl-distro')) return commandLine.getSwitchValue('wsl-distro');
   return env.VELMORA_WSL_DISTRO || readPersistedWslDistro(getWslStatePath());
 }
@@ -63,7 +63,7 @@ async function installServer(distro: string): Promise<string> {
   try {
     return await ensureServerInstalled(distro, app.getVersion(), isForemarkBuild(), showStatus);
   } catch (error) {
-    // Unless the quit itself broke it off, the next start must not fail again.
+    // The next start runs outside WSL, so that it doesn't fail again. A quit during the installation is no failure.
     if (!lifecycle.isQuitting) persistWslDistro(getWslStatePath(), '');
     throw new StartupFailure(
       'WSL setup failed',

@@ -1,12 +1,12 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 
-/** What ends the children that still run, by their ids. The id of a whole group is negative. */
+/** The signal that ends each running child process, by process id. The id of a process group is negative. */
 const running = new Map<number, NodeJS.Signals>();
 
 /**
- * Lets the child end with the application, also when that crashes: whoever starts a process that
- * doesn't end by itself says so here. Only a kill of the application that nobody can catch spares it.
+ * Ends the child process when the application exits, also after an uncaught error. Call this for every child
+ * that doesn't end by itself. Only a SIGKILL of the application leaves such a child running.
  */
 export function endWithApplication(
   child: ChildProcess,
@@ -25,21 +25,24 @@ function endRunning(): void {
     try {
       process.kill(id, signal);
     } catch {
-      // It has ended by itself.
+      // The child has ended by itself.
     }
   }
 }
 
-/** Reaches all that a child has started, if it was started `detached`: it leads a group then. */
+/** Signals a child and all that it has started. The child must have been spawned `detached`, as leader of a group. */
 export function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals): void {
   try {
     if (pid) process.kill(-pid, signal);
   } catch {
-    // Nobody is left.
+    // No process of the group is left.
   }
 }
 
-/** Why a child without an id has none. Where file handles have run out it has no pipes either. */
+/**
+ * The error of a spawn that gave a child without a process id. When file handles have run out, such a child has
+ * no pipes either.
+ */
 export async function whySpawnFailed(child: ChildProcess): Promise<Error> {
   const [error] = await once(child, 'error');
   return error;

@@ -1,4 +1,4 @@
-/** The scheme of the application's own links: its name with everything else turned into dashes. */
+/** The scheme of the application's deep links: its name, with dashes for all but letters and digits. */
 export function protocolSchemeFor(appName: string): string {
   return appName
     .toLowerCase()
@@ -6,7 +6,7 @@ export function protocolSchemeFor(appName: string): string {
     .replace(/^-|-$/g, '');
 }
 
-/** Whether a link is the one that the family's sign-in page sends the browser to at the end. */
+/** Whether the deep link is the one to which the sign-in page redirects the browser after a sign-in. */
 export function isOAuthSuccessLink(url: string, scheme: string): boolean {
   const link = URL.parse(url);
   return link?.protocol === `${scheme}:` && link.host === 'oauth-success';

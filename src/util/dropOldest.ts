@@ -1,4 +1,4 @@
-/** A collection in the order of its entries' age forgets the oldest. */
+/** Deletes the entries that were inserted first until the collection has at most `max`. */
 export function dropOldest(collection: Map<unknown, unknown> | Set<unknown>, max: number): void {
   for (const oldest of collection.keys()) {
     if (collection.size <= max) return;

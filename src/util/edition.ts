@@ -6,8 +6,8 @@ export function isForemarkBuild(name = app.getName()): boolean {
 }
 
 /**
- * Whether the application runs from its sources. A development launch through a copy of the stock
- * runtime counts too, although the shell takes its executable's name for a packaged build.
+ * Whether the application runs from its sources. That includes runs through a renamed copy of Electron's executable,
+ * for which `app.isPackaged` is true.
  */
 export function isDevelopmentHost(packaged = app.isPackaged, env = process.env): boolean {
   return !packaged || env.VMR_DEV_HOST === '1';

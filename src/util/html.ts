@@ -1,5 +1,3 @@
-/** For pages that the application writes itself. */
-
 const ENTITIES: Record<string, string> = {
   '&': '&amp;',
   '<': '&lt;',
@@ -8,8 +6,9 @@ const ENTITIES: Record<string, string> = {
   "'": '&#39;',
 };
 
+/** Text as it may stand in HTML, also within an attribute. */
 export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (each) => ENTITIES[each]!);
 
-/** An address that holds the whole page, so that nothing has to serve it. */
+/** A `data:` URL that holds the whole page, so that nothing has to serve it. */
 export const pageAddress = (html: string) =>
   `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;

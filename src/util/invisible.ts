@@ -1,18 +1,18 @@
 /**
- * Control characters, ends of lines, and format characters, which hide, split or reorder the text around them.
- * With these a name can pass itself off as another one.
+ * Control characters, line separators and format characters. They hide, split or reorder the text around them, so
+ * that a name can look like another one.
  */
 const INVISIBLE = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;
-/** Persian, Hindi and many emoji are written with these two. */
+/** The zero-width joiners, without which Persian, Hindi and many emoji can't be written. */
 const JOINERS = ['\u200c', '\u200d'];
 
 export const hasInvisible = (text: string): boolean => text.search(INVISIBLE) >= 0;
 
 export const withoutInvisible = (text: string): string => text.replace(INVISIBLE, '');
 
-/** What the screen shows of a name, which can't pass itself off as another one then. */
+/** A name as the screen shows it: without invisible characters and outer white space. */
 export const visibleText = (text: string): string => withoutInvisible(text).trim();
 
-/** For texts and names that may be in any script: their joiners stay. */
+/** Replaces invisible characters, but keeps the joiners that some scripts need. */
 export const replaceMisleading = (text: string, by: string): string =>
   text.replace(INVISIBLE, (character) => (JOINERS.includes(character) ? character : by));

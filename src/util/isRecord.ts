@@ -1,3 +1,3 @@
-/** Whether something that a page or a file gave is an object with members, and no list. */
+/** Whether a value of unknown origin is an object, and neither null nor an array. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,20 +1,20 @@
-/** Where the application stands in its life. */
+/** The phase in which the application is, from its start to its quit. */
 export const lifecycle = {
-  /** The start-up is over: second launches and deep links may open windows. Turns true once. */
+  /** The start-up is over, so second launches and deep links may open windows. Never turns false again. */
   hasStartedMainApplication: false,
-  /** The quit sequence has begun. Turns true once. */
+  /** The quit sequence has begun. Never turns false again. */
   isQuitting: false,
-  /** The start-up has failed: whoever has started the application hears of it by its exit code. */
+  /** The start-up has failed, which the exit code tells. */
   hasFailed: false,
-  /** An installer starts the application again by itself, and must not meet it running. */
+  /** An installer runs, which starts the application again by itself. */
   isUpdating: false,
-  /** The further arguments of the start that follows this run, if somebody wants one. */
+  /** Further arguments for the start that follows the quit; undefined if none is to follow. */
   restartArguments: undefined as string[] | undefined,
 };
 
 /**
- * To be asked by whoever is about to open a local window or to take a deep link. True while the
- * application quits: it then starts again afterwards, with these arguments, and nobody is lost.
+ * Call this before a local window opens or a deep link is handled. While the application quits, this returns true,
+ * and has the application start again after the quit, with these arguments.
  */
 export function restartsInstead(...args: readonly string[]): boolean {
   if (!lifecycle.isQuitting) return false;

@@ -1,4 +1,4 @@
 import log from 'electron-log/main.js';
 
-/** The application's own log, which the main process writes. */
+/** The log file that the main process writes. */
 export const logFilePath = () => log.transports.file.getFile().path;

@@ -5,8 +5,8 @@ import { isIP } from 'node:net';
 import { connect, type TLSSocket } from 'node:tls';
 
 /**
- * The language server's own self-signed certificate. Public: its key never leaves the server's build.
- * After a rotation the one before stays listed while its servers are still in use.
+ * The self-signed certificates of the language server. They are public: the keys never leave the server's build.
+ * After a rotation the old certificate stays listed while servers that use it are still around.
  */
 export const PINNED_LS_CERTS_PEM: readonly string[] = [
   `-----BEGIN CERTIFICATE-----
@@ -22,7 +22,7 @@ rC8UJnxL56WQf7nJ5Xhln1jlpfAxAkYo0LMlFY0=
 -----END CERTIFICATE-----`,
 ];
 
-/** The only verification faults that an exact fingerprint match may override: clocks differ. */
+/** Errors of a TLS verification that a matching fingerprint overrides, as the computer's clock may be wrong. */
 const PIN_FALLBACK_ERRORS: readonly string[] = ['CERT_HAS_EXPIRED', 'CERT_NOT_YET_VALID'];
 
 export interface Handshake {
@@ -41,14 +41,14 @@ export function resolvePinnedCerts(pinned = PINNED_LS_CERTS_PEM, env = process.e
   const path = env.VMR_LS_PINNED_CERT_PATH;
   if (!path) return [...pinned];
   try {
-    // Indented, as a settings file may hold it, no parser would take it.
+    // OpenSSL refuses certificates with indented lines, as they are copied from settings files.
     const blocks =
       readFileSync(path, 'utf8')
         .replace(/^[ \t]+/gm, '')
         .match(PEM_CERTIFICATE) ?? [];
     return [...pinned, ...blocks.map((pem) => new X509Certificate(pem).toString())];
   } catch {
-    // Without a sound certificate nothing further is trusted.
+    // A file that can't be read or parsed adds no trust.
     return [...pinned];
   }
 }
@@ -66,7 +66,7 @@ export function decideTlsTrust(
   if (!PIN_FALLBACK_ERRORS.includes(code)) {
     return { accepted: false, reason: `TLS verification failed: ${code}` };
   }
-  // A foreign certificate that has expired reports the same error: only the fingerprint decides.
+  // An expired certificate of another server gives the same error, so only the fingerprint can decide.
   const peer = handshake.peerFingerprint256?.toUpperCase();
   if (peer && pinnedFingerprints.includes(peer)) return { accepted: true, viaPinFallback: true };
   return {
@@ -86,15 +86,14 @@ export interface TrustedTlsOptions {
   port: number;
   pinnedCertsPem?: readonly string[];
   ALPNProtocols?: string[];
-  /** Told when only the fingerprint made the certificate acceptable. */
+  /** Called when only its fingerprint made the certificate acceptable. */
   onPinFallback?: (verificationError: string) => void;
   onRefused?: (reason: string) => void;
 }
 
 /**
- * Starts a TLS connection to the language server. `secureConnect` comes only once the certificate
- * is found trustworthy. A refused peer has got nothing but the handshake, and the socket fails with
- * the verdict's reason.
+ * Opens a TLS connection to the language server. The socket emits `secureConnect` only if the certificate is
+ * trusted. Otherwise it is destroyed with the reason as its error, and the server has got nothing but the handshake.
  */
 export function openTrustedTls(options: TrustedTlsOptions): TLSSocket {
   const { host, port, ALPNProtocols } = options;
@@ -106,10 +105,10 @@ export function openTrustedTls(options: TrustedTlsOptions): TLSSocket {
     ALPNProtocols,
     servername: isIP(host) ? '' : host,
     ca: anchors,
-    // The verdict below decides; without it an expired pinned certificate could never pass.
+    // Left to Node, an expired pinned certificate would always be refused. `decideTlsTrust` judges instead.
     rejectUnauthorized: false,
   });
-  // Whoever hears of the connection writes at once, the HTTP/2 layer first: nobody may hear too soon.
+  // Listeners such as the HTTP/2 layer write at once, so none may get the event before the certificate is judged.
   const emit = socket.emit as (event: string, ...args: unknown[]) => boolean;
   socket.emit = (event: string, ...args: unknown[]) => {
     if (event !== 'secureConnect') return emit.call(socket, event, ...args);
@@ -131,7 +130,7 @@ export function openTrustedTls(options: TrustedTlsOptions): TLSSocket {
   return socket;
 }
 
-/** Waits for a trusted connection; the signal ends only the wait. */
+/** Waits for a trusted connection. The signal ends only this wait, not the connection that it gave. */
 export async function connectTrustedTls(
   options: TrustedTlsOptions & { signal?: AbortSignal },
 ): Promise<TLSSocket> {

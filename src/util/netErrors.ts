@@ -1,2 +1,2 @@
-/** The engine's code for a load that was given up, mostly for a newer one that may have begun already. */
+/** Chromium's error code for an aborted load, mostly because a newer one has taken its place. */
 export const ERR_ABORTED = -3;

@@ -4,15 +4,15 @@ import { getPageScriptPath } from './paths.ts';
 const sources = new Map<string, string>();
 
 /**
- * The code of one statement that runs the function `run` of a page script with the arguments, and has
- * its result as value.
+ * JavaScript source for `executeJavaScript` or `Runtime.evaluate`: one expression that calls the page script's `run`
+ * with the arguments, and gives its result.
  */
 export function pageCall(script: string, ...args: unknown[]): string {
   const list = args.map((arg) => JSON.stringify(arg)).join(', ');
   return `(() => {\n${sourceOf(script)}\nreturn page.run(${list});\n})()`;
 }
 
-/** The text of a function that hands what it is called on to `run`, with its arguments. */
+/** Function source for `Runtime.callFunctionOn`: calls the page script's `run` with `this` and the arguments. */
 export const pageFunction = (script: string): string =>
   `function () {\n${sourceOf(script)}\nreturn page.run(this, ...arguments);\n}`;
 

@@ -1,4 +1,4 @@
-/** Nothing when the text isn't JSON. */
+/** Parses JSON, and gives undefined for invalid text instead of throwing. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

@@ -1,16 +1,16 @@
-/** The name people see. The application's own name (`app.getName()`) names its folders and scheme. */
+/** The name that users see. Folders and the scheme of deep links are named after `app.getName()` instead. */
 export const PRODUCT_DISPLAY_NAME = 'Quorvane';
 
-/** Under this id Windows knows the application: the installer gives it to the shortcut too. */
+/** The id by which Windows knows the application. The installer gives the same one to the shortcut. */
 export const APP_USER_MODEL_ID = 'example.quorvane.hub';
 
 /** The origin of the local language server's web interface, without its port. */
 export const WINDOW_ORIGIN = 'https://127.0.0.1';
 
-/** Carries the token by which the language server knows the application's own calls. */
+/** Request header with the token that proves a call to the language server to be the application's own. */
 export const CSRF_HEADER = 'x-parlune-csrf-token';
 
-/** Asks the system to choose the language server's port. */
+/** Port number with which the system chooses a free port for the language server. */
 export const DYNAMIC_PORT = 0;
 
 /** Experiment flags: the language server's names for them are also their keys in the main store. */

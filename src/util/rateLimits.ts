@@ -1,9 +1,11 @@
-/** Gives a question to ask before each of many things: whether it may still happen in this second. */
+// Each limit is a function to call before every single action: it returns whether that action may still happen.
+
+/** A rate limit for each second, counted from the first action on. */
 export const atMostPerSecond = (limit: number) => atMostIn(1_000, limit);
 
-/** The same for any length of time. */
+/** A rate limit for each period of this many milliseconds. */
 export function atMostIn(periodMs: number, limit: number): () => boolean {
-  // Also used in pages, which may change their globals later.
+  // Page scripts use this too, and the page may replace `performance` later.
   const now = performance.now.bind(performance);
   let began = now();
   let count = 0;
@@ -17,7 +19,7 @@ export function atMostIn(periodMs: number, limit: number): () => boolean {
   };
 }
 
-/** So many in any second, wherever that begins: `atMostPerSecond` can let twice as many through. */
+/** A rate limit over a sliding second. `atMostPerSecond` can let twice as many through around its boundary. */
 export function atMostInAnySecond(limit: number): () => boolean {
   let times: number[] = [];
   return () => {
@@ -29,16 +31,16 @@ export function atMostInAnySecond(limit: number): () => boolean {
   };
 }
 
-/** So many per second, and those that weren't used are saved for a later burst. */
+/** A rate limit that saves unused actions for a later burst, up to `burst` of them. */
 export function tokenBucket(perSecond: number, burst: number): () => boolean {
-  let saved = burst;
+  let tokens = burst;
   let countedAt = performance.now();
   return () => {
     const now = performance.now();
-    saved = Math.min(saved + ((now - countedAt) * perSecond) / 1_000, burst);
+    tokens = Math.min(tokens + ((now - countedAt) * perSecond) / 1_000, burst);
     countedAt = now;
-    if (saved < 1) return false;
-    saved -= 1;
+    if (tokens < 1) return false;
+    tokens -= 1;
     return true;
   };
 }

@@ -1,9 +1,7 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/**
- * Writes a file whole: a crash or a power cut leaves the old one or the new one. Makes its folder if need be.
- */
+/** Replaces a file atomically: after a power cut it has its old or its new text. Creates its folder if needed. */
 export function replaceFileSync(
   file: string,
   text: string,
@@ -17,14 +15,14 @@ export function replaceFileSync(
     try {
       renameSync(next, file);
     } catch {
-      // On Windows a scanner may hold the file open.
+      // On Windows a virus scanner may hold the file open.
       writeFileSync(file, text, options);
     }
   } finally {
     try {
       rmSync(next, { force: true });
     } catch {
-      // The next time takes its place.
+      // The next call overwrites the temporary file.
     }
   }
 }

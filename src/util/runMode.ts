@@ -1,5 +1,5 @@
-/** Runs without any window. The same variable makes the shell itself run without a display. */
+/** Whether the application runs without windows. Electron reads the same variable, and then needs no display. */
 export const HEADLESS = process.env.ELECTRON_OZONE_PLATFORM_HINT === 'headless';
 
-/** A development page, loaded without any language server. */
+/** Address of a development page, which windows show instead of the language server's. No server is started then. */
 export const DEV_URL = process.env.DEV_URL || undefined;

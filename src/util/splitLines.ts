@@ -1,13 +1,13 @@
 const LINE_FEED = 0x0a;
-/** Largest buffer that is kept from one line to the next. */
+/** Buffers larger than this many bytes are freed after each line. */
 const MAX_KEPT_BYTES = 2 ** 20;
 
 export class LineTooLong extends Error {}
 
-/** Splits chunks of any size into lines, in linear time and with the memory of one line. */
+/** Splits a stream of bytes into lines, in linear time and with the memory of one line. */
 export class SplitLines {
   readonly #maxBytes: number;
-  /** The unfinished line, with room for more. */
+  /** Begins with the unfinished line, `#size` bytes long. The rest is spare room. */
   #buffer = Buffer.alloc(0);
   #size = 0;
 
@@ -15,7 +15,10 @@ export class SplitLines {
     this.#maxBytes = maxBytes;
   }
 
-  /** The lines that the chunk completes, without their line feeds; each is valid until the next. */
+  /**
+   * The lines that the chunk completes, without their line feeds. Each shares one buffer, and is valid only until the
+   * next one. Throws `LineTooLong` for more than `maxBytes` without a line feed.
+   */
   *push(chunk: Buffer): Generator<Buffer> {
     let start = 0;
     for (let end = chunk.indexOf(LINE_FEED); end >= 0; end = chunk.indexOf(LINE_FEED, start)) {

@@ -1,7 +1,7 @@
 import { atMostIn } from './rateLimits.ts';
 
 const MAX_REPORTS_PER_MINUTE = 20;
-/** More than any stack, less than a page's whole text in an error's message. */
+/** Characters logged of each error: enough for any stack, too few for a page's whole text in a message. */
 const MAX_REPORT_CHARS = 4_000;
 
 const mayReport = atMostIn(60_000, MAX_REPORTS_PER_MINUTE);

@@ -1,4 +1,7 @@
-/** What the work gives in time, else nothing: then it goes on unwatched. Its failures in time travel. */
+/**
+ * Waits for the work, but not longer than this many milliseconds: then it gives undefined, and the work goes on by
+ * itself. Rejects if the work fails before that.
+ */
 export async function within<T>(ms: number, work: Promise<T>): Promise<T | undefined> {
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<undefined>((resolve) => {

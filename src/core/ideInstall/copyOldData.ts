@@ -7,12 +7,12 @@ const COPIES = [
   ['backup IDE', IDE_BACKUP_DATA_DIR],
 ] as const;
 
-/** Makes good what a quit has cut short, the copies that it never came to included. */
+/** Makes all copies if an earlier run was ended while it made them. */
 export async function finishOldData(): Promise<void> {
   if (COPIES.some(([, folder]) => isHalfCopied(folder))) await copyOldData();
 }
 
-/** Gives the separate IDE its data, and keeps a copy of what there was. Never fails. */
+/** Copies the older product's editor data: once for the separate IDE, once as a backup. Never fails. */
 export async function copyOldData(): Promise<void> {
   for (const [name, folder] of COPIES) {
     if (!existsSync(IDE_OLD_DATA_DIR) || existsSync(folder)) continue;

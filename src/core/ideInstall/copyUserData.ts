@@ -3,31 +3,31 @@ import { sep } from 'node:path';
 // Electron's `node:fs` takes `*.asar` files, which extensions may hold, for folders.
 import { promises as fs } from 'original-fs';
 
-/** What costs a single file or folder, and not the whole copy. */
+/** Errors for which a file or folder is skipped, while the copy goes on. */
 const UNREADABLE: readonly unknown[] = ['EACCES', 'EPERM', 'EBUSY', 'EIO'];
-/** A running editor replaces files under the hands of whoever copies them. */
+/** Times a folder is read in search of files that a running editor has replaced during the copy. */
 const MAX_PASSES = 3;
 
 const unfinished = (destination: string) => `${destination}.partial`;
 
-/** Whether an earlier run ended amid the copy. */
+/** Whether an earlier run ended in the middle of this copy. */
 export const isHalfCopied = (destination: string) =>
   !existsSync(destination) && existsSync(unfinished(destination));
 
-/** Copies a folder of user data. What was changed at the destination since stays as it is there. */
+/** Copies a folder of user data. Files that are newer at the destination stay as they are. */
 export async function copyUserData(source: string, destination: string): Promise<void> {
   if (!existsSync(source)) {
     console.warn(`[IDE Wizard] Source path does not exist: ${source}`);
     return;
   }
-  // A folder that the user keeps elsewhere would be copied as a mere link.
+  // If the user has moved the folder and left a symbolic link, only that link would be copied.
   const folder = await fs.realpath(source, { encoding: 'buffer' });
   if (existsSync(destination)) await copyFolder(folder, Buffer.from(destination));
   else await copyAnew(folder, destination);
   console.log(`[IDE Wizard] Copied user data: ${source} → ${destination}`);
 }
 
-/** Half a copy would pass for a whole one, so it gets its name last. */
+/** Copies into a temporary folder and renames it at the end, so that half a copy never passes for a whole one. */
 async function copyAnew(source: Buffer, destination: string): Promise<void> {
   const half = unfinished(destination);
   const remove = () => fs.rm(half, { recursive: true, force: true });
@@ -36,13 +36,13 @@ async function copyAnew(source: Buffer, destination: string): Promise<void> {
     await copyFolder(source, Buffer.from(half));
     await fs.rename(half, destination);
   } catch (error) {
-    // It may be what has filled the disk.
+    // The disk may be full because of this copy.
     await remove();
     throw error;
   }
 }
 
-/** Paths are bytes: names need not be UTF-8. */
+/** Paths are buffers, since file names need not be valid UTF-8. */
 async function copyFolder(source: Buffer, destination: Buffer): Promise<void> {
   const copied = new Set<string>();
   for (let pass = 1, isWhole = false; !isWhole && pass <= MAX_PASSES; pass++) {
@@ -77,5 +77,5 @@ async function copyEntry(source: Buffer, destination: Buffer): Promise<void> {
   } else if (ours.isFile() && !(theirs && theirs.mtimeMs >= ours.mtimeMs)) {
     await fs.copyFile(source, destination);
   }
-  // Nothing else can be copied, such as a socket left over from a running editor.
+  // Sockets, which editors leave behind, and other special files can't be copied.
 }

@@ -13,7 +13,7 @@ const ARCHIVE_EXTENSIONS: Partial<Record<NodeJS.Platform, string>> = {
 };
 const SERVICE_TIMEOUT_MS = 30_000;
 
-/** Installs the separate IDE and brings its data up to date. Fails with the first failing step. */
+/** Downloads and installs the separate IDE, then copies the older product's data to it. */
 export async function downloadAndInstallIde(service = IDE_DOWNLOAD_SERVICE_URL): Promise<void> {
   const address = await fetchIdeDownloadUrl(getPlatformKey(), service);
   const folder = await mkdtemp(join(tmpdir(), 'velmora-ide-'));
@@ -32,7 +32,7 @@ export async function downloadAndInstallIde(service = IDE_DOWNLOAD_SERVICE_URL):
   await copyUserData(IDE_OLD_DATA_DIR, IDE_NEW_DATA_DIR);
 }
 
-/** The name under which the download service knows a build. */
+/** The download service's name for the build of a platform. */
 export function getPlatformKey(platform = process.platform, arch = process.arch): string {
   if (platform === 'darwin' && arch === 'x64') return 'darwin';
   return `${platform}-${arch}${platform === 'win32' ? '-user' : ''}`;

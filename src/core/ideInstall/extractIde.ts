@@ -6,12 +6,12 @@ import { promisify } from 'node:util';
 // Electron's `node:fs` takes `*.asar` files, which editors hold, for folders.
 import { promises as fs } from 'original-fs';
 
-/** A tool may warn of every single file, and would be killed for a mebibyte of that. */
+/** Runs a tool without a limit for its output: with a warning for every file it would exceed Node's, and be killed. */
 const run = (tool: string, args: string[]) =>
   promisify(execFile)(tool, args, { maxBuffer: Number.POSITIVE_INFINITY });
 const remove = (path: string) => fs.rm(path, { recursive: true, force: true });
 
-/** Installs a downloaded build. A failed install never passes for an installed IDE. */
+/** Installs a downloaded build. A failed installation leaves nothing that looks like an installed IDE. */
 export async function extractIde(
   archivePath: string,
   installPath: string,
@@ -43,7 +43,7 @@ async function installBundle(archivePath: string, installPath: string): Promise<
   }
 }
 
-/** The installed bundle steps aside, and comes back if the new one doesn't make it. */
+/** Replaces the installed bundle, and puts it back if that fails. */
 async function replaceBundle(bundle: string, installPath: string): Promise<void> {
   const aside = `${installPath}.old`;
   const isReplacing = existsSync(installPath);
@@ -67,7 +67,7 @@ async function unpack(archivePath: string, installPath: string): Promise<void> {
   try {
     await run('tar', ['-xzf', archivePath, '-C', installPath, '--strip-components=1']);
   } catch (error) {
-    // The folder alone counts as an installed IDE.
+    // An empty folder would count as an installed IDE.
     if (isNew) await remove(installPath);
     throw error;
   }

@@ -3,13 +3,14 @@ import { join } from 'node:path';
 
 const familyDir = join(homedir(), '.ostrel');
 
-/** Editor data of the older product, which held the IDE as well. */
+/** Editor data of the older product, which included the IDE. */
 export const IDE_OLD_DATA_DIR = join(familyDir, 'velmora');
-/** Data of the separate IDE. */
+/** Editor data of the separate IDE. */
 export const IDE_NEW_DATA_DIR = join(familyDir, 'velmora-ide');
+/** Backup of the older product's editor data. */
 export const IDE_BACKUP_DATA_DIR = join(familyDir, 'velmora-backup');
 
-/** Where the separate IDE is installed. */
+/** The bundle, program or folder of the installed separate IDE, depending on the platform. */
 export function getIdeInstallPath(platform = process.platform, env = process.env): string {
   const home = homedir();
   switch (platform) {

@@ -4,12 +4,12 @@ import { finishOldData } from './copyOldData.ts';
 import { IDE_NEW_DATA_DIR, IDE_OLD_DATA_DIR } from './ideFolders.ts';
 import { showIdeInstallWizard } from './wizard.ts';
 
-/** Main-store key: "true" once the offer was considered, whatever came of it. */
+/** Main-store key: "true" once the application has decided whether to show the wizard. */
 const WIZARD_SHOWN_KEY = 'ide-install-wizard-shown';
 
 /**
- * Offers the separate IDE, once, to those who come from the older product. Done when the wizard is
- * dismissed; false when none was shown. The application starts whatever happens here.
+ * Offers the separate IDE, once, to users of the older product. Resolves when the wizard is closed, to whether it was
+ * shown. Never rejects, so that the start-up goes on.
  */
 export async function maybeShowIdeInstallWizard(storageManager: StorageManager): Promise<boolean> {
   try {
@@ -22,6 +22,7 @@ export async function maybeShowIdeInstallWizard(storageManager: StorageManager):
   }
 }
 
+/** Decides whether to show the wizard, and remembers that for later starts. */
 export async function shouldShowIdeInstallWizard(storageManager: StorageManager): Promise<boolean> {
   const skip = (why: string) => {
     console.log(`[IDE Wizard] ${why}, skipping.`);

@@ -15,7 +15,7 @@ find('explore').addEventListener('click', () => {
   void wizardAPI.completeWizard(find<HTMLInputElement>('download').checked);
 });
 
-// As part of the page, a slow font service would hold back its first picture.
+// In the page's HTML, a slow font service would delay the first paint.
 document.head.append(
   Object.assign(document.createElement('link'), { rel: 'stylesheet', href: WEB_FONT_URL }),
 );

@@ -9,7 +9,7 @@ import { copyOldData } from './copyOldData.ts';
 import { downloadAndInstallIde } from './downloadAndInstall.ts';
 import { getWizardHtml, WIZARD_BACKGROUND } from './wizardHtml.ts';
 
-/** Done when the user has pressed the button or closed the window. Never fails. */
+/** Shows the wizard. Resolves when the user has pressed its button or closed its window. Never rejects. */
 export function showIdeInstallWizard(): Promise<void> {
   const window = new BrowserWindow({
     width: 720,
@@ -33,7 +33,7 @@ export function showIdeInstallWizard(): Promise<void> {
     void setUp(window);
   });
   loadPage(window).catch((error) => {
-    // Nobody could close a window that never shows, and the start waits for its end.
+    // The user can't close a window that never shows, and the start waits for its end.
     if (window.isDestroyed()) return;
     console.error('[IDE Wizard] Failed to load the page:', error);
     window.destroy();

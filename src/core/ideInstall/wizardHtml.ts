@@ -9,7 +9,7 @@ const POLICY = [
   `font-src ${FONTS}`,
 ].join('; ');
 
-/** Also the window's own colours, which show until the page does. */
+/** Background of the page, and of its window until the page has loaded. */
 export const WIZARD_BACKGROUND = { dark: '#0D0D0D', light: '#FAFAFA' };
 
 const STYLE = `
@@ -103,7 +103,7 @@ button:active { filter: brightness(0.94); }
 @media (prefers-reduced-motion: reduce) { section { animation: none; } }
 `;
 
-/** The wizard's page, whole: it is loaded from its own address and can fetch nothing but a font. */
+/** The wizard's page for a `data:` URL. It can load nothing but a web font. */
 export function getWizardHtml(iconBase64: string, script: string): string {
   return `<!doctype html>
 <html lang="en">

@@ -13,7 +13,7 @@ import {
 
 export const INITIAL_CHECK_DELAY_MS = 10_000;
 export const CHECK_INTERVAL_MS = 60 * 60 * 1000;
-/** Environment variable with the version that this start was to bring, for the next one to know. */
+/** Environment variable by which a restarted application knows which version it was restarted for. */
 const TRIED_UPDATE = 'VMR_TRIED_UPDATE';
 const HEADLESS_SWITCHES = [
   '--ozone-platform=headless',
@@ -21,25 +21,25 @@ const HEADLESS_SWITCHES = [
   '--disable-gpu',
   '--no-sandbox',
 ];
-/** Files that the system installs. Any other download on Linux is the application itself. */
+/** Packages that Linux's package manager installs. Any other download is the executable itself. */
 const SYSTEM_PACKAGE = /\.(deb|rpm|pacman)$/;
 
 export interface AutoUpdaterOptions {
   app: Pick<App, 'isPackaged' | 'getVersion' | 'getAppPath' | 'quit'>;
-  /** The file that starts the application, and gives way to an update on Linux. */
+  /** Path of the application's executable, which an update replaces on Linux. */
   executable: string;
   headless: boolean;
   settingsService: Pick<SettingsService, 'getSetting' | 'onSettingChanged'>;
   display: UpdateDisplay;
-  /** Windows can't replace an application whose language server runs. */
+  /** Stopped for an installation on Windows, which can't replace the files of running programs. */
   languageServer: { stop(): Promise<void>; restart(): Promise<void> };
   platform?: NodeJS.Platform;
   loadClient?: () => Promise<UpdateClient>;
 }
 
-/** Keeps the application current, and tells people and the language server how far it is. */
+/** Finds, downloads and installs updates, and tells users and the language server about their progress. */
 export class AutoUpdater {
-  /** What a click on the menu's update item does under its current label. */
+  /** What a click on the menu's update item does, by the label that the item has then. */
   readonly updateActions: Readonly<Partial<Record<string, () => void>>> = {
     [MenuUpdateStep.CheckForUpdates]: () => void this.checkForUpdates(true),
     [MenuUpdateStep.RestartToUpdate]: () => this.#restartIntoUpdate(),
@@ -49,7 +49,7 @@ export class AutoUpdater {
   readonly #platform: NodeJS.Platform;
   #client: Promise<UpdateClient> | undefined;
   #lastState: UpdateStatus = { type: UpdateState.Idle };
-  /** The check in progress was asked for by the user, who wants an answer either way. */
+  /** The user has asked for the running check, and wants to hear its result even if there is no update. */
   #isManualCheck = false;
   #installingUpdate = false;
   #updaterInitialized = false;
@@ -60,7 +60,7 @@ export class AutoUpdater {
     this.#platform = options.platform ?? process.platform;
   }
 
-  /** Begins the regular checks, as far as the user wants them. */
+  /** Begins the regular checks, unless the user has turned them off. */
   initAutoUpdater(): void {
     const { app, executable, settingsService } = this.#options;
     const key = SettingKey.AUTO_CHECK_FOR_UPDATES;
@@ -85,15 +85,15 @@ export class AutoUpdater {
     }
   }
 
-  /** Never fails: the client reports how the check went. */
+  /** Never rejects. Results and errors come as events of the client. */
   async checkForUpdates(isManual = false): Promise<void> {
     this.#isManualCheck = isManual;
     try {
       const client = await this.#getClient();
       const result = await client.checkForUpdates();
-      // A failed download reports itself as well.
+      // The client emits an "error" event for a failed download.
       result?.downloadPromise?.catch(() => {});
-      // Run from the sources, the client looks nowhere and tells of nothing.
+      // In a run from the sources the client doesn't check, and emits no event.
       if (!result) this.#endManualCheck();
     } catch (error) {
       console.error('[AutoUpdater] Failed to check for updates:', messageOf(error));
@@ -116,7 +116,7 @@ export class AutoUpdater {
     const { languageServer } = this.#options;
     this.#installingUpdate = true;
     try {
-      // Here the installer starts before the application has quit.
+      // On Windows the installer starts before the application has quit.
       await languageServer.stop();
       install();
     } finally {
@@ -138,7 +138,7 @@ export class AutoUpdater {
       if (!headless) display.sayNotInstalled(messageOf(error));
       throw error;
     }
-    // The client would start the new version at once, which gives way to the one still running.
+    // The client would start the new version at once. That would quit, as the old one still runs.
     client.autoInstallOnAppQuit = false;
     lifecycle.isUpdating = true;
     if (headless) console.log('[AutoUpdater] Headless mode: Scheduling post-quit restart.');
@@ -146,7 +146,7 @@ export class AutoUpdater {
     app.quit();
   }
 
-  /** An AppImage's user finds the new version at the next start. */
+  /** Replaces an AppImage at the quit, so that the next start runs the new version. */
   async installAtQuit(): Promise<void> {
     const { app, executable } = this.#options;
     if (!process.env.APPIMAGE || !app.isPackaged || this.#installingUpdate) return;
@@ -163,7 +163,7 @@ export class AutoUpdater {
     this.#options.display.pushState(state);
   }
 
-  /** Only what is known already: the language server may ask as often as it likes. */
+  /** The last known state. Never starts a check, since the language server may ask often. */
   getHostUpdateStatus() {
     const { type, update } = this.#lastState;
     const currentVersion = this.#options.app.getVersion();
@@ -175,7 +175,7 @@ export class AutoUpdater {
     };
   }
 
-  /** Moves an update forward for the language server. False when there is nothing it can do. */
+  /** Does the next step of an update for the language server. Returns false if it can't be installed. */
   applyHostUpdate(): boolean {
     switch (this.#lastState.type) {
       case UpdateState.Ready:
@@ -261,7 +261,7 @@ export class AutoUpdater {
     if (!this.#options.app.isPackaged) {
       console.log('[AutoUpdater] Headless mode: Skipping quitAndInstall (not packaged).');
     } else if (process.env[TRIED_UPDATE] === version) {
-      // Another try would cost another restart, and so on for ever.
+      // Another try would restart the application again and again.
       console.error(`[AutoUpdater] Keeping this version: ${version} didn't take its place.`);
     } else {
       process.env[TRIED_UPDATE] = version;

@@ -2,14 +2,17 @@ import { spawn } from 'node:child_process';
 import { copyFile, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
-/** The update beside its executable. Each run has its own: another profile may be updated from the same file. */
+/**
+ * Path of the downloaded update beside the executable. It holds the process id, since several profiles may run, and
+ * update, the same executable.
+ */
 const successorOf = (executable: string) => `${executable}.${process.pid}.new`;
-/** Longer than any copy goes without a write, or a restart without an end of the run before. */
+/** Age of an update file that no running process can still be writing or waiting to use. */
 const ABANDONED_AFTER_MS = 600_000;
 
 /**
- * Waits for the application's end and starts it again, on the update if there is one. What an
- * AppImage's own runtime has left open would keep its old files mounted for ever.
+ * Shell script that waits for the end of the application, puts the update in its place if there is one, and starts it
+ * again. It closes inherited file descriptors, which would keep the old AppImage mounted.
  */
 const RESTART_SCRIPT = `
 pid=$1 executable=$2 successor=$3
@@ -26,8 +29,8 @@ exec "$(command -v bash || echo sh)" -c "$close" sh "$executable" "$@"
 `;
 
 /**
- * Lays the update beside the executable, whose place it takes at the next restart, or right away. Fails,
- * and leaves nothing behind, where that can't be: the application is still there to say so.
+ * Copies the update beside the executable, and with `replaceNow` over it. Otherwise the script of `restartAfterQuit`
+ * replaces the executable. Rejects, and leaves no file behind, if the folder can't be written.
  */
 export async function layOutUpdate(
   downloadedFile: string,
@@ -40,7 +43,7 @@ export async function layOutUpdate(
     await copyFile(downloadedFile, file);
     await using copy = await open(file);
     await copy.chmod(0o755);
-    // A power cut after the replacement would leave an empty file.
+    // Without this, a power cut after the replacement could leave an empty file.
     await copy.sync();
     if (replaceNow) await rename(file, executable);
   } catch (error) {
@@ -49,7 +52,7 @@ export async function layOutUpdate(
   }
 }
 
-/** Removes what copies have left that were broken off, by a shutdown for instance. */
+/** Removes update files of runs that were ended before they could use them. */
 export async function removeAbandonedUpdates(executable: string): Promise<void> {
   const folder = dirname(executable);
   const isUpdate = new RegExp(`^${RegExp.escape(basename(executable))}\\.\\d+\\.new$`);
@@ -59,12 +62,12 @@ export async function removeAbandonedUpdates(executable: string): Promise<void> 
     try {
       if (Date.now() - (await stat(file)).mtimeMs > ABANDONED_AFTER_MS) await rm(file);
     } catch {
-      // Another run was faster, or the folder isn't the user's.
+      // Another run has removed the file, or the user may not.
     }
   }
 }
 
-/** Leaves a script behind that starts the application again once it has quit. */
+/** Starts a script that waits for the application to quit, and then starts it again. */
 export function restartAfterQuit(executable: string, args: readonly string[]): void {
   const fail = (error: unknown) => console.error('Failed to schedule restart:', error);
   const words = [String(process.pid), executable, successorOf(executable), ...args];

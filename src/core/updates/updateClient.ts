@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { App } from 'electron';
 import type { AppUpdater, UpdateCheckResult } from 'electron-updater';
 
-/** What the application needs of the library that finds, downloads and installs updates. */
+/** The members of `electron-updater` that the application uses. */
 export interface UpdateClient {
   on: AppUpdater['on'];
   checkForUpdates(): Promise<UpdateCheckResult | null>;
@@ -11,7 +11,7 @@ export interface UpdateClient {
   autoInstallOnAppQuit: boolean;
   /** The downloaded installer. */
   readonly installerPath: string | null;
-  /** Whether the installer was started; macOS doesn't tell. */
+  /** Whether the installer was started. Undefined on macOS. */
   readonly quitAndInstallCalled?: boolean;
 }
 
@@ -21,26 +21,26 @@ export interface UpdateClientOptions {
   platform?: NodeJS.Platform;
 }
 
-/** The library takes a tenth of a second to load, so nobody waits for it before a first check. */
+/** Loads and configures the library. Called at the first check, since that takes a tenth of a second. */
 export async function loadUpdateClient(options: UpdateClientOptions): Promise<UpdateClient> {
   const { app, headless, platform = process.platform } = options;
   const { autoUpdater } = (await import('electron-updater')).default;
   const windows = platform === 'win32';
-  // From the sources there is only the feed that a developer names, if any.
+  // A run from the sources checks for updates only if the developer has configured a feed.
   autoUpdater.forceDevUpdateConfig =
     !app.isPackaged && existsSync(join(app.getAppPath(), 'dev-app-update.yml'));
   autoUpdater.channel = windows ? `latest-${process.arch}-win` : `latest-${process.arch}`;
-  // Setting a channel allows it.
+  // Setting a channel has turned this on.
   autoUpdater.allowDowngrade = false;
   autoUpdater.disableWebInstaller = windows;
   autoUpdater.disableDifferentialDownload = windows;
   autoUpdater.requestHeaders = { 'x-app-version': app.getVersion() };
   autoUpdater.autoDownload = true;
-  // A silent installer started by a quit can be cut off by a system shutdown, which on Windows
-  // costs the whole installation. Without a display updates are installed as soon as they arrive.
-  // The library deletes an AppImage before it has the new one in its place: `installAtQuit` does without.
+  // On Windows, a system shutdown could interrupt the installer and leave no application at all. Headless runs
+  // install updates as soon as they are downloaded. For an AppImage the library deletes the old file before the new
+  // one is in place, so `AutoUpdater.installAtQuit` replaces it instead.
   autoUpdater.autoInstallOnAppQuit =
     app.isPackaged && !windows && !headless && !process.env.APPIMAGE;
-  // Two members are declared for the library's own subclasses only.
+  // The library declares two of these members as protected.
   return autoUpdater as unknown as UpdateClient;
 }

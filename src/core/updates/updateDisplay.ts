@@ -3,10 +3,10 @@ import { showBox } from '../../windows/showBox.ts';
 import type { HubWindows } from '../publishToHubPages.ts';
 import type { MenuUpdateStep, UpdateStatus } from './updateState.ts';
 
-/** Where people see how far an update is. */
+/** Shows users the progress of an update. */
 export interface UpdateDisplay {
   pushState(state: UpdateStatus): void;
-  /** The menu has the item on macOS only. */
+  /** Updates the menu's update item, which exists only on macOS. */
   showMenuStep(step: MenuUpdateStep, enabled: boolean): void;
   sayUpToDate(): void;
   sayNotInstalled(reason: string): void;

@@ -1,6 +1,6 @@
 /**
- * The update's state as the Hub page hears of it. The page takes a text it doesn't know for "idle",
- * so a misspelling would fail silently. Three of these it knows but is never sent.
+ * States of an update as they are sent to the Hub page, which takes unknown ones for "idle". `Disabled`, `Downloaded`
+ * and `Updating` are never sent.
  */
 export const UpdateState = {
   Idle: 'idle',
