@@ -1,8 +1,8 @@
 const STEPS = 50;
 
 /**
- * Like `setTimeout`, but for time that the computer is awake: on some systems a timer also counts its sleep,
- * and all that slept with it would be late. Returns what cancels the call.
+ * Like `setTimeout`, but counts neither the computer's sleep nor times in which this process was blocked: whatever the
+ * timeout waits for couldn't happen then either. Returns a function that cancels it.
  */
 export function afterAwake(ms: number, run: () => void): () => void {
   let steps = STEPS;

@@ -1,16 +1,16 @@
-/** What only the desktop shell knows about the running application. */
+/** Versions and paths of the running application, as the language server needs them. */
 export interface ApplicationFacts {
   version: string;
-  /** False also for a development run through a copy of the stock runtime. */
+  /** False also for a development run through a renamed copy of Electron's executable. */
   isPackaged: boolean;
-  /** Holds the files that were packaged beside the code. */
+  /** Folder of the files that were packaged beside the code. */
   resourcesDir: string;
-  /** Holds `bin` and `node_modules` in a run from the sources. */
+  /** In a run from the sources, the folder with `bin` and `node_modules`. */
   projectDir: string;
   userDataDir: string;
   /** Name of the language server's own data folder. */
   appDataDirName: string;
   lsLogPath: string;
-  /** Where the engine publishes its debugging port, when it was started with one. */
+  /** The file in which Chromium publishes its remote-debugging port, if it has one. */
   activePortFile?: string;
 }

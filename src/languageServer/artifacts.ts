@@ -3,7 +3,7 @@ import { DEFAULT_UPDATER_BASE_URL, PUBLIC_ARTIFACT_BASE_URL } from '../util/serv
 export type LinuxArch = 'x64' | 'arm64';
 type Get = (url: string) => Promise<Response>;
 
-/** The folder of a released version's builds; `get` is whatever plain GET the caller prefers. */
+/** URL of the folder with a released version's builds. */
 export async function resolveStableArtifactDir(version: string, get: Get = fetch): Promise<string> {
   const url = `${DEFAULT_UPDATER_BASE_URL}/releases`;
   const response = await get(url);
@@ -14,21 +14,21 @@ export async function resolveStableArtifactDir(version: string, get: Get = fetch
   return `${PUBLIC_ARTIFACT_BASE_URL}/velmora-hub/${version}-${release.execution_id}`;
 }
 
-/** The folder of the newest early-release build, whatever this application's version is. */
+/** URL of the folder with the newest early-release build, whatever this application's version is. */
 export async function resolveForemarkArtifactDir(arch: LinuxArch): Promise<string> {
   const url = `${PUBLIC_ARTIFACT_BASE_URL}/foremark/latest-${arch}-linux.yml`;
   const response = await fetch(url);
   if (!response.ok) {
     throw new Error(`Failed to fetch foremark channel file: HTTP ${response.status}`);
   }
-  // Loaded here: hardly anybody needs it.
+  // Imported here, as few users need it.
   const { parse } = await import('yaml');
-  // As written: 1.10 is no number.
+  // Keeps the version a text: as a number, 1.10 would become 1.1.
   const version = parse(await response.text(), { schema: 'failsafe' })?.version;
   if (!version) throw new Error(`No version in foremark channel file at ${url}`);
   return `${PUBLIC_ARTIFACT_BASE_URL}/foremark/${version}`;
 }
 
-/** The Linux language server in a folder of builds. */
+/** URL of the Linux language server in a folder of builds. */
 export const linuxServerUrl = (folder: string, arch: LinuxArch) =>
   `${folder}/unsigned/language_server-linux-${arch}`;

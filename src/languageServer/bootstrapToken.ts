@@ -5,7 +5,7 @@ import { postToLanguageServer, readBody } from './loopbackCall.ts';
 const ACTIVE_LS_MINT_ATTEMPT_TIMEOUT_MS = 5000;
 const ACTIVE_LS_MINT_MAX_WAIT_MS = 30_000;
 const ACTIVE_LS_MINT_RETRY_DELAY_MS = 150;
-/** In characters, which take up to three bytes each. */
+/** Longest answer, in characters. In bytes it may be three times as long. */
 const MAX_MINT_RESPONSE_BYTES = 4096;
 
 export type MintOutcome =
@@ -20,7 +20,7 @@ export function isLoopbackHostname(hostname: string): boolean {
   return LOOPBACK_HOSTNAMES.includes(hostname.toLowerCase());
 }
 
-/** A one-time token with which the next page load signs in, or undefined. Never rejects. */
+/** Asks the language server for a one-time token, with which the next page load signs in. Never rejects. */
 export async function mintActiveLsBootstrapToken(): Promise<string | undefined> {
   const serverBaseUrl = getActiveLsBaseUrl();
   const csrfToken = getActiveLsCsrfToken();
@@ -43,8 +43,8 @@ export interface MintParams {
 }
 
 /**
- * The server reports its port seconds before it accepts connections, so a failed connection is
- * tried again until the deadline, while a definite answer ends the mint at once.
+ * Retries failed connections until the deadline, since the server reports its port seconds before it accepts
+ * connections. Any definite answer ends the retries.
  */
 export async function mintBootstrapTokenWithRetry(params: MintParams): Promise<string | undefined> {
   const { serverBaseUrl, csrfToken, attemptTimeoutMs, retryDelayMs } = params;
@@ -55,7 +55,7 @@ export async function mintBootstrapTokenWithRetry(params: MintParams): Promise<s
     if (outcome.kind === 'ok') return outcome.token;
     if (outcome.kind === 'definitive_failure') return undefined;
     await pause(retryDelayMs);
-    // Whatever took longer was the computer's sleep, and the server's too.
+    // More than the timeouts allow can only be the computer's sleep, in which the server slept too.
     leftMs -= Math.min(Math.max(1, performance.now() - began), timeoutMs + retryDelayMs);
   }
   return undefined;
@@ -82,7 +82,7 @@ async function mintBootstrapTokenAttempt(params: MintAttemptParams): Promise<Min
     const token = response.statusCode === 200 && tokenIn(body);
     return token ? { kind: 'ok', token } : DEFINITIVE;
   } catch (error) {
-    // A request that can't even be formed never will be; anything else is the connection's fault.
+    // Only an invalid request gives a TypeError, and would do so again. Other errors come from the connection.
     return error instanceof TypeError ? DEFINITIVE : RETRYABLE;
   }
 }
@@ -90,7 +90,7 @@ async function mintBootstrapTokenAttempt(params: MintAttemptParams): Promise<Min
 function tokenIn(body: string): string | undefined {
   try {
     const token: unknown = JSON.parse(body)?.bootstrapToken;
-    // Half a character can't stand in an address.
+    // A lone surrogate can't be encoded in a URL.
     return typeof token === 'string' && token.isWellFormed() ? token : undefined;
   } catch {
     return undefined;
@@ -115,13 +115,13 @@ export function withBootstrapTokenFragment(urlString: string, bootstrapToken?: s
   return withFragment(url, segments);
 }
 
-/** The URL with these segments as its fragment, the first of which may begin with a "#" of its own. */
+/** Replaces the URL's fragment. The first segment may itself begin with a "#", which stays. */
 export function withFragment(url: URL, segments: readonly string[]): string {
   url.hash = segments.length > 0 ? `#${segments.join('&')}` : '';
   return url.href;
 }
 
-/** Where a window goes once the server is back on another port; undefined: it keeps its page. */
+/** The address that a window loads when the server has moved to another port. Undefined if it keeps its page. */
 export function buildLsRestartWindowUrl(
   currentWindowUrl: string,
   newServerBaseUrl: string,

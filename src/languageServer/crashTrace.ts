@@ -1,3 +1,4 @@
+/** Characters kept of the end of the server's error output. */
 const MAX_STDERR_BUFFER = 100_000;
 
 const CRASH_TRIGGER_PHRASES = [
@@ -9,7 +10,7 @@ const CRASH_TRIGGER_PHRASES = [
   'panic serving',
 ];
 
-/** The lines from the first that announces a crash, or undefined when none does. */
+/** All lines from the first one that announces a crash. Undefined without such a line. */
 export function extractCrashStackTrace(stderr: string): string | undefined {
   const lines = stderr.split('\n');
   const first = lines.findIndex((line) =>
@@ -18,7 +19,7 @@ export function extractCrashStackTrace(stderr: string): string | undefined {
   return first < 0 ? undefined : lines.slice(first).join('\n');
 }
 
-/** Keeps the end of a text that arrives in chunks, dropping its oldest chunks whole. */
+/** Keeps the last chunks of a text that arrives in chunks. */
 export class TextTail {
   readonly #chunks: string[] = [];
   #length = 0;

@@ -1,6 +1,6 @@
 import { WINDOW_ORIGIN } from '../util/product.ts';
 
-/** The running local language server: port 0 while there is none. Kept in memory only. */
+/** How to reach the local language server. The port is 0 while none runs. */
 const active = { port: 0, csrfToken: '' };
 
 /** Changes only the fields that are given. */

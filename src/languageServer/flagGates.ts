@@ -1,7 +1,7 @@
 import { developerOverride, isFlagOn } from '../store/flags.ts';
 import { RC_BROWSER_STREAM_FLAG } from '../util/product.ts';
 
-/** Whether remote viewers may watch the agent's browser, by what the main store holds. */
+/** Whether the flag is on that lets remote viewers watch the agents' tabs. `items` are those of the main store. */
 export function evaluateRemoteControlBrowserStreamEnabled(
   items: Readonly<Record<string, unknown>>,
   env = process.env,

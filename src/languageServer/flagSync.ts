@@ -9,19 +9,19 @@ import { postToLanguageServer, readBody } from './loopbackCall.ts';
 
 const KESTROW_POLL_TIMEOUT_MS = 15_000;
 const KESTROW_POLL_INTERVAL_MS = 60_000;
-/** Just above the 3 s after which the server itself asks for flags again. */
+/** Just longer than the 3 s after which the server itself retries to get flags. */
 const KESTROW_EMPTY_RETRY_DELAY_MS = 3500;
 const GET_KESTROW_FLAGS_PATH = '/ryx.language_server_pb.LanguageServerService/GetKestrowFlags';
 const MAX_RESPONSE_BYTES = 1_048_576;
 
-/** The flags kept in the main store, where their gates read them without a server. */
+/** The flags that are copied to the main store, where they can be read while no server runs. */
 const SYNCED_FLAGS: readonly { flag: string; isWrittenWhileOff: boolean }[] = [
   { flag: WCV_THREE_LAYER_STACK_FLAG, isWrittenWhileOff: true },
   { flag: RC_BROWSER_STREAM_FLAG, isWrittenWhileOff: false },
   { flag: CUA_MACOS_FLAG, isWrittenWhileOff: false },
 ];
 
-/** The server's flag snapshot as it came, or undefined after any failure. Never rejects. */
+/** Fetches the server's flags. Undefined after any failure. Never rejects. */
 export async function fetchKestrowFlags(
   port: number,
   csrfToken: string,
@@ -48,7 +48,7 @@ export async function fetchKestrowFlags(
 
 type FlagEntry = { keyString?: unknown; disabled?: unknown } | null;
 
-/** The snapshot's flags; undefined when there are none, which tells nothing about any flag. */
+/** The flags in an answer. Undefined if there are none: the server hasn't got them yet. */
 function flagEntries(body: unknown): FlagEntry[] | undefined {
   type Snapshot = { experimentConfig?: { experiments?: unknown } } | null | undefined;
   const experiments = (body as Snapshot)?.experimentConfig?.experiments;
@@ -62,7 +62,7 @@ export function parseKestrowBoolFlag(body: unknown, flagKey: string): boolean | 
   );
 }
 
-/** What has to change in the store for it to hold the snapshot's flags. */
+/** The changes that bring the store's flags up to date with an answer. */
 function flagChanges(body: unknown, items: Items): Items {
   const changes: Items = {};
   for (const { flag, isWrittenWhileOff } of SYNCED_FLAGS) {
@@ -79,7 +79,7 @@ export interface FlagSyncOptions {
   fetchFlags?: typeof fetchKestrowFlags;
 }
 
-/** Mirrors the flags of the server on one port, until `end`. */
+/** Copies the flags of the server on one port, again and again. */
 class PortPolls {
   readonly #port: number;
   readonly #options: FlagSyncOptions;
@@ -96,13 +96,13 @@ class PortPolls {
     this.#launch(false);
   }
 
-  end(): void {
+  dispose(): void {
     this.#ended.abort();
     clearInterval(this.#interval);
     this.#cancelFollowUp();
   }
 
-  /** Polls once more after a running poll: that one may have begun before the caller's reason. */
+  /** Polls now, or once more after a running poll, whose answer may be older than the caller's reason. */
   refresh(): Promise<void> {
     if (!this.#poll) return this.#launch(true);
     this.#trailingPoll ??= this.#poll.then(() => {
@@ -117,7 +117,7 @@ class PortPolls {
     if (this.#poll) return this.#poll;
     if (followsUp) this.#cancelFollowUp();
     this.#poll = this.#run(followsUp)
-      // The stored flags stay as they are until a later poll can write them.
+      // The stored flags stay as they are until the next poll.
       .catch(() => {})
       .finally(() => {
         this.#poll = undefined;
@@ -153,7 +153,7 @@ class PortPolls {
   }
 }
 
-/** Keeps the main store's flags as the language server has them. */
+/** Keeps the feature flags in the main store equal to those of the language server. */
 export class KestrowFlagSync {
   readonly #options: FlagSyncOptions;
   #polls?: PortPolls;
@@ -163,15 +163,15 @@ export class KestrowFlagSync {
     this.#options = options;
   }
 
-  /** Polls now, and once more soon when the server has no flags yet. Never rejects. */
+  /** Polls now, and once more in a few seconds if the server has no flags yet. Never rejects. */
   async refresh(): Promise<void> {
     await this.#polls?.refresh();
   }
 
-  /** The server now listens on this port; 0: it has exited. */
+  /** Follows the server to another port. 0 means that the server has exited. */
   onPortChanged(port: number): void {
     if (this.#isDisposed) return;
-    this.#polls?.end();
+    this.#polls?.dispose();
     this.#polls = port ? new PortPolls(port, this.#options) : undefined;
   }
 

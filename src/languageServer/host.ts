@@ -12,19 +12,20 @@ import { type LsStartOptions, lsCommand, writeLsInput } from './lsLaunch.ts';
 import { extractAuthUrl, extractOpenUrl, extractPort, followOutput } from './lsOutput.ts';
 import { redactSensitiveArgsForLog } from './redaction.ts';
 
-/** Exit code by which the server asks to be started again at once. */
+/** Exit code with which the server asks for an immediate restart. */
 const LS_RESTART_EXIT_CODE = 42;
+/** Restarts after crashes that follow each other within `RESTART_WINDOW_MS`. */
 const MAX_RESTARTS = 3;
 /**
- * Web pages that the server's output can open, and sign-in addresses that it can bring into our log. It may
- * print texts of strangers.
+ * Web pages that the server's output can open, and sign-in addresses that it can bring into the application's log. The
+ * server may print texts that come from websites.
  */
 const MAX_ADDRESSES_PER_MINUTE = 10;
 const RULE = '='.repeat(60);
 
 const LS_TIMES = {
   LS_STARTUP_TIMEOUT_MS: 60_000,
-  /** A crash that comes later than this after the one before begins a new run of crashes. */
+  /** Crashes further apart than this don't count together. */
   RESTART_WINDOW_MS: 60_000,
   RESTART_COOLDOWN_MS: 2000,
   STOP_GRACE_MS: 5000,
@@ -34,7 +35,7 @@ const LS_TIMES = {
 export interface LsExitInfo {
   code: number | null;
   signal: NodeJS.Signals | null;
-  /** Comes a moment after the exit, with the end of the output. */
+  /** Resolves a moment after the exit, once the output has ended. Undefined without a trace. */
   crashStackTrace: Promise<string | undefined>;
 }
 
@@ -55,7 +56,7 @@ export interface LanguageServerHostOptions {
   times?: Partial<typeof LS_TIMES>;
 }
 
-/** Runs the language server, starts it again when it ends, and stops it. */
+/** Starts, watches, restarts and stops the language server's process. */
 export class LanguageServerHost {
   readonly #app: ApplicationFacts;
   readonly #lsBinary: string;
@@ -63,14 +64,14 @@ export class LanguageServerHost {
   readonly #platform: NodeJS.Platform;
   readonly #now: () => number;
   readonly #times: typeof LS_TIMES;
-  /** Keeps nothing, so that a restart sees the user's edits of the shell's start-up files. */
+  /** Read anew for each start of the server, so that it sees edits of the shell's start-up files. */
   readonly #shellEnv = new LoginShellEnvReads({ keep: false });
 
-  /** The process of the latest start, while it runs. */
+  /** The running process of the latest start. */
   #lsProcess?: ChildProcessWithoutNullStreams;
-  /** In WSL a signal reaches only the tool's relay: the end of its input is what stops the server. */
+  /** Whether the end of its input stops the server. In WSL a signal would reach only `wsl.exe`. */
   #lsStdinIsLiveness = false;
-  /** From a start to the next stop, which aborts it: nothing is started again then. */
+  /** Aborted by a stop, after which the server isn't restarted. */
   #run = new AbortController();
   #restartCount = 0;
   readonly #mayLogSignIn = atMostIn(60_000, MAX_ADDRESSES_PER_MINUTE);
@@ -87,7 +88,7 @@ export class LanguageServerHost {
     this.#times = { ...LS_TIMES, ...options.times };
   }
 
-  /** Begins to read the login shell's environment, which the next start waits for. */
+  /** Begins to read the login shell's environment, for which the next start of the server would otherwise wait. */
   prefetchShellEnv(): void {
     this.#shellEnv.prefetch();
   }
@@ -101,10 +102,7 @@ export class LanguageServerHost {
     return getActiveLsPort();
   }
 
-  /**
-   * Starts the server, and from then on starts it again whenever it ends. Rejects, watching
-   * nothing, when the first start fails.
-   */
+  /** Starts the server, and restarts it whenever it ends. Rejects if the first start fails, without a restart. */
   async startAndMonitorLanguageServer(
     port: number,
     csrf: string,
@@ -119,7 +117,7 @@ export class LanguageServerHost {
     return handle;
   }
 
-  /** One start: resolves when the server has reported its port. */
+  /** Starts the server once. Resolves when it has reported its port. */
   async startLanguageServer(
     port: number,
     csrf: string,
@@ -138,7 +136,7 @@ export class LanguageServerHost {
       platform: this.#platform,
     });
     console.log(`Spawning: ${command} ${redactSensitiveArgsForLog(args).join(' ')}`);
-    // In a terminal Ctrl+C reaches a whole group, and the server is to end last.
+    // In a process group of its own: Ctrl+C in a terminal would end the server before the application.
     const detached = this.#platform !== 'win32';
     const child = spawn(command, args, { env, detached, windowsHide: true });
     if (child.pid === undefined) throw await whySpawnFailed(child);
@@ -164,7 +162,7 @@ export class LanguageServerHost {
         exited({ code, signal, crashStackTrace });
       });
     });
-    // Not at the exit itself: the port may still be among the last lines.
+    // Only after the end of the output, since its last lines may hold the port.
     void crashStackTrace.then(() => {
       const { exitCode, signalCode } = child;
       reject(
@@ -178,7 +176,7 @@ export class LanguageServerHost {
     });
     try {
       const handle = { port: await reported, process: child, exitPromise };
-      // It may still report its port while it is being stopped.
+      // The server may report its port while it is being stopped.
       stopped.throwIfAborted();
       setActiveLanguageServerAuth({ port: handle.port, csrfToken: csrf });
       return handle;
@@ -188,7 +186,7 @@ export class LanguageServerHost {
     }
   }
 
-  /** Stops the server for good; resolves when it has ended. Concurrent calls share one stop. */
+  /** Stops the server without a restart. Resolves when it has ended. Concurrent calls share one stop. */
   killLanguageServer(): Promise<void> {
     this.#run.abort(new Error('Language server startup aborted during shutdown'));
     this.#killLsPromise ??= this.#stop().finally(() => {
@@ -219,7 +217,7 @@ export class LanguageServerHost {
     }
   }
 
-  /** Follows the server from one process to the next until it is stopped or given up. */
+  /** Restarts the server at each exit, until it is stopped or has crashed too often. */
   async #monitor(
     first: LanguageServerHandle,
     start: () => Promise<LanguageServerHandle>,
@@ -235,7 +233,7 @@ export class LanguageServerHost {
         console.log('Language server exited for restart (code 42). Restarting…');
       } else {
         await reportCrash(exit);
-        // The run may have been stopped meanwhile, and a newer one may have a server.
+        // The server may have been stopped meanwhile, and started anew.
         if (stopped.aborted || !this.#mayRestart()) return;
         await pause(this.#times.RESTART_COOLDOWN_MS, undefined, { ref: false });
       }
@@ -252,7 +250,7 @@ export class LanguageServerHost {
     }
   }
 
-  /** Counts a crash; false when it was one too many. */
+  /** Counts a crash, and returns whether another restart is allowed. */
   #mayRestart(): boolean {
     const now = this.#now();
     if (now - this.#lastRestartTime > this.#times.RESTART_WINDOW_MS) this.#restartCount = 0;
@@ -286,14 +284,14 @@ export class LanguageServerHost {
   async #terminate(child: ChildProcessWithoutNullStreams): Promise<void> {
     if (this.#platform === 'win32' && child.pid !== undefined) {
       try {
-        // The whole tree, while the links between parents and children are still intact.
+        // Ends the whole process tree. Without their parent, the children couldn't be found any more.
         await promisify(execFile)('taskkill', ['/pid', String(child.pid), '/T', '/F'], {
           windowsHide: true,
           timeout: this.#times.TREE_KILL_TIMEOUT_MS,
         });
         return;
       } catch {
-        // The server alone, then.
+        // Then only the server itself is ended below.
       }
     }
     child.kill('SIGTERM');

@@ -5,22 +5,23 @@ import type { AddressInfo, Socket } from 'node:net';
 import { promisify } from 'node:util';
 import type { HostBridgeOptions } from './hostBridgeService.ts';
 
-/** Open connections whose caller hasn't presented the token. Any program on this machine may open them. */
+/** Open connections whose caller hasn't presented the token. Any program on this computer may open them. */
 const MAX_UNKNOWN_CONNECTIONS = 50;
-/** A connection on which nothing happens for so long is closed. Every answer comes sooner. */
+/** Connections without traffic for so long are closed. Every answer takes less time. */
 const IDLE_TIMEOUT_MS = 5000;
+/** Refused requests that are logged in one run of the application. */
 const MAX_LOGGED_REFUSALS = 50;
 /** Characters logged of a refused request's Host header. */
 const MAX_LOGGED_DETAIL = 200;
 const BIND_HOST = '127.0.0.1';
 const LOOPBACK_ADDRESSES = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
-/** A caller can't tell from these which check has failed. */
+/** Bodies of refusals. They don't tell a caller which check has failed. */
 const FORBIDDEN_BODY = '{"error":"forbidden"}';
 const UNAUTHORIZED_BODY = '{"error":"unauthorized"}';
 
 export interface HostBridgeServerHandle {
   url: string;
-  /** What the language server has to present with every call. */
+  /** Bearer token that the language server presents with every request. */
   token: string;
   close(): Promise<void>;
 }
@@ -31,7 +32,7 @@ interface Refusal {
   detail?: string;
 }
 
-/** Serves the language server, and nobody else, what it asks of the application. */
+/** Starts a loopback server for the language server's requests to the application. It refuses all other callers. */
 export async function startHostBridgeServer(
   options: HostBridgeOptions,
 ): Promise<HostBridgeServerHandle> {
@@ -62,7 +63,7 @@ export async function startHostBridgeServer(
       })
       .end(body);
   };
-  // Node's own refusals of odd requests would tell them from all others.
+  // Without these, Node answers some requests itself, and in another way than all other refusals.
   const server = createServer({ requireHostHeader: false }, answer);
   server.on('checkExpectation', answer);
   server.on('checkContinue', answer);
@@ -86,19 +87,19 @@ export async function startHostBridgeServer(
   return { url: `http://${expectedHost}`, token, close: () => close(server) };
 }
 
-/** At the first call, since the language server waits for its bridge and the protocol loads slowly. */
+/** Loads the slow RPC library at the first request, since the language server can't start before the bridge. */
 async function loadService(options: HostBridgeOptions): Promise<RequestListener> {
   const { hostBridgeService } = await import('./hostBridgeService.ts');
   return hostBridgeService(options);
 }
 
-/** What is wrong with a request, by the first check that it fails. */
+/** The first check that a request fails, if any. */
 function refuse(request: IncomingMessage, host: string, token: string): Refusal | undefined {
   const { remoteAddress } = request.socket;
   if (!LOOPBACK_ADDRESSES.includes(remoteAddress ?? '')) {
     return { status: 403, reason: 'non-loopback peer', detail: remoteAddress };
   }
-  // A page whose own host name was made to lead here sends that name.
+  // Protects from DNS rebinding: a web page that reaches this server sends its own host name.
   if (request.headers.host !== host) {
     return { status: 403, reason: 'unexpected Host header', detail: request.headers.host };
   }
@@ -113,7 +114,7 @@ function isSameText(a: string, b: string): boolean {
   return bytesOfA.length === bytesOfB.length && timingSafeEqual(bytesOfA, bytesOfB);
 }
 
-/** Never waits for a client that only keeps its connection open. */
+/** Closes the server and all connections, also those that are only kept alive. */
 function close(server: Server): Promise<void> {
   const closed = promisify(server.close.bind(server))();
   server.closeAllConnections();

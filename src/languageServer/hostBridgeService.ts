@@ -7,11 +7,11 @@ type UpdateStatus = MessageInitShape<typeof UpdateStatusSchema>;
 
 export interface HostBridgeOptions {
   getUpdateStatus: () => UpdateStatus | Promise<UpdateStatus>;
-  /** Whether the request is accepted. */
+  /** Does the next step of an update. Returns whether that was possible. */
   applyUpdate: () => boolean | Promise<boolean>;
 }
 
-/** Answers what the language server asks of the application. */
+/** The RPC service that the language server calls. */
 export function hostBridgeService(options: HostBridgeOptions): RequestListener {
   return connectNodeAdapter({
     grpc: false,

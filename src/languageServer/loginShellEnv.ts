@@ -15,13 +15,14 @@ export type Environment = Record<string, string>;
 
 const DELIMITER = '_VMR_SHELL_ENV_DELIMITER_';
 /**
- * `env` by its path: no alias of that name runs, and csh has no `command` to get round one. Where it can't
- * end values with a NUL, those with line breaks are cut.
+ * Prints the environment between two delimiters. `env` is called by its path, since the user may have an alias of that
+ * name. Where `env` has no option `-0`, values are cut at their first line break.
  */
 const COMMAND = `echo -n "${DELIMITER}"; /usr/bin/env -0 || /usr/bin/env; echo -n "${DELIMITER}"; exit`;
 const MAX_OUTPUT_CHARS = 1_048_576;
-/** Longer than a caller waits: a slow read can still answer the next one. */
+/** Time for all shells together. A caller waits less, but a slow read can still serve the next caller. */
 const LOAD_BUDGET_MS = 60_000;
+/** Time that a shell has between SIGHUP and SIGKILL. */
 const KILL_GRACE_MS = 1000;
 const FALLBACK_SHELLS = ['/bin/zsh', '/bin/bash'];
 const SKIPPED_VARS = new Set([
@@ -29,20 +30,20 @@ const SKIPPED_VARS = new Set([
   ...LOGIN_SHELL_DROPPED_VARS,
 ]);
 
-/** Titles and colours. Both kinds stop at a line's end: an unfinished one never swallows the next lines. */
+/** Terminal escape sequences for titles and colours. An unfinished one ends with its line. */
 const SEQUENCES = /\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)?|\x1b\[[\d;?]*[\x20-\x2f]*[\x40-\x7e]/g;
 const LEADING_SEQUENCES = new RegExp(`^(?:${SEQUENCES.source})+`);
 
-/** The environment between the two markers, or undefined while it isn't there. */
+/** The environment between the two delimiters. Undefined while the output isn't complete. */
 export function parseShellEnvOutput(text: string): Environment | undefined {
   const opening = text.indexOf(DELIMITER);
   if (opening < 0) return undefined;
   const listing = text.slice(opening + DELIMITER.length);
-  // Ended by NULs, values are whole and as they were set.
+  // With `env -0` each entry ends with a NUL, and values may hold line breaks.
   const isExact = listing.includes('\0');
   const noise = isExact ? LEADING_SEQUENCES : SEQUENCES;
   const entries = listing.split(isExact ? '\0' : '\n').map((entry) => entry.replace(noise, ''));
-  // A variable may hold the marker too (`_` does in some shells), but never at its start.
+  // Variables such as `_` may contain the delimiter, but no entry begins with it.
   const end = entries.findIndex((entry, index) => index > 0 && entry.startsWith(DELIMITER));
   if (end < 0) return undefined;
   const variables = entries.slice(0, end).filter((entry) => entry.indexOf('=') > 0);
@@ -55,7 +56,7 @@ export function parseShellEnvOutput(text: string): Environment | undefined {
   return environment;
 }
 
-/** Searches output that arrives in chunks, in time linear in its length. */
+/** Searches a shell's output, which arrives in chunks, for the environment. Takes linear time. */
 export class ShellEnvSearch {
   #output = '';
   #recent = '';
@@ -66,13 +67,13 @@ export class ShellEnvSearch {
 
   push(chunk: string): Environment | undefined {
     this.#output += chunk;
-    // Only a chunk that completes a marker can complete the listing: parse nothing in vain.
+    // Parses only when a delimiter has been completed, as each parse reads the whole output.
     this.#recent = this.#recent.slice(1 - DELIMITER.length) + chunk;
     return this.#recent.includes(DELIMITER) ? parseShellEnvOutput(this.#output) : undefined;
   }
 }
 
-/** Runs one login shell and resolves with its environment as soon as that is printed. */
+/** Runs a login shell, and resolves with its environment as soon as it has been printed. */
 export async function readLoginShellEnv(options: {
   shell: string;
   timeoutMs: number;
@@ -81,7 +82,7 @@ export async function readLoginShellEnv(options: {
   if (process.platform === 'win32') return {};
   const readsStdin = LOGIN_SHELLS_READING_STDIN.includes(basename(shell));
   const child = spawn(shell, readsStdin ? ['-l'] : ['-ilc', COMMAND], {
-    // A session of its own: no terminal to take over, and one group to signal.
+    // In a session of its own the shell has no terminal to take over, and one signal reaches all that it starts.
     detached: true,
     stdio: [readsStdin ? 'pipe' : 'ignore', 'pipe', 'ignore'],
     env: { ...process.env, ...LOGIN_SHELL_INJECTED_ENV },
@@ -92,7 +93,7 @@ export async function readLoginShellEnv(options: {
   child.stdin?.on('error', () => {}).end(`${COMMAND}\n`);
 
   const { promise, resolve, reject } = Promise.withResolvers<Environment>();
-  // Jobs that start-up files left behind may hold the output open and go on printing for ever.
+  // Background jobs of start-up files may keep the output open, and go on printing.
   const letGo = () => {
     cancelTimeout();
     stdout.off('data', read).resume().unref();
@@ -143,7 +144,7 @@ function realPath(path: string): string | undefined {
   }
 }
 
-/** The user's shell, then those that may do when it fails, each file only once. */
+/** The user's shell, then the fallbacks, without duplicates. */
 function* candidateShells(): Generator<string> {
   const first = defaultShell();
   yield first;
@@ -156,7 +157,7 @@ function* candidateShells(): Generator<string> {
   }
 }
 
-/** The environment of the first login shell that tells it, or undefined. Never rejects. */
+/** Reads the environment from the first login shell that gives one. Undefined if none does. Never rejects. */
 export async function loadLoginShellEnv(
   budgetMs = LOAD_BUDGET_MS,
 ): Promise<Environment | undefined> {

@@ -8,12 +8,12 @@ interface Read {
 }
 
 export interface LoginShellEnvReadsOptions {
-  /** Whether the first good result answers all later callers, not only the next one. */
+  /** Whether a successful read serves all later callers, instead of only the next one. */
   keep: boolean;
   load?: typeof loadLoginShellEnv;
 }
 
-/** Lets callers share one read of the login-shell environment and limits how long each waits. */
+/** Shares one read of the login shell's environment among its callers, and limits how long each one waits. */
 export class LoginShellEnvReads {
   readonly #keep: boolean;
   readonly #load: typeof loadLoginShellEnv;
@@ -24,12 +24,12 @@ export class LoginShellEnvReads {
     this.#load = load;
   }
 
-  /** Starts a read ahead of the first caller. */
+  /** Starts a read before the first caller needs it. */
   prefetch(): void {
     this.#read ??= this.#start();
   }
 
-  /** The environment, empty when it can't be had in time. Never rejects. */
+  /** The environment. Empty if the read fails or takes too long. Never rejects. */
   async take(): Promise<Environment> {
     this.#read ??= this.#start();
     const read = this.#read;

@@ -1,8 +1,8 @@
-/** Rules for reading a login shell's environment, on this machine and on a remote host alike. */
+// Rules for reading a login shell's environment, on this computer and on SSH hosts alike.
 
 /**
- * Given to the shell for the read. Start-up files can recognise a read by the first and skip slow
- * work; the others keep common zsh frameworks from updating themselves and from starting tmux.
+ * Variables set for the shell that is read. By the first, start-up files can recognise such a read and skip slow work.
+ * The others keep common zsh frameworks from updating themselves and from starting tmux.
  */
 export const LOGIN_SHELL_INJECTED_ENV = {
   VELMORA_RESOLVING_ENVIRONMENT: '1',
@@ -12,8 +12,8 @@ export const LOGIN_SHELL_INJECTED_ENV = {
 };
 
 /**
- * Never taken from the shell: its own state, and SSH_CLIENT, whose presence makes a later
- * `bash -c` read the user's start-up file again.
+ * Variables that aren't taken from the shell: its own state, and SSH_CLIENT, which would make every later `bash -c`
+ * read the user's start-up files.
  */
 export const LOGIN_SHELL_DROPPED_VARS: readonly string[] = [
   'PWD',
@@ -29,8 +29,8 @@ export const LOGIN_SHELL_DROPPED_VARS: readonly string[] = [
   'SSH_CLIENT',
 ];
 
-/** How long one caller waits for a read before it goes on without it. */
+/** Seconds that a caller waits for the environment, before it goes on without it. */
 export const LOGIN_SHELL_ENV_WAIT_SEC = 10;
 
-/** Shells that make a login shell only with `-l` alone, so the command comes as their input. */
+/** Shells that take no command together with `-l`, and get it as their input instead. */
 export const LOGIN_SHELLS_READING_STDIN: readonly string[] = ['csh', 'tcsh'];

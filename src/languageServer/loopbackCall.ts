@@ -9,15 +9,14 @@ const BODY = '{}';
 export interface LoopbackCall {
   csrfToken: string;
   headers?: Record<string, string>;
-  /** Ends the call and its connection at any stage. */
+  /** Aborts the call and closes its connection. */
   signal: AbortSignal;
 }
 
 /**
- * Posts an empty JSON object to the language server and resolves with the head of its answer.
- * Each call has a connection of its own, so that none outlives a restart of the server. Over TLS
- * nothing is sent before the server's certificate is found trustworthy. No Origin header: the
- * server takes calls of local processes only without one.
+ * Posts an empty JSON object to the language server, and resolves with the answer once its headers have come. Each call
+ * has a connection of its own, so that none outlives a restart of the server. Over TLS, nothing is sent before the
+ * server's certificate is trusted. There is no Origin header, with which the server would refuse the call.
  */
 export async function postToLanguageServer(url: URL, call: LoopbackCall): Promise<IncomingMessage> {
   const { csrfToken, headers, signal } = call;
@@ -44,12 +43,12 @@ export async function postToLanguageServer(url: URL, call: LoopbackCall): Promis
 function send(request: http.ClientRequest): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     request.on('response', resolve).on('error', reject).end(BODY);
-    // Nothing else tells of an answer that changes the protocol.
+    // An answer that switches protocols emits neither "response" nor "error".
     request.on('close', () => reject(new Error('The connection closed without an answer')));
   });
 }
 
-/** The whole body as text; undefined, and the connection closed, when it is longer than allowed. */
+/** Reads the whole body as text. If that is too long, gives undefined and closes the connection. */
 export async function readBody(
   response: IncomingMessage,
   maxBytes: number,

@@ -3,12 +3,12 @@ import { LS_API_SERVER_URL, LS_VANTEL_ENDPOINT } from '../util/services.ts';
 export interface BaseLsArgs {
   ideVersion: string;
   httpsServerPort: number;
-  /** Only for servers that can't take it from their environment. */
+  /** Given only to older servers, which can't read the token from their environment. */
   csrfToken?: string;
   appDataDir: string;
 }
 
-/** The flags of every language server, on this machine or on a remote host. */
+/** Command-line flags of every language server, on this computer or on an SSH host. */
 export function baseLsArgs(opts: BaseLsArgs): string[] {
   return [
     '--standalone',

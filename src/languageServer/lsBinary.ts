@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import { endWithApplication } from '../util/childProcesses.ts';
 import type { ApplicationFacts } from './applicationFacts.ts';
 
-/** Where the language server's executable lies, or should. */
+/** Path of the language server's executable, which may be missing. */
 export function findLsBinary(
   app: Pick<ApplicationFacts, 'isPackaged' | 'resourcesDir' | 'projectDir'>,
   env = process.env,
@@ -19,7 +19,7 @@ export function findLsBinary(
   return !existsSync(current) && existsSync(former) ? former : current;
 }
 
-/** The executable's build number, or an empty text. Never rejects. */
+/** The build number of the language server. Empty if it can't be told. Never rejects. */
 export async function getLsCL(lsBinary: string): Promise<string> {
   try {
     const call = promisify(execFile)(lsBinary, ['--stamp'], { windowsHide: true });

@@ -7,12 +7,12 @@ import { appendWslAuthEnvForwarding } from './wsl/authForwarding.ts';
 /** A package whose entry script the server runs as a process of its own. */
 interface LsNodeModule {
   name: string;
-  /** Tells the server where the script is. */
+  /** Environment variable that tells the server the path of the script. */
   envVar: string;
   relativePath: string[];
 }
 
-/** The packaging must keep each of these unpacked, since another process reads it. */
+/** Packages for the server. The build must keep them out of the asar archive, which only Electron can read. */
 const LS_NODE_MODULES: readonly LsNodeModule[] = [
   {
     name: '@quorvane/browser-devtools-mcp',
@@ -21,7 +21,7 @@ const LS_NODE_MODULES: readonly LsNodeModule[] = [
   },
 ];
 
-/** The MCP servers must not look for settings, report anything or check for updates. */
+/** Keeps the MCP servers from looking for settings, sending statistics and checking for updates. */
 const DEVTOOLS_MCP_ENV = {
   SPIREL_DEVTOOLS_MCP_NO_CONFIG_DISCOVERY: '1',
   SPIREL_DEVTOOLS_MCP_NO_USAGE_STATISTICS: '1',
@@ -30,14 +30,14 @@ const DEVTOOLS_MCP_ENV = {
 
 export interface LsEnvironmentOptions {
   app: ApplicationFacts;
-  /** Wins over the application's own environment. */
+  /** Environment of the login shell. It overrides the application's own. */
   shellEnv: Environment;
   csrfToken: string;
   isWsl: boolean;
   platform: NodeJS.Platform;
 }
 
-/** The environment in which the language server is started. */
+/** Environment variables of the language server's process. */
 export function lsEnvironment(options: LsEnvironmentOptions): NodeJS.ProcessEnv {
   const { app, platform } = options;
   const env: NodeJS.ProcessEnv = {
@@ -48,7 +48,7 @@ export function lsEnvironment(options: LsEnvironmentOptions): NodeJS.ProcessEnv 
     ...DEVTOOLS_MCP_ENV,
   };
   if (options.isWsl) appendWslAuthEnvForwarding(env);
-  // Each profile keeps a server configuration of its own.
+  // Each user-data folder has its own server configuration.
   else env.TAVEN_CONFIG_DIR ||= app.userDataDir;
   if (app.activePortFile) {
     env.VMR_BROWSER_ACTIVE_PORT_FILE = app.activePortFile;

@@ -5,16 +5,16 @@ import { wslExe, wslShellArgs } from './wsl/tool.ts';
 
 export interface LsStartOptions {
   headless: boolean;
-  /** Runs the server inside this distribution; `binaryPath` may begin with `$HOME`. */
+  /** The WSL distribution in which to run the server. `binaryPath` may begin with `$HOME`. */
   wsl?: { distro: string; binaryPath: string };
   hostBridge?: { url: string; token: string };
-  /** Told after every successful start, the first included. */
+  /** Called after every successful start, also the first. */
   onPortChanged?: (port: number) => void;
-  /** Told of every exit of a server that had reported its port, whatever the reason. */
+  /** Called at every exit of a server that had reported its port. */
   onExited?: () => void;
 }
 
-/** The program that is started, and its arguments. No secret is among them: others can read them. */
+/** Command line of the language server. It holds no secrets, since other users can read it. */
 export function lsCommand(
   app: ApplicationFacts,
   lsBinary: string,
@@ -33,14 +33,14 @@ export function lsCommand(
   if (headless) args.push('--headless');
   if (!wsl) return { command: lsBinary, args };
   args.push('--exit_on_stdin_close');
-  // With this variable the server prints the addresses it wants opened.
+  // Has the server print the addresses of pages to open, as it can't open them itself.
   const script = `export VELMORA_VSCODE_HOST=1; exec "${wsl.binaryPath}" "$@"`;
   return { command: wslExe(), args: wslShellArgs(wsl.distro, script, args) };
 }
 
-/** Hands over the bridge's token, and leaves the input open only for those who go on using it. */
+/** Writes the host bridge's token to the server's input, and closes that unless it is needed later. */
 export function writeLsInput(stdin: Writable, { wsl, hostBridge, headless }: LsStartOptions): void {
-  // A server that has ended before it read its input says so by its exit.
+  // Writing fails if the server has exited, which is handled elsewhere.
   stdin.on('error', () => {});
   if (hostBridge) stdin.write(wsl ? `${hostBridge.token}\n` : `${hostBridge.token}\n\n`);
   if (!wsl && !headless) stdin.end();

@@ -4,14 +4,14 @@ import type { Socket } from 'node:net';
 import { SIGN_IN_HOST } from '../util/services.ts';
 import { extractCrashStackTrace, TextTail } from './crashTrace.ts';
 
-/** A process that the server left behind may hold its outputs open for ever. */
+/** Longest wait after the server's exit for the end of its output, which its own children may keep open. */
 const OUTPUT_END_WAIT_MS = 500;
-/** What never ends is cut, or it would fill the memory. */
+/** Characters after which a line without an end is cut, to bound the memory. */
 const MAX_LINE_LENGTH = 1_048_576;
-/** A server runs for weeks. Its log then begins anew, and the part before stays beside it. */
+/** Characters after which the log file is renamed to `.old`, and a new one begun. */
 const MAX_LOG_LENGTH = 50 * 1_048_576;
 
-/** How long after a failed write the log is opened again. */
+/** Pause after a failed write before the log file is opened again. */
 const LOG_RETRY_MS = 10_000;
 
 const PORT_PATTERN = /listening on \w+ port at (\d+) for HTTPS?\b/i;
@@ -25,13 +25,13 @@ export function extractPort(line: string): number | undefined {
 
 export const extractAuthUrl = (line: string) => AUTH_URL_PATTERN.exec(line)?.[0];
 
-/** The web address that the server wants opened in the system's browser. */
+/** The web page that a line of output asks to open in the system's browser. */
 export function extractOpenUrl(line: string): string | undefined {
   const url = OPEN_URL_PATTERN.exec(line)?.[1];
   return url && /^https?:$/.test(URL.parse(url)?.protocol ?? '') ? url : undefined;
 }
 
-/** Cuts text that arrives in chunks into lines, ended by LF, CR LF or a lone CR. */
+/** Splits text that arrives in chunks into lines, which end with LF, CR LF or a lone CR. */
 export class LineSplitter {
   #rest = '';
   #endedInCr = false;
@@ -50,7 +50,7 @@ export class LineSplitter {
     return lines;
   }
 
-  /** The last line, when nothing ended it. */
+  /** The last line, if it has no line end. */
   end(): string[] {
     return this.#rest ? [this.#rest] : [];
   }
@@ -60,7 +60,7 @@ function empty(path: string): void {
   try {
     writeFileSync(path, '');
   } catch {
-    // The stream that writes to it reports the error.
+    // Writing to the file later gives the same error, which is logged.
   }
 }
 
@@ -68,14 +68,14 @@ function setAside(path: string): void {
   try {
     renameSync(path, `${path}.old`);
   } catch {
-    // Then what it holds is lost.
+    // Without a rename, the old log is lost.
     empty(path);
   }
 }
 
 /**
- * Writes every line that the server prints to a log file, emptied first, and hands it to `onLine`.
- * Resolves after the server's exit, when its output has ended, with the crash trace if there is one.
+ * Writes the server's output to a new log file, and calls `onLine` for each line. Resolves once the output has ended
+ * after the server's exit, with the stack trace of a crash if there is one.
  */
 export function followOutput(
   child: ChildProcessWithoutNullStreams,
@@ -88,14 +88,14 @@ export function followOutput(
     for (const output of outputs) output.resume();
   };
   let failedAt = 0;
-  // Late lines of the server before may still come. Appended, they leave no gap in the emptied file.
+  // Opened for appending, since a previous server may still write its last lines.
   const openLog = () =>
     createWriteStream(logPath, { flags: 'a' })
       .on('error', (error) => {
         failedAt = performance.now();
         console.error('Cannot write the language server log:', error);
       })
-      // A server that prints faster than the disk takes it has to wait, or the lines pile up here.
+      // Until the disk has caught up, the server's output is paused, so that it doesn't fill the memory.
       .on('drain', resume)
       .on('close', resume);
   empty(logPath);
@@ -112,7 +112,7 @@ export function followOutput(
       log = openLog();
       logLength = text.length;
     }
-    // A disk is seldom full for as long as a server runs.
+    // After a write error, such as a full disk, the log is opened again later.
     if (!log.writable && performance.now() - failedAt > LOG_RETRY_MS) log = openLog();
     const isBehind = log.writable && !log.write(text);
     if (isBehind) for (const output of outputs) output.pause();

@@ -1,10 +1,10 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 
-/** The shell's own switch for running scripts on the application's executable. */
+/** Environment variable that makes Electron's executable run scripts as Node does. */
 const RUN_AS_NODE_ENV = 'ELECTRON_RUN_AS_NODE';
 
-/** The executable that runs scripts; on macOS the helper, which shows no icon in the Dock. */
+/** The executable to run scripts with. On macOS that is Electron's helper, which shows no icon in the Dock. */
 export function shellNodeBinary(
   executable = process.execPath,
   platform = process.platform,
@@ -18,7 +18,7 @@ export function shellNodeBinary(
 
 const shellQuote = (word: string) => `'${word.replaceAll("'", "'\\''")}'`;
 
-/** An sh script that runs its arguments, after the given ones, on the application's executable. */
+/** Text of an sh script that calls the executable as Node, with the given arguments and then its own. */
 export function nodeWrapperScript(binary: string, ...args: string[]): string {
   const words = [binary, ...args].map(shellQuote).join(' ');
   return `#!/bin/sh\n${RUN_AS_NODE_ENV}=1 exec ${words} "$@"\n`;
@@ -28,11 +28,11 @@ interface NodeWrapperOptions {
   platform: NodeJS.Platform;
   isPackaged: boolean;
   userDataDir: string;
-  /** The folder whose `node_modules` serve a run from the sources. */
+  /** The folder with `node_modules`, used in a run from the sources. */
   projectDir: string;
 }
 
-/** The new PATH and the wrapper's file, which only packaged builds need. */
+/** The new PATH, and the wrapper script's path, which only packaged builds have. */
 export function getNodeWrapperPaths(
   envPath: string | undefined,
   options: NodeWrapperOptions,
@@ -40,15 +40,15 @@ export function getNodeWrapperPaths(
   const { platform, isPackaged, userDataDir, projectDir } = options;
   const isWindows = platform === 'win32';
   const binPath = isPackaged ? join(userDataDir, 'bin') : join(projectDir, 'node_modules', '.bin');
-  // An empty entry would stand for whatever folder a process happens to be in.
+  // An empty entry in PATH would mean the current folder.
   const newEnvPath = [binPath, envPath].filter(Boolean).join(isWindows ? ';' : ':');
   if (!isPackaged) return { newEnvPath };
   return { newEnvPath, nodeWrapperPath: join(binPath, isWindows ? 'vmr-node.cmd' : 'vmr-node') };
 }
 
 /**
- * Puts a folder first on the PATH of `env` from which the server, and whatever it starts, can run
- * scripts on a machine without a script runtime of its own.
+ * Adds a folder to the beginning of PATH with a command that runs scripts as Node does, so that the language server and
+ * its children need no Node on the user's computer.
  */
 export function setupNodeWrapper(env: NodeJS.ProcessEnv, options: NodeWrapperOptions): void {
   const isWindows = options.platform === 'win32';
@@ -58,7 +58,7 @@ export function setupNodeWrapper(env: NodeJS.ProcessEnv, options: NodeWrapperOpt
   env[pathKey] = newEnvPath;
   if (!nodeWrapperPath) return;
 
-  // Without the code page of UTF-8, Windows misreads a user's name such as "Jörg" in the path.
+  // Without the code page for UTF-8, Windows misreads paths such as "C:\Users\Jörg".
   const script = isWindows
     ? `@echo off\nchcp 65001 >nul\nset ${RUN_AS_NODE_ENV}=1\n"${process.execPath}" %*\n`
     : nodeWrapperScript(shellNodeBinary());

@@ -9,14 +9,14 @@ const SENSITIVE_ARG_NAMES = [
   '--host_bridge_token',
 ];
 
-/** A URL as it may stand in a log. */
+/** Replaces the tokens in a URL, so that it can be logged. */
 export function redactUrlTokens(urlString: string): string {
   const url = URL.parse(urlString);
   if (!url) return urlString;
   const query = queryOf(url);
   const secrets = REDACTED_QUERY_PARAMS.filter((name) => query.has(name));
   for (const name of secrets) query.set(name, REDACTED);
-  // Else the query stays as it was written.
+  // Without secrets the query keeps its spelling.
   if (secrets.length > 0) url.search = query.toString();
   const segments = url.hash.slice(1).split('&');
   if (!segments.some(isTokenSegment)) return url.href;
@@ -24,10 +24,10 @@ export function redactUrlTokens(urlString: string): string {
   return withFragment(url, redacted);
 }
 
-/** A text that names web addresses, as it may stand in a log. */
+/** Replaces the tokens in all URLs of a text. */
 export const redactUrlsIn = (text: string) => text.replace(/https?:\S+/g, redactUrlTokens);
 
-/** A child's command line as it may stand in a log. */
+/** Replaces the tokens in a command line, so that it can be logged. */
 export function redactSensitiveArgsForLog(args: readonly string[]): string[] {
   let isValue = false;
   return args.map((arg) => {

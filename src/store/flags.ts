@@ -2,7 +2,7 @@ import { CUSTOM_FLAG_OVERRIDES_STORAGE_KEY } from '../util/product.ts';
 
 type StoredItems = Readonly<Record<string, unknown>>;
 
-/** What a developer has put in the place of a setting or flag. */
+/** The value with which a developer overrides a setting or flag. Undefined without an override. */
 export function developerValue(items: StoredItems, key: string): unknown {
   try {
     return JSON.parse(String(items[CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]))?.[key];
@@ -11,13 +11,13 @@ export function developerValue(items: StoredItems, key: string): unknown {
   }
 }
 
-/** A developer's own value for an experiment flag, which wins over the server's. */
+/** The value with which a developer overrides an experiment flag. Undefined without an override. */
 export function developerOverride(items: StoredItems, flag: string): boolean | undefined {
   const value = developerValue(items, flag);
   return typeof value === 'boolean' ? value : undefined;
 }
 
-/** Whether a flag is on by what the main store holds. */
+/** Whether a flag is on. `items` are those of the main store. */
 export function isFlagOn(items: StoredItems, flag: string): boolean {
   return developerOverride(items, flag) ?? String(items[flag]) === 'true';
 }

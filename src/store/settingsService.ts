@@ -1,7 +1,7 @@
 import type { SleepBlocker } from './sleepBlocker.ts';
 import type { Changes, StorageManager } from './storageManager.ts';
 
-/** The settings' keys in the main store, where they are kept as "true" or "false". */
+/** Keys of the settings in the main store. Their values are "true" or "false". */
 export const SettingKey = {
   RUN_IN_BACKGROUND: 'runInBackground',
   KEEP_COMPUTER_AWAKE: 'keepComputerAwake',
@@ -16,7 +16,7 @@ export const SHARED_WITH_HOSTS: readonly string[] = [
   SettingKey.AUTO_CHECK_FOR_UPDATES,
 ];
 
-/** Elsewhere than on macOS a tray icon is easy to miss, so closing the last window quits. */
+/** Only on macOS does the application go on without windows: elsewhere users easily miss its tray icon. */
 export const defaultSettings = (platform = process.platform) =>
   ({
     runInBackground: platform === 'darwin',
@@ -40,7 +40,7 @@ export class SettingsService {
     this.#storageManager = storageManager;
     this.#sleepBlocker = sleepBlocker;
     storageManager.onDidChange((changes) => this.applySideEffects(changes));
-    // Synchronously: a slow first read could undo an update that came after it.
+    // Read synchronously, since a slow first read could undo an update that came after it.
     this.applySideEffects(storageManager.getItemsSync());
   }
 
@@ -53,7 +53,7 @@ export class SettingsService {
     return (await this.#storageManager.getItems())[key] === 'true';
   }
 
-  /** Hears of every update that holds the key, even one that repeats its value. */
+  /** Calls the listener for every update of the setting, even if its value stays the same. */
   onSettingChanged(key: SettingKey, listener: (value: boolean) => void): { dispose(): void } {
     return this.#storageManager.onDidChange((changes) => {
       const value = readSetting(changes, key);
@@ -62,7 +62,7 @@ export class SettingsService {
   }
 }
 
-/** Nothing when the record doesn't hold the key; its default when the key was deleted. */
+/** A setting's value in these changes: its default if it was deleted, undefined if it isn't among them. */
 function readSetting(settings: Changes, key: SettingKey): boolean | undefined {
   const text = settings[key];
   if (text === undefined) return undefined;

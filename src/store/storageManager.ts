@@ -3,13 +3,13 @@ import fs from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** Without a prototype, so that a page may use any text as a key. */
+/** Stored texts by key. The object has no prototype, so that pages can use keys such as "constructor". */
 export type Items = Record<string, string>;
 /** New values by key; null deletes the key. */
 export type Changes = Readonly<Record<string, string | null>>;
 export type ChangeListener = (changes: Changes) => void;
 
-/** What Windows answers while a scanner or an indexer holds the file open. */
+/** Errors of a rename on Windows while a virus scanner or indexer holds the file open. */
 const REPLACE_REFUSED_CODES: readonly unknown[] = ['EPERM', 'EACCES', 'EBUSY'];
 const RENAME_RETRY_DELAYS_MS: readonly number[] = [50, 100, 150, 200];
 
@@ -23,15 +23,15 @@ export class StorageFullError extends Error {
 
 export interface StorageManagerOptions {
   storagePath: string;
-  /** Filled into reads for missing keys, never written. */
+  /** Values for missing keys. They are never written to the file. */
   defaults?: Readonly<Record<string, string | boolean>>;
-  /** Cap of the file, in bytes. */
+  /** Largest size of the file, in bytes. */
   maxBytes?: number;
-  /** Tells the Hub pages of a saved update, before the one who asked for it hears of it. */
+  /** Sends a saved update to the Hub pages. Called before the promise of `updateItems` resolves. */
   publish?: ChangeListener;
 }
 
-/** A JSON file of texts by key. Updates are saved whole, one at a time, in the order of the calls. */
+/** Texts by key, stored in a JSON file. Updates are saved one after the other, each completely or not at all. */
 export class StorageManager {
   readonly #storagePath: string;
   readonly #defaults: Readonly<Record<string, string | boolean>>;
@@ -62,7 +62,7 @@ export class StorageManager {
     }
   }
 
-  /** The items as the file holds them, without defaults. */
+  /** The stored items, without defaults. */
   async getRawItems(): Promise<Items> {
     try {
       return (await this.#readRawItems()).items;
@@ -72,7 +72,7 @@ export class StorageManager {
     }
   }
 
-  /** Done once the changes are on the disk and announced. */
+  /** Resolves once the changes are on the disk and the listeners have been called. */
   updateItems(changes: Changes): Promise<void> {
     const update = this.#writeChain.then(() => this.#applyChanges(changes));
     this.#writeChain = update.catch((error) => {
@@ -84,15 +84,15 @@ export class StorageManager {
   }
 
   /**
-   * Removes the copies that a kill amid a save has left, unless one may be all there is. In turn with the
-   * updates: a process may have the id of the one that was killed, and write a copy of the same name.
+   * Removes temporary files of earlier runs that were killed during a save, unless the store itself is damaged. It
+   * waits for running updates, whose temporary files may have the same names.
    */
   removeLeftovers(): Promise<void> {
     this.#writeChain = this.#writeChain.then(() => this.#removeCopies());
     return this.#writeChain;
   }
 
-  /** Done once all updates so far have been saved, or have failed. */
+  /** Resolves once all updates so far have been saved or have failed. */
   saved(): Promise<void> {
     return this.#writeChain;
   }
@@ -133,7 +133,7 @@ export class StorageManager {
     if (Buffer.byteLength(text) > this.#maxBytes) {
       const deletions = Object.entries(changes).filter(([, value]) => value === null);
       if (deletions.length < Object.keys(changes).length) {
-        // A full store can always shrink.
+        // Items can be deleted also from a full store.
         if (deletions.length > 0) await this.#applyChanges(Object.fromEntries(deletions));
         throw new StorageFullError();
       }
@@ -149,7 +149,7 @@ export class StorageManager {
       await fs.copyFile(this.#storagePath, backup);
       console.log('Backed up corrupt storage file to', backup);
     } catch (error) {
-      // Stopping here would fail every later update too.
+      // Without a backup the update still goes on, as otherwise every later one would fail too.
       console.error(`Error copying ${this.#storagePath} to ${backup}:`, error);
     }
   }
@@ -166,7 +166,7 @@ export class StorageManager {
       if (!text.trim() || !parseItems(text)) return;
       await Promise.all(names.map((name) => fs.rm(join(folder, name))));
     } catch {
-      // Without a sound store they stay.
+      // The store can't be read, so its copies stay.
     }
   }
 
@@ -176,7 +176,7 @@ export class StorageManager {
     const removeTmp = () => fs.rm(tmp, { force: true }).catch(() => {});
     let replaced: boolean;
     try {
-      // A power cut after the replacement would leave an empty file, also amid a burst of updates.
+      // Without the flush, a power cut after the rename could leave an empty file.
       await fs.writeFile(tmp, text, { flush: true });
       replaced = await this.#renameOver(tmp);
     } catch (error) {
@@ -194,7 +194,7 @@ export class StorageManager {
     await removeTmp();
   }
 
-  /** False when the file stays held by another program. The next update then tries only once. */
+  /** Returns false if another program keeps the file open. The next update then tries only once. */
   async #renameOver(tmp: string): Promise<boolean> {
     for (const delay of this.#renameRefused ? [0] : [0, ...RENAME_RETRY_DELAYS_MS]) {
       if (delay > 0) await wait(delay);
@@ -210,7 +210,7 @@ export class StorageManager {
     return false;
   }
 
-  /** The update is saved by now: nobody who hears of it can make it fail. */
+  /** Calls the listeners. The update is saved already, so their errors are only logged. */
   #announce(changes: Changes): void {
     for (const notify of [this.#publish, ...Array.from(this.#listeners, (entry) => entry.notify)]) {
       try {
@@ -224,7 +224,7 @@ export class StorageManager {
 
 const noItems = (): Items => Object.create(null);
 
-/** Nothing for JSON that isn't an object. Trimming takes a byte-order mark away too. */
+/** The items in a file's text. Undefined for JSON that isn't an object. `trim` also removes a byte-order mark. */
 function parseItems(text: string): Items | undefined {
   const json = text.trim();
   if (!json) return noItems();

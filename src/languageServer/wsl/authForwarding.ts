@@ -1,10 +1,10 @@
-/** `/u` passes a variable only from Windows into the distribution. */
+/** Entries for `WSLENV`. With `/u` a variable is passed only from Windows into the distribution. */
 const WSL_AUTH_ENV_FORWARD = [
   'VELMORA_SERVER_CSRF_TOKEN/u',
   'VMR_REQUIRE_AUTHENTICATED_UI_BOOTSTRAP/u',
 ];
 
-/** Lets the server's two authentication variables pass into a WSL distribution. */
+/** Has WSL pass the server's two authentication variables into the distribution. */
 export function appendWslAuthEnvForwarding(env: NodeJS.ProcessEnv): void {
   const key = Object.keys(env).find((name) => name.toUpperCase() === 'WSLENV') ?? 'WSLENV';
   const current = (env[key] ?? '').trim().replace(/:+$/, '');

@@ -1,9 +1,9 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { execWsl } from './tool.ts';
 
-/** An optional star for the default, the name, the state, the version. */
+/** A line of `wsl --list --verbose`: a star for the default distribution, name, state and WSL version. */
 const ROW = /^(\*)?\s*(\S+)\s+\S+\s+(\d+)\s*$/;
-/** Distributions that only run containers. */
+/** Distributions that container tools install for themselves. */
 const CONTAINER_RUNTIME = /^(docker-desktop|rancher-|podman-)/i;
 
 export interface WslDistroEntry {
@@ -22,12 +22,12 @@ function parseWslListOutput(text: string): WslDistroEntry[] {
 const isSupportedDevDistro = ({ name, version }: WslDistroEntry) =>
   version === 2 && !CONTAINER_RUNTIME.test(name);
 
-/** The installed distributions that a server can run in. */
+/** The installed distributions in which the language server can run. */
 export async function listWslDistros(): Promise<WslDistroEntry[]> {
   return parseWslListOutput(await execWsl(['--list', '--verbose'])).filter(isSupportedDevDistro);
 }
 
-/** The distribution of this run; empty in local mode. */
+/** The distribution in which this run's language server is. Empty for a run outside WSL. */
 let activeDistro = '';
 
 export function setActiveWslDistro(name: string): void {
@@ -36,7 +36,7 @@ export function setActiveWslDistro(name: string): void {
 
 export const getActiveWslDistro = () => activeDistro;
 
-/** The distribution chosen for this start, or an empty text. Never throws. */
+/** Reads which distribution was chosen for this start. Empty for a run outside WSL. Never throws. */
 export function readPersistedWslDistro(filePath: string): string {
   try {
     const distro: unknown = JSON.parse(readFileSync(filePath, 'utf8')).distro;
@@ -46,7 +46,7 @@ export function readPersistedWslDistro(filePath: string): string {
   }
 }
 
-/** Chooses the distribution of the next start; an empty name means local mode. Never throws. */
+/** Saves the distribution for the next start. An empty name means a run outside WSL. Never throws. */
 export function persistWslDistro(filePath: string, name: string): void {
   try {
     writeFileSync(filePath, JSON.stringify({ distro: name }));

@@ -11,13 +11,13 @@ import {
 } from '../artifacts.ts';
 import { decodeWslOutput, execWsl, wslExe, wslShellArgs } from './tool.ts';
 
-/** Both hold `$HOME` for the distribution's own sh to expand. */
+/** Folder of an installed server. The distribution's own sh expands `$HOME`. */
 const serverInstallDir = (version: string) => `$HOME/.quorvane-server/bin/${version}`;
 const serverBinaryPath = (version: string) => `${serverInstallDir(version)}/language_server`;
 
 /**
- * The script that takes the server from its standard input. Nobody ever sees half a file: it gets
- * its name only once it is complete and has the digest of what was sent.
+ * An sh script that installs the server from its standard input. The file gets its final name only once it is complete
+ * and its digest is right.
  */
 export function buildInstallScript(version: string, sha256Hex: string): string {
   return [
@@ -63,7 +63,7 @@ async function installServerBinary(
   const { promise: ended, resolve, reject } = Promise.withResolvers<number | null>();
   child.on('error', reject).on('close', resolve);
   child.stdin.on('error', (error: NodeJS.ErrnoException) => {
-    // A script that stops reading tells why by its exit status. Windows may call that EOF.
+    // If the script stops reading, its exit code tells why. On Windows that error may be EOF.
     if (error.code !== 'EPIPE' && error.code !== 'EOF') reject(error);
   });
   child.stdin.end(bytes);
@@ -75,7 +75,7 @@ async function installServerBinary(
   console.log(`[WSL] Installed server ${version} into ${distro}`);
 }
 
-/** The Linux server that belongs to this application: a developer's own file, or a download. */
+/** The Linux language server for this version: a file that a developer names, or a download. */
 async function resolveServerBinarySource(
   version: string,
   isForemark: boolean,
@@ -98,7 +98,7 @@ async function resolveServerBinarySource(
   return response.bytes();
 }
 
-/** Makes sure that the distribution has this version's server; resolves with its path there. */
+/** Installs this version's server in the distribution if it is missing. Resolves with its path there. */
 export async function ensureServerInstalled(
   distro: string,
   version: string,

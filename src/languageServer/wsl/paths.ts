@@ -3,13 +3,13 @@ import { execWsl, wslShellArgs } from './tool.ts';
 const SLOW_FOLDER_WARNING =
   'This folder is on the Windows filesystem. Accessing it from WSL (via /mnt) can be slow — for best performance keep projects inside the WSL filesystem.';
 
-/** Two network names lead into a distribution: today's, and the one of older systems. */
+/** A network path into a distribution. Older versions of Windows use `\\wsl$`. */
 const DISTRO_PATH = /^\\\\wsl(?:\.localhost|\$)\\([^\\]+)(\\.*)?$/i;
 const DRIVE_PATH = /^([a-z]):([\\/].*)?$/i;
 
 export type DistroPath = { path: string; warning?: string } | { error: string };
 
-/** A path as a Windows folder dialog gives it, seen from inside the distribution. */
+/** Translates a path from a Windows folder dialog into the one that programs in the distribution use. */
 export function windowsToDistroPath(windowsPath: string, distro: string): DistroPath {
   const path = windowsPath.trim();
   if (path.startsWith('/')) return { path };
