@@ -13,14 +13,21 @@ export const isBeforeItsUser = (page: WebContents): boolean => isShown(page) && 
 export const isHiddenFromItsUser = (page: WebContents): boolean =>
   !isShown(page) && !isDriven(page);
 
+/** Whether an agent or a remote viewer has opened the page, and its user hasn't clicked or typed in it since. */
+export const isOpenedByOther = (page: WebContents): boolean =>
+  configuredWebviewOf(guestOf(page))?.guestUserActivation.isOpenedByOther() ?? false;
+
 /** A popup is a window of its own, which may stay when the tab that opened it is hidden. */
 const isShown = (page: WebContents) =>
   resolveOpenerWebContents(page) !== undefined || (tabOf(page)?.visible ?? true);
 
-/** Whoever drives a tab drives its popups, too. */
-function isDriven(page: WebContents): boolean {
-  const guest = resolveOpenerWebContents(page) ?? page;
+/** Whether an agent or a remote viewer drives the page. Whoever drives a tab drives its popups, too. */
+export function isDriven(page: WebContents): boolean {
+  const guest = guestOf(page);
   return isGuestAgentControlled(guest.id) || (tabOf(guest)?.remoteControlActive ?? false);
 }
+
+/** The page itself or, for a popup, the guest that has opened it. */
+const guestOf = (page: WebContents) => resolveOpenerWebContents(page) ?? page;
 
 const tabOf = (guest: WebContents) => configuredWebviewOf(guest)?.getTab?.();

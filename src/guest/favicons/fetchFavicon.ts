@@ -71,7 +71,8 @@ async function request(
     const target = response.headers.get('location');
     if (!isRedirect || !target || redirects === MAX_FAVICON_REDIRECTS) return response;
     url = new URL(target, url).href;
-    if (!isFaviconFetchUrlAllowed(url, documentOrigin)) throw new Error('The icon leads astray');
+    if (!isFaviconFetchUrlAllowed(url, documentOrigin))
+      throw new Error('The icon’s address redirects to one that the page may not load');
   }
 }
 
@@ -82,13 +83,13 @@ async function readIcon({ ok, headers, body }: Response, signal: AbortSignal): P
   const declaredLength = Number(headers.get('content-length'));
   if (!ok || !(declaredLength >= 0 && declaredLength <= MAX_RAW_FAVICON_BYTES)) {
     stream.destroy();
-    throw new Error('No icon, or a huge one');
+    throw new Error('There is no icon, or it is too large');
   }
   const chunks: Buffer[] = [];
   let length = 0;
   for await (const chunk of stream) {
     length += chunk.length;
-    if (length > MAX_RAW_FAVICON_BYTES) throw new Error('A huge icon');
+    if (length > MAX_RAW_FAVICON_BYTES) throw new Error('The icon is too large');
     chunks.push(chunk);
   }
   return Buffer.concat(chunks);

@@ -145,6 +145,19 @@ test('only a page that its user sees and no agent or viewer drives gets fullscre
   assert.deepEqual(await rightsOf(agent), [true, true]);
 });
 
+test('a page that a remote viewer has opened gets the camera only once its user clicks in it', async (t) => {
+  const tab = { remoteControlActive: true };
+  const guest = openGuest(undefined, tab);
+  t.after(() => guest.close());
+  await guest.loadURL(at('top.test', 'page'));
+  tab.remoteControlActive = false;
+  await guest.executeJavaScript('void location.assign("/next")');
+  await once(guest, 'did-finish-load');
+  assert.equal(await guest.executeJavaScript(ASK_FOR_CAMERA), false);
+  guest.emit('input-event', {}, { type: 'mouseDown' });
+  assert.equal(await guest.executeJavaScript(ASK_FOR_CAMERA), true);
+});
+
 test('a hidden page gets the camera once its user sees it, unless an agent comes first', async (t) => {
   const tabs = [{ visible: false }, { visible: false }] as const;
   const guests = tabs.map((tab) => openGuest(undefined, tab)) as [WebContents, WebContents];

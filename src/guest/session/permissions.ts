@@ -1,10 +1,10 @@
 import type { Session, WebContents } from 'electron';
-import { isBeforeItsUser, isHiddenFromItsUser } from '../beforeUser.ts';
+import { isBeforeItsUser, isHiddenFromItsUser, isOpenedByOther } from '../beforeUser.ts';
 import { onDocumentGone } from '../documentEnd.ts';
 
 const CAMERA_AND_MICROPHONE = 'media';
 
-/** Permissions that a page gets only while its user sees it, and neither an agent nor a remote viewer drives it. */
+/** Permissions for pages that their user sees, and that neither an agent nor a remote viewer drives or has opened. */
 const PERMISSIONS_BEFORE_USER: ReadonlySet<string> = new Set([
   // These hide the Hub's own surfaces or the user's pointer, or swallow the keys that lead out.
   ...['fullscreen', 'automatic-fullscreen', 'pointerLock', 'keyboardLock'],
@@ -32,7 +32,7 @@ export function shouldDenyGuestPermission(
   if (!page || !PERMISSIONS_BEFORE_USER.has(permission)) return false;
   // The engine lets only focused pages read the clipboard, but is content with an emulated focus.
   const lacksFocus = permission === 'clipboard-read' && !page.isFocused();
-  return lacksFocus || !isBeforeItsUser(page);
+  return lacksFocus || isOpenedByOther(page) || !isBeforeItsUser(page);
 }
 
 /** Grants whatever `shouldDenyGuestPermission` doesn't deny, as a session without this handler does. */
