@@ -103,7 +103,7 @@ export async function runQuitSequence({
       .catch(logged('Failed to close session connections:')),
     languageServer.killLanguageServer(),
     // The last changes of a page may not be on the disk yet.
-    within(SAVE_LIMIT_MS, store.saved()),
+    within(SAVE_LIMIT_MS, Promise.all([store.saved(), remote?.saved()])),
     closeAllBrowserSessions().catch(logged('Failed to close browser sessions:')),
     sshEnded?.catch(logged('Failed to close SSH connections:')),
   ]);

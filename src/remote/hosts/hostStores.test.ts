@@ -57,6 +57,11 @@ test("what a host's page may not store changes neither store", async (t) => {
   assert.deepEqual({ ...(await store.getItems()) }, { own: 'a', runInBackground: 'true' });
   assert.deepEqual(JSON.parse(readFileSync(file, 'utf8')), { own: 'a' });
 
+  // As right before a quit.
+  for (const own of ['b', 'c', 'd']) void store.updateItems({ own });
+  await stores.saved();
+  assert.deepEqual(JSON.parse(readFileSync(file, 'utf8')), { own: 'd' });
+
   // Each store saves its part, whatever becomes of the other's, and no path reaches the page.
   t.mock.method(console, 'error', () => {});
   rmSync(file);

@@ -70,6 +70,11 @@ export class HostStores {
     };
   }
 
+  /** Done once all updates so far have been saved, or have failed. */
+  async saved(): Promise<void> {
+    await Promise.all(Array.from(this.#stores.values(), (store) => store.saved()));
+  }
+
   #storeOf(hostId: string): StorageManager {
     // It becomes part of a file's name.
     if (!HOST_ID_RE.test(hostId)) throw new Error(`Invalid SSH host id: ${JSON.stringify(hostId)}`);

@@ -34,6 +34,7 @@ export class RemoteWork {
   /** For the pages of their windows. */
   readonly services: RemoteServices;
   readonly #manager: RemoteManager;
+  readonly #stores: HostStores;
   /** Without a display there are no windows to come back. */
   readonly #restore = HEADLESS ? undefined : new SshWindowRestore(getSshWindowsPath());
 
@@ -53,6 +54,7 @@ export class RemoteWork {
     hostQuestions.onBeforeAsk(closeContextMenu);
     const hostStores = new HostStores({ folder: app.getPath('userData'), mainStore, publish });
     this.#manager = manager;
+    this.#stores = hostStores;
     this.services = {
       resolveStorage: (sender) => hostStores.forSender(sender),
       hostQuestionBusy: (window) => hostQuestions.isBusy(window),
@@ -95,6 +97,11 @@ export class RemoteWork {
   end(): Promise<void> {
     this.#restore?.freeze();
     return this.#manager.disposeAll();
+  }
+
+  /** Done once the stores of all hosts have saved what their pages have changed so far. */
+  saved(): Promise<void> {
+    return this.#stores.saved();
   }
 
   async #reopenWindows(inactive: boolean): Promise<void> {
