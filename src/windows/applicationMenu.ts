@@ -8,11 +8,11 @@ import { applyHubWindowZoom, resolveTargetHubWindow, type ZoomAction } from './z
 
 export interface ApplicationMenuActions {
   openNewWindow(): void;
-  /** What the update item does, by the label it has at the time. */
+  /** What a click on the update item does, by the label that the item has then. */
   updateActions: Readonly<Partial<Record<string, () => void>>>;
 }
 
-/** The platform's usual menu with our own items. Items can't be taken out of a menu once it's built. */
+/** Sets the application menu. It is complete from the start, as Electron can't remove items later. */
 export function setupApplicationMenu(
   { openNewWindow, updateActions }: ApplicationMenuActions,
   isMac = process.platform === 'darwin',
@@ -53,7 +53,7 @@ export function setupApplicationMenu(
         separator,
         zoomItem('hub-reset-zoom', 'Actual Size', 'CmdOrCtrl+0', 'reset'),
         zoomItem('hub-zoom-in', 'Zoom In', 'CmdOrCtrl+Plus', 'in'),
-        // "+" needs Shift on most keyboards.
+        // On most keyboards "+" needs Shift, but users press the key without it.
         {
           ...zoomItem('hub-zoom-in-equal', 'Zoom In', 'CmdOrCtrl+=', 'in'),
           visible: false,
@@ -89,8 +89,8 @@ const zoomItem = (
 });
 
 /**
- * Reloads what the engine's own items do: windows with one page. Those would load a Hub page again with the
- * one-time token that it has used.
+ * Replaces Electron's own "Reload" items, which would load a Hub page with a one-time token that has been used. Like
+ * them, it acts on windows with a single page.
  */
 const reloadItem = (
   label: string,

@@ -2,7 +2,7 @@ import type { BaseWindow } from 'electron';
 
 const auxWindows = new WeakSet<BaseWindow>();
 
-/** Keeps a top-level window that is no Hub window out of every lookup of Hub windows. */
+/** Excludes a top-level window from all lookups of Hub windows. */
 export function registerAuxWindow(window: BaseWindow): void {
   auxWindows.add(window);
 }

@@ -1,6 +1,6 @@
 import { BaseWindow, type BrowserWindow, type Session, session, type WebContents } from 'electron';
 
-/** What a window shows in place of the local language server. */
+/** The SSH host whose page a window shows, instead of the local language server's. */
 export interface RemoteBackendInfo {
   kind: 'ssh';
   /** 12 lower-case hexadecimal digits. */
@@ -9,17 +9,17 @@ export interface RemoteBackendInfo {
   label: string;
 }
 
-/** Keyed by the page's number, so that whatever stands for the page finds its entry. */
+/** The hosts of SSH windows, by the id of their page. */
 const remoteBackends = new Map<number, RemoteBackendInfo>();
-/** Each host's pages have a browsing session of their own. */
+/** The browsing sessions of SSH hosts. Each host has its own. */
 const remoteSessions = new WeakSet<Session>();
 
-/** From now on no page of the session passes for a local one. To be called before it has any. */
+/** Marks a browsing session as a host's. Call this before it has any page, so that none passes for a local one. */
 export function markRemoteSession(session: Session): void {
   remoteSessions.add(session);
 }
 
-/** From now on the window never passes for a local one, nor does any page of its session. */
+/** Marks a window as a host's, and so all pages of its browsing session. */
 export function registerRemoteWindow(window: BrowserWindow, info: RemoteBackendInfo): void {
   const { webContents } = window;
   const { id } = webContents;
@@ -45,10 +45,7 @@ export function windowsForHost(hostId: string): BrowserWindow[] {
   return BaseWindow.getAllWindows().filter(isOfHost);
 }
 
-/**
- * Whether a sender belongs to an SSH window. A destroyed page counts as one: nobody can tell any
- * more, and what is local may do more.
- */
+/** Whether a page belongs to an SSH host. Assumed for a destroyed page, since local pages have more rights. */
 export function isRemoteContents(contents: WebContents | undefined): boolean {
   if (!contents) return false;
   return contents.isDestroyed() || remoteSessions.has(contents.session);
@@ -58,7 +55,7 @@ export function isRemoteContents(contents: WebContents | undefined): boolean {
 export function isLocalAppWindow(window: BaseWindow): boolean {
   if (window.isDestroyed()) return false;
   const { webContents } = window as BrowserWindow;
-  // A window of stacked views may have no page of its own.
+  // Local windows with several views may have no page of their own.
   if (!webContents) return true;
   if (webContents.isDestroyed()) return false;
   return webContents.session === session.defaultSession && !remoteBackends.has(webContents.id);

@@ -1,12 +1,12 @@
 import { app, type BaseWindow } from 'electron';
 
 /**
- * Makes this the active application. To be called before its window comes: elsewhere than on a Mac the
- * shell gives the focus to any of them.
+ * Makes this the active application. Call it before bringing a window to the front: except on macOS, it may focus any
+ * other window.
  */
 export const activateApplication = () => app.focus({ steal: true });
 
-/** Restores a minimised window, and gives it the focus. */
+/** Shows and focuses a window, also if it is minimised. */
 export function bringToFront(window: BaseWindow): void {
   if (window.isMinimized()) window.restore();
   window.show();

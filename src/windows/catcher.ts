@@ -13,23 +13,24 @@ const CATCHER_DATA_URL = pageAddress(
   '<!doctype html><style>html,body{width:100%;height:100%;margin:0;overflow:hidden;background:transparent;user-select:none}</style><body></body>',
 );
 
-/** How long to wait before each recovery in a row. One more crash, and the window goes without. */
+/** Pauses before each reload after crashes in a row. After one more crash the window has no catcher any more. */
 const CATCHER_CRASH_BACKOFF_MS: readonly number[] = [100, 500, 2_000];
-/** A recovered catcher that runs this long counts as sound again. */
+/** After this time without a crash, the crashes before no longer count. */
 const CATCHER_STABLE_LOAD_RESET_MS = 5_000;
 
+/** Bounds of a hidden catcher. */
 const NOWHERE = { x: 0, y: 0, width: 0, height: 0 };
 
 /**
- * Makes the view the window's catcher: the empty transparent page above the Hub view that takes the
- * input meant for a tab. Others size, show and hide it.
+ * Makes the view the window's catcher: an empty, transparent page above the Hub page that gets the input for a tab.
+ * `builtinBrowser/stack` moves, shows and hides it.
  */
 export function attachCatcher(window: BaseWindow, view: WebContentsView): void {
   const catcher = new Catcher(window, view);
   window.once('closed', () => catcher.dispose());
 }
 
-/** Keeps the page empty and the view in its layer, and brings them back after crashes. */
+/** Keeps the catcher's page empty and its view in the right layer, also after crashes. */
 class Catcher {
   readonly #window: BaseWindow;
   readonly #view: WebContentsView;
@@ -37,7 +38,7 @@ class Catcher {
   #crashesInARow = 0;
   #isReloading = false;
   #timer: NodeJS.Timeout | undefined;
-  /** Takes back each listener on the page. */
+  /** Removes the listeners on the page. */
   readonly #undo: (() => void)[] = [];
 
   constructor(window: BaseWindow, view: WebContentsView) {
@@ -47,7 +48,7 @@ class Catcher {
     const record = hubWindowRecord(window);
     if (record) record.catcherView = view;
     registerCatcherWebContents(window, view.webContents);
-    // Before anybody else's: whoever hears of a crash or a load later finds the catcher in its place.
+    // These listeners come first, so that all others find the catcher's view in its place again.
     this.#on('render-process-gone', (_event, { reason }: RenderProcessGoneDetails) => {
       if (reason !== 'clean-exit') this.#crashed();
     });
@@ -63,7 +64,7 @@ class Catcher {
     if (!this.#contents.isDestroyed()) this.#contents.close();
   }
 
-  /** Puts the view directly above the higher of the tabs and the Hub view, else on top. */
+  /** Puts the view directly above the tabs and the Hub page, or on top in a window without them. */
   #place(): void {
     const { contentView } = this.#window;
     const { clipView, hubView } = hubWindowRecord(this.#window) ?? {};
@@ -71,7 +72,7 @@ class Catcher {
     const layer = Math.max(...[clipView, hubView].map((view) => others.indexOf(view as View)));
     const index = layer < 0 ? others.length : layer + 1;
     if (contentView.children[index] === this.#view) return;
-    // A child that is added again would become the topmost one.
+    // Without the removal, the view would become the topmost one.
     contentView.removeChildView(this.#view);
     contentView.addChildView(this.#view, index);
   }
@@ -86,7 +87,7 @@ class Catcher {
     }
     contents.setWindowOpenHandler(() => ({ action: 'deny' }));
     contents.setIgnoreMenuShortcuts(true);
-    // A new document starts with the usual zoom.
+    // These settings are lost with each document.
     this.#on('dom-ready', () => {
       contents.setZoomMode('disabled');
       contents.setVisualZoomLevelLimits(1, 1).catch(() => {});
@@ -98,7 +99,7 @@ class Catcher {
     clearTimeout(this.#timer);
     if (this.#window.isDestroyed()) return;
     this.#hide();
-    // Attached, its new renderer could take the keyboard focus from the Hub view.
+    // In the window, the new renderer could take the focus from the Hub page.
     this.#window.contentView.removeChildView(this.#view);
     const delay = CATCHER_CRASH_BACKOFF_MS[this.#crashesInARow++];
     if (delay !== undefined) return this.#wait(delay, () => this.#reload());
@@ -111,7 +112,7 @@ class Catcher {
     if (contents.isDestroyed()) return;
     this.#isReloading = true;
     try {
-      // In place, the engine binds the page's blocking wheel listeners anew.
+      // Only after a reload does Chromium wait for the page's wheel listeners again.
       if (contents.getURL() === CATCHER_DATA_URL) contents.reload();
       else contents.loadURL(CATCHER_DATA_URL).catch(() => {});
     } catch {
@@ -130,7 +131,7 @@ class Catcher {
     });
   }
 
-  /** Others may have given it a place while it was away. */
+  /** Hides the view, which may have been moved and shown while the page was gone. */
   #hide(): void {
     this.#view.setBounds(NOWHERE);
     this.#view.setVisible(false);

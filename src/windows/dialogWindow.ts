@@ -3,15 +3,15 @@ import { markWebviewPopupWindow } from './registry.ts';
 import { removeSessionPreloads } from './sessionPreloads.ts';
 
 /**
- * Makes a small window in which the application itself asks the user for something. Its page gets none of
- * the scripts that others have, and can neither leave nor open another.
+ * Creates a small window for a question of the application itself. Its page has no preload scripts but its own, and can
+ * neither navigate nor open windows.
  */
 export function createDialogWindow(
   partition: string,
   { webPreferences, ...options }: BrowserWindowConstructorOptions,
 ): BrowserWindow {
   const ownSession = session.fromPartition(partition);
-  // Already here, so that a script that stays leaves no window behind.
+  // Removed before there is a window, since this throws if it fails.
   removeSessionPreloads(ownSession);
   const window = new BrowserWindow({
     show: false,
@@ -30,7 +30,7 @@ export function createDialogWindow(
       devTools: false,
     },
   });
-  // The application's hooks for new pages have put theirs back.
+  // Removed once more, as `core/pageHooks.ts` has added its scripts for the new page.
   removeSessionPreloads(ownSession);
   markWebviewPopupWindow(window);
   if (process.platform !== 'darwin') window.removeMenu();

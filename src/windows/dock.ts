@@ -2,16 +2,16 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
 
-/** A development switch: windows open without taking the focus from the editor. */
+/** Whether a developer wants windows to open without taking the focus. */
 export const startInactive = () => !app.isPackaged && process.env.VMR_HUB_START_INACTIVE === '1';
 
-/** Gives the application its place in macOS's dock before a window opens. */
+/** Shows the application in macOS's Dock. */
 export function bringIntoDock(inactive: boolean): void {
   if (!app.dock) return;
-  // Showing the dock icon would activate the application.
+  // `dock.show` would activate the application.
   if (inactive) app.setActivationPolicy('regular');
   else void app.dock.show();
-  // The system draws a bundle's own icon for dark and tinted docks, which an image can't do.
+  // macOS adapts the bundle's own icon to dark and tinted Docks. An icon set here would stay the same.
   const hasAdaptiveIcon = app.isPackaged && existsSync(join(process.resourcesPath, 'Assets.car'));
   if (!hasAdaptiveIcon) app.dock.setIcon(join(app.getAppPath(), 'icon.png'));
 }

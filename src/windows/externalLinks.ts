@@ -1,22 +1,22 @@
 import { shell } from 'electron';
 
-/** `confirmed`: the user or the application itself chose the link. `unconfirmed`: a page navigated. */
+/** `confirmed`: the user or the application has chosen the link. `unconfirmed`: a page has navigated to it. */
 export type ExternalUrlPolicy = 'confirmed' | 'unconfirmed';
 
 const UNCONFIRMED_ALLOWED_SCHEMES: ReadonlySet<string> = new Set(['http', 'https', 'mailto']);
 
 const DENIED_EXTERNAL_SCHEMES: ReadonlySet<string> = new Set(
   [
-    // What the engine's own external-protocol handler refuses, and a few more.
+    // Schemes that Chromium refuses to open externally, and a few more.
     'afp applescript data disk disks file hcp ie.http javascript mk ms-help nntp res shell vbscript',
     'view-source vnd.ms.radio',
-    // Internal to the engine.
+    // Schemes that only Chromium itself can load.
     'about blob filesystem',
-    // Our own.
+    // The application's own scheme for plug-ins.
     'plugin',
-    // Office fetches remote documents: leaked credentials, macro prompts.
+    // Office programs would load remote documents, which can steal credentials and hold macros.
     'ms-word ms-excel ms-powerpoint ms-visio ms-access ms-project ms-publisher ms-spd ms-infopath',
-    // System handlers with published security advisories, and network shares.
+    // Windows programs with known vulnerabilities, and network shares.
     'ms-msdt search-ms search ms-officecmd ms-cxh ms-cxh-full ms-appinstaller smb',
   ].flatMap((schemes) => schemes.split(' ')),
 );
@@ -31,7 +31,7 @@ export function classifyExternalUrl(url: unknown, policy: ExternalUrlPolicy): 'a
   return 'allow';
 }
 
-/** Hands a URL to the system's handlers if the policy lets it through. Never rejects. */
+/** Opens a URL with the system's program for it, if the policy allows that. Never rejects. */
 export async function openExternalSafely(url: unknown, policy: ExternalUrlPolicy): Promise<void> {
   const parsed = parseUrl(url);
   const scheme = parsed ? schemeOf(parsed) : '<invalid>';
@@ -57,5 +57,5 @@ function parseUrl(url: unknown): URL | null {
   return typeof url === 'string' ? URL.parse(url) : null;
 }
 
-/** For the log too, so a page's made-up one is cut. */
+/** The URL's scheme, cut to 100 characters, as it is logged and a page may have invented it. */
 const schemeOf = (url: URL) => url.protocol.slice(0, -1).slice(0, 100);

@@ -56,34 +56,32 @@ import {
 import { resolveInitialWindowState, trackWindowState } from './windowState.ts';
 import { keepHubZoom, zoomByWheel } from './zoom.ts';
 
-/** Longer page titles would widen the Window menu, which lists them. */
+/** Characters of a page's title in its window's title. Longer ones would widen the Window menu. */
 const MAX_TITLE_LENGTH = 25;
+/** Time after which a window that opens without the focus shows, even if its page hasn't loaded. */
 const INACTIVE_SHOW_FALLBACK_MS = 5000;
 
 export interface HubWindowOptions {
-  /** Staggers the window from an open one, if it has no state of its own. */
+  /** Places the window a little below and right of an open one, unless `initialState` is given. */
   rillow?: boolean;
   initialState?: WindowState;
   /** Shows the window at once, but without the focus. */
   inactive?: boolean;
-  /** Whether the window's place is remembered for the next one. */
+  /** Whether the window's geometry is saved for the next window. */
   persistBounds?: boolean;
   partition?: string;
-  /** In place of the WSL distribution's name. */
+  /** Text after the page's title. By default it names the WSL distribution, if there is one. */
   titleSuffix?: string;
   additionalArguments?: string[];
-  /** Whether the window has a place for tabs: false gives a plain window with one page. */
+  /** Whether the window can show tabs of the built-in browser. Without them it has only one page. */
   builtInBrowser?: boolean;
   navigationPolicy?: NavigationPolicy;
   onNewWindow?: () => void;
-  /** Loads the page's last address again after a crash, where that takes more than the address. */
+  /** Replaces the default way to load the page's last address again, after a crash for instance. */
   reload?: (url: string) => void;
 }
 
-/**
- * Opens a Hub window on the page of a language server. Returns while the page still loads. Without an
- * address it is up to the caller to load one.
- */
+/** Opens a Hub window and begins to load the address. If that is empty, the caller loads one later. */
 export function createWindow(url: string, options: HubWindowOptions = {}): HubWindow {
   const { builtInBrowser = true, partition, navigationPolicy, titleSuffix = wslBadge() } = options;
   const showsLater = startInactive();
@@ -119,7 +117,7 @@ export function createWindow(url: string, options: HubWindowOptions = {}): HubWi
   };
   window.on('focus', focused);
   window.on('blur', announceFocusChange);
-  // A window can have the focus before anybody is able to listen.
+  // The window may have got the focus before these listeners were added.
   if (window.isFocused()) focused();
   forwardMaximizedState(window, () => getHubWebContents(window));
   contents.on('page-title-updated', (_event, title) => {
@@ -127,23 +125,23 @@ export function createWindow(url: string, options: HubWindowOptions = {}): HubWi
   });
   window.once('closed', () => closeViews(window, record));
   guardNavigation(contents, navigationPolicy ?? localNavigation(window, openSibling));
-  // A page that asks before it is left would stay on a server that is gone, in a window that can't close.
+  // Ignores the page's "beforeunload": it could keep a window from closing, or from leaving a server that is gone.
   contents.on('will-prevent-unload', (event) => event.preventDefault());
   limitDownloads(contents);
   logLoadFailures(contents);
   attachLoadingOverlay(window, theme.foreground, theme.background);
-  // Other servers sign their pages in by other means than a token of the local one.
+  // One-time tokens are for pages of the local language server only.
   const skipBootstrapMint = partition !== undefined || navigationPolicy !== undefined;
   const load = (address: string) => loadHubWindowUrl(window, address, { skipBootstrapMint });
   const currentUrl = (address: string) => {
-    // `navigate` puts a blank page between two documents of one address.
+    // `navigate` loads a blank page between two documents with the same address.
     const wanted = address === 'about:blank' ? (record.address ?? url) : address;
-    // The server may have moved since the page came.
+    // The language server's port may have changed since the page was loaded.
     return skipBootstrapMint ? wanted : resolveCurrentHubUrl(wanted);
   };
   const reload = options.reload ?? ((address) => void load(currentUrl(address)));
   reloadAfterCrash(contents, (current) => reload(current || url));
-  // A page that is signed in by other means may have lost that, and gets it anew at each reload.
+  // `options.reload` also signs the page in again, which it may need at any reload.
   const isOutdated = (address: string) =>
     options.reload !== undefined || currentUrl(address) !== address;
   const reloadPage = makeReloadable(contents, reload, isOutdated);
@@ -184,7 +182,7 @@ function initialState({ initialState: state, rillow }: HubWindowOptions): Window
   return resolveInitialWindowState({ state, rillowFromWindow: reference });
 }
 
-/** A hidden title bar keeps the frame, and with it the system's snapping and edge resizing. */
+/** Hides the title bar, but keeps the system's frame, with its resizing and snapping. */
 function frameSettings(
   { x, y, width, height, isFullScreen }: WindowState,
   hasCustomControls: boolean,
@@ -223,9 +221,9 @@ function pageSettings(options: HubWindowOptions, hasCustomControls: boolean): We
     preload: getPageScriptPath('hubBridge'),
     devTools: isDebugConsoleEnabled(),
     webviewTag: builtInBrowser,
-    // Lets the user put an end to a page's message boxes.
+    // Offers the user to block further message boxes of the page.
     safeDialogs: true,
-    // A host's page would lay them over questions about the host. It has others (bridge/messageBoxes.page.ts).
+    // With these, an SSH host's page could cover questions about the host. `bridge/messageBoxes.page.ts` replaces them.
     disableDialogs: isRemotePage(additionalArguments),
     ...(partition !== undefined && { partition }),
     ...(pageArguments.length > 0 && { additionalArguments: pageArguments }),
@@ -234,7 +232,7 @@ function pageSettings(options: HubWindowOptions, hasCustomControls: boolean): We
 
 function plainWindow(settings: BaseWindowConstructorOptions, webPreferences: WebPreferences) {
   const window = new BrowserWindow({ ...settings, webPreferences });
-  // Its title follows the rules of all Hub windows.
+  // `createWindow` sets the title itself.
   window.on('page-title-updated', (event) => event.preventDefault());
   return window;
 }
@@ -245,7 +243,7 @@ function wslBadge(): string {
 }
 
 function shorten(title: string): string {
-  // By characters, so that no emoji is cut in two. A page may not turn round what follows its title.
+  // Split into characters, so that no emoji is cut in half. Some invisible ones would reverse the text after the title.
   const characters = [...replaceMisleading(title, '')];
   if (characters.length <= MAX_TITLE_LENGTH) return characters.join('');
   return `${characters.slice(0, MAX_TITLE_LENGTH).join('')}...`;
@@ -259,7 +257,7 @@ function logLoadFailures(contents: WebContents): void {
   });
 }
 
-/** Shows the window once, without the focus: a user who hides it later is not overruled. */
+/** Shows the window without the focus once its page has loaded, or after a timeout. */
 function showAfterLoad(window: HubWindow, contents: WebContents): void {
   const show = () => {
     clearTimeout(timer);
@@ -270,12 +268,12 @@ function showAfterLoad(window: HubWindow, contents: WebContents): void {
   contents.once('did-finish-load', show);
 }
 
-/** The pages of a window's views outlive it: they are ours to close. */
+/** Closes the pages of the window's views, which Electron keeps when the window closes. */
 function closeViews(window: HubWindow, record: HubWindowRecord): void {
   announceFocusChange();
   forgetWindowPages(window);
   for (const view of [record.curtainView, record.hubView]) {
-    // A view whose page is gone has none.
+    // A view has no `webContents` any more once its page is destroyed.
     if (view?.webContents?.isDestroyed() === false) view.webContents.close();
   }
   for (const view of ['hubView', 'clipView', 'catcherView', 'curtainView', 'curtain'] as const) {

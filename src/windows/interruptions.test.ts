@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import type { WebContents } from 'electron';
 import { interruptionLimits } from './interruptions.ts';
 
-test('a page brings up ten things by itself, and one more for each click of its user', () => {
+test('a page may interrupt its user ten times a minute, and once more for each click', () => {
   const page = Object.assign(new EventEmitter(), { isDestroyed: () => false });
   const mayOpen = interruptionLimits();
   const opened = (count: number) =>
@@ -13,7 +13,7 @@ test('a page brings up ten things by itself, and one more for each click of its 
   assert.equal(opened(30), 10);
   for (let click = 1; click <= 30; click++) {
     page.emit('before-mouse-event', {}, { type: 'mouseDown' });
-    // Whoever types asks for nothing.
+    // Typing is no click.
     page.emit('before-input-event', {}, { type: 'keyDown', key: 'a' });
     assert.equal(opened(2), 1, `click ${click}`);
   }

@@ -3,10 +3,10 @@ import { atMostIn } from '../util/rateLimits.ts';
 import { isRemoteContents } from './backends.ts';
 import { resolveHubWindowFromWebContents } from './registry.ts';
 
-/** How often something may come up before the user for which a page needs no click of theirs. */
+/** Limits how often a page may interrupt the user without a click of theirs, by new tabs, downloads or questions. */
 export const interruptionLimit = () => atMostIn(60_000, 10);
 
-/** The same for a page whose user may want more: one thing for each of their clicks doesn't count. */
+/** Limits how often this page may interrupt its user. One interruption after each click or key press is free. */
 export function interruptionLimitOf(page: WebContents): () => boolean {
   const isWithin = interruptionLimit();
   const clicks = clicksOf(page);
@@ -18,14 +18,14 @@ export function interruptionLimitOf(page: WebContents): () => boolean {
   };
 }
 
-/** An SSH host's page in a window that its user has left. It could call them back by what it brings up. */
+/** Whether this is an SSH host's page whose window has no focus. It may not call its user back. */
 const isHostInBackground = (page: WebContents) =>
   isRemoteContents(page) && !resolveHubWindowFromWebContents(page)?.isFocused();
 
-/** The same for many pages, each by itself. */
+/** Limits how often each page may interrupt its user. */
 export const interruptionLimits = () => limitEachPage(interruptionLimitOf);
 
-/** Gives every page a limit of its own. */
+/** Makes a rate limit that counts each page by itself. */
 export function limitEachPage(
   newLimit: (page: WebContents) => () => boolean,
 ): (page: WebContents) => boolean {
@@ -39,13 +39,13 @@ export function limitEachPage(
 
 const clicksByPage = new WeakMap<WebContents, { count: number }>();
 
-/** How often the page's user has clicked so far, or pressed what has the focus. */
+/** Counts the user's clicks in the page, and presses of Enter and Space, which click the focused button. */
 function clicksOf(page: WebContents): { count: number } {
   const known = clicksByPage.get(page);
   if (known) return known;
   const clicks = { count: 0 };
   clicksByPage.set(page, clicks);
-  // Unlike "input-event" they tell of all frames.
+  // Unlike "input-event", these two events also come for embedded frames.
   page.on('before-mouse-event', (_event, { type }) => {
     if (type === 'mouseDown') clicks.count++;
   });

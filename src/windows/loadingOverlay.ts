@@ -1,22 +1,20 @@
 import { type BaseWindow, type WebContents, WebContentsView } from 'electron';
 import { pageAddress } from '../util/html.ts';
+import { ERR_ABORTED } from '../util/netErrors.ts';
 import { getHubWebContents } from './registry.ts';
-
-/** The engine's code for a load that was given up. */
-const ABORTED = -3;
 
 const MARK = `<svg viewBox="0 0 64 64" width="64" height="64" fill="none" stroke="currentColor"
   stroke-width="7" stroke-linecap="round"><circle cx="30" cy="30" r="22"/><path d="M38 38l16 16"/></svg>`;
 
-/** Covers a new window until its Hub page has loaded for the first time. */
+/** Covers a new window with a loading animation until its Hub page has loaded. */
 export function attachLoadingOverlay(
   window: BaseWindow,
   foreground: string,
   background: string,
 ): void {
-  // The Hub page below it is to have the focus.
+  // Leaves the focus to the Hub page below.
   const overlay = new WebContentsView({ webPreferences: { focusOnNavigation: false } });
-  // Until its page has loaded it would be white.
+  // Without this the overlay would be white until its own page has loaded.
   overlay.setBackgroundColor(background);
   const { webContents } = overlay;
   const { contentView } = window;
@@ -39,8 +37,8 @@ export function attachLoadingOverlay(
 }
 
 /**
- * Waits for the first page that really comes. A failed load finishes too, with the engine's own page,
- * and a blank one may come between two loads.
+ * Calls `action` after the first successful load. A failed one also emits "did-finish-load", for Chromium's error page,
+ * and `navigate` may load a blank page between two documents.
  */
 function whenLoaded(contents: WebContents | undefined, action: () => void): void {
   let hasFailed = false;
@@ -48,8 +46,8 @@ function whenLoaded(contents: WebContents | undefined, action: () => void): void
     if (isMainFrame && !isSameDocument) hasFailed = false;
   });
   contents?.on('did-fail-load', (_event, code, _description, _url, isMainFrame) => {
-    // What a newer load has cut off gets no page.
-    if (isMainFrame && code !== ABORTED) hasFailed = true;
+    // An aborted load shows no error page.
+    if (isMainFrame && code !== ERR_ABORTED) hasFailed = true;
   });
   contents?.on('did-finish-load', function finished() {
     if (hasFailed || contents.getURL() === 'about:blank') return;

@@ -2,15 +2,17 @@ import type { Session, WebContents } from 'electron';
 import { atMostIn } from '../util/rateLimits.ts';
 import { isSameOrigin } from './externalLinks.ts';
 
-/** How a change of network breaks off what is under way, also on this machine. */
+/** Errors of requests that a change of network or a restart of the server has broken off. */
 const BROKEN_OFF = /ERR_(NETWORK_CHANGED|CONNECTION_(RESET|CLOSED)|EMPTY_RESPONSE)/;
+/** Reloads for lost scripts that a page gets in a minute. */
 const MAX_RELOADS_A_MINUTE = 3;
 
-/** Loading Hub pages that lack one of their scripts. */
+/** Hub pages whose current document lacks a script. */
 const incomplete = new WeakSet<WebContents>();
+/** Browsing sessions whose requests are watched. */
 const followed = new WeakSet<Session>();
 
-/** Reloads a Hub page that has loaded without one of its scripts: the engine doesn't ask for it again. */
+/** Reloads a Hub page that has loaded without one of its scripts, since Chromium doesn't request it again. */
 export function reloadIfScriptIsLost(page: WebContents, reload: () => void): void {
   followRequests(page.session);
   const mayReload = atMostIn(60_000, MAX_RELOADS_A_MINUTE);

@@ -4,10 +4,10 @@ type MainStore = Pick<StorageManager, 'getItemsSync' | 'updateItems'>;
 
 let store: MainStore = { getItemsSync: () => ({}), updateItems: async () => {} };
 
-/** The store in which all Hub windows find their flags, and keep their zoom and the colour of their surface. */
+/** The main store, from which Hub windows read their flags, zoom and background colour. */
 export const mainStore = () => store;
 
-/** Until this is called the store is empty, and keeps nothing. */
+/** Sets the main store. Until then windows use an empty one that saves nothing. */
 export function setMainStore(main: MainStore): void {
   store = main;
 }

@@ -5,21 +5,21 @@ import { isSameOrigin, openExternalSafely } from './externalLinks.ts';
 import { interruptionLimits } from './interruptions.ts';
 import { type HubWindow, hubWindowRecord } from './registry.ts';
 
-/** Which addresses stay in a window, and where the others go. */
+/** Decides which addresses a Hub page may navigate to, and opens all others elsewhere. */
 export interface NavigationPolicy {
   allowsNavigation(url: string, contents: WebContents): boolean;
-  /** Called as often as the page likes. */
+  /** Opens an address outside the window. It must limit itself, as the page can cause calls without end. */
   openOutside(url: string, contents: WebContents): void;
-  /** Opens links to pages of its own that are to get a window; without it they open outside too. */
+  /** Opens a link to another Hub page in a new window. Without this function such links open outside too. */
   openWindow?(url: string, contents: WebContents): void;
 }
 
-/** Keeps a page of the local server there. Only Hub windows sign its further pages in. */
+/** The policy for pages of the local language server: they stay there, and only Hub windows open further ones. */
 export function localNavigation(
   window: HubWindow,
   openWindow: (url: string) => void,
 ): NavigationPolicy {
-  // Frames in the page may open windows, each a tab of the user's browser.
+  // Limited, since embedded frames too could open tabs in the user's browser without end.
   const mayOpen = interruptionLimits();
   return {
     allowsNavigation: (url, contents) =>
@@ -30,10 +30,10 @@ export function localNavigation(
   };
 }
 
-/** Frames inside a Hub page show these. Electron starts a program of this machine for any other scheme. */
+/** Schemes that embedded frames may navigate to. For any other one Electron starts a program of this computer. */
 const SHOWN_IN_FRAMES = /^(https?|about|blob|data|plugin|chrome-extension):/i;
 
-/** Keeps a Hub page where its policy lets it. */
+/** Applies the policy to all navigations, redirects and new windows of a Hub page. */
 export function guardNavigation(contents: WebContents, policy: NavigationPolicy): void {
   const openOutside = (url: string, open = policy.openOutside) => {
     try {
@@ -46,7 +46,7 @@ export function guardNavigation(contents: WebContents, policy: NavigationPolicy)
     try {
       return policy.allowsNavigation(url, contents);
     } catch (error) {
-      // Without the address, which can carry tokens.
+      // The address isn't logged, as it can hold tokens.
       console.error('allowsNavigation failed:', error);
       return false;
     }
@@ -59,14 +59,14 @@ export function guardNavigation(contents: WebContents, policy: NavigationPolicy)
   contents.on('will-frame-navigate', guard);
   contents.on('will-redirect', guard);
   contents.setWindowOpenHandler(({ url, referrer }) => {
-    // Frames of others have no say in what a Hub window shows.
+    // Embedded frames of other origins may not open Hub windows.
     const isOwn = isSameOrigin(referrer.url, contents.getURL()) && allows(url);
     openOutside(url, isOwn ? policy.openWindow : undefined);
     return { action: 'deny' };
   });
 }
 
-/** The server may have moved to another port, and a first load may be redirected. */
+/** Whether the address is on the language server, which may have moved to another port since the page was loaded. */
 function belongsToServer(window: HubWindow, contents: WebContents, url: string): boolean {
   const base = getActiveLsBaseUrl();
   if (!DEV_URL && base && isSameOrigin(url, base)) return true;

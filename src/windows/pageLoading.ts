@@ -13,17 +13,17 @@ import { isSameOrigin } from './externalLinks.ts';
 import { canBeReplaced } from './pageRecovery.ts';
 import { getHubWebContents, type HubWindow, hubWindowRecord } from './registry.ts';
 
-/** A change of network breaks every load off, loopback or not, and seldom comes alone. */
+/** Pauses between retries. A change of network breaks off all loads, also those from this computer. */
 export const RETRY_PAUSES_MS: readonly number[] = [250, 500, 1000, 2000, 4000, 8000];
 
 export interface LoadOptions {
-  /** The page signs in by other means than a token of the local server. */
+  /** Loads the page without a one-time token of the local language server. */
   skipBootstrapMint?: boolean;
 }
 
 /**
- * Navigates a Hub window, with a one-time token if the page comes from the local language server.
- * Resolves once the load has settled and never rejects. The newest call wins.
+ * Loads an address into a Hub window, with a one-time token if it is on the local language server. Resolves once the
+ * load has ended, and never rejects. A newer call replaces this one.
  */
 export async function loadHubWindowUrl(
   window: HubWindow,
@@ -52,7 +52,7 @@ export async function loadHubWindowUrl(
       const retryPause = RETRY_PAUSES_MS[tries];
       if (!hasFailed || retryPause === undefined) return;
       await pause(retryPause, undefined, { ref: false });
-      // Whoever brings a server back loads the page too.
+      // When the server has moved, `core/main.ts` loads the page from there.
       if (navigation !== record.navigations || window.isDestroyed()) return;
       if (getActiveLsBaseUrl() !== base) return;
     }
@@ -61,14 +61,14 @@ export async function loadHubWindowUrl(
   }
 }
 
-/** A server may answer nobody for longer than a token is waited for. Its page then came without one. */
+/** Loads a page once more that came without a token, because the server was too slow to give one. */
 async function signInLate(window: HubWindow, url: string, navigation: number): Promise<void> {
   const token = await mintActiveLsBootstrapToken();
   const isNewest = navigation === hubWindowRecord(window)?.navigations && !window.isDestroyed();
   if (token && isNewest) await load(window, withBootstrapTokenFragment(url, token));
 }
 
-/** Resolves to whether the load has failed. One that was given up for another hasn't. */
+/** Resolves to whether the load has failed. An aborted one counts as successful, since a newer one replaces it. */
 async function load(window: HubWindow, url: string): Promise<boolean> {
   const contents = getHubWebContents(window);
   if (!contents || contents.isDestroyed()) return false;
@@ -78,7 +78,7 @@ async function load(window: HubWindow, url: string): Promise<boolean> {
     const { code, errno, message } = error as { code?: string; errno?: number; message: string };
     if (errno === ERR_ABORTED) return false;
     if (window.isDestroyed() || contents.isDestroyed()) return false;
-    // With a code the engine's message repeats the whole address.
+    // The message of an error with a code holds the whole address.
     const reason = code ? `${code} (${errno})` : message;
     console.error(`[HubWindow] loadURL failed for ${redactUrlTokens(url)}: ${reason}`);
     return true;
@@ -86,14 +86,14 @@ async function load(window: HubWindow, url: string): Promise<boolean> {
   return false;
 }
 
-/** Loads an address from its server again, whatever the page shows. Rejects as the engine does. */
+/** Loads an address from its server, even if the page shows it already. Rejects like `loadURL`. */
 export async function navigate(contents: WebContents, url: string): Promise<void> {
   if (!(await canBeReplaced(contents))) return;
-  // For a new fragment alone the engine would stay in the old document, whose server is gone.
+  // Chromium would keep the document if only the fragment differs, though its server may be gone.
   const isSamePage = withoutFragment(contents.getURL()) === withoutFragment(url);
   if (isSamePage) await contents.loadURL('about:blank');
   await contents.loadURL(url);
-  // Nobody may go back to a server that is gone, or to the blank page between.
+  // Keeps the user from going back to a server that is gone, or to the blank page.
   contents.navigationHistory.clear();
 }
 

@@ -4,12 +4,15 @@ import { hasBootstrapToken } from '../languageServer/bootstrapToken.ts';
 
 /** Reloads of a page whose renderer crashes again and again. */
 const MAX_RELOADS = 3;
-/** A page that ran this long since its last crash may crash as often again. */
+/** Time since the last crash after which the reloads are counted anew. */
 const SOUND_AFTER_MS = 60_000;
-/** A page that doesn't answer for so long hangs. Less would end busy pages, which save drafts as they go. */
+/** Time without an answer after which a page hangs. Less would end busy pages, which save drafts when they are left. */
 const HANG_LIMIT_MS = 10_000;
 
-/** Loads a page again whose renderer has ended, unless that helps nothing. */
+/** Closes the message box that a page waits for. Until then the page can't answer, and looks as if it hung. */
+export const openPageBoxes = new WeakMap<WebContents, AbortController>();
+
+/** Loads a page again after its renderer process has ended, unless it crashes again and again. */
 export function reloadAfterCrash(contents: WebContents, load: (url: string) => void): void {
   let reloads = 0;
   let lastCrash = 0;
@@ -22,7 +25,7 @@ export function reloadAfterCrash(contents: WebContents, load: (url: string) => v
       console.error('[HubWindow] Leaving the page as it is: it crashes again and again.');
     }
     if (reloads > MAX_RELOADS) return;
-    // The engine has yet to finish with the old renderer.
+    // Chromium is still cleaning up the old renderer process.
     setImmediate(() => {
       if (!contents.isDestroyed()) load(contents.getURL());
     });
@@ -30,14 +33,15 @@ export function reloadAfterCrash(contents: WebContents, load: (url: string) => v
 }
 
 /**
- * Whether another document can take the page's place. It would wait for ever for a page that hangs: the
- * renderer of such a page is ended, and the page loads again as after a crash.
+ * Whether the page can navigate. A page that hangs never would, so this ends its renderer process and returns false:
+ * then `reloadAfterCrash` loads the page again.
  */
 export async function canBeReplaced(page: WebContents): Promise<boolean> {
   if (page.getURL() === '' || page.isCrashed()) return true;
+  openPageBoxes.get(page)?.abort();
   const { promise: answered, resolve } = Promise.withResolvers<boolean>();
   const noteLife = () => resolve(true);
-  // A document that goes meanwhile may never answer.
+  // If the document is replaced meanwhile, `executeJavaScript` may never settle.
   page.once('did-navigate', noteLife);
   page.mainFrame.executeJavaScript('0').then(noteLife, noteLife);
   const cancelTimeout = afterAwake(HANG_LIMIT_MS, () => resolve(false));
@@ -53,25 +57,25 @@ export async function canBeReplaced(page: WebContents): Promise<boolean> {
 }
 
 /**
- * Lets a Hub page reload at any time. Before it has signed in with its one-time token, or once its server
- * has moved, that takes a load from the beginning. Returns what reloads it.
+ * Makes reloads of a Hub page work while its address holds a one-time token, or after its server has moved: then `load`
+ * loads it anew. Returns the function that reloads the page.
  */
 export function makeReloadable(
   contents: WebContents,
   load: (url: string) => void,
   isOutdated: (url: string) => boolean,
 ): (ignoringCache: boolean) => void {
-  const mustBeginAnew = (url: string) => hasBootstrapToken(url) || isOutdated(url);
+  const needsNewLoad = (url: string) => hasBootstrapToken(url) || isOutdated(url);
   contents.on('will-navigate', (event) => {
     const { url, isMainFrame } = event;
-    if (!isMainFrame || url !== contents.getURL() || !mustBeginAnew(url)) return;
+    if (!isMainFrame || url !== contents.getURL() || !needsNewLoad(url)) return;
     event.preventDefault();
     load(url);
   });
   return async (ignoringCache) => {
     if (!(await canBeReplaced(contents))) return;
     const url = contents.getURL();
-    if (mustBeginAnew(url)) load(url);
+    if (needsNewLoad(url)) load(url);
     else reloadAsItIs(contents, ignoringCache);
   };
 }

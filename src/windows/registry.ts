@@ -8,38 +8,42 @@ import {
 import { isAuxWindow } from './auxWindows.ts';
 import { isLocalAppWindow } from './backends.ts';
 
-/** A top-level window that shows a Hub page: its own, or that of its Hub view. */
+/** A top-level window with a Hub page. */
 export type HubWindow = BaseWindow;
 
-/** The curtain's page changes one step at a time. */
+/** Work on the page of a window's curtain, which is done one step after the other. */
 export interface CurtainState {
   queue: Promise<unknown>;
-  /** The style rule that colours the page now. */
+  /** Key of the inserted CSS that colours the page now. */
   styleKey?: string;
 }
 
-/** What the application knows of a window that `createWindow` made. */
+/** State of a window that `createWindow` has made. */
 export interface HubWindowRecord {
+  /** The view with the Hub page. Windows of SSH hosts have none, as they are plain `BrowserWindow`s. */
   hubView?: WebContentsView;
-  /** Three-layer windows: the plain view that holds all tabs, and the one that takes their input. */
+  /** In three-layer windows, the plain view that holds all tabs. */
   clipView?: View;
+  /** In three-layer windows, the transparent view on top that gets the input for the tabs. */
   catcherView?: WebContentsView;
-  /** Two-layer windows: hides parked tabs. */
+  /** In two-layer windows, the view that hides parked tabs. */
   curtainView?: WebContentsView;
   curtain?: CurtainState;
-  /** "#RRGGBB" in upper case. */
+  /** Background colour of the window: "#RRGGBB" in upper case. */
   curtainColor?: string;
-  /** Whether tabs show through the Hub view. */
+  /** Whether the Hub view is transparent, so that tabs below it can be seen. */
   isSeeThrough: boolean;
-  /** A tab's page has brought the window into fullscreen, for as long as it wants. */
+  /** Whether a tab's page has put the window into fullscreen. Such a state isn't saved. */
   isLentToPage?: boolean;
+  /** Whether the Hub page draws the window buttons. */
   hasCustomControls: boolean;
   /** Value of the focus counter when the window was last focused, 0 if it never was. */
   lastFocus: number;
+  /** Whether the Hub page is being loaded with a one-time token. */
   isBootstrapping: boolean;
-  /** What was last loaded into the window. Its page may not have come yet. */
+  /** The address that was loaded last, without its token. Its page may not have arrived yet. */
   address?: string;
-  /** Number of loads begun: the newest wins. */
+  /** Number of loads so far, by which an older load knows that it has been replaced. */
   navigations: number;
   reload?(ignoringCache: boolean): void;
 }
@@ -47,7 +51,7 @@ export interface HubWindowRecord {
 const records = new WeakMap<BaseWindow, HubWindowRecord>();
 const popups = new WeakSet<BaseWindow>();
 
-/** Pages of Hub windows: Hub pages and tabs, and apart from them the pages that catch input. */
+/** The windows of Hub pages and tabs, by the page's id. Catchers' pages have a map of their own. */
 const windowOfPage = new Map<number, HubWindow>();
 const windowOfCatcher = new Map<number, HubWindow>();
 
@@ -70,14 +74,14 @@ export function registerHubWindow(window: HubWindow): HubWindowRecord {
 export const hubWindowRecord = (window: HubWindow | undefined | null) =>
   window ? records.get(window) : undefined;
 
-/** Ends every page's tie to a window that has closed. */
+/** Removes all pages of a closed window from the lookups. */
 export function forgetWindowPages(window: HubWindow): void {
   for (const pages of [windowOfPage, windowOfCatcher]) {
     for (const [id, owner] of pages) if (owner === window) pages.delete(id);
   }
 }
 
-/** Every open top-level window but auxiliary ones and popups of guest pages. */
+/** All open top-level windows except auxiliary ones and popups of guests. */
 export function getHubWindows(): HubWindow[] {
   return BaseWindow.getAllWindows().filter(
     (window) => !window.isDestroyed() && !isAuxWindow(window) && !popups.has(window),
@@ -86,7 +90,7 @@ export function getHubWindows(): HubWindow[] {
 
 export const getLocalHubWindows = () => getHubWindows().filter(isLocalAppWindow);
 
-/** Local windows that show a Hub page, which an installer's or a splash window never does. */
+/** The open local windows that `createWindow` has made, and so no wizard or splash window. */
 export const getLocalHubPageWindows = () =>
   getLocalHubWindows().filter((window) => records.has(window));
 
@@ -104,7 +108,7 @@ export function getLastFocusedLocalHubWindow(): HubWindow | undefined {
   );
 }
 
-/** The window's Hub page. A window with a Hub view answers for that one's. */
+/** The window's Hub page. `buildViewStack` gives windows with a Hub view the same property. */
 export function getHubWebContents(window: HubWindow | undefined | null): WebContents | undefined {
   return window && !window.isDestroyed() ? (window as BrowserWindow).webContents : undefined;
 }
@@ -118,21 +122,21 @@ export const hasCustomWindowControls = (window: HubWindow | undefined | null) =>
 export const isHubWindowBootstrapping = (window: HubWindow | undefined | null) =>
   hubWindowRecord(window)?.isBootstrapping ?? false;
 
-/** Lookups pass over this window from now on. */
+/** Excludes a popup from all lookups of Hub windows. */
 export function markWebviewPopupWindow(window: BaseWindow): void {
   popups.add(window);
 }
 
-/** Ties a page to its window. A tab that moves is registered again with its new one. */
+/** Notes which window a page belongs to. Call it again when a tab moves to another window. */
 export function registerWindowWebContents(window?: HubWindow, contents?: WebContents): void {
-  tie(windowOfPage, window, contents);
+  register(windowOfPage, window, contents);
 }
 
 export function registerCatcherWebContents(window: HubWindow, contents: WebContents): void {
-  tie(windowOfCatcher, window, contents);
+  register(windowOfCatcher, window, contents);
 }
 
-function tie(pages: Map<number, HubWindow>, window?: HubWindow, contents?: WebContents): void {
+function register(pages: Map<number, HubWindow>, window?: HubWindow, contents?: WebContents): void {
   if (!window || !contents) return;
   const { id } = contents;
   if (!pages.has(id)) contents.once('destroyed', () => pages.delete(id));
@@ -157,7 +161,7 @@ export function resolveHubWindowFromWebContents(contents?: WebContents): HubWind
   return isUsable(platform) ? platform : undefined;
 }
 
-/** The window whose input the page catches now. Never scans: it is asked at every pointer move. */
+/** The window whose current catcher has this page. Called at every pointer move, so it only looks into a map. */
 export function resolveHubWindowFromCatcherWebContents(contents?: WebContents) {
   if (!contents || contents.isDestroyed()) return undefined;
   const window = windowOfCatcher.get(contents.id);
@@ -165,7 +169,7 @@ export function resolveHubWindowFromCatcherWebContents(contents?: WebContents) {
   return records.get(window)?.catcherView?.webContents === contents ? window : undefined;
 }
 
-/** Tells when a Hub window gains or loses the focus or closes. Returns the listener's removal. */
+/** Calls the listener when a Hub window gets or loses the focus, or closes. Returns the function that removes it. */
 export function onHubWindowFocusChange(listener: () => void): () => void {
   focusListeners.add(listener);
   return () => focusListeners.delete(listener);
@@ -186,7 +190,7 @@ export function noteFocus(window: HubWindow): void {
   if (record) record.lastFocus = ++focusCounter;
 }
 
-/** Whether the next request to quit asks the user first. */
+/** Whether the next quit asks the user first. */
 export const showQuitConfirmation = () => quitConfirmation;
 export function setShowQuitConfirmation(show: boolean): void {
   quitConfirmation = show;

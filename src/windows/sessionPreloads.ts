@@ -1,8 +1,8 @@
 import type { Session } from 'electron';
 
 /**
- * Takes out of a session what the application or a library puts into the frames of every new one.
- * Throws rather than let a page that is to have none of it load with some.
+ * Removes all preload scripts from a browsing session, including those that the application adds to every new one.
+ * Throws if any script stays.
  */
 export function removeSessionPreloads(session: Session): void {
   let ids: string[];
@@ -15,7 +15,7 @@ export function removeSessionPreloads(session: Session): void {
     try {
       session.unregisterPreloadScript(id);
     } catch {
-      // Whatever is still there is found right away.
+      // The check below finds the scripts that are left.
     }
   }
   if (session.getPreloadScripts().length > 0) {

@@ -6,26 +6,24 @@ export interface HubWindowActions {
   reload(ignoringCache: boolean): void;
 }
 
-/** A letter of another script, and the signs that Hebrew and Greek keyboards have on letters' keys. */
+/** A letter that isn't Latin. */
 const OTHER_SCRIPT = /^[^\p{Script=Latin}\p{Script=Common}]/u;
+/** Punctuation marks that Hebrew and Greek keyboards have where Latin ones have letters, as key code and mark. */
 const SIGNS_ON_LETTERS = ['KeyQ/', 'KeyQ;', "KeyW'"];
 
-/**
- * The key that a shortcut names, in lower case: keyboards of other scripts have shortcuts where Latin ones
- * have their letters.
- */
+/** The key of a shortcut, in lower case. On keyboards without Latin letters it is the letter at the same place. */
 export function shortcutKey({ key, code }: Pick<Input, 'key' | 'code'>): string {
   const isOther = OTHER_SCRIPT.test(key) || SIGNS_ON_LETTERS.includes(code + key);
   return (isOther ? code.replace('Key', '') : key).toLowerCase();
 }
 
-/** What the quit shortcut does: only it asks the user first. */
+/** Quits after asking the user. Only the keyboard shortcut does that. */
 export function askToQuit(): void {
   setShowQuitConfirmation(true);
   app.quit();
 }
 
-/** Keys that a Hub window takes before its page and the menu see them. */
+/** Handles keyboard shortcuts of a Hub window, before its page and the menu get them. */
 export function registerKeybindings(window: BaseWindow, actions: HubWindowActions): void {
   const page = getHubWebContents(window);
   const isMac = process.platform === 'darwin';
@@ -36,7 +34,7 @@ export function registerKeybindings(window: BaseWindow, actions: HubWindowAction
     const isCommand = isMac ? meta : control;
     const take = (action: () => void) => {
       event.preventDefault();
-      // A key that is held down is still one wish.
+      // A key that is held down counts once.
       if (!input.isAutoRepeat) action();
     };
     if (isCommand && shift && key === 'n') take(actions.createNewWindow);

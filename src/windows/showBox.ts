@@ -1,8 +1,8 @@
 import { type BaseWindow, dialog, type MessageBoxOptions } from 'electron';
 
 /**
- * Shows a message box on a window, and gives the number of the pressed button. It goes with the window,
- * which it could outlive on some systems, and with its signal; both count as a cancel.
+ * Shows a message box on a window, and resolves with the index of the pressed button. The box closes with its window,
+ * which not all systems do by themselves, and when `signal` aborts. Both count as the cancel button.
  */
 export async function showBox(
   window: BaseWindow,

@@ -3,18 +3,18 @@ import { mainStore } from './mainStore.ts';
 import { type HubWindow, hubWindowRecord } from './registry.ts';
 import { getThemeMode, THEME_COLORS } from './theme.ts';
 
-/** Main-store key of the colour in which Hub pages paint their surface. */
+/** Main-store key of the background colour that a Hub page has last used. */
 export const HUB_SURFACE_COLOR_STORAGE_KEY = 'hubSurfaceBackgroundColor';
 
 export const TRANSPARENT = '#00000000';
 
-/** "#RRGGBB" in upper case, or nothing for anything else. */
+/** Turns "#rrggbb" into upper case. Undefined for anything else. */
 function normalizeHexSurfaceColor(color: unknown): string | undefined {
   const text = typeof color === 'string' ? color.trim() : '';
   return /^#[0-9a-f]{6}$/i.test(text) ? text.toUpperCase() : undefined;
 }
 
-/** The colour of a window's surfaces, or the one that a new window starts in. */
+/** The background colour of a window, or of new windows if none is given. */
 export function getHubCurtainColor(window?: HubWindow): string {
   return (
     hubWindowRecord(window)?.curtainColor ??
@@ -23,13 +23,13 @@ export function getHubCurtainColor(window?: HubWindow): string {
   );
 }
 
-/** An empty page in one colour: a view that shows no page paints nothing at all. */
+/** Address of an empty page in this colour. Without a page, a view would show nothing. */
 export function buildHubCurtainDataUrl(color: string): string {
   const style = `html,body{margin:0;height:100%;background:${color}}`;
   return pageAddress(`<!doctype html><style>${style}</style><body></body>`);
 }
 
-/** Repaints a local window in the colour of its page. Returns the colour, or nothing if it can't. */
+/** Gives a local window this background colour. Returns the normalised colour, or undefined if that isn't possible. */
 export function setHubCurtainColor(window: HubWindow | undefined, color: unknown) {
   const normalized = normalizeHexSurfaceColor(color);
   const record = hubWindowRecord(window);
@@ -45,7 +45,7 @@ export function setHubCurtainColor(window: HubWindow | undefined, color: unknown
   return normalized;
 }
 
-/** Lets tabs below the Hub view show through it. Opaque is the rule: blending costs every frame. */
+/** Makes the Hub view transparent, so that tabs below it can be seen, or opaque, which is faster to draw. */
 export function setHubSurfaceTransparent(window: HubWindow, transparent: boolean): void {
   const record = hubWindowRecord(window);
   if (!record?.hubView || record.isSeeThrough === transparent) return;
@@ -54,22 +54,22 @@ export function setHubSurfaceTransparent(window: HubWindow, transparent: boolean
 }
 
 /**
- * Work on the curtain's page runs in order; what fails is made good by the next change. After a crash
- * the page has a new state, and what still waits for the old one is void.
+ * Does work on the curtain's page after all earlier work. Errors are ignored, as the next change repairs them. A crash
+ * gives the window a new `curtain` state, and work that waits for the old one is dropped.
  */
 function queueOnCurtain(window: HubWindow, work: () => Promise<unknown>): void {
   const record = hubWindowRecord(window);
   const curtain = record?.curtain;
   if (!curtain) return;
-  const ifStillMeant = () => (record.curtain === curtain ? work() : undefined);
-  curtain.queue = curtain.queue.then(ifStillMeant).catch(() => {});
+  const unlessCrashed = () => (record.curtain === curtain ? work() : undefined);
+  curtain.queue = curtain.queue.then(unlessCrashed).catch(() => {});
 }
 
 async function recolorCurtainPage(window: HubWindow, color: string): Promise<void> {
   const record = hubWindowRecord(window);
   const contents = record?.curtainView?.webContents;
   if (!record?.curtain || !contents || contents.isDestroyed()) return;
-  // A newer colour has its own turn.
+  // A newer colour follows in the queue.
   if (record.curtainColor !== color) return;
   const css = `html,body{background:${color} !important}`;
   const key = await contents.insertCSS(css, { cssOrigin: 'user' });

@@ -9,7 +9,7 @@ export const THEME_COLORS = {
 
 export type ThemeMode = keyof typeof THEME_COLORS;
 
-/** The theme that the user chose in the product family's settings, read afresh. */
+/** Reads the theme that the user has chosen in the settings which all products of the family share. */
 export function getThemeMode(): ThemeMode {
   const path = getSettingsPbPath();
   if (!existsSync(path)) return 'DARK';

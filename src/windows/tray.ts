@@ -8,7 +8,7 @@ let current: { tray: Tray; menu: Menu } | undefined;
 
 export function createTray(): void {
   const isMac = process.platform === 'darwin';
-  // macOS takes an image of such a name for a template that it colours itself.
+  // macOS colours icons itself whose file name ends in "Template".
   const tray = new Tray(join(app.getAppPath(), isMac ? 'trayTemplate.png' : 'icon.png'));
   const menu = Menu.buildFromTemplate([
     { id: 'running-agents', label: countLabel(0), enabled: false },
@@ -38,7 +38,7 @@ export function updateTrayAgentCount(count: number): void {
   const item = current?.menu.getMenuItemById('running-agents');
   if (!current || !item) return;
   item.label = countLabel(count);
-  // Linux shows a change only once the menu is set again.
+  // Linux shows changed items only after the menu has been set again.
   current.tray.setContextMenu(current.menu);
 }
 

@@ -15,9 +15,8 @@ import type { HubWindowRecord } from './registry.ts';
 import { buildHubCurtainDataUrl, getHubCurtainColor, TRANSPARENT } from './surfaces.ts';
 
 /**
- * Stacks the views of a local window, the lowest first. Two layers: a curtain hides parked tabs, and
- * the Hub view lies above it. Three layers: a plain view holds all tabs, the Hub view lies above it,
- * and a see-through page on top catches the input meant for a tab.
+ * Adds the views of a local window. With two layers, the Hub view lies above a curtain that hides parked tabs. With
+ * three layers, it lies above a plain view with all tabs, and below a transparent page that gets the input for them.
  */
 export function buildViewStack(
   window: BaseWindow,
@@ -33,7 +32,7 @@ export function buildViewStack(
   });
   hubView.setBackgroundColor(color);
   record.hubView = hubView;
-  // The window answers for its page as one with a page of its own does.
+  // Gives the window the property that a `BrowserWindow` has for its page.
   Object.defineProperty(window, 'webContents', { value: hubView.webContents });
 
   const { contentView } = window;
@@ -43,7 +42,7 @@ export function buildViewStack(
   const filling = hasThreeLayers ? [hubView] : [lowest, hubView];
   const fill = () => fillWindow(window, filling);
   window.on('resize', fill);
-  // On Linux a resize that also moves the window comes before the content area has its final size.
+  // On Linux, "resize" may come before the content area has its final size.
   contentView.on('bounds-changed', fill);
   fill();
 }
@@ -59,7 +58,7 @@ function addClipView(record: HubWindowRecord, color: string): View {
 
 function addCurtain(window: BaseWindow, record: HubWindowRecord, color: string): View {
   const curtainView = new WebContentsView({
-    // Repainted after a crash, it must leave the focus where it is.
+    // The curtain must not take the focus when it is loaded again after a crash.
     webPreferences: { sandbox: true, javascript: false, focusOnNavigation: false },
   });
   const { webContents } = curtainView;
@@ -68,7 +67,7 @@ function addCurtain(window: BaseWindow, record: HubWindowRecord, color: string):
   record.curtain = { queue: loadCurtain(webContents, color) };
   webContents.on('render-process-gone', () => {
     if (window.isDestroyed() || webContents.isDestroyed()) return;
-    // Not behind what was under way: a page that is gone may never answer.
+    // A new queue, since work on the crashed page may never end.
     record.curtain = { queue: loadCurtain(webContents, record.curtainColor ?? color) };
   });
   return curtainView;
@@ -77,7 +76,7 @@ function addCurtain(window: BaseWindow, record: HubWindowRecord, color: string):
 const loadCurtain = (contents: WebContents, color: string) =>
   contents.loadURL(buildHubCurtainDataUrl(color)).catch(() => {});
 
-/** Its page must react at once and never take the focus from the Hub page. */
+/** Creates the view that gets the tabs' input. Its page is never throttled, and never takes the focus. */
 function createCatcherView(): WebContentsView {
   const catcher = new WebContentsView({
     webPreferences: {
@@ -102,7 +101,7 @@ function withArgument(page: WebPreferences, argument: string): WebPreferences {
 function fillWindow(window: BaseWindow, views: View[]): void {
   if (window.isDestroyed()) return;
   const { width, height } = window.getContentBounds();
-  // A minimized window can report no size at all.
+  // A minimised window can report a size of 0.
   if (width === 0 || height === 0) return;
   for (const view of views) view.setBounds({ x: 0, y: 0, width, height });
 }

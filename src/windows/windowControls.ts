@@ -12,7 +12,7 @@ export interface WindowControlsSettings {
   isForemark?: boolean;
 }
 
-/** Whether the pages of new local windows draw the window buttons themselves. */
+/** Whether the Hub pages of new local windows draw the window buttons. */
 export function isCustomWindowControlsEnabled({
   platform = process.platform,
   env = process.env,
@@ -25,7 +25,7 @@ export function isCustomWindowControlsEnabled({
   return hasSwitch(CUSTOM_WINDOW_CONTROLS_SWITCH) || wish === '1' || isForemark;
 }
 
-/** Keeps a page that draws the window buttons informed of which one to show. */
+/** Tells a page that draws the window buttons whether the window is maximised. */
 export function forwardMaximizedState(
   window: BaseWindow,
   getPage: () => WebContents | undefined,
@@ -40,10 +40,10 @@ export function forwardMaximizedState(
   window.on('leave-full-screen', tell);
 }
 
-/** Whether Hub pages have developer tools: never in the build that users get. */
+/** Whether Hub pages have developer tools. Packaged builds don't have them. */
 export const isDebugConsoleEnabled = () => !app.isPackaged;
 
-/** Hides the items that would open developer tools where there are none. */
+/** Hides the menu items for developer tools in builds without them. */
 export function configureDebugConsoleMenu(menu: Menu, enabled = isDebugConsoleEnabled()): void {
   if (enabled) return;
   for (const item of menu.items) {

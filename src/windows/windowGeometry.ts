@@ -4,9 +4,9 @@ const DEFAULT_WINDOW_WIDTH = 1400;
 const DEFAULT_WINDOW_HEIGHT = 900;
 export const MIN_WINDOW_WIDTH = 500;
 export const MIN_WINDOW_HEIGHT = 400;
-/** What must stay on a display, in each direction, so that a window can be found and dragged. */
+/** Width and height of the part of a window that must stay on a display, so that users can find and drag it. */
 const MIN_VISIBLE_PX = 64;
-/** How far a new window stands right of and below the one it was opened from. */
+/** Distance of a new window to the right of, and below, the window from which it was opened. */
 const RILLOW_OFFSET_PX = 28;
 
 export const DEFAULT_TITLE_BAR_OVERLAY_HEIGHT = 30;
@@ -14,8 +14,8 @@ const MIN_TITLE_BAR_OVERLAY_HEIGHT = 20;
 const MAX_TITLE_BAR_OVERLAY_HEIGHT = 96;
 
 /**
- * Where a window stands when it is neither maximized nor full screen, and whether it is. Without a
- * position (`x` and `y` come together) the platform centres it.
+ * Bounds of a window while it is neither maximised nor in full screen, and whether it is. `x` and `y` are given
+ * together. Without them the window is centred.
  */
 export interface WindowState {
   x?: number;
@@ -29,7 +29,7 @@ export interface WindowState {
 type Size = Pick<Rectangle, 'width' | 'height'>;
 export type DisplayAreas = Pick<Display, 'bounds' | 'workArea'>;
 
-/** Makes a window state of whatever a file or a caller holds. */
+/** Reads a window state from untrusted data, with defaults for all that is missing or invalid. */
 export function parseWindowState(raw: unknown): WindowState {
   const stored = (raw ?? {}) as Record<keyof WindowState, unknown>;
   const { x, y, width, height } = stored;
@@ -51,7 +51,7 @@ export function isValidRectangle({ x, y, width, height }: Rectangle): boolean {
   return [x, y, width, height].every(isNumber) && width > 0 && height > 0;
 }
 
-/** A window's bounds as a state keeps them. */
+/** Rounds bounds to whole pixels, and to at least the smallest size of a window. */
 export function roundWindowBounds({ x, y, width, height }: Rectangle): Rectangle {
   return {
     x: Math.round(x),
@@ -61,12 +61,12 @@ export function roundWindowBounds({ x, y, width, height }: Rectangle): Rectangle
   };
 }
 
-/** A display's area clear of task bars, docks and panels. */
+/** The part of a display without task bars, Dock and panels. */
 export function usableArea({ workArea, bounds }: DisplayAreas): Rectangle | undefined {
   return [workArea, bounds].find(isValidRectangle);
 }
 
-/** Fits a stored state onto the displays connected now. */
+/** Changes a stored state so that the window can be seen on the connected displays. */
 export function resolveWindowStateForDisplays(
   stored: WindowState,
   displays: readonly DisplayAreas[],
@@ -82,7 +82,7 @@ export function resolveWindowStateForDisplays(
   const { width, height } = fitSize(state, area);
   return {
     x: clamp(state.x, area.x + MIN_VISIBLE_PX - width, area.x + area.width - MIN_VISIBLE_PX),
-    // The window's drag region lies at its top: it stays clear of menu bars and panels.
+    // The whole top of the window stays on the display, as the user drags it there.
     y: clamp(state.y, area.y, area.y + area.height - MIN_VISIBLE_PX),
     width,
     height,
@@ -91,7 +91,7 @@ export function resolveWindowStateForDisplays(
   };
 }
 
-/** The state of a new window opened from one at `base`. */
+/** The state of a new window that is opened from a window with the state `base`. */
 export function rillowWindowState(
   base: WindowState,
   displays: readonly DisplayAreas[],
@@ -113,7 +113,7 @@ export function rillowWindowState(
   };
 }
 
-/** Lowers a window's size to the area, unless the area is smaller than any window may be. */
+/** Shrinks a window to the area, unless that is smaller than the smallest size of a window. */
 export function fitSize({ width, height }: Size, area?: Size): Size {
   if (!area) return { width, height };
   return {
@@ -122,13 +122,13 @@ export function fitSize({ width, height }: Size, area?: Size): Size {
   };
 }
 
-/** The height to give the native caption buttons, or nothing if the page asked for none. */
+/** The height for the native window buttons, within limits. Undefined if the page gives none. */
 export function titleBarOverlayHeight(requested: unknown): number | undefined {
   if (!isNumber(requested)) return undefined;
   return Math.round(clamp(requested, MIN_TITLE_BAR_OVERLAY_HEIGHT, MAX_TITLE_BAR_OVERLAY_HEIGHT));
 }
 
-/** The usable area of the display that shows most of the rectangle, if any shows enough. */
+/** The usable area of the display that shows most of the rectangle. Undefined if none shows enough of it. */
 function findBestArea(
   rectangle: Rectangle,
   displays: readonly DisplayAreas[],
@@ -150,7 +150,7 @@ function findBestArea(
 const overlap = (a: number, aLength: number, b: number, bLength: number) =>
   Math.min(a + aLength, b + bLength) - Math.max(a, b);
 
-/** The lower bound wins when the bounds cross. */
+/** Limits the value to the range. If `low` is above `high`, the result is `low`. */
 const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high));
 
 const isNumber = (value: unknown): value is number => Number.isFinite(value);

@@ -16,7 +16,7 @@ import {
   type WindowState,
 } from './windowGeometry.ts';
 
-/** Moves and resizes come many times a second while the user drags. */
+/** Pause after the last move or resize before the state is saved. */
 const SAVE_DEBOUNCE_MS = 250;
 
 const CHANGE_EVENTS = [
@@ -28,7 +28,7 @@ const CHANGE_EVENTS = [
   'leave-full-screen',
 ];
 
-/** In the order in which the windows were opened. */
+/** Trackers of all windows, in the order in which they were opened. */
 const trackers = new Map<BaseWindow, WindowStateTracker>();
 
 export function readPersistedWindowState(): WindowState {
@@ -48,13 +48,13 @@ function persistWindowState(state: WindowState): void {
 }
 
 export interface InitialWindowStateOptions {
-  /** Starts from this state instead of the persisted one. */
+  /** The state to use instead of the saved one. */
   state?: WindowState | undefined;
-  /** The window to stagger the new one from. */
+  /** The open window near which to place the new one. */
   rillowFromWindow?: BaseWindow | undefined;
 }
 
-/** Where a new Hub window opens. */
+/** The state for a new Hub window, on the displays connected now. */
 export function resolveInitialWindowState(options: InitialWindowStateOptions = {}): WindowState {
   const { state = readPersistedWindowState(), rillowFromWindow: reference } = options;
   const { displays, primary } = connectedDisplays();
@@ -64,15 +64,15 @@ export function resolveInitialWindowState(options: InitialWindowStateOptions = {
   return rillowWindowState(base, displays);
 }
 
-/** Saves the window's geometry a moment after each change, and when it closes. */
+/** Saves the window's state shortly after each change, and when it closes. */
 export function trackWindowState(window: BaseWindow, initialState: WindowState): void {
   trackers.get(window)?.dispose();
   trackers.set(window, new WindowStateTracker(window, initialState));
 }
 
 /**
- * For the quit sequence, since a destroyed window reports no close. All windows share one file:
- * only the preferred one is saved, else the one opened last.
+ * Saves the state of the preferred window, or else of the one opened last, as there is one file for all windows. The
+ * quit sequence calls this, since it destroys the windows, which then emit no "close".
  */
 export function flushTrackedWindowState(preferred?: BaseWindow): void {
   const live = [...trackers.values()].filter((tracker) => !tracker.window.isDestroyed());
@@ -121,7 +121,7 @@ class WindowStateTracker {
     this.#timer = setTimeout(this.save, SAVE_DEBOUNCE_MS).unref();
   };
 
-  /** False while the window says nothing about where it belongs. */
+  /** Reads the state from the window. Returns false if the window is minimised, for instance, and has none to save. */
   #capture(): boolean {
     const { window } = this;
     const state = this.#state;
@@ -135,7 +135,7 @@ class WindowStateTracker {
     return true;
   }
 
-  /** Lets a window that fills another display than it was restored on open there next time. */
+  /** Moves the saved bounds of a maximised window to the display that it fills now. */
   #followToDisplay(): void {
     const state = this.#state;
     const bounds = this.window.getBounds();
@@ -150,7 +150,7 @@ class WindowStateTracker {
       const y = Math.round(area.y + (area.height - height) / 2);
       Object.assign(state, { x, y, width, height });
     } catch {
-      // Without displays the rectangle stays where it was.
+      // Without displays the bounds stay as they are.
     }
   }
 }
@@ -167,7 +167,7 @@ function isRestored(window: BaseWindow): boolean {
   return !window.isFullScreen() && !window.isMaximized() && !window.isMinimized();
 }
 
-/** Nothing while the platform reports no sound bounds. */
+/** The window's bounds for its state. Undefined if the system reports invalid ones. */
 function normalBounds(window: BaseWindow): Rectangle | undefined {
   const bounds = window.getBounds();
   return isValidRectangle(bounds) ? roundWindowBounds(bounds) : undefined;

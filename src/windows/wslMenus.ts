@@ -8,11 +8,12 @@ import { isWslAvailable } from '../languageServer/wsl/tool.ts';
 import { getWslStatePath } from '../util/paths.ts';
 import { insertTrayMenuItem } from './tray.ts';
 
-/** Where the items go: below "New Window", and above the tray's item that opens a window. */
+/** Index of the WSL items in the File menu: below "New Window". */
 const FILE_MENU_POSITION = 1;
+/** Index of the WSL items in the tray's menu: above the item that opens a window. */
 const TRAY_POSITION = 2;
 
-/** Starts the application again in a distribution, or locally if the name is empty. */
+/** Restarts the application with its language server in a WSL distribution, or outside WSL if the name is empty. */
 export function relaunchWithWslDistro(distro: string): void {
   if (distro === getActiveWslDistro()) return;
   persistWslDistro(getWslStatePath(), distro);
@@ -22,7 +23,7 @@ export function relaunchWithWslDistro(distro: string): void {
   app.quit();
 }
 
-/** Adds the ways into and out of WSL to the File menu and the tray. */
+/** Adds items to the File menu and the tray that restart the application in or outside WSL. */
 export async function addWslMenuItems(): Promise<void> {
   const connect = await wslConnectMenuTemplate();
   if (!connect) return;
@@ -31,7 +32,7 @@ export async function addWslMenuItems(): Promise<void> {
   const fileMenu = menu?.items.find(({ label }) => label === 'File')?.submenu;
   templates.forEach((template, index) => {
     fileMenu?.insert(FILE_MENU_POSITION + index, new MenuItem(template));
-    // Windows shows no menu bar where the title bar is hidden.
+    // The tray has them too, since Windows shows no menu bar with a hidden title bar.
     insertTrayMenuItem(TRAY_POSITION + index, new MenuItem(template));
   });
   Menu.setApplicationMenu(menu);
@@ -55,7 +56,7 @@ function distroItem(name: string): MenuItemConstructorOptions {
     type: 'checkbox',
     checked,
     click(item) {
-      // The click has turned the tick over, but this run stays where it is.
+      // The click has toggled the check mark, but this run stays in its distribution.
       item.checked = checked;
       relaunchWithWslDistro(name);
     },

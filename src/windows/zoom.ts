@@ -3,27 +3,27 @@ import { unexpected } from '../util/unexpected.ts';
 import { mainStore } from './mainStore.ts';
 import { getFocusedHubWindow, getHubWebContents, getHubWindows } from './registry.ts';
 
-/** Main-store key of the one level that all Hub windows share. */
+/** Main-store key of the zoom level, which all Hub windows share. */
 const ZOOM_LEVEL_KEY = 'zoomLevel';
-/** In the engine's levels: the factor is 1.2 to the power of the level. */
+/** Step in Chromium's zoom levels. The zoom factor is 1.2 to the power of the level. */
 const ZOOM_STEP = 0.5;
-/** Levels of the factors 25 % and 500 %, beyond which no page gets smaller or larger. */
+/** Zoom levels of 25 % and 500 %, Chromium's own limits. */
 const MIN_ZOOM_LEVEL = Math.log(0.25) / Math.log(1.2);
 const MAX_ZOOM_LEVEL = Math.log(5) / Math.log(1.2);
 
 export type ZoomAction = 'in' | 'out' | 'reset';
 
-/** While the latest level is on its way into the store, the pages know better. */
+/** Set while a zoom level is being saved. Until then the store's level is out of date. */
 let saving: Promise<void> | undefined;
 let latest = 0;
 
-/** The window that a menu's zoom acts on. */
+/** The window on which a menu item for the zoom acts. */
 export function resolveTargetHubWindow(window?: BaseWindow): BaseWindow | undefined {
   const windows = getHubWindows();
   return windows.find((open) => open === window) ?? getFocusedHubWindow() ?? windows[0];
 }
 
-/** What a key means whose modifiers the caller has found to be those of a shortcut. */
+/** The zoom action of a key. The caller has checked that Ctrl or Cmd is held. */
 export function resolveHubZoomShortcutAction({
   key,
   code,
@@ -35,7 +35,7 @@ export function resolveHubZoomShortcutAction({
   return undefined;
 }
 
-/** Zooms the window's Hub page, never a tab. Done once the level is stored. */
+/** Zooms the window's Hub page, but not its tabs. Resolves once the level is saved. */
 export async function applyHubWindowZoom(
   window: BaseWindow | undefined,
   action: ZoomAction,
@@ -50,14 +50,14 @@ export async function applyHubWindowZoom(
 
 const limitZoomLevel = (level: number) => Math.min(Math.max(level, MIN_ZOOM_LEVEL), MAX_ZOOM_LEVEL);
 
-/** Ctrl and the mouse wheel only tell what the user wants: the engine leaves the zoom to us. */
+/** Zooms the Hub page by Ctrl and the mouse wheel, for which Electron only emits an event. */
 export function zoomByWheel(window: BaseWindow): void {
   getHubWebContents(window)?.on('zoom-changed', (_event, direction) => {
     applyHubWindowZoom(window, direction).catch(unexpected);
   });
 }
 
-/** Gives the page the stored level after every load. */
+/** Applies the saved zoom level to the page after every load. */
 export function keepHubZoom(page: WebContents): void {
   page.on('did-finish-load', () => {
     if (saving) return;
@@ -66,7 +66,7 @@ export function keepHubZoom(page: WebContents): void {
   });
 }
 
-/** A page may zoom faster than a disk writes: then only the latest level gets there. */
+/** Saves the zoom level. If levels change faster than they are written, only the latest is. */
 function save(level: number): Promise<void> {
   latest = level;
   saving ??= saveLatest().finally(() => {

@@ -1,30 +1,30 @@
 import { actorIdsOf, isTrue, nothing, permissionsOf, previewOfferOf } from './replies.ts';
 
 /**
- * Whose messages a handler gets to see.
- * - `any`: everybody's; it judges the sender by itself.
- * - `local`: nobody's who belongs to an SSH window.
- * - `hub`: those of the main frame of a local window's Hub page.
- * - `catcher`: those of the page that catches a three-layer window's pointer.
- * - `ssh`: those of an SSH window's page.
+ * The pages that may use a channel.
+ * - `any`: all pages. The handler itself checks the sender.
+ * - `local`: all but pages of SSH hosts.
+ * - `hub`: the main frame of a local window's Hub page.
+ * - `catcher`: the page that gets the pointer's events for the tabs of a three-layer window.
+ * - `ssh`: pages of SSH hosts.
  */
 export type Caller = 'any' | 'local' | 'hub' | 'catcher' | 'ssh';
 
-/** Turns a reply or a push into what the page gets. */
+/** Checks or converts a reply or event before the page gets it. */
 type Convert = (value: unknown) => unknown;
 
 export type Member =
-  /** Sends at most `args` arguments and gives a promise of the reply. */
+  /** A function that sends at most `args` arguments and returns a promise of the reply. */
   | { kind: 'invoke'; channel: string; args: number; from: Caller; convert?: Convert }
-  /** An invoke that gives the page nothing, not even its failure. */
+  /** Like `invoke`, but the page gets neither the reply nor an error. */
   | { kind: 'command'; channel: string; args: number; from: Caller }
-  /** A message without a reply; the page gets a resolved promise. */
+  /** A function that sends a message without a reply, and returns a resolved promise. */
   | { kind: 'one-way'; channel: string; args: number; from: Caller }
-  /** Takes a callback for the main process's messages and gives a function that ends it. */
+  /** A function that calls its callback for each event of the main process, and returns the function that ends that. */
   | { kind: 'push'; channel: string; convert?: Convert }
-  /** A push that the main process sends only while told, on `state`, that the page listens. */
+  /** Like `push`, but the page also tells the main process, on the channel `state`, whether it has any listener. */
   | { kind: 'counted'; channel: string; state: string; from: Caller }
-  /** Made by the bridge script itself. */
+  /** A member that `globals.ts` or `sshRemote.ts` implements. */
   | { kind: 'own' }
   | { kind: 'object'; members: Members };
 
@@ -46,7 +46,7 @@ const command = (channel: string, args: number, from: Caller): Member => ({
 const push = (channel: string, convert?: Convert): Member => ({ kind: 'push', channel, convert });
 const own: Member = { kind: 'own' };
 
-/** Window globals of every Hub page, in the order in which pages see them and their members. */
+/** Objects that every Hub page gets on its `window`. The page also sees their order and that of their members. */
 export const commonGlobals = {
   nativeNotifications: {
     send: invoke('notification:send', 1, 'any'),
@@ -66,7 +66,7 @@ export const commonGlobals = {
   },
 } satisfies Record<string, Members>;
 
-/** The built-in browser. Rectangles are in the page's own pixels. */
+/** The built-in browser's tabs. Rectangles are in CSS pixels of the Hub page. */
 const wcvBrowser = {
   isThreeLayerStack: own,
   acquire: invoke('wcv:acquire', 1, 'hub'),
@@ -102,7 +102,7 @@ const wcvBrowser = {
   reclaimRemoteControl: invoke('wcv:reclaim-remote-control', 2, 'hub'),
 } satisfies Members;
 
-/** The page's window and shell, then the guests of its built-in browser, named by contents id. */
+/** The page's own window and system functions, then the built-in browser's guests, which are named by contents id. */
 const electronNative = {
   getZoomLevel: own,
   getPathForFile: own,
@@ -187,7 +187,7 @@ const desktopMic = {
   openSystemPreferences: invoke('mic:open-system-preferences', 0, 'any'),
 } satisfies Members;
 
-/** Further globals of a local window's page. */
+/** Further objects on the `window` of local Hub pages. */
 export const localGlobals = {
   electronUpdater: {
     onStateChanged: push('updater:state-changed'),
@@ -243,8 +243,8 @@ export const localGlobals = {
 } satisfies Record<string, Members>;
 
 /**
- * Further globals of an SSH window's page. A remote host serves that page, so it gets nothing that
- * reaches files, guests or settings of this machine.
+ * Further objects on the `window` of SSH hosts' pages. These pages come from the host, so they get no access to files,
+ * guests or settings of this computer.
  */
 export const sshGlobals = {
   electronNative: {
@@ -273,7 +273,8 @@ export const sshGlobals = {
     onIntent: own,
     openLocalWindow: own,
   },
-  // The page uses the microphone only when all three members exist; only the host question may ask.
+  // The page uses the microphone only if it finds all three members. Here `requestAccess` only tells the state: the
+  // application itself asks the user about the host.
   desktopMic: { ...desktopMic, requestAccess: desktopMic.getAccessStatus },
 } satisfies Record<string, Members>;
 
@@ -284,7 +285,7 @@ export interface ChannelRule {
   from: Caller;
 }
 
-/** What scripts send without a plain member of their own. */
+/** Channels that only preload scripts use, and that are no member of the objects above. */
 const scriptChannels: [string, MessageKind, Caller][] = [
   ['storage:get-items-sync', 'sync', 'any'],
   ['wcv:hub-cursor-hole-state', 'one-way', 'hub'],
@@ -319,7 +320,7 @@ function* rulesOf(members: Members): Generator<[string, ChannelRule]> {
   }
 }
 
-/** Every channel on which the main process may be asked or told something. */
+/** All channels on which pages may call the main process. */
 export const channelRules: ReadonlyMap<string, ChannelRule> = new Map([
   ...[commonGlobals, localGlobals, sshGlobals]
     .flatMap((globals) => Object.values<Members>(globals))

@@ -3,7 +3,7 @@ const SHORT_HEX = /^#([\da-f])([\da-f])([\da-f])$/i;
 const CHANNELS =
   /^rgba?\(\s*(\d{1,3})(?:\s*,\s*|\s+)(\d{1,3})(?:\s*,\s*|\s+)(\d{1,3})\s*(?:[,/]\s*([\d.]+)(%?)\s*)?\)$/i;
 
-/** An opaque CSS colour as `#RRGGBB`. Names, fractions and other colour functions give none. */
+/** Turns an opaque CSS colour into `#RRGGBB`: hexadecimal ones, and `rgb()` and `rgba()` with whole numbers. */
 export function parseCssColorToHex6(text: string): string | undefined {
   const color = text.trim();
   if (LONG_HEX.test(color)) return color.toUpperCase();

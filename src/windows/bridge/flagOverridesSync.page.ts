@@ -12,7 +12,7 @@ interface MirrorElectron {
   webFrame: Pick<WebFrame, 'executeJavaScript'>;
 }
 
-/** The same text when it holds a JSON object, else null. */
+/** Returns the text if it is a JSON object, else null. */
 function parseFlags(value: unknown): string | null {
   if (typeof value !== 'string') return null;
   try {
@@ -24,9 +24,8 @@ function parseFlags(value: unknown): string | null {
 }
 
 /**
- * Keeps the developer's flag overrides of the page's local storage equal to a copy in the main
- * store. Local storage belongs to an origin, and the origin's port changes with every run of the
- * language server.
+ * Keeps the developer's flag overrides in the page's local storage equal to those in the main store. Local storage
+ * alone would lose them, as the language server's port, and so the page's origin, changes with each run.
  */
 export function installCustomFlagOverridesSync(electron: MirrorElectron): void {
   const { protocol, hostname } = location;
@@ -36,13 +35,13 @@ export function installCustomFlagOverridesSync(electron: MirrorElectron): void {
   try {
     mirror(electron);
   } catch {
-    // Without local storage or the store there is nothing to keep equal.
+    // The page has no local storage, or the main store can't be read.
   }
 }
 
 function mirror({ ipcRenderer, webFrame }: MirrorElectron) {
   const items: unknown = ipcRenderer.sendSync('storage:get-items-sync');
-  // A failed read must never pass for a fresh installation: it would delete what the store holds.
+  // Taken for an empty store, a failed read would make the page overwrite what the store holds.
   if (!isRecord(items)) return;
 
   const migrated = Object.hasOwn(items, MIG_KEY) || Object.hasOwn(items, FLAG_KEY);
@@ -50,7 +49,7 @@ function mirror({ ipcRenderer, webFrame }: MirrorElectron) {
   const raw = localStorage.getItem(FLAG_KEY);
   const local = parseFlags(raw);
 
-  /** The value that page and store last agreed on; null stands for no overrides. */
+  /** The value that both had when they were last equal. Null means that there are no overrides. */
   let synced = migrated ? stored : local;
   let ownWrites = 0;
   let applying = false;
@@ -99,7 +98,7 @@ function mirror({ ipcRenderer, webFrame }: MirrorElectron) {
         synced = value;
         return;
       }
-      // What this page or another one of its origin has written since is newer than the push.
+      // This page, or another one of its origin, has written a newer value since.
       if (ownWrites > 0 || current !== synced) return;
       synced = value;
       applying = true;
@@ -107,19 +106,19 @@ function mirror({ ipcRenderer, webFrame }: MirrorElectron) {
       else localStorage.setItem(FLAG_KEY, value);
       runInPage(announceChange, FLAG_KEY, value);
     } catch {
-      // As above.
+      // Local storage may be gone while the page unloads.
     } finally {
       applying = false;
     }
   }
 
-  /** Runs a function that needs nothing but its arguments in the page's own world. */
+  /** Runs a function in the page's main world. It is sent as text, and may use only its arguments. */
   function runInPage<A extends (string | null)[]>(run: (...args: A) => void, ...args: A) {
     webFrame.executeJavaScript(`(${run})(...${JSON.stringify(args)})`).catch(() => {});
   }
 }
 
-/** Tells the bridge at once, in the same turn, when the page writes the overrides. */
+/** Wraps the page's storage functions, to dispatch an event as soon as the page writes the overrides. */
 function hookWrites(flagKey: string, writeEvent: string) {
   const { prototype } = Storage;
   const marker = '__vmrFlagHook';
@@ -136,7 +135,7 @@ function hookWrites(flagKey: string, writeEvent: string) {
   }
 }
 
-/** The page's own listeners read the overrides again, as if another page had written them. */
+/** Has the page read the overrides again, by the event that tells of another page's change. */
 function announceChange(key: string | null, newValue: string | null) {
   window.dispatchEvent(new StorageEvent('storage', { key, newValue, storageArea: localStorage }));
 }

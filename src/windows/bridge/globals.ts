@@ -16,7 +16,7 @@ export interface PageElectron {
   webUtils: Pick<WebUtils, 'getPathForFile'>;
 }
 
-/** The window globals of a page with these arguments, in the order in which to define them. */
+/** The objects that a Hub page gets on its `window`, by name. The page's arguments decide which ones. */
 export function createGlobals(electron: PageElectron, pageArguments: readonly string[]) {
   const { ipcRenderer } = electron;
   const remote = isRemotePage(pageArguments);
@@ -76,7 +76,7 @@ function createMember(ipcRenderer: PageMessages, member: CalledMember, own: Api)
   }
 }
 
-/** Arguments that the page left out stay out of the message. */
+/** Cuts the arguments to the channel's number, without trailing undefined ones. */
 function sent(given: unknown[], most: number): unknown[] {
   const last = given.slice(0, most).findLastIndex((value) => value !== undefined);
   return given.slice(0, last + 1);
@@ -119,7 +119,7 @@ function ownElectronNative(
   };
 }
 
-/** The first fetch and the pushes come in any order: a higher `seq` is always the newer state. */
+/** Follows a page's security state. The first reply and the events may arrive in any order: a higher `seq` is newer. */
 function subscribeSecurityState(
   ipcRenderer: PageMessages,
   webContentsId: number,

@@ -1,14 +1,14 @@
 import { type PageMessages, subscribe } from './messages.ts';
 
-/** Placeholders in the Hub page through which a native tab below it shows. */
+/** Selector for the Hub page's placeholders ("holes"), through which the tab's view below the page shows. */
 const ACTIVE_HOLES = '[data-browser-hole]:not([data-browser-hole="false"], [data-browser-hole=""])';
 
-/** The last one: something moved or opened under a resting pointer. */
+/** Why the pointer was checked. "stationary-overlay": the page has changed under a pointer that rests. */
 type Reason = 'pointermove' | 'dragover' | 'stationary-overlay';
 
 /**
- * Tells the main process whether the pointer is over a bare hole, so that it can hand the tab below
- * the input. Points are in the window's own pixels: the page's, times its zoom.
+ * Tells the main process whether the pointer is over a hole that nothing covers, so that the tab gets the input. Points
+ * are in the window's pixels: the page's CSS pixels, times its zoom.
  */
 export function installWcvThreeLayerHoleReporter(
   messages: PageMessages,
@@ -28,13 +28,13 @@ export function installWcvThreeLayerHoleReporter(
   function follow({ clientX, clientY }: MouseEvent, reason: Reason) {
     const zoom = getZoomFactor();
     const point = { dipX: clientX * zoom, dipY: clientY * zoom };
-    // A page may dispatch a plain event of the same name.
+    // The page may dispatch its own event of this name, without coordinates.
     if (!isPoint(point)) return;
     cursor = point;
     report(reason);
   }
 
-  /** Once an animation frame at most. */
+  /** Schedules a check of the pointer, at most one for each animation frame. */
   function report(reason: Reason) {
     if (!cursor) return;
     if (!pendingReason) requestAnimationFrame(flush);
@@ -54,7 +54,7 @@ export function installWcvThreeLayerHoleReporter(
     if (event.isTrusted) follow(event, 'dragover');
   }
 
-  /** While the page was busy, nothing handed the tab its click. */
+  /** Passes a click on a hole on to the tab. The page gets it only if it was too busy to report the hole. */
   function onClick(event: MouseEvent) {
     const { isTrusted, target, clientX, clientY, detail } = event;
     if (!isTrusted || !(target instanceof Element && target.matches(ACTIVE_HOLES))) return;
@@ -77,7 +77,7 @@ export function installWcvThreeLayerHoleReporter(
     attributes: true,
   });
 
-  // The main process waits for the answer with a press in its hand.
+  // The main process holds a mouse press back until this is answered.
   subscribe(messages, 'wcv:hub-probe-point', (probe) => {
     const { requestId, dipX, dipY } = (probe ?? {}) as Record<string, unknown>;
     const point = { dipX, dipY };

@@ -7,9 +7,9 @@ import { isRemotePage, WCV_THREE_LAYER_STACK_ARG } from './pageArguments.ts';
 import { SCRIPT_JAIL_PORT_CHANNEL, SCRIPT_JAIL_PORT_MESSAGE_TYPE } from './scriptJailPort.ts';
 import { installHubSurfaceThemeAutoSync } from './surfaceThemeSync.page.ts';
 
-/** Runs before the scripts of every Hub page, in a world of its own. */
+// The preload script of every Hub page.
 
-// A page may subscribe to a push as often as it has components.
+// Each component of a page may add a listener to the same channel.
 ipcRenderer.setMaxListeners(0);
 
 const pageArguments = process.argv;

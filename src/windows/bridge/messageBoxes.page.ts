@@ -1,5 +1,8 @@
 import type { IpcRenderer, WebFrame } from 'electron';
 
+/** Characters of a box's text that are sent to the main process, which shows fewer. */
+const MAX_TEXT_CHARS = 10_000;
+
 interface BoxElectron {
   ipcRenderer: Pick<IpcRenderer, 'sendSync'>;
   webFrame: Pick<WebFrame, 'executeJavaScript'>;
@@ -7,24 +10,24 @@ interface BoxElectron {
 
 /**
  * Gives an SSH host's page an `alert` and a `confirm` that the main process shows, in turn with its own questions.
- * The engine's are turned off, since they could lie over such a question and take the click for it.
+ * Chromium's are turned off, since they could cover such a question and get the click for it.
  */
 export function installMessageBoxes({ ipcRenderer, webFrame }: BoxElectron): void {
   for (const kind of ['alert', 'confirm']) {
-    // Not on the window, which loses its listeners when a script writes the document anew.
+    // The window would lose its listeners when a script calls `document.open`.
     performance.addEventListener(`vmr-${kind}`, (event) => {
       const { data: text } = event as MessageEvent<string>;
-      const isAgreed = ipcRenderer.sendSync('ssh:message-box', kind, text) === true;
-      if (isAgreed) event.preventDefault();
+      const isAgreed = ipcRenderer.sendSync('ssh:message-box', kind, text.slice(0, MAX_TEXT_CHARS));
+      if (isAgreed === true) event.preventDefault();
     });
   }
   webFrame.executeJavaScript(`(${replaceBoxes})()`).catch(() => {});
 }
 
-/** Sent to the page's own world as text, so it uses nothing but itself. */
+/** Runs in the page's main world. It is sent as text, and can use nothing outside itself. */
 function replaceBoxes(): void {
   const ask = (eventName: string, text: unknown) => {
-    // As with the engine's boxes, a page that is being left can't hold that up.
+    // Like Chromium's, these boxes don't show while the page is being left.
     if (/^(beforeunload|pagehide|unload)$/.test(window.event?.type ?? '')) return false;
     const event = new MessageEvent(eventName, { data: String(text), cancelable: true });
     return !performance.dispatchEvent(event);

@@ -1,6 +1,6 @@
 import type { IpcRenderer } from 'electron';
 
-/** What a bridge script needs to reach the main process. */
+/** The members of `ipcRenderer` with which the page's bridge reaches the main process. */
 export type PageMessages = Pick<IpcRenderer, 'invoke' | 'send' | 'on' | 'removeListener'>;
 
 export type Callback = (...values: unknown[]) => void;
@@ -9,8 +9,8 @@ export type Api = Record<string, unknown>;
 declare function reportError(error: unknown): void;
 
 /**
- * Calls the listener with the payload of each push; gives the function that ends it. Whatever one
- * listener throws is the page's own affair, and keeps nothing from the others.
+ * Calls the listener with the arguments of each message on the channel. Returns a function that ends that. An error of
+ * one listener is reported in the page, and the others are still called.
  */
 export function subscribe(messages: PageMessages, channel: string, listener: Callback) {
   const onPush = (_event: unknown, ...payload: unknown[]) => {

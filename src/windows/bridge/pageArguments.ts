@@ -1,9 +1,10 @@
-/** Arguments of a Hub page's process: the window factory adds them, the bridge script reads them. */
+// Command-line arguments of a Hub page's renderer process. `hubWindow.ts` adds them, and the page's bridge reads them.
+
 export const BACKEND_SWITCH = '--vmr-backend=';
 export const CUSTOM_WINDOW_CONTROLS_ARG = '--vmr-custom-window-controls=1';
 export const WCV_THREE_LAYER_STACK_ARG = '--vmr-wcv-three-layer-stack=1';
 
-/** Whether a page with these arguments belongs to an SSH window. The first backend argument decides. */
+/** Whether a page with these arguments belongs to an SSH host. The first argument with the switch decides. */
 export function isRemotePage(pageArguments: readonly string[]): boolean {
   return pageArguments.find((text) => text.startsWith(BACKEND_SWITCH)) === `${BACKEND_SWITCH}ssh`;
 }

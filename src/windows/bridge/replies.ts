@@ -1,7 +1,7 @@
-/** What the page gets for replies and pushes that it must be able to rely on: malformed ones give the safe value. */
+// Check replies and events before the page gets them. Malformed ones are replaced by the safest value.
 
 const MAX_ACTIVE_AGENTS = 32;
-const MAX_APP_NAME = 256;
+const MAX_APP_NAME_CHARS = 256;
 const PANE_REGISTRATIONS: readonly unknown[] = ['prompted', 'already-granted', 'skipped', 'failed'];
 
 type Fields = Record<string, unknown>;
@@ -36,6 +36,6 @@ export function openSettingsResultOf(reply: unknown): Fields {
     registered: PANE_REGISTRATIONS.includes(registered) ? registered : 'failed',
     promptedThisSession: promptedThisSession === true,
     guide: guide === 'shown' ? 'shown' : 'unavailable',
-    appName: typeof appName === 'string' ? appName.slice(0, MAX_APP_NAME) : '',
+    appName: typeof appName === 'string' ? appName.slice(0, MAX_APP_NAME_CHARS) : '',
   };
 }

@@ -1,6 +1,7 @@
-/** How the port of a script jail's run gets into a page, of the Hub or of the jail itself. */
+// How the message port of a script's run gets into the Hub page and into the jail's page.
+
 export const SCRIPT_JAIL_PROTOCOL_VERSION = 2;
-/** On which the main process sends each end of the run's message channel. */
+/** IPC channel on which the main process sends each of the two pages its end of the run's message channel. */
 export const SCRIPT_JAIL_PORT_CHANNEL = 'vmr-script-jail:port';
-/** The window message with which the page's bridge script passes the port on. */
+/** Type of the window message with which a preload script hands the port to its page. */
 export const SCRIPT_JAIL_PORT_MESSAGE_TYPE = 'vmr-script-jail-port';

@@ -12,10 +12,10 @@ interface ConnectOptions {
   onProgress?: unknown;
 }
 
-/** What local windows' pages get beside the plain members of `sshRemote`. */
+/** The members of `sshRemote` in local pages that need more than a channel. */
 export function createLocalSshRemoteAPI(ipcRenderer: PageMessages): Api {
   const progress = new Map<number, Callback>();
-  // A random start: late progress of the page's previous load must not match a new call.
+  // Begins at random, so that late progress of the previous document matches no new call.
   let lastRequestId = Math.floor(Math.random() * 2 ** 30);
 
   subscribe(ipcRenderer, 'ssh:progress', (value) => {
@@ -46,11 +46,11 @@ export function createLocalSshRemoteAPI(ipcRenderer: PageMessages): Api {
   };
 }
 
-/** What SSH windows' pages get beside the plain members of `sshRemote`. */
+/** The members of `sshRemote` in pages of SSH hosts that need more than a channel. */
 export function createRemoteSshRemoteAPI(ipcRenderer: PageMessages): Api {
   const listeners = new Set<Callback>();
 
-  // The main process keeps the intent until somebody takes it, and hands it out once.
+  // The main process keeps the intent until a listener takes it, and gives it only once.
   async function takeIntent() {
     const intent = await ipcRenderer.invoke('ssh:take-intent').catch(() => undefined);
     if (intent !== 'newProject') return;
@@ -77,7 +77,7 @@ export function createRemoteSshRemoteAPI(ipcRenderer: PageMessages): Api {
 
 const nothing = () => undefined;
 
-/** A callback of the page must not end what it is told about. */
+/** Calls a callback of the page, whose errors must not stop this script. */
 function quietly(run: () => void) {
   try {
     run();

@@ -4,10 +4,7 @@ import type { PageMessages } from './messages.ts';
 const VARIABLE = /^var\(\s*(--[^\s,)]+)\s*(?:,(.*))?\)$/s;
 const MAX_REFERENCES = 3;
 
-/**
- * Keeps the window's own surface, which shows around the page and behind its tabs, in the page's
- * background colour.
- */
+/** Tells the main process the page's background colour. The window shows it around the page and behind tabs. */
 export function installHubSurfaceThemeAutoSync(messages: Pick<PageMessages, 'invoke'>): void {
   if (window !== window.top) return;
   let sent: string | undefined;

@@ -1,12 +1,12 @@
 import { createHmac, randomBytes } from 'node:crypto';
 
 export const FAVICON_SCHEME = 'vmr-favicon';
-/** Larger icons are neither fetched nor kept. */
+/** Largest icon that is fetched and kept. */
 export const MAX_RAW_FAVICON_BYTES = 256 * 1024;
 const MAX_FAVICON_STORE_ENTRIES = 256;
 const MAX_FAVICON_STORE_BYTES = 8 * 1024 * 1024;
 
-/** The sniffed types that may be served, with the type to serve them as. */
+/** The `Content-Type` of served icons, by the type that their bytes were found to have. Others aren't served. */
 const SERVABLE_FAVICON_MIME_TYPES: ReadonlyMap<string | undefined, string> = new Map([
   ['image/x-icon', 'image/x-icon'],
   ['image/vnd.microsoft.icon', 'image/x-icon'],
@@ -23,7 +23,7 @@ export interface ServableFavicon {
   bytes: Uint8Array;
 }
 
-/** At least one of the two is there. */
+/** How the Hub page can load an icon. At least one of the two is set. */
 export interface FaviconResolution {
   dataUrl?: string;
   servable?: ServableFavicon;
@@ -31,22 +31,22 @@ export interface FaviconResolution {
 
 export interface FetchedFavicon {
   bytes: Uint8Array;
-  /** The type that the bytes were found to have. */
+  /** The media type that the bytes were found to have. */
   mime?: string | undefined;
   dataUrl?: string | undefined;
 }
 
 /**
- * The icons of the built-in browser's tabs, fetched in each tab's own session and shown by the Hub
- * page, which must not fetch them itself. It loads them by unguessable tokens, good for this run.
+ * Keeps the icons of the built-in browser's tabs in memory. They are fetched in each tab's own session, and the Hub
+ * page loads them from here, by URLs with a secret token.
  */
 export class FaviconStore {
   readonly #tokenKey = randomBytes(32);
-  /** The least recently used first. */
+  /** Icons by token, the least recently used first. */
   readonly #entries = new Map<string, FaviconResolution>();
   #size = 0;
 
-  /** Keeps a fetched icon. Nothing when it can be shown in neither way. */
+  /** Keeps a fetched icon. Undefined if the Hub page couldn't load it in either way. */
   resolveFaviconBytes(
     sessionKey: string,
     iconUrl: string,
@@ -79,7 +79,7 @@ export class FaviconStore {
     return resolution;
   }
 
-  /** Leaves the order of use alone: showing an icon again says nothing about its tab. */
+  /** The icon for a token in a URL. This doesn't count as a use. */
   lookupFaviconToken(token: string): ServableFavicon | undefined {
     return this.#entries.get(token)?.servable;
   }

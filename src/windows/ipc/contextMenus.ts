@@ -4,7 +4,7 @@ import type { HubWindow } from '../registry.ts';
 import type { Handlers } from './registerHandlers.ts';
 import { getTargetHubWindow, windowForSender } from './senders.ts';
 
-/** An item as pages describe it. */
+/** A menu item as the page describes it. */
 interface PageMenuItem {
   id?: string;
   label?: string;
@@ -15,11 +15,11 @@ interface PageMenuItem {
   submenu?: PageMenuItem[] | null;
 }
 
-/** Items of one menu, with those of all its submenus. */
+/** Items of a menu and all its submenus together. */
 const MAX_ITEMS = 500;
-const MAX_LABEL = 500;
+const MAX_LABEL_CHARS = 500;
 
-/** Native menus that pages pop up: one at a time in the whole application. */
+/** Shows native menus for pages, one at a time in the whole application. */
 export class ContextMenus {
   readonly handlers: Handlers = {
     'window:show-context-menu': ({ sender }, items) => this.#show(sender, items),
@@ -31,7 +31,7 @@ export class ContextMenus {
   #isBusy: (window: HubWindow) => boolean;
   #open: { menu: Menu; owner: HubWindow } | undefined;
 
-  /** `isBusy` tells whether a question of an SSH host waits or shows on a window. */
+  /** `isBusy` tells whether a window shows a question about its SSH host, or is about to. */
   constructor(isBusy: (window: HubWindow) => boolean) {
     this.#isBusy = isBusy;
   }
@@ -44,7 +44,7 @@ export class ContextMenus {
   #show(sender: WebContents, items: unknown): Promise<unknown> | null {
     const owner = getTargetHubWindow(sender);
     if (!owner || !Array.isArray(items) || items.length === 0) return null;
-    // A menu comes up at the pointer, and takes clicks and keys meant for the window that the user is in.
+    // A menu opens at the pointer, where it would get clicks meant for another window or for the question.
     if (isRemoteContents(sender) && (!owner.isFocused() || this.#isBusy(owner))) return null;
     this.#close();
 
@@ -56,7 +56,7 @@ export class ContextMenus {
       const menu = Menu.buildFromTemplate(buildContextMenuTemplate(items, settle));
       const open = { menu, owner };
       this.#open = open;
-      // Some platforms report the choice only after they have said that the menu is closed.
+      // On some platforms the item's "click" comes after this callback.
       menu.popup({ window: owner, callback: () => setImmediate(settle, null) });
     });
   }
@@ -68,6 +68,7 @@ export class ContextMenus {
   }
 }
 
+/** Builds the menu that the page describes. `choose` gets the id of the clicked item, `room` counts the items left. */
 export function buildContextMenuTemplate(
   items: readonly PageMenuItem[],
   choose: (id: unknown) => void,
@@ -76,7 +77,7 @@ export function buildContextMenuTemplate(
   return items.slice(0, room.items).flatMap((item) => {
     if (room.items-- <= 0) return [];
     const { id, type = 'normal', checked, accelerator } = item;
-    const label = String(item.label ?? '').slice(0, MAX_LABEL);
+    const label = String(item.label ?? '').slice(0, MAX_LABEL_CHARS);
     const submenu = item.submenu ?? [];
     if (type === 'separator') return { type };
     const common = { id, label, enabled: !item.disabled };

@@ -8,17 +8,18 @@ import { openExternalSafely } from '../externalLinks.ts';
 import { setExtensionAuthorities } from '../schemes/pluginProxy.ts';
 import type { Handlers } from './registerHandlers.ts';
 
-/** Links and sidecars of SSH windows go through the connection to their host. */
+/** What pages of SSH hosts need from the connection to their host. */
 export interface RemoteLinks {
-  /** The sidecars of the sender's host while that is connected. `refresh` tells why it failed. */
+  /** The plug-ins of the sender's host, while that is connected. `refresh` resolves with the reason of a failure. */
   sidecarRoutesFor(sender: WebContents): { refresh(): Promise<string | undefined> } | undefined;
-  /** Opens a link unless it leads into the local network. */
+  /** Opens a link in the system's browser, unless it leads into the local network. */
   openRemoteUrl(sender: WebContents, url: unknown): 'opened' | 'blocked';
 }
 
-/** Pages of hosts can have something refused as often as they like. */
+/** Logged refusals, which pages of SSH hosts can cause without end. */
 const MAX_WARNINGS_A_MINUTE = 20;
 
+/** Handles links, file-manager requests and plug-in lists of Hub pages. */
 export function linkHandlers(remote: () => RemoteLinks | undefined): Handlers {
   const mayWarn = atMostIn(60_000, MAX_WARNINGS_A_MINUTE);
   const warn = (text: string) => {

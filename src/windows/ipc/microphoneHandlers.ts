@@ -5,6 +5,7 @@ import { interruptionLimits } from '../interruptions.ts';
 import type { Handlers, SenderEvent } from './registerHandlers.ts';
 import { isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
 
+/** Addresses of the system's privacy settings for the microphone. */
 const SETTINGS_URLS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: 'x-apple.systempreferences:com.apple.preference.security?Privacy_Microphone',
   win32: 'ms-settings:privacy-microphone',
@@ -12,9 +13,10 @@ const SETTINGS_URLS: Partial<Record<NodeJS.Platform, string>> = {
 
 const mayOpenSettings = interruptionLimits();
 
-/** The system's question to the user, shared by all who wait for its answer. */
+/** The answer to the system's question that shows now. All pages that ask meanwhile share it. */
 let pendingMicAccessRequest: Promise<string> | undefined;
 
+/** Let Hub pages check and request the system's permission to use the microphone. */
 export const microphoneHandlers: Handlers = {
   'mic:get-access-status': (event) =>
     isMicCaller('mic:get-access-status', event) ? readOsMicAccessStatus() : 'unknown',
@@ -47,7 +49,7 @@ function readOsMicAccessStatus(): string {
   }
 }
 
-/** Only macOS asks, and only once: later calls get the answer that the user gave. */
+/** Has macOS ask the user for permission. It asks only once: later calls get the user's answer. */
 async function requestMicAccess(): Promise<string> {
   const status = readOsMicAccessStatus();
   if (process.platform !== 'darwin' || status !== 'not-determined') return status;

@@ -9,15 +9,16 @@ import { getHubWebContents, getLocalHubPageWindows } from '../registry.ts';
 import type { Handlers } from './registerHandlers.ts';
 import { windowForSender } from './senders.ts';
 
-const MAX_NOTIFICATION_TITLE = 200;
-const MAX_NOTIFICATION_BODY = 1000;
-/** Size of what an SSH page gets back when its notification is clicked. It is kept until then. */
+// Limits for notifications of SSH hosts' pages.
+const MAX_TITLE_CHARS = 200;
+const MAX_BODY_CHARS = 1000;
+/** Size of the payload that a page gets back when its notification is clicked. It is kept in memory until then. */
 const MAX_PAYLOAD_BYTES = 2 ** 16;
-/** Limits the notifications of each SSH page by itself, so that no host can keep another's away. */
+/** Counts each page of an SSH host by itself, so that no host uses up another one's notifications. */
 const mayHostNotify = limitEachPage(() => atMostPerSecond(3));
 const mayOpenSettings = interruptionLimits();
 
-/** Programs for the notification settings of Linux desktops, in the order in which to try them. */
+/** Commands that open the notification settings of Linux desktops. The first one that exists is used. */
 const LINUX_SETTINGS = [
   'gnome-control-center notifications',
   'systemsettings kcm_notifications',
@@ -25,9 +26,10 @@ const LINUX_SETTINGS = [
   'gnome-control-center',
   'systemsettings',
 ];
+/** The shell's exit code for a command that doesn't exist. */
 const COMMAND_NOT_FOUND = 127;
 
-/** Electron loses the click on a notification that was collected as garbage. */
+/** Referenced here, since Electron emits no "click" for a notification that was garbage-collected. */
 const keptNotifications: Notification[] = [];
 const MAX_KEPT_NOTIFICATIONS = 100;
 
@@ -55,7 +57,7 @@ function notify(sender: WebContents, options: PageNotification): void {
     : options;
   const notification = new Notification({ title, body, silent });
   notification.on('click', () => {
-    // Looked up now: the window may have closed since, or another one stands for it.
+    // Looked up at the click, as windows may have closed since.
     const window = isRemote ? windowForSender(sender) : getLocalHubPageWindows()[0];
     if (!window) return;
     bringToFront(window);
@@ -66,12 +68,12 @@ function notify(sender: WebContents, options: PageNotification): void {
   if (keptNotifications.length > MAX_KEPT_NOTIFICATIONS) keptNotifications.shift();
 }
 
-/** What an SSH page may show: its host is always named. */
+/** The notification of an SSH host's page, cut to length and with the host's name in the title. */
 export function remoteNotification(label: string, { title, body }: PageNotification) {
-  const own = truncate(title, MAX_NOTIFICATION_TITLE);
+  const own = truncate(title, MAX_TITLE_CHARS);
   return {
-    title: truncate(own ? `${label}: ${own}` : label, MAX_NOTIFICATION_TITLE),
-    body: truncate(body, MAX_NOTIFICATION_BODY),
+    title: truncate(own ? `${label}: ${own}` : label, MAX_TITLE_CHARS),
+    body: truncate(body, MAX_BODY_CHARS),
   };
 }
 
@@ -93,7 +95,7 @@ function openNotificationSettings(): void {
   }
 }
 
-/** Runs the first command line whose program exists, without waiting for its end. */
+/** Runs the first command whose program exists, and doesn't wait for its end. */
 export function runFirstFound([command, ...others]: readonly string[]): void {
   if (!command) return;
   const child = spawn(command, { shell: true, detached: true, stdio: 'ignore' });

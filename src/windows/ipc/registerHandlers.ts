@@ -1,26 +1,26 @@
 import type { IpcMain, IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 import { type Caller, channelRules } from '../bridge/channels.ts';
 
-/** Who speaks: the page, and its frame while that still shows the document that spoke. */
+/** The page that sent a message, and its frame. That is null once the frame has navigated. */
 export type SenderEvent = Pick<IpcMainInvokeEvent, 'sender' | 'senderFrame'>;
 
 /**
- * Answers a channel. What it returns is an invoke's reply, what it throws rejects the page's promise;
- * a synchronous request waits until the handler sets `returnValue`.
+ * Handles the messages of a channel. For an `invoke`, the returned value is the reply, and an error rejects the page's
+ * promise. For a synchronous message, the handler sets `event.returnValue`.
  */
 export type Handler = (event: IpcMainEvent, ...args: unknown[]) => unknown;
 export type Handlers = Readonly<Record<string, Handler>>;
 
-/** Throws what a sender gets to hear that may not use the channel. */
+/** Throws if the sender may not use the channel. */
 export type Guard = (channel: string, event: SenderEvent) => void;
-/** A guard for each kind of caller that the registered channels name; `any` needs none. */
+/** The guard for each kind of caller. Those that the registered channels name are required. */
 export type Guards = Partial<Record<Exclude<Caller, 'any'>, Guard>>;
 
 type Registrar = Pick<IpcMain, 'handle' | 'removeHandler' | 'on' | 'removeAllListeners'>;
 
 /**
- * Registers handlers by the table of channels, in place of earlier ones. A refused message without a
- * promise is dropped, a refused synchronous request gets null.
+ * Registers a handler for each channel, with the guard that `channelRules` asks for, and replaces earlier handlers. A
+ * refused `invoke` rejects, a refused synchronous message returns null, and other refused messages are ignored.
  */
 export function registerHandlers(
   ipcMain: Registrar,

@@ -17,9 +17,9 @@ import { windowHandlers } from './windowHandlers.ts';
 import { workspaceHandlers } from './workspacePickers.ts';
 import { wslHandlers } from './wslHandlers.ts';
 
-/** What the pages of SSH windows need of their hosts. Without it their calls are refused. */
+/** What the handlers need for pages of SSH hosts. Without it, calls of these pages are refused. */
 export interface RemoteServices extends RemoteLinks {
-  /** Whether a question of the host waits or shows on the window. */
+  /** Whether the window shows a question about its host, or is about to. */
   hostQuestionBusy(window: HubWindow): boolean;
   resolveStorage(sender: WebContents): PageStore | undefined;
 }
@@ -32,17 +32,17 @@ export interface IpcHandlerDeps {
     quitAndInstall(): Promise<void>;
     broadcastState(state: { type: 'ready' }): void;
   };
-  /** Gives the deep link that no page has taken yet, once. */
+  /** Returns a deep link that no page has got yet, and forgets it. */
   takeDeepLink(): string | null;
   appLogPath(): string;
   ideInstallPath(): string;
-  /** There once SSH hosts can be worked with. */
+  /** Undefined until the module for SSH hosts has loaded. */
   remote?: () => RemoteServices | undefined;
-  /** The channels of the built-in browser's guests. */
+  /** Handlers for the built-in browser's guests. */
   guests?: Handlers;
 }
 
-/** Answers the Hub pages. Returns the way to close a page's menu that would cover something else. */
+/** Registers the handlers for messages of Hub pages. Returns the function that closes a window's context menu. */
 export function registerIpcHandlers(deps: IpcHandlerDeps) {
   const { storage, remote = () => undefined } = deps;
   const contextMenus = new ContextMenus((window) => remote()?.hostQuestionBusy(window) ?? false);
@@ -74,7 +74,7 @@ function applicationHandlers(deps: IpcHandlerDeps): Handlers {
     'logs:get-app-log': () =>
       readFile(appLogPath(), 'utf8').catch((error) => `Failed to read logs: ${error}`),
     'ide:is-installed': () => existsSync(ideInstallPath()),
-    // The tray counts the agents of this machine.
+    // The tray shows only the number of agents on this computer.
     'agent:update-active-count': ({ sender }, count) => {
       if (!isRemoteContents(sender)) updateTrayAgentCount(Number(count));
     },

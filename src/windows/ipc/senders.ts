@@ -10,12 +10,12 @@ import {
 } from '../registry.ts';
 import type { Guard, SenderEvent } from './registerHandlers.ts';
 
-/** An SSH window's page is served by its host, and may do less than the local one. */
+/** Refuses pages of SSH hosts. */
 export const localOnly: Guard = (channel, { sender }) => {
   if (isRemoteContents(sender)) throw new Error(`${channel} is not available in SSH windows`);
 };
 
-/** Lets through the Hub page of a local window. */
+/** Refuses all but the main frame of a local window's Hub page. */
 export const hubPageOnly: Guard = (_channel, { sender, senderFrame }) => {
   if (sender.isDestroyed() || sender.getType() !== 'window' || senderFrame?.parent) {
     throw new Error('Unauthorized WCV IPC caller');
@@ -26,19 +26,19 @@ export const hubPageOnly: Guard = (_channel, { sender, senderFrame }) => {
   }
 };
 
-/** The sender's own window, if it is open. */
+/** The window that the sender belongs to. Undefined if it has closed. */
 export function windowForSender(sender: WebContents): HubWindow | undefined {
   const window = resolveHubWindowFromWebContents(sender);
   return window?.isDestroyed() ? undefined : window;
 }
 
-/** The window that a command means: the one in front, but an SSH page reaches only its own. */
+/** The window on which a page's command acts: the focused one, but for a page of an SSH host only its own. */
 export function getTargetHubWindow(sender: WebContents): HubWindow | undefined {
   if (isRemoteContents(sender)) return windowForSender(sender);
   return getFocusedHubWindow() ?? getHubWindows()[0];
 }
 
-/** Whether the page itself speaks, and not a frame in it or a document that has gone since. */
+/** Whether a message comes from the main frame, and from the document that it still shows. */
 export const isMainFrame = ({ sender, senderFrame }: SenderEvent) =>
   !sender.isDestroyed() && senderFrame !== null && senderFrame === sender.mainFrame;
 

@@ -5,16 +5,16 @@ import { isRemoteContents } from '../backends.ts';
 import type { Handlers } from './registerHandlers.ts';
 import { isLocalHubTopFrame } from './senders.ts';
 
-/** The main store, or that of an SSH window's host. */
+/** The store that a page may use: the main store, or that of its SSH host. */
 export interface PageStore {
   getItems(): Promise<Items>;
-  /** Refuses what is no record of texts. */
+  /** Rejects unless the changes are an object of texts and nulls. */
   updateItems(changes: unknown): Promise<void>;
 }
 
 type HostStoreOf = (sender: WebContents) => PageStore | undefined;
 
-/** Pages read and change the main store; those of SSH windows only their host's own. */
+/** Let local pages use the main store, and pages of SSH hosts that of their host. */
 export function storageHandlers(storage: StorageManager, hostStoreOf: HostStoreOf): Handlers {
   const mainStore: PageStore = {
     getItems: () => storage.getItems(),
@@ -38,7 +38,7 @@ export function storageHandlers(storage: StorageManager, hostStoreOf: HostStoreO
   };
 }
 
-/** Anything but a text would be stored as it is, and read as something else. */
+/** Whether a page's changes hold only texts and nulls. Other values would be stored as they are. */
 function areChanges(value: unknown): value is Changes {
   return (
     isRecord(value) &&

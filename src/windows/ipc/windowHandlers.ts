@@ -7,7 +7,7 @@ import { applyHubWindowZoom, type ZoomAction } from '../zoom.ts';
 import type { Handlers, SenderEvent } from './registerHandlers.ts';
 import { getTargetHubWindow, isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
 
-/** What pages do with their window. */
+/** Let pages control their window. */
 export const windowHandlers: Handlers = {
   'window:minimize': ({ sender }) => windowForSender(sender)?.minimize(),
   'window:maximize': ({ sender }) => shownWindow(sender)?.maximize(),
@@ -21,7 +21,7 @@ export const windowHandlers: Handlers = {
   'window:reset-zoom': (event) => zoom(event, 'reset'),
 };
 
-/** Both would bring a hidden or minimised window up, over whatever its user does meanwhile. */
+/** The sender's window, unless it is hidden or minimised: maximising would bring it up over other windows. */
 function shownWindow(sender: WebContents): HubWindow | undefined {
   const window = windowForSender(sender);
   return window?.isVisible() && !window.isMinimized() ? window : undefined;
@@ -29,7 +29,7 @@ function shownWindow(sender: WebContents): HubWindow | undefined {
 
 function setTitleBarOverlay({ sender }: SenderEvent, options: unknown): void {
   const window = windowForSender(sender);
-  // Page-drawn buttons leave no overlay to change, and macOS has none.
+  // There is no overlay on macOS, nor in windows whose page draws the buttons.
   if (!window || process.platform === 'darwin' || hasCustomWindowControls(window)) return;
   const { color, symbolColor, height: asked } = (options ?? {}) as TitleBarOverlayOptions;
   const height = titleBarOverlayHeight(asked);

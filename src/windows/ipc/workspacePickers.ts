@@ -7,13 +7,13 @@ import {
 } from '../../languageServer/wsl/paths.ts';
 import type { Handlers } from './registerHandlers.ts';
 
-/** Lets the user choose folders to work in. */
+/** Let the user choose workspace folders. */
 export const workspaceHandlers: Handlers = {
   'dialog:open-workspace': async () => (await chooseFolders('Open workspace'))[0],
   'dialog:open-workspaces': () => chooseFolders('Open workspaces', 'multiSelections'),
 };
 
-/** The folders as the language server sees them. */
+/** Shows a folder dialog. Resolves with the paths that the language server uses, also inside WSL. */
 async function chooseFolders(
   title: string,
   ...further: NonNullable<OpenDialogOptions['properties']>

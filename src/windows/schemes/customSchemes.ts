@@ -4,7 +4,7 @@ import { handlePluginRequest } from './pluginProxy.ts';
 
 export const BROWSER_STREAM_SCHEME = 'vmr-browser-stream';
 
-/** Must run before the application is ready. */
+/** Registers the application's own URL schemes. Electron allows that only before the "ready" event. */
 export function registerCustomSchemes(): void {
   const page = { standard: true, secure: true };
   protocol.registerSchemesAsPrivileged([
@@ -23,7 +23,7 @@ export function registerCustomSchemes(): void {
   ]);
 }
 
-/** Serves the Hub pages' session only: guests never reach these schemes. */
+/** Serves plug-ins and icons to pages in the default session. Guests have other sessions, and can't load them. */
 export function registerCustomSchemeHandlers(favicons: FaviconStore): void {
   protocol.handle('plugin', handlePluginRequest);
   protocol.handle(FAVICON_SCHEME, (request) => handleFaviconProtocolRequest(request, favicons));
@@ -38,7 +38,7 @@ export function handleFaviconProtocolRequest(request: Request, favicons: Favicon
     headers: {
       'Content-Type': icon.mime,
       'X-Content-Type-Options': 'nosniff',
-      // An SVG icon opened as a document runs nothing.
+      // Keeps scripts in an SVG icon from running if the icon is opened as a page.
       'Content-Security-Policy': "default-src 'none'; sandbox",
       'Cache-Control': 'no-store',
     },

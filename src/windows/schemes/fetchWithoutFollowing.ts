@@ -4,19 +4,19 @@ import { net, type Session } from 'electron';
 
 const NULL_BODY_STATUSES: readonly number[] = [101, 204, 205, 304];
 
-/** Request bodies are sent whole, so all of them together lie in this process's memory. */
+/** Bytes of all request bodies together. They are kept in memory until they are complete and sent. */
 const MAX_BODY_BYTES = 512 * 2 ** 20;
-/** Smaller bodies are always taken, so that one page's endless upload holds up no other request. */
+/** Bodies up to this size are always accepted, so that one page's endless upload blocks no other request. */
 const SMALL_BODY_BYTES = 2 ** 16;
 let bodyBytes = 0;
 
-/** Connection matters of the original request. The engine fails a request that sets one of them. */
+/** Headers that belong to the original connection. Chromium refuses requests that set them. */
 const UNCOPYABLE_HEADERS =
   /^(connection|content-length|cookie2|host|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade)$/;
 
 /**
- * Sends a request on to another address, with further headers. A redirect comes back as itself. Further signals
- * end it, too. Callers can't join them in a second `Request`: it would hold the first one's time limit only weakly.
+ * Sends a request to another address, with further headers. A redirect is returned, not followed. Pass further abort
+ * signals as arguments: a copy of the request holds them only weakly, so they could be garbage-collected.
  */
 export function fetchWithoutFollowing(
   url: string,
@@ -69,13 +69,13 @@ export function fetchWithoutFollowing(
       try {
         resolve(create());
       } catch (error) {
-        // Servers send statuses and header values that no answer can carry.
+        // `Response` refuses some status codes and header values that servers send.
         fail(error);
       }
     };
 
     outgoing.on('error', fail);
-    // Not followed inside its event, the redirect ends the request.
+    // Electron ends the request unless this listener calls `followRedirect`.
     outgoing.on('redirect', (status, _method, location, values) => {
       answer(() => {
         const headers = toHeaders(values);
@@ -85,18 +85,18 @@ export function fetchWithoutFollowing(
     });
     outgoing.on('response', (incoming) => {
       const { statusCode: status, statusMessage: statusText } = incoming;
-      // Typed as a mere emitter.
+      // Electron's types don't say that this is a stream.
       const stream = incoming as unknown as Readable;
       const stop = () => stream.destroy(signal.reason);
       signal.addEventListener('abort', stop);
       stream.on('error', () => {});
-      // Electron would keep the connection of an answer that nobody reads to its end.
+      // Without the abort, Electron keeps the connection open if the body isn't read to its end.
       stream.on('close', () => {
         signal.removeEventListener('abort', stop);
         outgoing.abort();
       });
       const isBodiless = method === 'HEAD' || NULL_BODY_STATUSES.includes(status);
-      // Else it would never close.
+      // Without this, a stream that isn't read would never close.
       if (isBodiless) stream.resume();
       answer(() => {
         const headers = toHeaders(incoming.headers);
@@ -114,7 +114,7 @@ export function fetchWithoutFollowing(
   return answered;
 }
 
-/** To its own server a sidecar's page is no stranger, though it knows itself by another address. */
+/** The `Origin` header to send: a plug-in's own `plugin://` origin becomes that of its server. */
 function originFor(url: string, request: Request): string | null {
   const origin = request.headers.get('origin');
   const { protocol, host } = new URL(request.url);

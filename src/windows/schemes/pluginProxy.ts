@@ -4,23 +4,25 @@ import { atMostIn } from '../../util/rateLimits.ts';
 import { fetchWithoutFollowing } from './fetchWithoutFollowing.ts';
 import { takeConnection } from './takeConnection.ts';
 
-/** The statuses that browsers take for a redirect: 300, 304 and 305 are none. */
+/** The status codes that browsers follow to the `Location` header. */
 const REDIRECT_STATUSES: readonly number[] = [301, 302, 303, 307, 308];
 
+/** Characters logged of a plug-in's address. */
 const MAX_LOGGED_ADDRESS = 500;
-/** Limits the warnings about redirects, which pages can cause as often as they like. */
-const mayTellOfRedirect = atMostIn(60_000, 10);
+/** Limits the warnings about redirects, which pages can cause without end. */
+const mayWarnOfRedirect = atMostIn(60_000, 10);
 
+/** A plug-in's own web server on this computer. */
 interface Sidecar {
   url: string;
-  /** The last request failed, and was logged. */
+  /** The last request has failed. Further failures in a row aren't logged. */
   isFailing: boolean;
 }
 
-/** By the host of their `plugin://` addresses, in lower case. */
+/** The plug-ins' servers, by the host of their `plugin://` addresses in lower case. */
 const sidecars = new Map<string, Sidecar>();
 
-/** Replaces the whole list. URL parsers lower-case hosts, so the page's spelling can't be kept. */
+/** Sets the addresses of all plug-ins' servers, by the host of their `plugin://` addresses. */
 export function setExtensionAuthorities(authorities: Readonly<Record<string, string>>): void {
   sidecars.clear();
   for (const [authority, url] of Object.entries(authorities)) {
@@ -28,7 +30,7 @@ export function setExtensionAuthorities(authorities: Readonly<Record<string, str
   }
 }
 
-/** Shows a sidecar's own web server, on the loopback address, as `plugin://<authority>/…`. */
+/** Answers a request to `plugin://<authority>/…` from the plug-in's server. */
 export async function handlePluginRequest(request: Request): Promise<Response> {
   const { host, pathname, search } = new URL(request.url);
   const authority = host.toLowerCase();
@@ -36,7 +38,7 @@ export async function handlePluginRequest(request: Request): Promise<Response> {
   if (!sidecar) return new Response(null, { status: 404 });
   let address = sidecar.url;
   try {
-    // Put together as text: a path that begins with two slashes would resolve to another host.
+    // Concatenated, since `new URL` would take a path that begins with two slashes for another host.
     const { origin } = new URL(sidecar.url);
     address = origin + pathname;
     using connection = takeConnection(origin, request.method);
@@ -46,7 +48,7 @@ export async function handlePluginRequest(request: Request): Promise<Response> {
     sidecar.isFailing = false;
     return pluginResponse(answer, address + search, request.url);
   } catch (error) {
-    // Pages ask again and again. The query can hold a token.
+    // Logged without the query, which can hold a token.
     if (!sidecar.isFailing) {
       console.error(`Failed to proxy request to ${address.slice(0, MAX_LOGGED_ADDRESS)}:`, error);
     }
@@ -55,13 +57,13 @@ export async function handlePluginRequest(request: Request): Promise<Response> {
   }
 }
 
-/** Cookies know no ports: in one session each sidecar would get, and replace, those of all others. */
+/** Each plug-in has its own browsing session. In a shared one their cookies would mix, as cookies ignore ports. */
 function sessionOf(authority: string): Session {
   const name = createHash('sha256').update(authority).digest('hex').slice(0, 16);
   return session.fromPartition(`persist:sidecar-${name}`);
 }
 
-/** What the frame gets. It follows redirects itself, so that its relative links stay right. */
+/** The answer for the page, which follows redirects itself, so that relative links stay right. */
 export function pluginResponse(answer: Response, target: string, frameUrl: string): Response {
   const { status, statusText } = answer;
   const location = answer.headers.get('location');
@@ -70,7 +72,7 @@ export function pluginResponse(answer: Response, target: string, frameUrl: strin
   const asked = new URL(target);
   const redirect = URL.parse(location, target);
   if (redirect?.origin !== asked.origin) {
-    if (mayTellOfRedirect()) {
+    if (mayWarnOfRedirect()) {
       const address = (asked.origin + asked.pathname).slice(0, MAX_LOGGED_ADDRESS);
       console.warn(
         `plugin:// follows redirects only within the sidecar's origin: ${address} sent another`,
@@ -80,7 +82,7 @@ export function pluginResponse(answer: Response, target: string, frameUrl: strin
   }
   const { protocol, host } = new URL(frameUrl);
   const headers = new Headers(answer.headers);
-  // Absolute, as a path of two slashes would name another authority.
+  // An absolute address, since a path that begins with two slashes would name another host.
   headers.set(
     'location',
     `${protocol}//${host}${redirect.pathname}${redirect.search}${redirect.hash}`,
