@@ -124,10 +124,20 @@ test("a host's page can't lay a box over a question of the application", ON_LINU
   await hub.ask('answerBox', 'OK');
 
   // A box goes with its document.
-  await hub.evaluate(page, "void setTimeout(() => alert('Stay'))");
-  await box('Stay');
-  hub.signalSsh('SIGKILL');
-  await hub.until('the box to go', async () => (await hub.ask('boxes')).length === 0);
+  for (const endPage of [
+    () => hub.ask('press', 'CmdOrCtrl+R'),
+    async () => hub.signalSsh('SIGKILL'),
+  ]) {
+    const { page: shown } = await hub.hostWindow(host);
+    await hub.evaluate(shown, "window.isOld = true, void setTimeout(() => alert('Stay'))");
+    await box('Stay');
+    await endPage();
+    await hub.until('another document', () =>
+      hub.evaluate(shown, '!window.isOld').catch(() => false),
+    );
+    assert.deepEqual(await hub.ask('boxes'), []);
+  }
+  assert.doesNotMatch(hub.output, /renderer/, 'a page with an open box counts as hanging');
   const { page: next } = await hub.hostWindow(host);
 
   // Nor does it call its user back.

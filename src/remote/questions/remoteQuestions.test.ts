@@ -4,6 +4,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import { BaseWindow, BrowserWindow, dialog } from 'electron';
 import { openBoxes } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
+import { registerRemoteWindow } from '../../windows/backends.ts';
 import { logBlockedRequest } from '../blockedRequests.ts';
 import { hostIdFor } from '../destination.ts';
 import type { Displace } from '../displace.ts';
@@ -107,6 +108,17 @@ test('the microphone is asked for once, in the window that the user is in', asyn
   const again = ask();
   await press(t, 'Allow');
   assert.deepEqual(await Promise.all([again, ask()]), [true, true]);
+});
+
+test("a host's page has the focus again when its box has closed", async (t) => {
+  registerRemoteWindow(window, { kind: 'ssh', ...host });
+  window.focus();
+  const shown = questions.showPageBox(window.webContents, { isQuestion: true, text: 'Delete?' });
+  window.blur();
+  await press(t, 'OK');
+  assert.equal(await Promise.race([shown, turn('waits')]), 'waits');
+  window.focus();
+  assert.equal(await shown, true);
 });
 
 test("a host's sign-ins need a yes, and a window to give it in", async (t) => {

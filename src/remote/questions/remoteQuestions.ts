@@ -1,6 +1,8 @@
+import { once } from 'node:events';
 import type { BaseWindow, MessageBoxOptions, WebContents } from 'electron';
 import { remoteBackendOf } from '../../windows/backends.ts';
 import { interruptionLimits } from '../../windows/interruptions.ts';
+import { openPageBoxes } from '../../windows/pageRecovery.ts';
 import { resolveHubWindowFromWebContents } from '../../windows/registry.ts';
 import { showBox } from '../../windows/showBox.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
@@ -15,6 +17,8 @@ import {
   type PageBox,
   pageSheet,
 } from './sheets.ts';
+
+const FOCUS_LIMIT_MS = 300;
 
 /** What a question needs to know of the host that it is about. */
 interface QuestionedHost {
@@ -137,12 +141,15 @@ export class RemoteQuestions {
     const { hostId = '', label = '' } = remoteBackendOf(page) ?? {};
     const closed = this.#options.closedSignalOf(hostId);
     if (!window || !closed || !this.#mayShowBox(page)) return false;
-    const gone = new AbortController();
-    const end = () => gone.abort();
-    page.once('render-process-gone', end);
-    const signal = AbortSignal.any([closed, gone.signal]);
+    const ending = new AbortController();
+    const close = () => ending.abort();
+    openPageBoxes.set(page, ending);
+    page.once('render-process-gone', close);
+    const signal = AbortSignal.any([closed, ending.signal]);
     const isAgreed = await this.#ask(window, { ...pageSheet(label, box), signal });
-    page.off('render-process-gone', end);
+    page.off('render-process-gone', close);
+    openPageBoxes.delete(page);
+    if (!signal.aborted) await regainFocus(window);
     return isAgreed ?? false;
   }
 
@@ -201,4 +208,13 @@ export class RemoteQuestions {
       return undefined;
     }
   }
+}
+
+/**
+ * Waits until a window has the focus again that its message box had. On Linux that comes a moment later, and what the
+ * page does next would count as done in the background.
+ */
+async function regainFocus(window: BaseWindow): Promise<void> {
+  if (window.isDestroyed() || window.isFocused()) return;
+  await once(window, 'focus', { signal: AbortSignal.timeout(FOCUS_LIMIT_MS) }).catch(() => {});
 }
