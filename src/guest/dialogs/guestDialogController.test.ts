@@ -153,6 +153,16 @@ test("dialogs are dismissed during an agent's step, also after the debugger was 
   assert.deepEqual(await ask(dialogs), [undefined, false, null]);
   assert.equal((await heard('told')).accepted, false);
 
+  state.isAgentStepActive = false;
+  await controller.syncFallbackContext(guest);
+  const open = ask('confirm("since the last step")');
+  await until('its message box', () => openBoxes.length > 0);
+  state.isAgentStepActive = true;
+  await controller.syncFallbackContext(guest);
+  assert.equal(await open, false);
+  assert.equal((await heard('since the last step')).accepted, false);
+  assert.deepEqual(openBoxes, []);
+
   guest.debugger.detach();
   await load('c');
   assert.deepEqual(await ask(dialogs), [undefined, false, null]);

@@ -81,6 +81,8 @@ export class GuestDialogs {
   readonly #mayReport = atMostPerSecond(MAX_REPORTED_DIALOGS_PER_SECOND);
   #policy: DialogPolicy | undefined;
   #pending: PendingDialog | undefined;
+  /** A dialog that opened while no agent was at work. It waits for the user, and blocks the page. */
+  #usersDialog: DialogOpening | undefined;
 
   constructor(guest: WebContents, options: GuestDialogsOptions) {
     this.guest = guest;
@@ -132,6 +134,7 @@ export class GuestDialogs {
   #takeOver(): Promise<boolean> {
     notifyGuestAgentControlArmed(this.guest.id);
     guestPromptController.cancelForGuest(this.guest.id);
+    if (this.#usersDialog) this.#opened(this.#usersDialog);
     return this.#arm();
   }
 
@@ -169,10 +172,11 @@ export class GuestDialogs {
       this.#forgetPending();
     });
     connection.on('message', (_event, method, params, sessionId) => {
-      if (sessionId || !this.isArmed) return;
-      if (method === 'Runtime.bindingCalled') this.#reported(this.#interceptor.read(params));
-      else if (method === 'Page.javascriptDialogOpening') this.#opened(params);
+      if (sessionId) return;
+      if (method === 'Page.javascriptDialogOpening') this.#opened(params);
       else if (method === 'Page.javascriptDialogClosed') this.#forgetPending();
+      else if (!this.isArmed) return;
+      else if (method === 'Runtime.bindingCalled') this.#reported(this.#interceptor.read(params));
       else if (method === 'Page.frameNavigated') this.#frameNavigated(params.frame);
     });
   }
@@ -213,6 +217,8 @@ export class GuestDialogs {
 
   /** Answers a dialog that the injected script has missed, or lets it wait for the Hub page. */
   #opened(opening: DialogOpening): void {
+    this.#usersDialog = this.isArmed ? undefined : opening;
+    if (this.#usersDialog) return;
     const type = normalizeDialogType(opening.type);
     const dialogId = this.#options.nextDialogId();
     const answer = dialogAnswerFor(this.#policy, type, opening.defaultPrompt ?? '');
@@ -240,6 +246,7 @@ export class GuestDialogs {
   }
 
   #forgetPending(): void {
+    this.#usersDialog = undefined;
     clearTimeout(this.#pending?.timer);
     this.#pending = undefined;
   }
