@@ -39,7 +39,7 @@ export interface DialogAnswer {
   promptText?: string;
 }
 
-/** The answer to a dialog that the engine has open. Undefined if the Hub page is to give it. */
+/** The answer to a dialog that blocks the page. Undefined if the Hub page is to give it. */
 export function dialogAnswerFor(
   policy: DialogPolicy | undefined,
   type: DialogType,

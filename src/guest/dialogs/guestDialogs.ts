@@ -68,7 +68,7 @@ interface PendingDialog {
   timer: NodeJS.Timeout;
 }
 
-/** The dialogs of one guest. They are left to the engine unless an agent is at work on the guest. */
+/** The dialogs of one guest. Electron shows them to the user unless an agent is at work on the guest. */
 export class GuestDialogs {
   readonly guest: WebContents;
   /** The Hub page that has set the policy. It is told of the dialogs, unless the guest is a tab. */

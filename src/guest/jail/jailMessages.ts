@@ -1,4 +1,6 @@
 /** Messages between the main process, the jail page and its worker. */
+
+/** The type of the message with which the jail page's script asks its preload script for the run's port. */
 export const JAIL_READY_MESSAGE_TYPE = 'vmr-script-jail-ready';
 
 /** The two scripts of one run, as source text. */
