@@ -76,6 +76,12 @@ test("a host's page can't flood its user", ON_LINUX, async () => {
 
   await flood('await sshRemote.stopServer()');
   await comes(10, 'question', press('Cancel'));
+  await flood('await electronNative.showContextMenu([{ id: "a", label: "A" }])');
+  await comes(10, 'menu', async () => {
+    const isOpen = (await hub.ask('popup')) !== undefined;
+    if (isOpen) await hub.ask('dismissPopup');
+    return isOpen;
+  });
   await flood('void nativeNotifications.openSystemPreferences()');
   // The engine itself lets through ten a second.
   const download = "Object.assign(document.createElement('a'), { href: 'data:,', download: 'a' })";

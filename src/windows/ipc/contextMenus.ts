@@ -1,5 +1,6 @@
 import { Menu, type MenuItemConstructorOptions, type WebContents } from 'electron';
 import { isRemoteContents } from '../backends.ts';
+import { interruptionLimits } from '../interruptions.ts';
 import type { HubWindow } from '../registry.ts';
 import type { Handlers } from './registerHandlers.ts';
 import { getTargetHubWindow, windowForSender } from './senders.ts';
@@ -28,6 +29,7 @@ export class ContextMenus {
       if (!isForeign) this.#close();
     },
   };
+  readonly #mayHostOpen = interruptionLimits();
   #isBusy: (window: HubWindow) => boolean;
   #open: { menu: Menu; owner: HubWindow } | undefined;
 
@@ -46,6 +48,8 @@ export class ContextMenus {
     if (!owner || !Array.isArray(items) || items.length === 0) return null;
     // A menu opens at the pointer, where it would get clicks meant for another window or for the question.
     if (isRemoteContents(sender) && (!owner.isFocused() || this.#isBusy(owner))) return null;
+    // While a menu is open the user can click nothing else, so no host may open them without end.
+    if (isRemoteContents(sender) && !this.#mayHostOpen(sender)) return null;
     this.#close();
 
     return new Promise((resolve) => {
