@@ -161,6 +161,20 @@ test('a page gets details about its own mistakes only', async () => {
 
 const hasHybrid = 'PublicKeyCredential.getClientCapabilities().then((all) => all.hybridTransport)';
 
+test('a page that asks for passkeys without end fills no log', async () => {
+  const { hub } = phone;
+  const { webContentsId: hidden } = await page.acquire('hidden', `${origin}/`);
+  const ask = requestFor(randomBytes(32));
+  const name = await hub.evaluate(
+    hidden,
+    `Promise.all(Array.from({ length: 300 }, () => ${ask}.catch((error) => error.name)))
+      .then((names) => [...new Set(names)].join())`,
+  );
+  assert.equal(name, 'NotAllowedError');
+  const refusals = hub.output.split("handler for 'webauthn:").length - 1;
+  assert.ok(refusals < 50, `${refusals} refusals in the log`);
+});
+
 test("a page can't tell that its WebAuthn functions are replaced", async () => {
   const { hub } = phone;
   for (const path of ['/', '/strict', '/anew']) {

@@ -3,6 +3,7 @@
  * user's phone, and passes their requests to the main process.
  */
 import { ipcRenderer, webFrame } from 'electron';
+import { atMostIn } from '../../util/rateLimits.ts';
 import {
   CABLE_AVAILABLE_CHANNEL,
   CABLE_CANCEL_ASSERTION_CHANNEL,
@@ -18,6 +19,10 @@ import { randomText } from './randomText.ts';
 
 /** Not for pages with an opener: they are no tabs, and the opener may have changed them before this runs. */
 const isCableSupported = process.platform === 'darwin' && !opener && isAllowed();
+
+/** The main process logs each request that it refuses, and a page can ask without end. */
+const MAX_REQUESTS_PER_MINUTE = 20;
+const mayRequest = atMostIn(60_000, MAX_REQUESTS_PER_MINUTE);
 
 /** Whether this computer can reach phones. Asked once for each document. */
 let availability: Promise<boolean> | undefined;
@@ -78,6 +83,7 @@ async function answerTo(asked: PortRequest): Promise<unknown> {
       // Checked here, since the main process would have to receive the whole request to refuse it.
       const { length } = JSON.stringify(request);
       if (length > MAX_ASSERTION_REQUEST_CHARS) throw new TypeError('The request is too long.');
+      if (!mayRequest()) throw new Error('Too many passkey requests');
       return ipcRenderer.invoke(CABLE_GET_ASSERTION_CHANNEL, request);
     }
     case 'cancel-cable-assertion':
