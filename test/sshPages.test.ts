@@ -152,9 +152,15 @@ test("a host's page can't lay a box over a question of the application", ON_LINU
   assert.equal(await hub.evaluate(next, "open('https://docs.example/'), confirm('Back?')"), false);
   assert.deepEqual(await hub.ask('opened'), []);
 
-  await hub.evaluate(next, "void addEventListener('beforeunload', () => alert('Stay'))");
+  await hub.evaluate(
+    next,
+    "void addEventListener('beforeunload', () => { alert('Stay'); for (;;); })",
+  );
   await hub.ask('act', (await hub.windowOf(host)) ?? 0, 'close');
-  await hub.until('the window to close', async () => !(await hub.windowOf(host)));
+  await hub.until('the window to close', async () => {
+    assert.deepEqual(await hub.ask('boxes'), []);
+    return !(await hub.windowOf(host));
+  });
   await hub.quit();
 });
 

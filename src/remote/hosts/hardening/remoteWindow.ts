@@ -8,8 +8,17 @@ import {
   isDisconnectedPageLink,
 } from '../windows/disconnectedPage.ts';
 
-/** Confines the page of an SSH window, beside the rules of its session. */
-export function hardenRemoteWindow({ webContents: contents }: BrowserWindow): void {
+/** Time that a host's page has to end when the user closes its window. */
+const PAGE_END_LIMIT_MS = 3000;
+
+/** Confines the page of an SSH window, in addition to the rules of its session. */
+export function hardenRemoteWindow(window: BrowserWindow): void {
+  const { webContents: contents } = window;
+  // A page that hangs would keep its window open.
+  window.once('close', () => {
+    const destroy = () => window.isDestroyed() || window.destroy();
+    setTimeout(destroy, PAGE_END_LIMIT_MS).unref();
+  });
   contents.on('will-attach-webview', (event) => event.preventDefault());
   contents.on('select-bluetooth-device', (event, _devices, choose) => {
     event.preventDefault();
