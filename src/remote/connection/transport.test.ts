@@ -148,11 +148,11 @@ test("what was asked as ssh ended isn't repeated to the next owner of its port",
   await assert.rejects(answer, { name: 'AbortError' });
 });
 
-test("a plug-in's old requests for news make room for newer ones", async (t) => {
+test("a plug-in's old long polls make room for newer requests", async (t) => {
   if (!server.listening) await once(server.listen(0, '127.0.0.1'), 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const { sidecars, close } = await openTransport('223344556677', await new Forwarder().listen());
-  const ask = (path: string, plugin = 'news') =>
+  const ask = (path: string, plugin = 'polls') =>
     sidecars.fetch(url + path, new Request(`plugin://${plugin}/`));
   const waits = Array.from({ length: 5 }, () => ask('/never'));
   const ended: number[] = [];

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { takeConnection } from './takeConnection.ts';
 
-test('who finds all connections taken gets one, also if nobody asks any more', (t) => {
+test('a request that finds all connections taken gets one, also if no later one comes', (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   let now = 0;
   t.mock.method(performance, 'now', () => now);
@@ -18,18 +18,18 @@ test('who finds all connections taken gets one, also if nobody asks any more', (
   for (const wait of waits) wait[Symbol.dispose]();
 });
 
-test('what a page has the server do is never cut short', (t) => {
+test('only GET requests are aborted, as all others do some work for their page', (t) => {
   let now = 0;
   t.mock.method(performance, 'now', () => now);
   const take = (method: string) => takeConnection('http://127.0.0.1:1', method);
-  const [work, news, ...others] = ['POST', 'GET', 'GET', 'GET', 'GET'].map(take);
+  const [post, poll, ...others] = ['POST', 'GET', 'GET', 'GET', 'GET'].map(take);
   now = 60_000;
   const late = take('GET');
-  assert.deepEqual([work?.signal.aborted, news?.signal.aborted], [false, true]);
-  for (const wait of [work, news, ...others, late]) wait?.[Symbol.dispose]();
+  assert.deepEqual([post?.signal.aborted, poll?.signal.aborted], [false, true]);
+  for (const wait of [post, poll, ...others, late]) wait?.[Symbol.dispose]();
 });
 
-test('what a page asks for at once is served in the end, however slow its server is', (t) => {
+test('all requests that a page makes at once are answered, however slow their server is', (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   let now = 0;
   t.mock.method(performance, 'now', () => now);

@@ -1,60 +1,65 @@
-/** Connections that the engine opens to one server. */
+/** Connections that Chromium opens to one server. */
 const MAX_CONNECTIONS = 6;
-/** A server that has begun no answer for so long mostly holds requests for news, such as long polls. */
-const NEWS_AFTER_MS = 10_000;
-/** Requests that a page has made together are left alone for so long: their server may just be slow. */
-const PATIENCE_MS = 60_000;
-const LOOK_AGAIN_MS = 1000;
+/** A server that has begun no answer for so long mostly holds long polls. */
+const POLLING_AFTER_MS = 10_000;
+/** The same where the requests were made together: their server may just be slow. */
+const POLLING_TOGETHER_AFTER_MS = 60_000;
+const CHECK_INTERVAL_MS = 1000;
 
-interface Waiting extends Disposable {
-  /** Ends the request in favour of a newer one. */
+interface Connection extends Disposable {
+  /** Aborts the request in favour of a newer one. */
   signal: AbortSignal;
 }
 
-/** Requests that one server has not begun to answer. */
+/** Requests to one server that it hasn't begun to answer. */
 interface Queue {
-  /** The oldest first. What works for its page never gives way. */
-  waits: Map<AbortController, { since: number; isWork: boolean }>;
+  /** GET requests with the time at which they were made, the oldest first. Only these may be long polls. */
+  gets: Map<AbortController, number>;
+  others: Set<AbortController>;
   answeredAt: number;
 }
 
 const queues = new Map<string, Queue>();
 
 /**
- * To be held until a server begins to answer. The engine doesn't tell when a frame has gone, and what it had
- * asked for would take all connections in the end: where none is left, the oldest request for news gives way.
+ * Counts a request among those of its server, until the result is disposed of when the server begins to answer.
+ * Chromium doesn't tell when a frame has gone, and its long polls would take up all connections in the end:
+ * where none is left, the oldest one is aborted.
  */
-export function takeConnection(server: string, method = 'GET'): Waiting {
-  const queue = queues.get(server) ?? { waits: new Map(), answeredAt: -Infinity };
-  const { waits } = queue;
+export function takeConnection(server: string, method = 'GET'): Connection {
+  const queue = queues.get(server) ?? { gets: new Map(), others: new Set(), answeredAt: -Infinity };
+  const { gets, others } = queue;
   queues.set(server, queue);
-  const since = performance.now();
-  makeRoom(queue, since, MAX_CONNECTIONS - 1);
+  const madeAt = performance.now();
+  // One connection stays free, as Chromium may be reading a streamed answer on it.
+  makeRoom(queue, madeAt, MAX_CONNECTIONS - 1);
   const own = new AbortController();
-  waits.set(own, { since, isWork: method !== 'GET' });
-  // All others may be young yet, and no later request may ever come.
-  const lookAgain = () => makeRoom(queue, since, MAX_CONNECTIONS + 1);
+  if (method === 'GET') gets.set(own, madeAt);
+  else others.add(own);
+  // The other requests may still be too new to abort, so they are checked again later.
+  const lookAgain = () => makeRoom(queue, madeAt, MAX_CONNECTIONS + 1);
   const timer =
-    waits.size > MAX_CONNECTIONS ? setInterval(lookAgain, LOOK_AGAIN_MS).unref() : undefined;
+    sizeOf(queue) > MAX_CONNECTIONS ? setInterval(lookAgain, CHECK_INTERVAL_MS).unref() : undefined;
   return {
     signal: own.signal,
     [Symbol.dispose]() {
       clearInterval(timer);
-      if (waits.delete(own)) queue.answeredAt = performance.now();
-      if (waits.size === 0 && queues.get(server) === queue) queues.delete(server);
+      if (gets.delete(own) || others.delete(own)) queue.answeredAt = performance.now();
+      if (sizeOf(queue) === 0 && queues.get(server) === queue) queues.delete(server);
     },
   };
 }
 
-/** Ends the oldest request for news in favour of one that was asked at that time, if so many wait. */
-function makeRoom({ waits, answeredAt }: Queue, askedAt: number, tooMany: number): void {
-  const found = waits.size >= tooMany && waits.entries().find(([, { isWork }]) => !isWork);
-  if (!found) return;
-  const [oldest, { since }] = found;
-  const now = performance.now();
-  if (now - Math.max(since, answeredAt) <= NEWS_AFTER_MS) return;
-  const cameTogether = askedAt - since <= NEWS_AFTER_MS;
-  if (cameTogether && now - since <= PATIENCE_MS) return;
-  waits.delete(oldest);
-  oldest.abort(new Error('gave way to a newer request'));
+const sizeOf = ({ gets, others }: Queue) => gets.size + others.size;
+
+/** Aborts the oldest GET request in favour of one that was made at that time, if so many wait. */
+function makeRoom(queue: Queue, madeAt: number, tooMany: number): void {
+  const { gets, answeredAt } = queue;
+  const [oldest] = gets;
+  if (!oldest || sizeOf(queue) < tooMany) return;
+  const [request, since] = oldest;
+  const patience = madeAt - since > POLLING_AFTER_MS ? POLLING_AFTER_MS : POLLING_TOGETHER_AFTER_MS;
+  if (performance.now() - Math.max(since, answeredAt) <= patience) return;
+  gets.delete(request);
+  request.abort(new Error('gave way to a newer request'));
 }
