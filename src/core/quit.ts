@@ -91,7 +91,7 @@ export async function runQuitSequence({
   // A destroyed window emits no "close", on which its geometry would be saved.
   flushTrackedWindowState(getFocusedHubWindow());
   // Begins before the windows go, so that no SSH window reports a lost connection.
-  const sshEnded = remote?.end();
+  const sshEnded = remote?.dispose();
   for (const window of BaseWindow.getAllWindows()) {
     // A child window has been destroyed with its parent.
     if (!window.isDestroyed()) window.destroy();

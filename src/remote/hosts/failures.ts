@@ -6,7 +6,7 @@ import type { RemoteQuestions } from '../questions/remoteQuestions.ts';
 import { errorSheet } from '../questions/sheets.ts';
 import type { HostEntry } from './hostEntry.ts';
 
-/** Whether the application itself has ended it, so that nobody needs to be told. A user's Cancel is told. */
+/** Whether the application itself has ended the connect, so that no error is shown. A cancel by the user is shown. */
 export const isTeardown = ({ code, userCancelled }: RemoteError) =>
   code === 'CANCELLED' && !userCancelled;
 
@@ -16,7 +16,7 @@ export function logError({ label }: Pick<HostEntry, 'label'>, title: string, fai
   console.error(`[SSH] ${label}: ${title}: ${code} ${sanitizeRemoteText(message)}`);
 }
 
-/** Tells of a failure in a window, which may show one at a time. */
+/** Logs a failure and shows it in a message box, unless the window shows one already. */
 export function reportError(
   questions: RemoteQuestions,
   window: BaseWindow,

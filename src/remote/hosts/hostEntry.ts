@@ -7,55 +7,55 @@ import type { ReplaceOffer } from '../questions/sheets.ts';
 import type { ConnectAttempt } from './connects/connects.ts';
 import { ReconnectBudget } from './connects/reconnectBudget.ts';
 
-/** A connection with its session, from the moment at which both can be used. */
+/** The link of a connected host. */
 export interface UpLink {
   state: 'up';
   connection: SshConnection;
   session: SshSession;
-  /** That of the host's page. */
+  /** Origin of the host's page. */
   origin: string;
-  /** In milliseconds since the epoch. */
+  /** When the host was connected, in milliseconds since the epoch. */
   since: number;
 }
 
 /**
- * How a host can be reached now. Each change puts a new object in place, so whoever has waited for
- * something sees at a glance whether all is as it was.
+ * How a host can be reached now. Each change creates a new object: after an `await`, code compares the objects to see
+ * whether the connection is still the same.
  */
 export type HostLink =
   { state: 'down' } | { state: 'connecting'; connection: SshConnection } | UpLink;
 
-/** What the last connect has found out about an older server, to be told once the window shows. */
+/** An older server that the last connect has found. The user is told of it once the host's window shows. */
 type OlderServer =
-  /** It is busy, or may be. */
+  /** Conversations or terminals may still run on the server. */
   | ({ kind: 'busy' } & ReplaceOffer)
   | { kind: 'not replaced'; server: ServerProcess; error: RemoteError };
 
-/** One SSH host, and how things stand with it. Its windows outlive it, and find the next one by its id. */
+/** State of one SSH host. Its windows can outlive it, and find the host's next entry by `hostId`. */
 export class HostEntry {
   readonly hostId: string;
   readonly destination: string;
   readonly configFile: string | undefined;
-  /** The host as the user named it first. */
+  /** The host's name as the user first typed it. */
   readonly label: string;
-  /** Aborted once the host is forgotten: nobody works for it any more. */
+  /** Aborted once the host is disposed. */
   readonly ended = new AbortController();
   link: HostLink = { state: 'down' };
-  /** The connect that is under way. */
+  /** The running connect. */
   attempt: ConnectAttempt | undefined;
-  /** How many connects are under way that open the host's window, and need none until then. */
+  /** Number of running connects that will open the host's window. Until then the host is kept without one. */
   openings = 0;
-  /** How many of ssh's prompts the user has answered so far. */
-  answers = 0;
+  /** Number of ssh's prompts that the user has answered so far. */
+  answeredPrompts = 0;
   readonly statusListeners = new Set<(text: string) => void>();
   readonly budget = new ReconnectBudget();
   reconnectTimer: NodeJS.Timeout | undefined;
-  /** The server that the windows have shown last. */
+  /** Process id of the server that the windows have shown last, on the host. */
   lastServerPid: number | undefined;
   /** Fingerprint of that server's certificate. */
   lastCertificate: string | undefined;
   olderServer: OlderServer | undefined;
-  /** How far a stop of the host's server has come. */
+  /** Set while the host's server is being stopped. */
   stopPhase: 'asking' | 'stopping' | undefined;
   blockedRequests = 0;
 
@@ -72,15 +72,15 @@ export class HostEntry {
   }
 }
 
-/** The hosts in use, and the ends of connections that somebody may have to wait for. */
+/** All hosts in use, and the connections that are still closing. */
 export class Hosts {
   readonly #live = new Map<string, HostEntry>();
   readonly #teardowns = new Set<Promise<void>>();
   #isClosed = false;
 
-  /** The host that a text stands for. Throws if it stands for none. */
+  /** The entry of the host that the user has typed. Creates one if needed, and throws for an invalid name. */
   entryFor(text: string, configFile?: string): HostEntry {
-    // Somebody has waited for something while the application began to quit.
+    // The application has begun to quit while the caller waited.
     if (this.#isClosed) throw cancelled();
     const entry = new HostEntry(text, configFile);
     const known = this.#live.get(entry.hostId);
@@ -97,13 +97,13 @@ export class Hosts {
     return [...this.#live.values()];
   }
 
-  /** The connection of a host and its session, if both are there. */
+  /** The host's link, if it is connected. */
   linkOf(hostId: string): UpLink | undefined {
     const link = this.#live.get(hostId)?.link;
     return link?.state === 'up' ? link : undefined;
   }
 
-  /** Ends a host's connection, if it has one. The server goes on. */
+  /** Closes the host's connection, if there is one. The host's server keeps running. */
   disconnect(host: HostEntry): void {
     const { link } = host;
     if (!('connection' in link)) return;
@@ -113,7 +113,7 @@ export class Hosts {
     void teardown.then(() => this.#teardowns.delete(teardown));
   }
 
-  /** Forgets a host. Whoever still works for it finds it disposed, and stops. */
+  /** Closes the host's connection and removes its entry. */
   dispose(host: HostEntry): void {
     clearTimeout(host.reconnectTimer);
     this.disconnect(host);
@@ -121,8 +121,8 @@ export class Hosts {
     if (this.#live.get(host.hostId) === host) this.#live.delete(host.hostId);
   }
 
-  /** Forgets all hosts for good. Resolves once every connection has ended. */
-  async close(): Promise<void> {
+  /** Disposes of all hosts and accepts no new ones. Resolves once every connection has closed. */
+  async disposeAll(): Promise<void> {
     this.#isClosed = true;
     for (const host of this.all()) this.dispose(host);
     await Promise.all(this.#teardowns);

@@ -16,29 +16,30 @@ import type { PageStore } from '../../windows/ipc/storageHandlers.ts';
 
 const HOST_ID_RE = /^[a-f0-9]{12}$/;
 const MAX_HOST_ENTRY_BYTES = 256 * 1024;
-/** Size of a host's file, and of all entries of one update together. */
+/** Size of a host's store file, and of all entries of one update together. */
 const MAX_HOST_STORE_BYTES = 1024 * 1024;
-/** Entries of one update, as deletions have no size. */
+/** Entries in one update. The size limit doesn't count deletions. */
 const MAX_CHANGES = 10_000;
-/** Each call reads or writes a whole file. */
+/** Storage calls that a page may make at once. Each one reads or writes a whole file. */
 const STORAGE_CALL_BURST = 20;
+/** Storage calls that a page may make per second in the long run. */
 const STORAGE_CALLS_PER_SECOND = 10;
 
-/** The shared settings that a host's page may change, too. */
+/** Shared settings that a host's page may also change. */
 const SETTABLE: readonly string[] = [SettingKey.RUN_IN_BACKGROUND, SettingKey.KEEP_COMPUTER_AWAKE];
 const SETTABLE_VALUES: readonly unknown[] = ['true', 'false', null];
 
-/** What one window may hear of a saved update. */
+/** Picks the changes of a saved update that a window's page is told of. */
 type Scope = (window: BaseWindow, changes: Changes) => Changes | undefined;
 
 export interface HostStoresOptions {
-  /** Where the main store's file lies too. */
+  /** Folder for the store files of all hosts. */
   folder: string;
   mainStore: Pick<StorageManager, 'getItems' | 'updateItems'>;
   publish: (scope: Scope) => ChangeListener;
 }
 
-/** Gives the pages of each host a store of their own. Of the main one they see only shared settings. */
+/** Keeps a separate store for the pages of each host. Of the main store, these pages see only the shared settings. */
 export class HostStores {
   readonly #options: HostStoresOptions;
   readonly #stores = new Map<string, StorageManager>();
@@ -50,7 +51,7 @@ export class HostStores {
     this.#options = options;
   }
 
-  /** Nothing for whoever isn't the page of an SSH window. */
+  /** The store of an SSH window's page. Undefined for local pages. */
   forSender(sender: WebContents): PageStore | undefined {
     const backend = remoteBackendOf(sender);
     if (!backend) return undefined;
@@ -70,13 +71,13 @@ export class HostStores {
     };
   }
 
-  /** Done once all updates so far have been saved, or have failed. */
+  /** Resolves once all updates so far have been saved, or have failed. */
   async saved(): Promise<void> {
     await Promise.all(Array.from(this.#stores.values(), (store) => store.saved()));
   }
 
   #storeOf(hostId: string): StorageManager {
-    // It becomes part of a file's name.
+    // The id becomes part of a file name.
     if (!HOST_ID_RE.test(hostId)) throw new Error(`Invalid SSH host id: ${JSON.stringify(hostId)}`);
     const { folder, publish } = this.#options;
     const store =
@@ -95,14 +96,14 @@ export class HostStores {
   async #read(store: StorageManager): Promise<Items> {
     const [items, main] = await Promise.all([store.getItems(), this.#options.mainStore.getItems()]);
     for (const key of SHARED_WITH_HOSTS) {
-      // An older release may have written one of its own into the host's store.
+      // An older release may have written a value of its own into the host's store.
       if (main[key] === undefined) delete items[key];
       else items[key] = main[key];
     }
     return items;
   }
 
-  /** Neither store can hold up the other, but a refused update changes none. */
+  /** Saves to both stores at the same time. An invalid update changes neither. */
   async #write(store: StorageManager, changes: unknown): Promise<void> {
     const { settings, own } = divide(changes);
     const update = (target: Pick<StorageManager, 'updateItems'>, part: Changes) =>
@@ -114,12 +115,12 @@ export class HostStores {
     const failure = results.find((result) => result.status === 'rejected');
     if (!failure) return;
     if (failure.reason instanceof StorageFullError) throw failure.reason;
-    // The file system's own error names a path of this computer.
+    // The file system's error would show the host a path of this computer.
     throw new Error("Couldn't save");
   }
 }
 
-/** Tells what belongs in which store. Shared settings that the host may not change are left out. */
+/** Divides an update into shared settings and the host's own entries. Settings that it may not change are left out. */
 function divide(changes: unknown): { settings: Changes; own: Changes } {
   const settings: [string, string | null][] = [];
   const own: [string, string | null][] = [];

@@ -1,11 +1,12 @@
-/** A host as the user named it, and the configuration for ssh if it isn't the user's usual one. */
+/** A host as the user has typed it, with the config file for ssh if it isn't the usual `~/.ssh/config`. */
 export interface NamedHost {
   host: string;
   configFile?: string;
 }
 
+/** A key for maps: equal for the same host and config file. */
 export const identityOf = ({ host, configFile }: NamedHost) => JSON.stringify([host, configFile]);
 
-/** The first entry for each host and file. */
+/** Removes duplicates, and keeps the first entry for each host and config file. */
 export const distinct = <T extends NamedHost>(entries: readonly T[]): T[] =>
   [...Map.groupBy(entries, identityOf).values()].flatMap(([first]) => first ?? []);

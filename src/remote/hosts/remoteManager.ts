@@ -26,7 +26,7 @@ import { listSshConfigHosts } from '../sshConfig/configHosts.ts';
 import { Connects } from './connects/connects.ts';
 import { Displacing } from './connects/displacing.ts';
 import { KeptServers } from './connects/keptServers.ts';
-import { connectionsWith } from './connects/newConnection.ts';
+import { connectionFactory } from './connects/newConnection.ts';
 import { Reconnects } from './connects/reconnects.ts';
 import { confirmAndStopServer } from './connects/serverStop.ts';
 import { logError } from './failures.ts';
@@ -38,14 +38,14 @@ import { SignInReturns } from './signInReturns.ts';
 import type { DisconnectedPageAction } from './windows/disconnectedPage.ts';
 import { type HostOfWindow, partitionFor, SshWindows } from './windows/sshWindows.ts';
 
-/** What the page of a host's window is to do once the user comes back to it by a connect. */
+/** What a host's page should do when a connect brings its open window back to the front. */
 export type ConnectIntent = 'newProject';
 
 interface RemoteManagerOptions {
   mainStore: StorageManager;
   openLocalWindow: () => void;
   onWindowOpened: (window: BrowserWindow, host: NamedHost) => void;
-  /** The application itself, whose release hosts install. */
+  /** Version of this application. Hosts install the server of the same release. */
   appVersion: string;
   isForemark: boolean;
 }
@@ -53,11 +53,11 @@ interface RemoteManagerOptions {
 interface UserConnect {
   onStatus: (text: string) => void;
   configFile?: string;
-  /** Where ssh may ask. */
+  /** The window on which ssh's prompts show. */
   promptParent?: BaseWindow;
 }
 
-/** Puts together what connects hosts and shows their pages, and does with it what users and pages ask. */
+/** Connects SSH hosts and opens their windows, as the user and Hub pages request it. */
 export class RemoteManager {
   readonly questions = new RemoteQuestions({
     windowOf: (hostId) => windowsForHost(hostId)[0],
@@ -70,7 +70,7 @@ export class RemoteManager {
   readonly #reconnects: Reconnects;
   readonly #recentHosts: RecentSshHosts;
   readonly #signInReturns = new SignInReturns();
-  /** What the pages of hosts have not taken yet. */
+  /** Intents that a host's page hasn't fetched yet. */
   readonly #pendingIntents = new WeakMap<WebContents, ConnectIntent>();
   readonly #mayOpenUrl = interruptionLimits();
   readonly #mayAskToStop = interruptionLimits();
@@ -94,7 +94,7 @@ export class RemoteManager {
       prompts: questions.prompts,
       keptServers,
       inputs: new ConnectionInputs(application),
-      createConnection: connectionsWith({
+      createConnection: connectionFactory({
         questions,
         onSignedIn: (hostId) => this.#signInReturns.add(hostId),
       }),
@@ -112,7 +112,7 @@ export class RemoteManager {
     warnOfOverrides();
   }
 
-  /** What a page may know of the hosts: the local one all, a host's only of its own. */
+  /** The connected hosts, for a Hub page. A host's page sees only its own host. */
   getState(sender: WebContents) {
     const isRemote = isRemoteContents(sender);
     const own = remoteBackendOf(sender);
@@ -128,7 +128,7 @@ export class RemoteManager {
     };
   }
 
-  /** With a file, ssh reads neither the user's own nor the system's. */
+  /** Hosts for the host picker. With a chosen config file, ssh reads neither the user's nor the system's. */
   async listHosts(chosenFile?: string) {
     const listConfigHosts = async () => {
       const configPath = await checkedConfigFile(chosenFile);
@@ -148,7 +148,7 @@ export class RemoteManager {
     return parent ? chooseConfigFile(parent) : null;
   }
 
-  /** Opens the window of a host that the user has named. Every failure comes back as a result. */
+  /** Connects to a host that the user has named, and opens its window. Never rejects: the result tells of a failure. */
   async connect(
     sender: WebContents,
     typedHost: string,
@@ -170,14 +170,14 @@ export class RemoteManager {
     }
   }
 
-  /** The intent that a connect has left for a page, once. */
+  /** Returns the intent that a connect has left for this page, and forgets it. */
   takeIntent(sender: WebContents): ConnectIntent | undefined {
     const intent = this.#pendingIntents.get(sender);
     this.#pendingIntents.delete(sender);
     return intent;
   }
 
-  /** Only so often, since a host's page could ask without end. */
+  /** Asks the user whether to stop the server of a page's host. Rate-limited, as the host's page can call this in a loop. */
   async stopServer(sender: WebContents): Promise<void> {
     const window = resolveHubWindowFromWebContents(sender);
     if (window && this.#mayAskToStop(sender)) await this.#confirmAndStopServer(window);
@@ -189,7 +189,7 @@ export class RemoteManager {
     else this.#openLocalWindow();
   }
 
-  /** Opens the window of a host that a command line has named. */
+  /** Connects to the host of a `--ssh-host` switch, and opens its window. */
   async openFromCommandLine(typedHost: string, parent: BaseWindow): Promise<void> {
     const onStatus = (text: string) => console.log(`[SSH] ${text}`);
     try {
@@ -203,7 +203,7 @@ export class RemoteManager {
     }
   }
 
-  /** Opens the window of the last run again at once, and connects its host then. */
+  /** Reopens a window of the last run at once, and connects its host in the background. */
   restoreWindow(
     { host: typedHost, configFile, bounds }: NamedHost & { bounds?: WindowState },
     { inactive }: { inactive: boolean },
@@ -221,7 +221,7 @@ export class RemoteManager {
     return window;
   }
 
-  /** Whether a link comes from the last page of a host's sign-in, whose window then comes up. */
+  /** If the link ends a sign-in of an SSH host, brings that host's window to the front and returns true. */
   takeSignInReturn(url: string): boolean {
     if (!isOAuthSuccessLink(url, protocolSchemeFor(app.getName()))) return false;
     const taken = this.#signInReturns.take();
@@ -234,15 +234,15 @@ export class RemoteManager {
     return true;
   }
 
-  /** The sidecars of a page's host while they can be reached. */
+  /** Routes to the sidecars of a page's host, while it is connected. */
   sidecarRoutesFor(sender: WebContents): RemoteSidecarRoutes | undefined {
     const connection = this.#hosts.linkOf(remoteBackendOf(sender)?.hostId ?? '')?.connection;
     return connection?.sidecarFetch && connection.sidecars;
   }
 
-  /** Opens a link outside, through the connection to the page's host if there is one. */
+  /** Opens a link in the system's browser. If the host is connected, its sign-ins are led back to it. */
   openUrlFrom(page: WebContents, url: string): void {
-    // Counted for the page, since its host can end a connection and with it whatever belongs to that.
+    // The limit belongs to the page: the host could reset one of its connection by reconnecting.
     if (!this.#mayOpenUrl(page)) return;
     const link = this.#hosts.linkOf(remoteBackendOf(page)?.hostId ?? '');
     if (!link) return openUnrelayed(url);
@@ -251,13 +251,13 @@ export class RemoteManager {
       .catch((error) => console.warn('[SSH] Could not open a link from an SSH window:', error));
   }
 
-  /** Ends all connections. Their servers go on, and the next start finds them again. */
+  /** Closes all connections. The hosts' servers keep running, and the next start of the application finds them. */
   async disposeAll(): Promise<void> {
     this.#reconnects.dispose();
-    // The shell crashes when such a window goes after its parent.
+    // Electron crashes if a prompt window is destroyed after its parent.
     destroyPromptWindows();
     this.#signInReturns.clear();
-    await this.#hosts.close();
+    await this.#hosts.disposeAll();
   }
 
   async #openHost(
@@ -278,7 +278,7 @@ export class RemoteManager {
     this.#recentHosts.remember(host.label, host.configFile);
     if (host.disposed) throw cancelled();
     const window = this.#windows.hostWindow(host);
-    // It was connected all the time, but may tell that its page didn't load.
+    // The host was connected already, but its window may show that the page didn't load.
     const tellsOfFailure = window.webContents.getURL().startsWith('data:');
     if (link.state === 'up' && host.link === link && tellsOfFailure) {
       void this.#windows.loadSession(host, link, window);
@@ -293,7 +293,7 @@ export class RemoteManager {
     return host;
   }
 
-  /** A host that never came up starts over the next time. */
+  /** Forgets a host after a failed connect, unless it has windows or another connect is running. */
   #forgetIfUnused(host: HostEntry): void {
     const isInUse = host.attempt || host.link.state !== 'down';
     if (isInUse || this.questions.isAskingToDisplace(host)) return;
@@ -317,7 +317,7 @@ export class RemoteManager {
     this.#windows.loadAll(host, link);
   }
 
-  /** A page that still loads asks by itself once it is ready. */
+  /** Keeps an intent for a page, and tells the page of it. While the page loads, it will ask by itself. */
   #leaveIntent(page: WebContents, intent: ConnectIntent): void {
     this.#pendingIntents.set(page, intent);
     if (!page.isLoadingMainFrame()) page.send('ssh:intent');
@@ -349,15 +349,15 @@ export class RemoteManager {
   }
 }
 
-/** Nothing for the user's usual file, which nobody has to choose. */
+/** Checks the config file that the user has chosen. Undefined stands for the usual `~/.ssh/config`. */
 const checkedConfigFile = async (chosenFile: string | undefined) =>
   chosenFile === undefined ? undefined : resolveSshConfigFile(chosenFile);
 
-/** Without a connection no sign-in can be led back to its host. */
+/** Opens a link of a host that isn't connected. Sign-ins are refused, as they couldn't be led back to the host. */
 function openUnrelayed(address: string): void {
   const url = URL.parse(address);
   if (url && redirectsToLocalNetwork(url)) {
-    // Its code would go to whatever program listens on that port here.
+    // The sign-in's code would go to whatever program listens on that port of this computer.
     const origin = sanitizeRemoteText(url.origin, 200);
     console.warn(`[SSH] Not opening a sign-in from an SSH window with no connection: ${origin}.`);
     return;

@@ -25,17 +25,17 @@ const FIRST_PAGE_LIMIT_MS = 5000;
 interface RemoteWorkOptions extends Pick<HostStoresOptions, 'publish'> {
   mainStore: StorageManager;
   openLocalWindow: () => void;
-  /** It would cover a question about a host. */
+  /** Closes the context menu of a window, which would cover a question about a host. */
   closeContextMenu: (window: HubWindow) => void;
 }
 
-/** The way from the rest of the application to its SSH hosts: start-up, quit, and what other parts ask. */
+/** Connects the work with SSH hosts to the rest of the application: start-up, quit, command line and Hub pages. */
 export class RemoteWork {
-  /** For the pages of their windows. */
+  /** What the IPC handlers of Hub pages need to know of SSH hosts. */
   readonly services: RemoteServices;
   readonly #manager: RemoteManager;
   readonly #stores: HostStores;
-  /** Without a display there are no windows to come back. */
+  /** Reopens SSH windows at the next start. Without a display there are none. */
   readonly #restore = HEADLESS ? undefined : new SshWindowRestore(getSshWindowsPath());
 
   constructor({ mainStore, publish, openLocalWindow, closeContextMenu }: RemoteWorkOptions) {
@@ -46,7 +46,7 @@ export class RemoteWork {
       openLocalWindow,
       onWindowOpened: (window, host) => this.#restore?.track(window, host),
     });
-    // On macOS such a quit closes the windows before it begins.
+    // On macOS, the quit for an update closes the windows before `before-quit` comes.
     autoUpdater.on('before-quit-for-update', () => this.#restore?.freezeForUpdate());
     registerSshBridgeIpc(manager);
     void removeLeftPrivateDirs(app.getPath('userData'));
@@ -64,17 +64,17 @@ export class RemoteWork {
     };
   }
 
-  /** Whether a link of the application's own belongs to a host's sign-in. */
+  /** If a deep link ends a sign-in of an SSH host, brings that host's window to the front and returns true. */
   takeSignInReturn(link: string): boolean {
     return this.#manager.takeSignInReturn(link);
   }
 
   /**
-   * Brings the windows of the last run back, and opens the host that this start asks for. All of them
-   * stay behind the local window if that has something to show.
+   * Reopens the SSH windows of the last run, and connects to the host of a `--ssh-host` switch. With `inactive`, they
+   * open behind the local window.
    */
   async openFirstWindows(args: readonly string[], { inactive }: { inactive: boolean }) {
-    // Twenty windows at once would hold up the one that the user waits for.
+    // Reopening twenty windows would delay the local one, which the user waits for.
     const firstPage = getHubWebContents(getLocalHubPageWindows()[0]);
     if (firstPage) await within(FIRST_PAGE_LIMIT_MS, once(firstPage, 'did-finish-load'));
     if (lifecycle.isQuitting) return;
@@ -83,7 +83,7 @@ export class RemoteWork {
     await reopened;
   }
 
-  /** Opens the host that a command line names, if any. */
+  /** Connects to the host of a `--ssh-host` switch, if there is one. */
   openFromArguments(args: readonly string[]): void {
     const host = args.find((arg) => arg.startsWith(SSH_HOST_SWITCH));
     const name = host?.slice(SSH_HOST_SWITCH.length).trim();
@@ -93,13 +93,13 @@ export class RemoteWork {
     if (parent) void this.#manager.openFromCommandLine(name, parent);
   }
 
-  /** Keeps the list of open windows and ends all connections. To be called before the windows go. */
-  end(): Promise<void> {
+  /** Saves which SSH windows are open, and closes all connections. Call it before the windows are destroyed. */
+  dispose(): Promise<void> {
     this.#restore?.freeze();
     return this.#manager.disposeAll();
   }
 
-  /** Done once the stores of all hosts have saved what their pages have changed so far. */
+  /** Resolves once everything is on the disk that hosts' pages have stored so far. */
   saved(): Promise<void> {
     return this.#stores.saved();
   }
@@ -108,7 +108,7 @@ export class RemoteWork {
     const reopen = (saved: Parameters<RemoteManager['restoreWindow']>[0]): BrowserWindow =>
       this.#manager.restoreWindow(saved, { inactive });
     await this.#restore?.restore(reopen, { focus: !inactive });
-    // Windows lie above the earlier ones also without the focus.
+    // New windows lie on top, even without the focus.
     if (inactive) getLocalHubPageWindows()[0]?.show();
   }
 }

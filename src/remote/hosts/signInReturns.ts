@@ -5,11 +5,11 @@ const MAX_PENDING_SIGN_IN_RETURNS = 8;
 
 interface SignInReturn {
   hostId: string;
-  /** By the monotonic clock. */
+  /** When the sign-in ended, by `performance.now()`. */
   at: number;
 }
 
-/** Sign-ins of hosts that have ended in the system browser, whose last page leads back here. */
+/** Finished sign-ins of hosts. The last page in the system's browser has a link that leads back to the application. */
 export class SignInReturns {
   #pending: SignInReturn[] = [];
 
@@ -19,8 +19,8 @@ export class SignInReturns {
   }
 
   /**
-   * Takes the sign-in that a link back belongs to. Without a host nothing is to come up any more: the
-   * browser has asked first, and the user has let it wait.
+   * Takes the sign-in that a link back belongs to. The result has no `hostId` if the user has followed the link too late:
+   * then no window comes to the front.
    */
   take(): { hostId?: string } | undefined {
     const now = performance.now();

@@ -11,17 +11,19 @@ import { isTeardown, logError } from '../failures.ts';
 import type { HostEntry, HostLink, Hosts, UpLink } from '../hostEntry.ts';
 import type { KeptServers } from './keptServers.ts';
 
-/** What a connect may do. */
+/** What a connect may do on the host, and how. */
 export interface ConnectRights {
-  /** Only finds a running server: it installs, starts and stops none. */
+  /** Whether to connect only to a running server: none is installed, started or stopped. */
   attachOnly: boolean;
-  /** Where ssh may ask its questions; whoever joins adds their window. Without them it can't ask. */
+  /** Windows on which ssh's prompts may show. Callers that join the connect add theirs. Without any, ssh can't prompt. */
   promptParents?: BaseWindow[];
+  /** The running server to stop first, with the user's consent. */
   displace?: Displace;
-  /** The user has given their answers before, and they were lost. */
+  /** Whether ssh prompts again for what the user has answered before, as the answer came too late. */
   asksAgain?: boolean;
 }
 
+/** A running connect, which other callers can join. */
 export interface ConnectAttempt extends ConnectRights {
   session: Promise<SshSession>;
 }
@@ -33,7 +35,7 @@ export interface ConnectOptions {
   displace?: Displace;
 }
 
-/** Makes a new connection, for one attempt. */
+/** Makes the connection for one connect. */
 export type CreateConnection = (
   host: HostEntry,
   rights: ConnectRights,
@@ -46,20 +48,20 @@ interface ConnectsOptions {
   keptServers: KeptServers;
   createConnection: CreateConnection;
   prompts: Pick<PromptTurns, 'watch'>;
-  /** Leads the windows of a host through its new connection, before any of them loads. */
+  /** Sends the requests of a host's windows through its new connection. Awaited before any window loads. */
   route: (host: HostEntry, socksPort: number) => Promise<void>;
   onConnected: (host: HostEntry, link: UpLink) => void;
-  /** A session has ended by itself, and its connection with it. */
+  /** Called when a host's connection was lost. */
   onDisconnected: (host: HostEntry, error: RemoteError, sessionMs: number) => void;
 }
 
-/** Whether an attempt may do all that a caller may. */
+/** Whether a running connect may do everything that another caller wants it to. */
 const suffices = (attempt: ConnectAttempt, { attachOnly, promptParent }: ConnectOptions) =>
   (attachOnly || !attempt.attachOnly) && (!promptParent || attempt.promptParents !== undefined);
 
 /**
- * Brings hosts up, each through one attempt at a time. Whoever needs a host joins the attempt that is
- * under way, or extends it if that may do less than they may.
+ * Connects hosts, with one attempt at a time for each. Callers that want the same host join its running attempt. If that
+ * may do less than they may, theirs follows when it fails.
  */
 export class Connects {
   readonly #options: ConnectsOptions;
@@ -68,12 +70,12 @@ export class Connects {
     this.#options = options;
   }
 
-  /** The session of a host, which is connected first if need be. */
+  /** Connects a host, unless it is connected already, and returns its session. */
   async connectEntry(host: HostEntry, options: ConnectOptions = {}): Promise<SshSession> {
     const { onStatus, ...wanted } = options;
     if (!canPrompt()) delete wanted.promptParent;
     if (wanted.promptParent) this.#options.prompts.watch(wanted.promptParent);
-    // A new function for each call, since it is removed at the end of the call.
+    // Callers may pass the same function twice, and each call removes only its own listener.
     const listener = (text: string) => onStatus?.(text);
     host.statusListeners.add(listener);
     try {
@@ -89,10 +91,10 @@ export class Connects {
       return await this.#joinAttempt(host, options).session;
     } catch (error) {
       const { displace: _, ...rest } = options;
-      // A connect that stops a server has taken the place of this one, and may be over by now.
+      // A connect that stops a server has replaced this attempt, and may have finished by now.
       const wasReplaced = isTeardown(toRemoteError(error)) && !host.disposed;
-      // Somebody who may do more goes on where this attempt had to give up. A caller who could only extend
-      // that one, and be extended by it, would do so for ever.
+      // A caller with more rights may have started the next attempt. Join it only if its rights suffice: otherwise the
+      // two callers would go on to follow each other's attempts without end.
       const canJoin = host.attempt && suffices(host.attempt, rest);
       if (!wasReplaced && !canJoin) throw error;
       return this.#obtain(host, rest);
@@ -115,7 +117,7 @@ export class Connects {
       : this.#openConnection(host, rights);
     const attempt: ConnectAttempt = {
       ...rights,
-      // Before any of its waiters goes on: one that finds it still in place would wait for it again.
+      // Cleared before any caller continues, since one that still found this attempt would wait for it again.
       session: session.finally(() => {
         if (host.attempt === attempt) host.attempt = undefined;
       }),
@@ -124,7 +126,7 @@ export class Connects {
     return attempt;
   }
 
-  /** Waits for an attempt, and tries again where it failed for want of a right. */
+  /** Waits for an attempt with fewer rights, and tries again if it failed for lack of them. */
   async #afterAttempt(
     host: HostEntry,
     previous: ConnectAttempt,
@@ -138,7 +140,7 @@ export class Connects {
       const mayStartNow = previous.attachOnly && !rights.attachOnly;
       const mayAskNow = !previous.promptParents && rights.promptParents;
       const helps =
-        // Another connect has taken the place of that one, which says nothing about the host.
+        // Another connect has replaced that attempt, which says nothing about the host.
         (isTeardown(failure) && !host.disposed) ||
         (mayStartNow && code === 'LS_STOPPED') ||
         (mayAskNow && (code === 'AUTH_FAILED' || code === 'HOSTKEY_REJECTED'));
@@ -147,7 +149,7 @@ export class Connects {
     return this.#openConnection(host, rights);
   }
 
-  /** Connects, and makes do with the older server if that can't be replaced. */
+  /** Connects. If an older server can't be replaced, connects to that server instead. */
   async #openConnection(host: HostEntry, rights: ConnectRights): Promise<SshSession> {
     const { displace } = rights;
     try {
@@ -161,7 +163,7 @@ export class Connects {
     }
   }
 
-  /** Finds the server that couldn't be replaced, or starts one if it is gone all the same. */
+  /** Connects to the server that couldn't be replaced, or starts one if that server has ended. */
   async #doWithOlderServer(
     host: HostEntry,
     { promptParents }: ConnectRights,
@@ -177,13 +179,14 @@ export class Connects {
     return session;
   }
 
-  /** Hosts give a login up after a while, by default two minutes. What the user typed later is asked again, once. */
+  /** Connects once more if the host has closed the login, after two minutes by default, while the user typed a password. */
   async #connect(host: HostEntry, rights: ConnectRights): Promise<SshSession> {
-    const { answers } = host;
+    const { answeredPrompts } = host;
     try {
       return await this.#connectOnce(host, rights);
     } catch (error) {
-      const isLost = toRemoteError(error).code === 'CONNECTION_CLOSED' && host.answers > answers;
+      const hasAnswered = host.answeredPrompts > answeredPrompts;
+      const isLost = toRemoteError(error).code === 'CONNECTION_CLOSED' && hasAnswered;
       if (!isLost || host.disposed) throw error;
       return this.#connectOnce(host, { ...rights, asksAgain: true });
     }
@@ -196,7 +199,7 @@ export class Connects {
       inputs.serverFor(rights.attachOnly),
     ]);
     if (host.disposed) throw cancelled();
-    // Another attempt was faster.
+    // Another attempt has connected the host meanwhile.
     if (host.link.state === 'up') return host.link.session;
     hosts.disconnect(host);
     const env = { ...process.env, ...loginEnv };
@@ -238,7 +241,7 @@ export class Connects {
     }
   }
 
-  /** Gives up a connection that ends while it is up. Its attempt asks the result for an earlier end. */
+  /** Reports when the connection is lost. The returned function tells the connect whether that has happened already. */
   #followDrop(host: HostEntry, connection: SshConnection): () => RemoteError | undefined {
     let drop: RemoteError | undefined;
     connection.on('disconnected', (error) => {
@@ -250,7 +253,7 @@ export class Connects {
     return () => drop;
   }
 
-  /** Gives up a session that has ended, unless somebody has done so already. */
+  /** Closes a lost connection, unless it was closed already, and reports it. */
   drop(host: HostEntry, link: UpLink, error: RemoteError): void {
     if (host.link !== link) return;
     const why = sanitizeRemoteText(error.message);

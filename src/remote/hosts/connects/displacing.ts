@@ -24,7 +24,7 @@ interface DisplacingOptions {
   questions: RemoteQuestions;
 }
 
-/** Stops a running server for this application's own, with all agents on it, if the user agrees. */
+/** Replaces a host's running server by one of this application's release, if the user agrees: its agents stop. */
 export class Displacing {
   readonly #options: DisplacingOptions;
 
@@ -33,8 +33,8 @@ export class Displacing {
   }
 
   /**
-   * Connects, and offers to stop a server that is in the way: one that doesn't answer, or that another machine
-   * with the same home runs.
+   * Connects. If that fails because of a running server, asks the user whether to stop it: a server that doesn't answer,
+   * or that runs on another machine with the same home directory.
    */
   async connectOrTakeOver(
     host: HostEntry,
@@ -51,14 +51,14 @@ export class Displacing {
       const { signal } = host.ended;
       const agreed = await questions.askOnce(host, displace, promptParent, sheet, signal);
       if (host.disposed) throw cancelled();
-      // Another connect has reached the server, which has closed the question.
+      // Another connect has reached the server meanwhile, and has closed the question.
       if (host.link.state === 'up') return host.link.session;
       if (!agreed) throw error;
       return connects.connectEntry(host, { ...options, displace });
     }
   }
 
-  /** Tells what the last connect has found out about an older server, now that a window shows. */
+  /** Asks or tells the user about an older server that the last connect has found. Needs the host's window. */
   async afterConnect(host: HostEntry): Promise<void> {
     const { olderServer } = host;
     host.olderServer = undefined;
@@ -80,7 +80,7 @@ export class Displacing {
     const sheet = restartSheet(host.label, offer, session.expectedVersion);
     const agreed = await questions.askOnce(host, displace, window, sheet, connection.closedSignal);
     if (agreed === false) keptServers.keepServer(host, server, 'later');
-    // The answer was about how things stood then.
+    // The answer was about the connection of that time.
     if (!agreed || host.link !== link || host.attempt || host.stopPhase) return;
     await this.#restartServer(host, server, window);
   }
@@ -91,7 +91,7 @@ export class Displacing {
     promptParent: BaseWindow,
   ): Promise<void> {
     const { hosts, connects, windows } = this.#options;
-    // This end is wanted: nobody should reconnect after it.
+    // Disconnected first, so that the server's end causes no automatic reconnect.
     hosts.disconnect(host);
     windows.showPage(host, { state: 'restarting' });
     try {
@@ -103,7 +103,7 @@ export class Displacing {
   }
 }
 
-/** The server that a connect has failed on, and the question whether to stop it. */
+/** The running server that has made a connect fail, if any, and the question whether to stop it. */
 function obstacleOf(
   host: HostEntry,
   { otherHost, deafServer }: RemoteError,

@@ -6,12 +6,13 @@ import { isNewerRelease } from '../../serverVersion.ts';
 import type { HostEntry } from '../hostEntry.ts';
 
 /**
- * - `later`: the user doesn't want to be asked again. The server still goes once nothing runs on it.
- * - `failed`: it couldn't be replaced, and stays.
+ * Why an older server is kept:
+ * - `later`: the user has chosen "Later". The server is replaced once nothing runs on it.
+ * - `failed`: replacing it has failed.
  */
 type Reason = 'later' | 'failed';
 
-/** Servers of older releases that stay until the application quits, one for each host. */
+/** Remembers servers of older releases that the application keeps until it quits, one for each host. */
 export class KeptServers {
   readonly #byHost = new Map<string, { key: string; reason: Reason }>();
 
@@ -24,7 +25,7 @@ export class KeptServers {
     return kept?.key === serverKey(server) ? kept.reason : undefined;
   }
 
-  /** The running server, if this application's own release is to take its place. */
+  /** The running server, if it should be replaced by one of this application's release. */
   olderServer(
     host: HostEntry,
     { discovery, expectedVersion }: SshSession,

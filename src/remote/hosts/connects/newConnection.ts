@@ -17,12 +17,12 @@ interface NewConnectionOptions {
   onSignedIn: (hostId: string) => void;
 }
 
-/** Gives connections all that they need of the application. */
-export const connectionsWith =
+/** Returns a function that makes an `SshConnection` to a host and connects it with the rest of the application. */
+export const connectionFactory =
   ({ questions, onSignedIn }: NewConnectionOptions): CreateConnection =>
   (host, { attachOnly, displace, promptParents, asksAgain = false }, { env, server }) => {
     const { hostId, destination, configFile, label } = host;
-    // Known by the time ssh asks.
+    // Runs `ssh -V` meanwhile, and is awaited when ssh asks.
     const areMarked = promptParents && sshMarksHostPrompts(env);
     const connection = new SshConnection({
       destination,
@@ -38,7 +38,7 @@ export const connectionsWith =
           const retry = prompt.retry || asksAgain;
           const marked = { ...prompt, retry, hostPromptsMarked };
           const answer = await questions.prompts.askOn(promptParents, label, marked);
-          if (answer.kind !== 'cancel') host.answers++;
+          if (answer.kind !== 'cancel') host.answeredPrompts++;
           return answer;
         },
       },
@@ -59,7 +59,7 @@ export const connectionsWith =
     connection.on('signInError', (error) => {
       const [window] = windowsForHost(hostId);
       if (window) reportError(questions, window, host, 'Sign-in failed', error);
-      // A box of the whole application would block every window.
+      // Without a parent window, a message box would block the whole application.
       else logError(host, 'Sign-in failed', error);
     });
     return connection;

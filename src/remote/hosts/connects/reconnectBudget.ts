@@ -1,18 +1,20 @@
 import type { RemoteError } from '../../errors/remoteError.ts';
 
+/** Automatic reconnects before the user has to press "Reconnect". */
 const MAX_RECONNECT_ATTEMPTS = 30;
+/** Delay before the first reconnect. Each further one doubles it. */
 const FIRST_RECONNECT_DELAY_MS = 1000;
 const MAX_RECONNECT_DELAY_MS = 30_000;
-/** A session that was up this long gives its drop a new budget. */
+/** Length of a session after which the reconnects are counted anew. */
 const STABLE_SESSION_MS = 60_000;
-/** How often a reconnect may end on another machine of a pool than the one that runs the server. */
+/** Reconnects that may reach another machine of a pool than the one that runs the server. */
 const POOL_RECONNECT_ATTEMPTS = 5;
-/** How often a reconnect may find a server that doesn't answer. Only the user may restart it. */
+/** Reconnects that may find a server that doesn't answer. After them the user is asked whether to restart it. */
 const DEAF_SERVER_ATTEMPTS = 2;
 
 /**
- * How often a host is still tried again by itself, and when. Coming up alone earns no new tries: a host
- * whose sessions keep ending at once would be tried for ever.
+ * Decides whether and when a host is reconnected automatically. A successful reconnect alone doesn't reset the count:
+ * a host that drops each connection at once would be reconnected for ever.
  */
 export class ReconnectBudget {
   #attempts = 0;
@@ -21,13 +23,13 @@ export class ReconnectBudget {
   /** Reconnects in a row that found a server which didn't answer. */
   #deafServers = 0;
 
-  /** A session has ended that was up for so long. Tells whether to try again. */
+  /** Whether to reconnect after a lost connection that lasted `sessionMs`. */
   afterDrop({ retryable }: RemoteError, sessionMs: number): boolean {
     if (sessionMs >= STABLE_SESSION_MS) this.renew();
     return retryable && this.#attempts < MAX_RECONNECT_ATTEMPTS;
   }
 
-  /** A reconnect has failed. Tells whether to try again. */
+  /** Whether to try again after a failed reconnect. */
   afterFailure({ code, retryable, deafServer }: RemoteError): boolean {
     const isPoolMiss = code === 'SHARED_HOME_UNSUPPORTED';
     if (isPoolMiss && ++this.#poolMisses >= POOL_RECONNECT_ATTEMPTS) return false;
@@ -44,7 +46,7 @@ export class ReconnectBudget {
     this.#attempts = 0;
   }
 
-  /** Takes one try. Spread, so that all who lost a host at once don't come back to it at once. */
+  /** Counts a reconnect, and returns the delay before it. Random, so that not all clients of a host return at once. */
   nextDelay(random = Math.random): number {
     const delay = Math.min(FIRST_RECONNECT_DELAY_MS * 2 ** this.#attempts, MAX_RECONNECT_DELAY_MS);
     this.#attempts += 1;

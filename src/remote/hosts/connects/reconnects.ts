@@ -10,8 +10,9 @@ import type { HostOfWindow, SshWindows } from '../windows/sshWindows.ts';
 import type { Connects } from './connects.ts';
 import type { Displacing } from './displacing.ts';
 
-/** How long a session may take to answer once the computer has woken up. */
+/** Time that a host has to answer after this computer has woken up. */
 const RESUME_CHECK_TIMEOUT_MS = 8000;
+/** Characters of the error's text on the page that tells of a lost connection. */
 const MAX_PAGE_DETAIL_CHARS = 300;
 
 interface ReconnectsOptions {
@@ -21,7 +22,7 @@ interface ReconnectsOptions {
   windows: SshWindows;
 }
 
-/** Brings hosts back whose connection has ended, by itself or when the user asks for it. */
+/** Reconnects hosts whose connection was lost: by itself, or when the user presses "Reconnect". */
 export class Reconnects {
   readonly #options: ReconnectsOptions;
   #watchesSleep = false;
@@ -30,7 +31,7 @@ export class Reconnects {
     this.#options = options;
   }
 
-  /** From the first host on: whoever never connects to one doesn't need to know of sleep. */
+  /** Starts to listen for the computer's sleep. Called with the first host. */
   watchSleep(): void {
     if (this.#watchesSleep) return;
     this.#watchesSleep = true;
@@ -41,18 +42,18 @@ export class Reconnects {
     if (this.#watchesSleep) powerMonitor.off('resume', this.#onResume);
   }
 
-  /** A host has come up, however it did. */
+  /** To be called for each host that was connected, whether by a reconnect or not. */
   connected(host: HostEntry): void {
     clearTimeout(host.reconnectTimer);
     host.reconnectTimer = undefined;
     host.budget.connected();
   }
 
-  /** A session has ended that was up for so long. */
+  /** To be called when a host's connection was lost. `sessionMs` tells how long it lasted. */
   onDisconnected(host: HostEntry, error: RemoteError, sessionMs: number): void {
     const { hosts, windows } = this.#options;
     const serverStopped = error.code === 'LS_STOPPED';
-    // Whoever has stopped the server closes its windows.
+    // The user has stopped the server: `confirmAndStopServer` closes the windows.
     if (host.stopPhase === 'stopping' && serverStopped) return;
     if (windowsForHost(host.hostId).length === 0) return hosts.dispose(host);
     if (host.budget.afterDrop(error, sessionMs)) {
@@ -64,7 +65,7 @@ export class Reconnects {
     windows.showPage(host, { state: 'disconnected', detail, serverStopped });
   }
 
-  /** Connects a window's host, as its user has asked: with questions, and with a new server if need be. */
+  /** Connects the host of a window because its user wants it. So ssh may prompt, and a new server may start. */
   async reconnect(
     { hostId, label, configFile }: HostOfWindow,
     window: BrowserWindow,
@@ -87,7 +88,7 @@ export class Reconnects {
       void displacing.afterConnect(host);
     } catch (failure) {
       const { code, retryable } = toRemoteError(failure);
-      // The computer may have started before its network.
+      // At start-up the computer may not have its network yet.
       if (isAtStart && code === 'CONNECTION_FAILED' && retryable && !host.disposed) {
         logError(host, 'Reconnect failed', failure);
         this.#reconnectLater(host);
@@ -97,7 +98,7 @@ export class Reconnects {
     }
   }
 
-  /** The computer has woken up, perhaps in another network. */
+  /** Checks all connections when the computer wakes up, perhaps in another network. */
   readonly #onResume = (): void => {
     for (const host of this.#options.hosts.all()) {
       if (host.attempt) continue;
@@ -114,7 +115,7 @@ export class Reconnects {
     host.reconnectTimer = setTimeout(() => void this.#reconnectNow(host), delay).unref();
   }
 
-  /** Only finds a running server: somebody may have stopped it on purpose. */
+  /** Reconnects, but starts no new server: the user may have stopped it on purpose. */
   async #reconnectNow(host: HostEntry): Promise<void> {
     const { connects, windows } = this.#options;
     clearTimeout(host.reconnectTimer);
@@ -126,7 +127,7 @@ export class Reconnects {
       if (host.disposed || isTeardown(error)) return;
       logError(host, 'Reconnect failed', failure);
       const { otherHost } = error;
-      // The home's server is another one by now: that of the windows was taken over.
+      // Another machine with the same home directory has stopped this host's server and runs its own.
       const hasMoved = otherHost !== undefined && otherHost.pid !== host.lastServerPid;
       if (host.budget.afterFailure(error)) {
         if (hasMoved) windows.showPage(host, { state: 'connecting', serverStopped: true });
@@ -139,7 +140,7 @@ export class Reconnects {
     }
   }
 
-  /** ssh itself would need three times as long to notice a connection that died in its sleep. */
+  /** Gives up a connection that was lost while the computer slept. ssh would need 45 seconds to notice. */
   async #checkAfterWaking(host: HostEntry, link: UpLink): Promise<void> {
     try {
       if (await link.connection.isResponsive(RESUME_CHECK_TIMEOUT_MS)) return;

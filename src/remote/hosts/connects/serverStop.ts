@@ -11,9 +11,10 @@ interface StopOptions {
   questions: RemoteQuestions;
 }
 
+/** Index of "Stop Server" in the question's buttons. */
 const STOP_BUTTON = 0;
 
-/** Stops the server of a window's host, and with it the host's windows, once the user has confirmed. */
+/** Asks the user whether to stop the server of a window's host. If so, stops it and closes the host's windows. */
 export async function confirmAndStopServer(window: BaseWindow, options: StopOptions) {
   const { hosts, questions } = options;
   const host = hosts.get(remoteBackendOfWindow(window)?.hostId ?? '');
@@ -31,7 +32,7 @@ export async function confirmAndStopServer(window: BaseWindow, options: StopOpti
     if (!(await stop(window, host, link, questions))) return;
     console.log(`[SSH] Stopped the remote server on ${host.label}.`);
     const windows = windowsForHost(host.hostId);
-    // First of all, so that no window tells of a lost connection.
+    // Before the windows close, so that none of them tells of a lost connection.
     hosts.dispose(host);
     for (const each of windows) each.close();
   } finally {
@@ -39,7 +40,7 @@ export async function confirmAndStopServer(window: BaseWindow, options: StopOpti
   }
 }
 
-/** The user has asked for this question, so a click counts at once. A lost connection closes it. */
+/** Asks for confirmation. The user has caused the question, so a click counts at once. */
 function isConfirmed(
   window: BaseWindow,
   { label }: HostEntry,
@@ -63,7 +64,7 @@ async function stop(
     await link.connection.stopRemoteServer();
     return true;
   } catch (error) {
-    // A lost connection is told elsewhere.
+    // If the connection was lost, `Reconnects` has told the user.
     if (host.link === link) {
       reportError(questions, window, host, 'Could not stop the SSH server', error);
     }
