@@ -3,7 +3,7 @@ import { shouldBlockRemoteRequest } from './hardening/requestFilter.ts';
 const OWN = 'https://127.0.0.1:8443';
 const RUNS = 100_000;
 
-/** Every request of an SSH window waits for this. */
+/** Measures the request filter, which runs for every request of an SSH window. */
 export function bench(): void {
   const urls = {
     own: `${OWN}/assets/index.js`,

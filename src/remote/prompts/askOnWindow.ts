@@ -7,20 +7,22 @@ import { firstLines } from '../questions/sheets.ts';
 import { promptTitle } from './promptTitle.ts';
 import { askSecret } from './promptWindow.ts';
 
+/** A prompt of ssh, and whether ssh marks those that the host has worded. */
 export interface MarkedSshPrompt extends SshPrompt {
-  /** See `sshMarksHostPrompts`. */
+  /** The result of `sshMarksHostPrompts`. */
   hostPromptsMarked: boolean;
 }
 
 const CANCEL: SshPromptAnswer = { kind: 'cancel' };
 
+/** What the log says of a prompt, by its kind. */
 const ASKED_FOR: Record<PromptKind, string> = {
   secret: 'for a password',
   confirm: 'a yes/no question',
   notice: 'for a security key touch',
 };
 
-/** Shows one of ssh's prompts on a window, and gives the user's answer. */
+/** Shows one of ssh's prompts on a window, and returns the user's answer. */
 export async function askOnWindow(
   parent: BaseWindow,
   label: string,
@@ -57,7 +59,7 @@ export async function askOnWindow(
   for (;;) {
     const { answer, isEarly } = await questions.show(parent, showPrompt);
     if (parent.isDestroyed() || signal.aborted) return CANCEL;
-    // ssh still waits after an early "Yes", which doesn't count.
+    // An early "Yes" may have been meant for something else, so ssh's question shows again.
     if (answer === no || !isEarly) return { kind, yes: answer !== no };
   }
 }

@@ -1,24 +1,27 @@
-/** What the prompt window's page and the application tell each other. */
+/** IPC channel by which the prompt window's page gets an `SshPromptPayload`. */
 export const SHOW_PROMPT = 'ssh-prompt:show';
+/** IPC channel by which the page sends the user's answer. */
 export const SUBMIT_ANSWER = 'ssh-prompt:submit';
+/** IPC channel by which the page tells that the user has cancelled. */
 export const CANCEL_PROMPT = 'ssh-prompt:cancel';
 
+/** What the prompt window shows. */
 export interface SshPromptPayload {
-  /** The host as the user named it. */
+  /** The host's name as the user has typed it. */
   label: string;
   title: string;
   message: string;
-  /** The last answer may not have worked. */
+  /** Whether ssh asks again, as the last answer may have been wrong. */
   retry: boolean;
 }
 
-/** ssh reads no more of an answer. */
+/** Bytes that ssh reads of an answer. */
 export const MAX_ANSWER_BYTES = 1023;
-/** Keys and clicks that were aimed at the window below have no effect for this long. */
+/** Time during which a new prompt ignores input, in milliseconds: it may have been meant for the window below. */
 export const ARMING_MS = 500;
 
-/** Ids of the page's elements. */
-export const ELEMENTS = {
+/** Ids of the elements in the prompt window's page. */
+export const ELEMENT_IDS = {
   label: 'label',
   title: 'title',
   message: 'message',

@@ -1,18 +1,19 @@
-/** The page in which the user answers ssh, and the room that it needs. */
-import { ELEMENTS, MAX_ANSWER_BYTES, type SshPromptPayload } from './promptMessages.ts';
+import { ELEMENT_IDS, MAX_ANSWER_BYTES, type SshPromptPayload } from './promptMessages.ts';
 
+/** Width of the prompt window's page, in pixels. */
 export const PAGE_WIDTH = 440;
-/** Past it the prompt's text scrolls. */
+/** Height of the page, in pixels, above which the prompt's text scrolls. */
 const MAX_PAGE_HEIGHT = 420;
 
-/** Low estimates, so that a long text gets more room than it needs rather than less. */
+/** Characters of the title in a line. A low estimate, since the text may get too much room but not too little. */
 const TITLE_COLUMNS = 38;
+/** The same for the prompt's text, whose font is smaller. */
 const MESSAGE_COLUMNS = 52;
-/** Those that take two columns, as East Asian scripts do. */
+/** Characters of double width, such as those of East Asian scripts. */
 const WIDE_CHARS =
   /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\uffe0-\uffe6]/g;
 
-/** The rows from top to bottom, as `STYLE` lays them out. */
+/** Height that the page needs for a prompt, in pixels: the sum of its rows in `STYLE`. */
 export function pageHeight({ title, message, retry }: Omit<SshPromptPayload, 'label'>): number {
   const rows = [
     20,
@@ -30,7 +31,7 @@ export function pageHeight({ title, message, retry }: Omit<SshPromptPayload, 'la
   );
 }
 
-/** How many lines a text takes when it wraps at spaces, and a word that is too long anywhere. */
+/** Number of lines that a text takes. It wraps at spaces, and within words that are longer than a line. */
 export function lineCount(text: string, columns: number): number {
   let lines = 0;
   for (const paragraph of text.split('\n')) {
@@ -51,6 +52,7 @@ export function lineCount(text: string, columns: number): number {
   return lines;
 }
 
+/** Colours of the prompt window, by theme. */
 export const PROMPT_COLORS = {
   light: {
     card: '#FFFFFF',
@@ -97,7 +99,7 @@ body {
 }
 .context, .notes { color: var(--soft); font-size: 12px; line-height: 16px; }
 h1 { flex: none; font-size: 16px; line-height: 22px; font-weight: 600; overflow-wrap: anywhere; }
-#${ELEMENTS.message} {
+#${ELEMENT_IDS.message} {
   flex: 1 1 auto;
   min-height: 0;
   margin-top: 6px;
@@ -120,9 +122,9 @@ input {
   color: inherit;
   font: inherit;
 }
-#${ELEMENTS.retry} { flex: none; margin-top: 8px; }
+#${ELEMENT_IDS.retry} { flex: none; margin-top: 8px; }
 footer { flex: none; display: flex; align-items: center; gap: 8px; margin-top: 20px; }
-#${ELEMENTS.tooLong} { color: var(--alert); }
+#${ELEMENT_IDS.tooLong} { color: var(--alert); }
 button {
   height: 32px;
   padding: 0 14px;
@@ -132,12 +134,12 @@ button {
   color: inherit;
   font: inherit;
 }
-#${ELEMENTS.cancel} { margin-left: auto; }
-#${ELEMENTS.submit} { border-color: var(--accent); background: var(--accent); color: var(--on-accent); }
+#${ELEMENT_IDS.cancel} { margin-left: auto; }
+#${ELEMENT_IDS.submit} { border-color: var(--accent); background: var(--accent); color: var(--on-accent); }
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
 `;
 
-/** Its policy lets nothing in but the style, whatever text is put there later. */
+/** The HTML of the prompt window. Its content security policy allows no scripts, whatever the host's texts contain. */
 export function promptPage(theme: PromptTheme): string {
   const { card, text, soft, line, accent, onAccent, alert } = PROMPT_COLORS[theme];
   const variables = `:root { color-scheme: ${theme}; --card: ${card}; --text: ${text}; --soft: ${soft}; --line: ${line}; --accent: ${accent}; --on-accent: ${onAccent}; --alert: ${alert}; }`;
@@ -146,15 +148,15 @@ export function promptPage(theme: PromptTheme): string {
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
 <style>${variables}${STYLE}</style>
-<p class="context">Connecting to <span id="${ELEMENTS.label}"></span></p>
-<h1 id="${ELEMENTS.title}"></h1>
-<p id="${ELEMENTS.message}"></p>
-<input id="${ELEMENTS.answer}" type="password" maxlength="${MAX_ANSWER_BYTES}" autocomplete="off"
-  aria-labelledby="${ELEMENTS.title}" aria-describedby="${ELEMENTS.message}">
-<p class="notes" id="${ELEMENTS.retry}" hidden>Asked again: your last answer may not have worked.</p>
+<p class="context">Connecting to <span id="${ELEMENT_IDS.label}"></span></p>
+<h1 id="${ELEMENT_IDS.title}"></h1>
+<p id="${ELEMENT_IDS.message}"></p>
+<input id="${ELEMENT_IDS.answer}" type="password" maxlength="${MAX_ANSWER_BYTES}" autocomplete="off"
+  aria-labelledby="${ELEMENT_IDS.title}" aria-describedby="${ELEMENT_IDS.message}">
+<p class="notes" id="${ELEMENT_IDS.retry}" hidden>Asked again: your last answer may not have worked.</p>
 <footer>
-  <p class="notes" id="${ELEMENTS.tooLong}" role="alert" hidden>That's too long.</p>
-  <button id="${ELEMENTS.cancel}" type="button">Cancel</button>
-  <button id="${ELEMENTS.submit}" type="button">Continue</button>
+  <p class="notes" id="${ELEMENT_IDS.tooLong}" role="alert" hidden>That's too long.</p>
+  <button id="${ELEMENT_IDS.cancel}" type="button">Cancel</button>
+  <button id="${ELEMENT_IDS.submit}" type="button">Continue</button>
 </footer>`;
 }

@@ -1,16 +1,17 @@
-/**
- * A short title for each of ssh's prompts. A host words some of them and could pose as ssh, so names in a
- * prompt's text count only where ssh marks the host's: by "(user@host) " before them.
- */
 import type { PromptKind } from '../askpass/prompts.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 
-/** A host may give itself a very long name. */
+/** Characters in a title. Hosts can choose very long names. */
 const MAX_TITLE_CHARS = 100;
 const TOUCH_TITLE = 'Touch your security key';
 
+/** What newer versions of ssh put before the prompts that a host has worded: "(user@host) ". */
 const HOST_MARK = /^\(([^\s()]+)\) /;
 
+/**
+ * A short title for one of ssh's prompts. A host can word its prompts like ssh's own. So the title contains names
+ * from the prompt's text only if this ssh marks the host's prompts, and the text has no such mark.
+ */
 export function promptTitle(
   kind: PromptKind,
   message: string,
@@ -33,30 +34,30 @@ function titleOf(kind: PromptKind, text: string, label: string, isMarked: boolea
   return `${asked.what} for ${isMarked ? asked.whose : label}`;
 }
 
-/** The part of a text between its given ends, never an empty one. */
+/** The text between a prefix and a suffix. Undefined if it is empty or one of them is missing. */
 function between(text: string, prefix: string, suffix: string): string | undefined {
   const isBetween =
     text.length > prefix.length + suffix.length && text.startsWith(prefix) && text.endsWith(suffix);
   return isBetween ? text.slice(prefix.length, text.length - suffix.length) : undefined;
 }
 
-/** The text from the end of `lead` to the next apostrophe. */
+/** The text between `lead` and the next apostrophe. */
 function quotedAfter(text: string, lead: string): string {
   const start = text.indexOf(lead) + lead.length;
   const end = text.indexOf("'", start);
   return text.includes(lead) && end >= 0 ? text.slice(start, end) : '';
 }
 
-/** ssh puts an address or a comment after a name in brackets. */
+/** Removes the address or comment that ssh puts in brackets after a name. */
 const withoutRemark = (text: string) => text.split(' (', 1)[0] ?? '';
 const baseName = (path: string) => path.split(/[/\\]/).at(-1) || path;
-/** ssh writes "[name]:port" for a host on another port than the usual one. */
+/** Turns ssh's "[name]:port", for hosts with an unusual port, into "name:port". */
 const hostName = (host: string) => host.replace(/^\[([^\]]+)\](:\d+)$/, '$1$2');
 
 const AUTHENTICITY = "The authenticity of host '";
 const OTHER_ADDRESS = ' differs from the key for the IP address ';
 
-/** The questions that are ssh's own. A host can word them too, unless they are marked. */
+/** Title for one of ssh's own yes/no questions. With `isMarked`, the text is certainly ssh's and not the host's. */
 function sshQuestionTitle(text: string, isMarked: boolean): string | undefined {
   if (text.startsWith(AUTHENTICITY)) {
     const host = hostName(withoutRemark(quotedAfter(text, AUTHENTICITY)));
@@ -73,7 +74,7 @@ function sshQuestionTitle(text: string, isMarked: boolean): string | undefined {
 
 const account = (text: string) => (/^\S+$/.test(text) && text.includes('@') ? text : undefined);
 
-/** The label of a token in a smart card, or the type and file of a security key. */
+/** Whose PIN ssh asks for: the label of a smart card's token, or the file of a security key. */
 function pinOwner(text: string): string | undefined {
   if (/^'.+'$/s.test(text)) return text.slice(1, -1);
   const [, ...key] = text.split(' key ');
@@ -87,6 +88,7 @@ type SecretRow = [
   whose: (between: string) => string | undefined,
 ];
 
+/** Prompts of ssh for a secret. The first row that matches gives the title. */
 const SSH_SECRETS: SecretRow[] = [
   ['', "'s password:", 'Password', account],
   ['Enter ', "'s old password:", 'Current password', account],
@@ -105,10 +107,11 @@ function sshSecretAsked(text: string): { what: string; whose: string } | undefin
   return undefined;
 }
 
-/** No bare "code", which a host's name can hold. */
+/** Words by which a prompt asks for a verification code. Not "code" alone, which can be part of a host's name. */
 const CODE_WORDS =
   /verif(?:y|ication)|one[- ]time|passcode|\botp\b|two[- ](?:factor|step)|\b2fa\b|authenticator|\btoken\b/i;
 
+/** Title for a prompt that the host may have worded. It uses none of the prompt's text. */
 function wordedTitle(kind: PromptKind, text: string, who: string): string {
   if (kind === 'confirm') return `Question from ${who}`;
   if (CODE_WORDS.test(text)) return `Verification code for ${who}`;

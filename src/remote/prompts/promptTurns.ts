@@ -3,11 +3,11 @@ import type { SshPromptAnswer } from '../askpass/prompts.ts';
 import type { HostQuestions } from '../questions/hostQuestions.ts';
 import { askOnWindow, type MarkedSshPrompt } from './askOnWindow.ts';
 
-/** Decides on which window one of ssh's prompts shows. There it takes turns with all other questions. */
+/** Shows ssh's prompts one after another, each on a window that waits for the connection. */
 export class PromptTurns {
   /**
-   * Windows reopened at start-up, until their first connect is over. They take turns with each other: a
-   * second prompt would take the focus, and the rest of a password, from the first.
+   * Windows that were reopened at start-up and still connect for the first time. Only one of them shows a prompt at a
+   * time: a second prompt would take the focus, and get the rest of a password, while the user types in the first.
    */
   readonly reopening = new WeakSet<BaseWindow>();
   readonly #closing = new WeakSet<BaseWindow>();
@@ -18,18 +18,19 @@ export class PromptTurns {
     this.#questions = questions;
   }
 
-  /** To be called for each window that prompts may show on, before there is one. */
+  /** Watches for the window's close. To be called for each window on which prompts may show. */
   watch(window: BaseWindow): void {
     if (this.#watched.has(window) || window.isDestroyed()) return;
     this.#watched.add(window);
     window.once('close', () => this.#closing.add(window));
   }
 
+  /** Whether a window has begun to close. */
   isClosing(window: BaseWindow): boolean {
     return this.#closing.has(window);
   }
 
-  /** Asks on the newest open one of the windows that wait for a connection. They may change meanwhile. */
+  /** Shows a prompt on the newest open window of `parents`. Callers can add windows to that array meanwhile. */
   async askOn(
     parents: readonly BaseWindow[],
     label: string,
@@ -40,7 +41,7 @@ export class PromptTurns {
       const window = this.#newestOpen(parents);
       if (!window) return { kind: 'cancel' };
       const show = async () =>
-        // A newer window may wait by now, or this one have gone.
+        // When its turn comes, the window may have closed, or a newer one may wait.
         this.#newestOpen(parents) === window
           ? askOnWindow(window, label, prompt, questions)
           : undefined;

@@ -11,14 +11,14 @@ import {
 } from './promptMessages.ts';
 import { PAGE_WIDTH, PROMPT_COLORS, pageHeight, promptPage } from './promptPage.ts';
 
-/** In memory: nothing of a secret is kept. */
+/** Session of the prompt windows. It exists in memory only, so that no secret reaches the disk. */
 const PROMPT_PARTITION = 'ssh-prompt';
 
 const promptWindows = new Set<BrowserWindow>();
 
 /**
- * Asks for a secret in a small window over its parent. Gives what the user typed, or nothing when they
- * cancel or nobody waits any more, and only once the window has closed.
+ * Asks for a secret in a small modal window. Resolves once that has closed, with the user's answer, or with undefined
+ * if the user has cancelled or the signal was aborted.
  */
 export async function askSecret(
   parent: BaseWindow,
@@ -43,7 +43,7 @@ export async function askSecret(
     if (!window.isDestroyed()) window.close();
   };
   const cancel = () => end({});
-  // To end while the parent ends, or after it, would take the whole application down.
+  // Electron crashes if the prompt window is destroyed during or after the end of its parent.
   const vanish = () => window.destroy();
 
   promptWindows.add(window);
@@ -60,12 +60,12 @@ export async function askSecret(
     end(typeof answer === 'string' ? { answer } : {}),
   );
   contents.ipc.handle(CANCEL_PROMPT, cancel);
-  // After a reload, too: it empties the page.
+  // Sent after each load, since a reload empties the page.
   contents.on('did-finish-load', () => {
     contents.send(SHOW_PROMPT, payload);
     window.show();
   });
-  // What is left of it could neither be answered nor, as a sheet, be closed.
+  // The user could neither answer a crashed page nor, on macOS, close it.
   contents.on('render-process-gone', () => end({ failed: true }));
   window.loadURL(pageAddress(promptPage(theme))).catch(() => end({ failed: true }));
   await closed.promise;
@@ -73,7 +73,7 @@ export async function askSecret(
   return ending?.answer;
 }
 
-/** Must come before their parents are destroyed. */
+/** Destroys all prompt windows. Call it before their parents are destroyed. */
 export function destroyPromptWindows(): void {
   for (const window of [...promptWindows]) window.destroy();
 }

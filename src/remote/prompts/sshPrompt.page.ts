@@ -1,9 +1,9 @@
-/** Fills the window in which the user answers ssh. Its page has no script of its own. */
+// Preload script of the prompt window, whose page has no scripts of its own.
 import { ipcRenderer } from 'electron';
 import {
   ARMING_MS,
   CANCEL_PROMPT,
-  ELEMENTS,
+  ELEMENT_IDS,
   MAX_ANSWER_BYTES,
   SHOW_PROMPT,
   type SshPromptPayload,
@@ -13,13 +13,13 @@ import {
 ipcRenderer.once(SHOW_PROMPT, (_event, payload: SshPromptPayload) => fill(payload));
 
 function fill({ label, title, message, retry }: SshPromptPayload): void {
-  const element = (name: keyof typeof ELEMENTS) => document.getElementById(ELEMENTS[name]);
+  const element = (name: keyof typeof ELEMENT_IDS) => document.getElementById(ELEMENT_IDS[name]);
   const field = element('answer');
   const tooLong = element('tooLong');
   const texts = { label, title, message };
   if (!(field instanceof HTMLInputElement) || !tooLong) return;
 
-  // As text, never as markup: the host words most of it.
+  // Set as text, never as HTML: the host can choose most of it.
   for (const [name, text] of Object.entries(texts)) {
     const place = element(name as keyof typeof texts);
     if (place) place.textContent = text;

@@ -5,42 +5,43 @@ import {
   type MessageBoxReturnValue,
 } from 'electron';
 
-/** Outlasts a double click, and the delay before a held key repeats. */
+/** Time during which answers to a new question don't count. Longer than a double click and the delay of key repeat. */
 const HOST_QUESTION_ARMING_MS = 500;
 
 /**
- * Shows the message boxes of each window one after another. Where a host chooses the moment, a click
- * that was meant for something else must not answer: such a question is deaf at first.
+ * Shows the message boxes of each window one after another. Hosts can choose when a question appears, and so catch a
+ * click that was meant for something else. So an answer in the first 500 ms doesn't count.
  */
 export class HostQuestions {
   readonly #isClosing: (window: BaseWindow) => boolean;
-  /** The end of the last box that is queued, by its window or by what else boxes take turns for. */
+  /** Resolves once the last queued box has closed, by the window or other object that the boxes share. */
   readonly #chains = new WeakMap<object, Promise<void>>();
-  /** When the window's latest sheet began. Only macOS tells. */
+  /** When a sheet last opened on a window, or the window itself reappeared, by `performance.now()`. */
   readonly #sheetStarts = new WeakMap<BaseWindow, number>();
-  /** How many questions wait or show. */
+  /** Number of questions that wait or show on each window. */
   readonly #asking = new WeakMap<BaseWindow, number>();
   readonly #beforeAsk = new Set<(window: BaseWindow) => void>();
 
-  /** `isClosing` tells of windows that have begun to close. */
+  /** `isClosing` tells whether a window has begun to close. */
   constructor(isClosing: (window: BaseWindow) => boolean = () => false) {
     this.#isClosing = isClosing;
   }
 
+  /** Whether a question waits or shows on a window. */
   isBusy(window: BaseWindow): boolean {
     return (this.#asking.get(window) ?? 0) > 0;
   }
 
-  /** Told of the window right before a question shows there. Returns the listener's removal. */
+  /** Adds a listener that is called with the window before each question. Returns a function that removes it. */
   onBeforeAsk(listener: (window: BaseWindow) => void): () => void {
     this.#beforeAsk.add(listener);
     return () => this.#beforeAsk.delete(listener);
   }
 
-  /** Shows a box once the earlier ones have closed that were queued for the same, mostly a window. */
+  /** Shows a box once all earlier ones with the same `turn` have closed. That is usually their window. */
   queue<T>(turn: object, show: () => Promise<T>): Promise<T> {
     const shown = showAfter(this.#chains.get(turn), show);
-    // Keeps no answer, which may be a password.
+    // The chain must not keep the answer in memory, which may be a password.
     const end = () => {};
     const chain = shown.then(end, end);
     this.#chains.set(turn, chain);
@@ -51,8 +52,8 @@ export class HostQuestions {
   }
 
   /**
-   * Asks at a moment that the host has chosen. There is no answer when the window closes, the signal
-   * aborts or the click came too early.
+   * Shows a question whose moment the host can choose. Undefined if the window closes, the signal aborts or the answer
+   * comes too early.
    */
   async ask(
     window: BaseWindow,
@@ -69,7 +70,7 @@ export class HostQuestions {
     };
     this.#count(window, 1);
     window.once('close', end);
-    // A destroyed window doesn't say that it closes.
+    // A destroyed window emits no "close".
     window.once('closed', end);
     signal?.addEventListener('abort', end);
     const show = async () => {
@@ -89,7 +90,7 @@ export class HostQuestions {
   }
 
   /**
-   * Shows a question of a host that has the window's turn. An early answer may be a click that was meant for
+   * Shows a question right away, from within `queue`. `isEarly` tells that the answer may be a click that was meant for
    * something else.
    */
   async show<T>(
@@ -106,7 +107,7 @@ export class HostQuestions {
     }
     const asked = performance.now();
     const answer = await showBox();
-    // Another sheet may have been up, which held this one back.
+    // On macOS, the box appears only once an earlier sheet has closed.
     const shown = Math.max(asked, this.#sheetStarts.get(window) ?? 0);
     return { answer, isEarly: performance.now() - shown < HOST_QUESTION_ARMING_MS };
   }
@@ -116,7 +117,7 @@ export class HostQuestions {
     this.#sheetStarts.set(window, 0);
     const begin = () => this.#sheetStarts.set(window, performance.now());
     window.on('sheet-begin', begin);
-    // A box goes and comes with its window, which the host's page can minimise.
+    // A box disappears and reappears with its window, which the host's page can minimise.
     window.on('restore', begin);
     window.on('show', begin);
   }

@@ -18,23 +18,25 @@ import {
   pageSheet,
 } from './sheets.ts';
 
+/** Time that a window has to get the focus back after a message box has closed. */
 const FOCUS_LIMIT_MS = 300;
 
-/** What a question needs to know of the host that it is about. */
+/** The host that a question is about. */
 interface QuestionedHost {
   hostId: string;
   label: string;
-  /** The host is forgotten: nobody waits for an answer any more. */
+  /** Whether the host's entry has been disposed: then no answer is needed. */
   disposed: boolean;
 }
 
 interface RemoteQuestionsOptions {
-  /** The window in which a host's questions are asked. */
+  /** The window on which a host's questions show. */
   windowOf: (hostId: string) => BaseWindow | undefined;
-  /** Aborted once the host's connection ends, if it has one. */
+  /** A signal that is aborted when the host's connection ends. Undefined if the host isn't connected. */
   closedSignalOf: (hostId: string) => AbortSignal | undefined;
 }
 
+/** An open question whether to stop a host's server. */
 interface DisplaceQuestion {
   key: string;
   answer: Promise<boolean | undefined>;
@@ -42,18 +44,18 @@ interface DisplaceQuestion {
 }
 
 /**
- * All that the user is asked and told about SSH hosts in message boxes. A host chooses when most of
- * them come, so none may catch a click that was meant for something else, and no host can pile them up.
+ * Shows all message boxes about SSH hosts. Hosts can choose when most of them appear. So none of them may catch a
+ * click that was meant for something else, and a host can't pile them up.
  */
 export class RemoteQuestions {
   readonly hostQuestions = new HostQuestions((window) => this.prompts.isClosing(window));
-  /** ssh's own prompts. */
+  /** Shows the prompts of ssh itself. */
   readonly prompts: PromptTurns = new PromptTurns(this.hostQuestions);
   readonly #options: RemoteQuestionsOptions;
   readonly #displaceQuestions = new WeakMap<QuestionedHost, DisplaceQuestion>();
-  /** Windows on which `showSheet` shows one or waits to. */
+  /** Windows on which a box of `showSheet` is open or queued. */
   readonly #openSheets = new WeakSet<BaseWindow>();
-  /** By host, until the application quits. */
+  /** Whether a host may use the microphone, by `hostId`. Kept until the application quits. */
   readonly #microphoneAnswers = new Map<string, boolean>();
   readonly #mayShowBox = interruptionLimits();
   readonly #microphoneQuestions = new Map<string, Promise<boolean>>();
@@ -63,8 +65,8 @@ export class RemoteQuestions {
   }
 
   /**
-   * Asks whether to stop a running server: true for the sheet's first button, false for any other,
-   * undefined without an answer. All who ask about the same server share one question.
+   * Asks whether to stop a running server: true for the sheet's first button, false for any other, undefined without an
+   * answer. Calls about the same server share one question.
    */
   askOnce(
     host: QuestionedHost,
@@ -88,16 +90,17 @@ export class RemoteQuestions {
     return answer;
   }
 
+  /** Whether the user is being asked to stop the host's server. */
   isAskingToDisplace(host: QuestionedHost): boolean {
     return this.#displaceQuestions.has(host);
   }
 
-  /** Ends the host's open question whether to stop a server, which has become pointless. */
+  /** Closes the question whether to stop the host's server, as a connect has succeeded without that. */
   closeDisplaceQuestion(host: QuestionedHost): void {
     this.#displaceQuestions.get(host)?.close.abort();
   }
 
-  /** Tells the user something, unless the window tells something already: a host could go on for ever. */
+  /** Tells the user something, unless the window shows such a box already: a host could cause them without end. */
   async showSheet(window: BaseWindow, sheet: MessageBoxOptions): Promise<void> {
     if (window.isDestroyed() || this.#openSheets.has(window)) return;
     this.#openSheets.add(window);
@@ -121,7 +124,7 @@ export class RemoteQuestions {
     const known = this.#microphoneAnswers.get(hostId) ?? this.#microphoneQuestions.get(hostId);
     if (known !== undefined) return known;
     const window = resolveHubWindowFromWebContents(page);
-    // The page chooses the moment: the user, who is elsewhere, isn't called back by it.
+    // The page could ask at any time, so it must not interrupt a user who works in another window.
     if (!window || window.isDestroyed() || !window.isFocused()) return false;
     const question = this.#askMicrophone(hostId, label, window);
     this.#microphoneQuestions.set(hostId, question);
@@ -133,8 +136,8 @@ export class RemoteQuestions {
   }
 
   /**
-   * Shows an `alert` or `confirm` of a host's page, which stands still meanwhile. Gives whether the user agreed;
-   * what the page may not show now is refused.
+   * Shows an `alert` or `confirm` of a host's page, whose renderer process is blocked meanwhile. Resolves to whether
+   * the user has pressed "OK", and to false at once if the page may show no box now.
    */
   async showPageBox(page: WebContents, box: PageBox): Promise<boolean> {
     const window = resolveHubWindowFromWebContents(page);
@@ -153,21 +156,22 @@ export class RemoteQuestions {
     return isAgreed ?? false;
   }
 
+  /** Whether the user has refused the microphone to a host. */
   isMicrophoneRefused(hostId: string): boolean {
     return this.#microphoneAnswers.get(hostId) === false;
   }
 
-  /** The host's next request asks again. */
+  /** Forgets the answer about the microphone, so that the host's next request asks the user again. */
   forgetMicrophoneAnswer(typedHost: string, configFile?: string): void {
     try {
       const { destination } = parseSshDestination(typedHost);
       this.#microphoneAnswers.delete(hostIdFor(destination, configFile));
     } catch {
-      // What is no host has no answer.
+      // No host has this name, so there is no answer to forget.
     }
   }
 
-  /** Such a provider may sign the user in without a click of theirs, on behalf of the host. */
+  /** Asks before a sign-in with an organization's provider, which may give the host access without a click. */
   confirmOrganizationSignIn(
     host: QuestionedHost,
     provider: string,
@@ -176,7 +180,7 @@ export class RemoteQuestions {
     return this.#confirm(host, { ...organizationSignInSheet(host.label, provider), signal });
   }
 
-  /** The host gets the code, and may have opened the sign-in to an account that it once was allowed. */
+  /** Asks before a sign-in whose code goes to the host. The provider may need no click if the host once had access. */
   confirmLoopbackSignIn(
     host: QuestionedHost,
     origin: string,
@@ -186,7 +190,7 @@ export class RemoteQuestions {
   }
 
   async #confirm(host: QuestionedHost, sheet: MessageBoxOptions): Promise<boolean> {
-    // A box of the whole application would block every window.
+    // Without a parent window, a message box would block the whole application.
     const window = host.disposed ? undefined : this.#options.windowOf(host.hostId);
     return window !== undefined && (await this.#ask(window, sheet)) === true;
   }
@@ -198,7 +202,7 @@ export class RemoteQuestions {
     return allowed ?? false;
   }
 
-  /** Whether the first button was pressed, if any was. */
+  /** Whether the user has pressed the first button. Undefined without an answer. */
   async #ask(window: BaseWindow, sheet: MessageBoxOptions): Promise<boolean | undefined> {
     try {
       const answer = await this.hostQuestions.ask(window, sheet);
@@ -211,8 +215,8 @@ export class RemoteQuestions {
 }
 
 /**
- * Waits until a window has the focus again that its message box had. On Linux that comes a moment later, and what the
- * page does next would count as done in the background.
+ * Waits until a window has the focus back from its message box, which on Linux takes a moment. Without the focus, the
+ * page couldn't show a second box or open a link.
  */
 async function regainFocus(window: BaseWindow): Promise<void> {
   if (window.isDestroyed() || window.isFocused()) return;

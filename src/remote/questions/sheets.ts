@@ -1,37 +1,40 @@
-/** The texts of all message boxes about SSH hosts. What a host could bring up defaults to a no. */
+// Texts and buttons of all message boxes about SSH hosts. Where a host can cause the box, the default button refuses.
 import type { MessageBoxOptions } from 'electron';
 import type { ServerProcess } from '../displace.ts';
 import type { OtherHost, RemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import { codeAndLogs, detailOf, explanationOf } from '../errors/userTexts.ts';
 
-/** An older server, which the user may want to keep for what runs on it. */
+/** An older server that the user can replace or keep. */
 export interface ReplaceOffer {
   server: ServerProcess;
-  /** Open ones; missing when the server can't tell. */
+  /** Number of open terminals. Missing if the server can't tell. */
   terminals?: number;
 }
 
-/** An `alert` or a `confirm` of a host's page. */
+/** An `alert` of a host's page, or a `confirm` if `isQuestion` is set. */
 export interface PageBox {
   isQuestion: boolean;
   text: string;
 }
 
-/** The whole text, as `classifyOpenUrl` lets it through. */
+/** The name of a workforce provider, as `classifyOpenUrl` accepts it. */
 const WORKFORCE_PROVIDER_RE = /^locations\/global\/workforcePools\/([^/]+)\/providers\/([^/]+)$/;
 
-/** A message box can't scroll: a host could push its buttons off the screen. */
+/** Lines of a host's text in a message box. Boxes can't scroll, so more could push the buttons off the screen. */
 const MAX_BOX_LINES = 30;
+/** Characters of the text in an `alert` or `confirm` of a host's page. */
 const MAX_PAGE_TEXT_CHARS = 2000;
 
+/** Makes the second button, "Cancel" or the like, the default one. */
 const REFUSED_BY_DEFAULT = { defaultId: 1, cancelId: 1 };
 
+/** Cuts a text to the lines that a message box can show. */
 export const firstLines = (text: string) => text.split('\n').slice(0, MAX_BOX_LINES).join('\n');
 
 const shortVersion = (version: string) => sanitizeRemoteText(version, 64);
 
-/** `lastServerPid` names the server that a window has shown, if the question is on one of the host's. */
+/** Asks whether to stop the server that another machine with the same home directory runs. */
 export function takeOverSheet(
   { label, lastServerPid }: { label: string; lastServerPid?: number },
   { state, pid, host, here }: OtherHost,
@@ -71,7 +74,7 @@ export function restartSheet(
   expectedVersion: string,
 ): MessageBoxOptions {
   const running = shortVersion(server.version);
-  // Any conversation may run an agent or a task; the server doesn't say which does.
+  // The server doesn't tell whether its conversations run agents or tasks, so both are named.
   const what = terminals === 0 ? 'agent or task' : 'agent, task or terminal';
   return {
     type: 'question',
@@ -186,7 +189,7 @@ export function loopbackSignInSheet(label: string, origin: string): MessageBoxOp
   };
 }
 
-/** The user was just choosing a file, so Return goes on with that. */
+/** Tells why a config file can't be used. The default button lets the user choose another one. */
 export const configRefusedSheet = (message: string, detail: string): MessageBoxOptions => ({
   type: 'warning',
   title: 'Choose another SSH config file',

@@ -9,7 +9,7 @@ const MAX_RECONNECT_DELAY_MS = 30_000;
 const STABLE_SESSION_MS = 60_000;
 /** Reconnects that may reach another machine of a pool than the one that runs the server. */
 const POOL_RECONNECT_ATTEMPTS = 5;
-/** Reconnects that may find a server that doesn't answer. After them the user is asked whether to restart it. */
+/** Reconnects that may find a server that doesn't answer. After them it is up to the user to restart it. */
 const DEAF_SERVER_ATTEMPTS = 2;
 
 /**

@@ -6,7 +6,7 @@ type Handler<Setter extends 'setPermissionRequestHandler' | 'setPermissionCheckH
 type RequestDetails = Parameters<Handler<'setPermissionRequestHandler'>>[3];
 type CheckDetails = Parameters<Handler<'setPermissionCheckHandler'>>[3];
 
-/** Whether the page of the window itself asks for the microphone, and for nothing else. */
+/** Whether a permission request comes from the host's own page and is for the microphone alone. */
 export function isOwnMicrophoneRequest(
   permission: string,
   details: RequestDetails,
@@ -22,7 +22,7 @@ export function isOwnMicrophoneRequest(
   );
 }
 
-/** The same for the question whether the page may have it. The engine names less there. */
+/** The same for a permission check, for which Chromium gives fewer details. */
 export function isOwnMicrophoneCheck(
   permission: string,
   requestingOrigin: string,

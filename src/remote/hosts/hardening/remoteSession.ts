@@ -6,11 +6,11 @@ import { removeSessionPreloads } from '../../../windows/sessionPreloads.ts';
 import { isOwnMicrophoneCheck, isOwnMicrophoneRequest } from './microphone.ts';
 import { shouldBlockRemoteRequest } from './requestFilter.ts';
 
-/** What a host's session must know of the host's present state. Asked afresh for each decision. */
+/** What the rules of a host's session depend on. Called for each decision, since the host's state changes. */
 interface RemoteSessionPolicy {
-  /** The origin of the host's page; none while the host isn't connected. */
+  /** Origin of the host's page. Undefined while the host isn't connected. */
   allowedOrigin(): string | undefined;
-  /** Fingerprint of the certificate that the host's server has, if that is known. */
+  /** Fingerprint of the certificate of the host's server. Undefined before the first connect. */
   certificate(): string | undefined;
   onBlocked(url: string): void;
   /** Asks the user whether the page's host may use the microphone. */
@@ -18,14 +18,15 @@ interface RemoteSessionPolicy {
   microphoneRefused(): boolean;
 }
 
+/** Permissions that hosts' pages get without a question. */
 const ALWAYS_ALLOWED_PERMISSIONS: readonly string[] = ['clipboard-sanitized-write', 'fullscreen'];
 
 /** The latest policy of each session. */
 const policies = new WeakMap<Session, RemoteSessionPolicy>();
 
 /**
- * Confines the pages that a host serves to that host, before there are any: they reach neither this
- * computer's network nor its devices. A later call only brings a new policy.
+ * Keeps the pages in a host's session away from this computer's local network and devices. To be called before the
+ * first page loads. Further calls for the same session only replace the policy.
  */
 export function hardenRemoteSession(session: Session, policy: RemoteSessionPolicy): void {
   removeSessionPreloads(session);
@@ -42,14 +43,14 @@ export function hardenRemoteSession(session: Session, policy: RemoteSessionPolic
 }
 
 /**
- * The host's server signs for itself. Once ssh has ended, anybody on this computer may take its port, and the
- * engine repeats there what was under way: so only the certificate counts that was seen at the connect. As the
- * engine remembers each verdict for a while, it must hold without a connection, too.
+ * Accepts only the self-signed certificate that the host's server had at the connect. Once ssh has ended, any program
+ * on this computer can listen on its port, and Chromium repeats interrupted requests there. Chromium caches each
+ * verdict, so the check must also be right while the host isn't connected.
  */
 function trustServerCertificate(session: Session, policy: () => RemoteSessionPolicy): void {
-  const [ACCEPT, REFUSE, AS_THE_ENGINE] = [0, -2, -3];
+  const [ACCEPT, REFUSE, AS_CHROMIUM] = [0, -2, -3];
   session.setCertificateVerifyProc(({ hostname, certificate }, callback) => {
-    if (hostname !== '127.0.0.1') return callback(AS_THE_ENGINE);
+    if (hostname !== '127.0.0.1') return callback(AS_CHROMIUM);
     const expected = policy().certificate();
     const isExpected = !expected || certFingerprint256(certificate.data) === expected;
     callback(isExpected ? ACCEPT : REFUSE);
@@ -63,7 +64,7 @@ function filterRequests(session: Session, policy: () => RemoteSessionPolicy): vo
       cancel = shouldBlockRemoteRequest(url, policy().allowedOrigin());
       if (cancel) policy().onBlocked(url);
     } catch (error) {
-      // A request that can't be judged isn't sent, and one that can't be reported is judged all the same.
+      // If the check itself has failed, `cancel` is still true. If only the log entry has, the decision stands.
       unexpected(error);
     }
     answer({ cancel });
@@ -79,7 +80,7 @@ function decidePermissions(session: Session, policy: () => RemoteSessionPolicy):
     const [contents, permission] = request;
     if (ALWAYS_ALLOWED_PERMISSIONS.includes(permission)) return true;
     if (!isOwnRequest(request) || !(await policy().askMicrophone(contents))) return false;
-    // While the user was asked, the window may have closed and its host have changed.
+    // While the user was asked, the window may have closed or the host's server have moved.
     return isOwnRequest(request);
   };
   session.setPermissionRequestHandler((...request) => {
@@ -90,7 +91,7 @@ function decidePermissions(session: Session, policy: () => RemoteSessionPolicy):
     });
   });
 
-  // The page looks here before it asks, so the microphone counts as allowed until the user refuses.
+  // Pages check the permission before they request it, so the microphone counts as allowed until the user refuses.
   session.setPermissionCheckHandler((contents, permission, origin, details) => {
     if (ALWAYS_ALLOWED_PERMISSIONS.includes(permission)) return true;
     try {
@@ -126,7 +127,7 @@ function refuseDevices(session: Session): void {
 
 let refusesClientCertificates = false;
 
-/** The engine would send the first certificate of the store, perhaps one that names this computer. */
+/** Sends hosts no client certificate. Electron would send the first one of the store, which may identify the user. */
 function refuseRemoteClientCertificates(): void {
   if (refusesClientCertificates) return;
   refusesClientCertificates = true;

@@ -24,21 +24,21 @@ export function hardenRemoteWindow(window: BrowserWindow): void {
     event.preventDefault();
     choose('');
   });
-  // Else it could take its window away from under a click, which another one would get.
+  // A page that moves its window could make the user click on the window below.
   contents.on('content-bounds-updated', (event) => event.preventDefault());
-  // The tunnel carries no UDP, which would leave from this computer.
+  // The tunnel through ssh carries no UDP: WebRTC would connect from this computer.
   contents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp');
 }
 
 interface RemoteNavigationOptions {
-  /** The origin of the host's page; none while the host isn't connected. */
+  /** Origin of the host's page. Undefined while the host isn't connected. */
   allowedOrigin(): string | undefined;
-  /** A button of the page that shows while there is no connection was pressed. */
+  /** Called when the user presses a button on the disconnected page. */
   onPageAction(action: DisconnectedPageAction): void;
   openUrl(url: string): void;
 }
 
-/** Keeps an SSH window on the page of its host. Pages of the application's own are never navigated to. */
+/** Lets an SSH window navigate only within its host's page. Links to other sites open outside. */
 export function remoteNavigationPolicy(options: RemoteNavigationOptions): NavigationPolicy {
   const { allowedOrigin, onPageAction, openUrl } = options;
   return {
@@ -58,8 +58,8 @@ export function remoteNavigationPolicy(options: RemoteNavigationOptions): Naviga
 }
 
 /**
- * Opens a link of an SSH page, unless it leads into the local network: the browser would take the
- * user's cookies there.
+ * Opens a link of a host's page in the system's browser, unless it leads into the local network: there the browser
+ * may be signed in as the user.
  */
 export function openRemoteUrl(
   url: unknown,

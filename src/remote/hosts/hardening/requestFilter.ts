@@ -1,17 +1,14 @@
 import { isLocalNetworkHost } from '../../localNetwork.ts';
 
-/**
- * What reaches no network, and the host's sidecars: a handler of the session's own serves those
- * through the tunnel.
- */
+/** Schemes that send nothing to the network. `plugin:` is served by the session's own handler, through the tunnel. */
 const HARMLESS = /^(?:data|blob|about|devtools|plugin):/i;
-/** Scheme and authority. Pages choose how long the rest is, and it decides nothing. */
+/** Scheme and authority of a URL. The rest doesn't matter here, and can be very long. */
 const BEGINNING = /^(?:https|wss):\/\/[^/\\?#]+/i;
 
 /**
- * Whether an SSH window must not send a request. `ownOrigin` is that of its host's page, and missing
- * while the host isn't connected. Plain text is never sent: a name that looks public may lead into the
- * local network, where only a certificate gives that away.
+ * Whether to block a request of an SSH window. `ownOrigin` is the origin of its host's page, undefined while the host
+ * isn't connected. Unencrypted requests are always blocked: a public name may resolve to an address in the local
+ * network, and only the check of the certificate prevents that.
  */
 export function shouldBlockRemoteRequest(url: string, ownOrigin: string | undefined): boolean {
   if (HARMLESS.test(url)) return false;

@@ -8,19 +8,21 @@ import { resolveSshConfigFile } from '../../sshConfig/chosenFile.ts';
 import { accountHome } from '../../sshConfig/configHosts.ts';
 import { sshConfigFileProblem } from '../../sshConfig/fileProblem.ts';
 
+/** Index of "Choose Another File…" in the box's buttons. */
 const CHOOSE_ANOTHER_BUTTON = 0;
 
-/** Without a file it is the user's usual one. */
+/** No file stands for the usual `~/.ssh/config`. */
 type ChosenConfigFile = { configFile?: string };
 
+/** Texts that tell why a file can't be used. */
 interface Refusal {
   message: string;
   detail: string;
 }
 
 /**
- * Lets the user choose a configuration for ssh. What ssh would refuse later is refused here, while they
- * can still choose another. Null when they have chosen none.
+ * Lets the user choose a config file for ssh. Files that ssh would reject are refused here, and the user can choose
+ * another. Null if the user cancels.
  */
 export async function chooseConfigFile(parent: BaseWindow): Promise<ChosenConfigFile | null> {
   const usual = join(accountHome(), '.ssh');

@@ -2,30 +2,32 @@ import type { StorageManager } from '../../../store/storageManager.ts';
 import { isRecord } from '../../../util/isRecord.ts';
 import { distinct, identityOf, type NamedHost } from '../namedHost.ts';
 
+/** Key of the list in the main store. */
 const RECENT_KEY = 'ssh.recentConnections';
-/** What earlier releases know, which may share the store. They keep their files apart. */
+/** Key of the host names for earlier releases, which may use the same store. */
 const RECENT_HOSTS_KEY = 'ssh.recentHosts';
+/** Key under which earlier releases keep the config file of each host. */
 const RECENT_CONFIG_FILES_KEY = 'ssh.recentConfigFiles';
 const MAX_RECENT = 10;
 
 type Storage = Pick<StorageManager, 'getItems' | 'updateItems'>;
-/** Nothing for a list that stays as it is. */
+/** Returns the new list, or undefined to leave the list as it is. */
 type Change = (recent: NamedHost[]) => NamedHost[] | undefined;
 
-/** The user's last connections, the newest first. */
+/** The hosts that the user has connected to, the latest first. */
 export class RecentSshHosts {
   readonly #storage: Storage;
-  /** One save at a time, so that none loses what the one before it has added. */
+  /** The running save. The next one waits for it, since it reads the list first. */
   #saving: Promise<void> = Promise.resolve();
 
   constructor(storage: Storage) {
     this.#storage = storage;
   }
 
-  /** In all the forms that Hub pages know. */
+  /** The list in the format of each release of the Hub page. */
   async list() {
     const recent = await this.#read();
-    // The newest entry of a host decides, also when it has no file.
+    // The latest entry of a host decides, also if it has no config file.
     const files = new Map(recent.toReversed().map(({ host, configFile }) => [host, configFile]));
     return {
       recent,
@@ -34,7 +36,7 @@ export class RecentSshHosts {
     };
   }
 
-  /** Not waited for: a connect doesn't fail because its entry can't be saved. */
+  /** Adds a host. Only logs errors: a connect shouldn't fail because its entry can't be saved. */
   remember(host: string, configFile?: string): void {
     const entry = configFile === undefined ? { host } : { host, configFile };
     this.#update((recent) => [entry, ...recent]).catch((error) =>
@@ -94,7 +96,7 @@ const hostsOf = (recent: NamedHost[]) => [...new Set(recent.map(({ host }) => ho
 
 const newest = (recent: NamedHost[]) => distinct(recent).slice(0, MAX_RECENT);
 
-/** One stored entry, or nothing for whatever else lies in the store. */
+/** Parses one stored entry. Returns an empty array if it is invalid. */
 function toRecent(stored: unknown): NamedHost[] {
   if (!isRecord(stored) || typeof stored.host !== 'string') return [];
   const { host, configFile } = stored;

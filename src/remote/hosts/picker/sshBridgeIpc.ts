@@ -7,9 +7,9 @@ import { RemoteError } from '../../errors/remoteError.ts';
 import type { NamedHost } from '../namedHost.ts';
 import type { ConnectIntent, RemoteManager } from '../remoteManager.ts';
 
-/** As long as a destination may be. */
+/** Characters in a host's name as a page sends it. */
 const MAX_HOST_INPUT = 1024;
-/** In bytes. */
+/** Bytes in a config file's path as a page sends it. */
 const MAX_CONFIG_FILE_INPUT = 4096;
 
 const BAD_HOST = 'Enter an SSH host, for example "devbox" or "user@host".';
@@ -17,23 +17,24 @@ const BAD_CONFIG_FILE = 'The SSH config file must be a path of at most 4 KiB.';
 
 const SSH_CONNECT_INTENTS: readonly unknown[] = ['newProject'] satisfies ConnectIntent[];
 
+/** Allows only the main frames of local Hub pages. */
 const localPageOnly: Guard = (channel, event) => {
   if (!isLocalHubTopFrame(event)) {
     throw new Error(`${channel} is only available in local windows`);
   }
 };
-/** All frames of such a page come from the host. */
+/** Allows all frames of an SSH window's page, since all of them come from the host. */
 const sshOnly: Guard = (channel, { sender }) => {
   if (!remoteBackendOf(sender)) throw new Error(`${channel} is only available in SSH windows`);
 };
 
-/** Answers what Hub pages ask about SSH hosts. */
+/** Registers the IPC handlers with which Hub pages work with SSH hosts. */
 export function registerSshBridgeIpc(manager: RemoteManager): void {
   registerHandlers(
     ipcMain,
     {
       'ssh:get-state': (event) => {
-        // A host's page hears of its own host alone.
+        // `getState` tells a host's page only of its own host.
         if (!isRemoteContents(event.sender)) localPageOnly('ssh:get-state', event);
         return manager.getState(event.sender);
       },
@@ -52,7 +53,7 @@ export function registerSshBridgeIpc(manager: RemoteManager): void {
         event.returnValue = await manager.questions.showPageBox(event.sender, box);
       },
       'ssh:open-local-window': ({ sender }) => {
-        // The host must not call the user back from elsewhere.
+        // Otherwise a host's page could interrupt the user, who works elsewhere.
         if (!windowForSender(sender)?.isFocused()) {
           throw new Error('ssh:open-local-window is only available while the window is focused');
         }
@@ -89,7 +90,7 @@ function intentOf(intent: unknown): ConnectIntent | undefined {
   return undefined;
 }
 
-/** The configuration that a page names, if any. Nothing for what can't be one. */
+/** The config file in a page's options. Undefined if it is invalid, and an empty object if there is none. */
 function configFileOf(options: unknown): { configFile?: string } | undefined {
   const { configFile } = isRecord(options) ? options : {};
   if (configFile === undefined || configFile === null) return {};

@@ -5,7 +5,7 @@ import { Hub } from '../../../../test/hub.ts';
 
 const WINDOWS = 20;
 
-/** How long the first page takes while windows come back whose hosts don't answer. */
+/** Measures the start-up to the first page, with and without SSH windows to reopen whose hosts don't answer. */
 export async function bench(): Promise<void> {
   for (const count of [0, WINDOWS]) {
     const userData = mkdtempSync(join(tmpdir(), 'restore-'));

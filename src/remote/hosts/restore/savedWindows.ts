@@ -5,19 +5,21 @@ import { parseWindowState, type WindowState } from '../../../windows/windowGeome
 import { parseSshDestination } from '../../destination.ts';
 import { distinct, type NamedHost } from '../namedHost.ts';
 
+/** Format of the file. Files of other versions are ignored. */
 const FILE_VERSION = 1;
-/** A damaged file can't open windows without end. */
+/** SSH windows that are reopened at most, whatever the file says. */
 const MAX_RESTORED_WINDOWS = 20;
-/** After so many starts in a row at which it couldn't be reopened, a window is forgotten. */
+/** Starts in a row at which a window can't be reopened before it is forgotten. */
 export const MAX_CHECK_MISSES = 3;
 
+/** An SSH window to reopen at the next start. */
 export interface SavedSshWindow extends NamedHost {
   bounds?: WindowState;
-  /** Starts in a row at which it couldn't be reopened. */
+  /** Starts in a row at which the window couldn't be reopened. */
   misses?: number;
 }
 
-/** The windows to reopen, the one focused last at the end. None if the file can't be read. */
+/** Reads the windows to reopen. The one that had the focus last is at the end. Empty if the file can't be read. */
 export function readSavedWindows(file: string): SavedSshWindow[] {
   let saved: unknown;
   try {
@@ -35,7 +37,7 @@ export function readSavedWindows(file: string): SavedSshWindow[] {
   return [];
 }
 
-/** Synchronously, since a quit waits for nothing. A crash leaves the old list or the new one. */
+/** Writes the list synchronously, as a quit may follow at once. A crash leaves the old file or the new one. */
 export function writeSavedWindows(file: string, windows: readonly SavedSshWindow[]): void {
   const text = JSON.stringify({ version: FILE_VERSION, windows: latest(windows) }, null, 2);
   try {
@@ -45,7 +47,7 @@ export function writeSavedWindows(file: string, windows: readonly SavedSshWindow
   }
 }
 
-/** The last window of each connection, and no more than there may be. */
+/** Keeps the last window of each host and config file, up to the limit. */
 const latest = (windows: readonly SavedSshWindow[]) =>
   distinct(windows.toReversed()).slice(0, MAX_RESTORED_WINDOWS).toReversed();
 

@@ -14,14 +14,14 @@ import {
   writeSavedWindows,
 } from './savedWindows.ts';
 
-/** One save does for all moves of a drag, and for all windows of a start. */
+/** Delay that joins the changes of a drag, or of several windows at a start, in one save. */
 const SAVE_DELAY_MS = 250;
-/** A file may lie on a mount that hangs. */
+/** Time to check a window's config file, which may lie on a network drive that hangs. */
 const CONFIG_CHECK_BUDGET_MS = 2000;
-/** An update's quit that hasn't come by then has failed. */
+/** Time after which an announced quit for an update counts as failed. */
 const UPDATE_QUIT_GRACE_MS = 60_000;
 
-/** Linux never says that a move or a change of size is over. */
+/** Events after which a window's bounds are saved. On Linux there is no event for the end of a move. */
 const BOUNDS_EVENTS = [
   'move',
   'resize',
@@ -31,22 +31,22 @@ const BOUNDS_EVENTS = [
   'leave-full-screen',
 ];
 
-/** Until when the list doesn't follow the windows, if it doesn't. */
+/** Set once the list no longer follows the windows, since a quit closes them. */
 type Freeze =
   | { until: 'never' }
-  /** Unless the quit for an update doesn't come. */
+  /** Follows the windows again if the quit for an update doesn't come. */
   | { until: 'thaw'; timer: NodeJS.Timeout }
   | undefined;
 
-/** Throws when it can't open the window. */
+/** Opens a saved window, or throws. */
 type OpenWindow = (saved: NamedHost & { bounds?: WindowState }) => BrowserWindow;
 
-/** Brings the SSH windows back at the next start that are open when the application quits. */
+/** Saves which SSH windows are open, and reopens them at the next start. */
 export class SshWindowRestore {
   readonly #file: string;
-  /** Saved windows that haven't been reopened. */
+  /** Saved windows that haven't been reopened, or not yet. */
   #pending: SavedSshWindow[];
-  /** The open windows, the one focused last at the end. */
+  /** The open windows. The one that had the focus last is at the end. */
   readonly #tracked = new Map<BrowserWindow, SavedSshWindow>();
   #freeze: Freeze;
   #saveTimer: NodeJS.Timeout | undefined;
@@ -75,7 +75,7 @@ export class SshWindowRestore {
     if (this.#freeze?.until === 'never' || this.#tracked.has(window)) return;
     const saved: SavedSshWindow = configFile === undefined ? { host } : { host, configFile };
     this.#tracked.set(window, saved);
-    // It takes the place of one that couldn't be reopened, and both go when the user closes it.
+    // Replaces a saved window of the same host that couldn't be reopened.
     this.#pending = this.#pending.filter((each) => identityOf(each) !== identityOf(saved));
     const events: EventEmitter = window;
     for (const event of BOUNDS_EVENTS) events.on(event, () => this.#saveSoon());
@@ -84,7 +84,7 @@ export class SshWindowRestore {
       this.#tracked.set(window, saved);
       this.#saveSoon();
     });
-    // Windows closes them without any quit of the application's.
+    // When the user logs out, Windows closes the windows without a quit of the application.
     window.on('session-end', () => this.freeze());
     window.once('closed', () => {
       if (this.#freeze) return;
@@ -94,14 +94,14 @@ export class SshWindowRestore {
     this.#saveSoon();
   }
 
-  /** Saves the list for good, before a quit closes the windows. */
+  /** Saves the list for the last time, before a quit closes the windows. */
   freeze(): void {
     if (!this.#freeze) this.#save();
     else if (this.#freeze.until === 'thaw') clearTimeout(this.#freeze.timer);
     this.#freeze = { until: 'never' };
   }
 
-  /** The same before the quit for an update, unless that doesn't come. */
+  /** The same before a quit for an update. If that doesn't come, the list follows the windows again. */
   freezeForUpdate(): void {
     if (this.#freeze) return;
     this.#save();
@@ -109,7 +109,7 @@ export class SshWindowRestore {
     this.#freeze = { until: 'thaw', timer };
   }
 
-  /** At once, unless the window has a file of its own that must be checked first. */
+  /** Reopens a window. Without an `await`, unless it has a config file that must be checked first. */
   async #reopen(
     saved: SavedSshWindow,
     open: OpenWindow,
@@ -164,14 +164,14 @@ export class SshWindowRestore {
     clearTimeout(this.#saveTimer);
     for (const [window, saved] of this.#tracked) saved.bounds = boundsOf(window) ?? saved.bounds;
     const windows = [...this.#pending, ...this.#tracked.values()];
-    // Who never had such a window gets no file.
+    // Users without SSH windows get no file.
     if (windows.length > 0 || existsSync(this.#file)) writeSavedWindows(this.#file, windows);
   }
 }
 
 const shown = (host: string) => sanitizeRemoteText(host, 200);
 
-/** A quit can't be held up by a window that is just going. */
+/** The window's bounds, or undefined if it is being destroyed: its errors must not stop a quit. */
 function boundsOf(window: BrowserWindow): WindowState | undefined {
   try {
     if (window.isDestroyed()) return undefined;
@@ -186,7 +186,7 @@ function boundsOf(window: BrowserWindow): WindowState | undefined {
 }
 
 async function checkConfigFile(file: string): Promise<string | undefined> {
-  // In an object, as the user's usual file comes as `undefined`.
+  // In an object, since `undefined` is a valid result: the usual config file.
   const resolved = resolveSshConfigFile(file).then((configFile) => ({ configFile }));
   const checked = await within(CONFIG_CHECK_BUDGET_MS, resolved);
   if (!checked) throw new Error('its SSH config file took too long to check.');

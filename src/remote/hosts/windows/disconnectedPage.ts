@@ -4,35 +4,37 @@ import { escapeHtml, pageAddress } from '../../../util/html.ts';
 import { queryOf } from '../../../util/queryOf.ts';
 import { THEME_COLORS } from '../../../windows/theme.ts';
 
+/** Labels of the page's buttons, by action. */
 const BUTTON_LABELS = { reconnect: 'Reconnect', stop: 'Stop Server', close: 'Close' };
 export type DisconnectedPageAction = keyof typeof BUTTON_LABELS;
 
-/** What a window shows while it has no working session with its host. Texts come sanitised. */
+/** What a window shows while its host isn't connected. The caller has sanitised all texts. */
 export type DisconnectedPageContent =
   | { state: 'connecting'; serverStopped?: boolean }
   | { state: 'restarting' }
   | { state: 'disconnected'; detail?: string; serverStopped?: boolean; canStop?: boolean };
 
 interface PageLook {
-  /** The host as the user named it. */
+  /** The host's name as the user has typed it. */
   label: string;
   dark: boolean;
 }
 
-/** Where the buttons lead. The name can't resolve, and whoever sees such a link never follows it. */
+/** Origin of the buttons' links. Their navigations are intercepted, and `.invalid` names never resolve. */
 const ACTION_ORIGIN = 'https://ssh-window.invalid';
 
 interface ShownPage {
+  /** Part of the buttons' links, so that no other page can imitate them. */
   token: string;
   actions: DisconnectedPageAction[];
 }
 
-/** What was last shown in each window's page. */
+/** The page that was last shown in each window. */
 const shownPages = new WeakMap<WebContents, ShownPage>();
 
 /**
- * Loads the page itself: without a tunnel the window must send nothing. Resolves once it shows, or
- * something else has taken its place.
+ * Shows the application's own page in a host's window. It is a `data:` URL, since the window may send no requests while
+ * its host isn't connected. Resolves once the page has loaded, or another load has replaced it.
  */
 export async function showDisconnectedPage(
   window: BrowserWindow,
@@ -45,11 +47,12 @@ export async function showDisconnectedPage(
   await window.webContents.loadURL(disconnectedPageUrl(content, look, token)).catch(() => {});
 }
 
+/** Whether a URL belongs to one of the page's buttons. */
 export const isDisconnectedPageLink = (url: string) => URL.parse(url)?.origin === ACTION_ORIGIN;
 
 /**
- * The button that a link stands for. The host's page can't press any: it doesn't know the token, and
- * only the application can load a `data:` address into a window.
+ * The action of the button that a link belongs to. A host's page can't trigger one: it doesn't know the token, and only
+ * the application can load a `data:` URL into a window.
  */
 export function disconnectedPageAction(
   contents: WebContents,

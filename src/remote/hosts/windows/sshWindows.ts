@@ -23,7 +23,7 @@ import {
 } from './disconnectedPage.ts';
 import { uiUrl } from './uiTokens.ts';
 
-/** What a window remembers of its host. The entry may end and another take its place. */
+/** What a window knows of its host. It outlives the host's entry, and finds the next one by `hostId`. */
 export type HostOfWindow = Pick<HostEntry, 'hostId' | 'label' | 'configFile'>;
 
 interface SshWindowsOptions {
@@ -31,7 +31,7 @@ interface SshWindowsOptions {
   questions: RemoteQuestions;
   openLocalWindow: () => void;
   openUrl: (page: WebContents, url: string) => void;
-  /** A button was pressed on the page that shows while there is no connection. */
+  /** Called when the user presses a button on the disconnected page. */
   onPageAction: (action: DisconnectedPageAction, host: HostOfWindow, window: BrowserWindow) => void;
   onOpened: (window: BrowserWindow, host: HostOfWindow) => void;
 }
@@ -41,9 +41,10 @@ interface Placement {
   inactive?: boolean;
 }
 
+/** Name of the session partition that a host's windows share. */
 export const partitionFor = (hostId: string) => `persist:ssh-${hostId}`;
 
-/** The windows that show the pages of hosts. */
+/** Opens the windows of hosts, and decides what each of them shows. */
 export class SshWindows {
   readonly #options: SshWindowsOptions;
 
@@ -51,7 +52,7 @@ export class SshWindows {
     this.#options = options;
   }
 
-  /** The window of a host that has just been connected: its own, or a new one. */
+  /** Brings the window of a connected host to the front, or opens one. */
   hostWindow(host: HostEntry): BrowserWindow {
     const [known] = windowsForHost(host.hostId);
     if (known) {
@@ -65,7 +66,7 @@ export class SshWindows {
     return window;
   }
 
-  /** Opens a window that shows nothing yet. */
+  /** Opens an empty window for a host. */
   openWindow(host: HostEntry, placement: Placement = {}): BrowserWindow {
     const { hosts, onOpened } = this.#options;
     const { hostId, label } = host;
@@ -83,7 +84,7 @@ export class SshWindows {
     return window;
   }
 
-  /** Loads a session's page with a new token, or says why there is none. */
+  /** Loads the host's page with a new sign-in token. If that fails, the window shows why. */
   async loadSession(
     host: HostEntry,
     link: UpLink,
@@ -99,9 +100,9 @@ export class SshWindows {
     }
     if (host.link !== link || window.isDestroyed()) return;
     await navigate(window.webContents, url).catch(async ({ code }) => {
-      // The message names a whole address, with its token or as long as a page.
+      // Not the error's message: it holds the whole URL, with its token.
       console.warn(`[SSH] Could not load ${label} in its window: ${code}`);
-      // A newer load has taken its place.
+      // A newer load has replaced this one.
       if (code === 'ERR_ABORTED' || window.isDestroyed()) return;
       if (code === 'ERR_NETWORK_CHANGED' && retryPause !== undefined) {
         await pause(retryPause, undefined, { ref: false });
@@ -115,16 +116,17 @@ export class SshWindows {
     });
   }
 
+  /** Loads the host's page in all its windows. */
   loadAll(host: HostEntry, link: UpLink): void {
     for (const window of windowsForHost(host.hostId)) void this.loadSession(host, link, window);
   }
 
-  /** Shows one of the application's own pages on all windows of a host. */
+  /** Shows the disconnected page in all windows of a host. */
   showPage(host: HostEntry, content: DisconnectedPageContent): void {
     for (const window of windowsForHost(host.hostId)) void this.showPageIn(window, host, content);
   }
 
-  /** Tells on a host's windows why it can't be reached, unless somebody has ended the connection on purpose. */
+  /** Shows in a host's windows why a connect has failed, unless the application itself has ended it. */
   showFailure(host: HostEntry, title: string, failure: unknown): void {
     const error = toRemoteError(failure);
     if (host.disposed || isTeardown(error)) return;
@@ -132,6 +134,7 @@ export class SshWindows {
     this.showPage(host, { state: 'disconnected', detail: userMessage(error, host.label) });
   }
 
+  /** Shows the disconnected page in one window. */
   showPageIn(
     window: BrowserWindow,
     { label }: HostEntry,
@@ -140,22 +143,22 @@ export class SshWindows {
     return showDisconnectedPage(window, content, { label, dark: !isLightTheme() });
   }
 
-  /** Nothing else would ever end the connection of a host without windows. */
+  /** Disposes of a host without windows, which closes its connection. */
   #disposeIfUnused(host: HostEntry | undefined): void {
     const isInUse = !host || host.openings > 0 || windowsForHost(host.hostId).length > 0;
     if (!isInUse) this.#options.hosts.dispose(host);
   }
 
   /**
-   * Makes a window that is confined to its host before it loads anything. Without a wait between the
-   * steps, so that nobody ever meets it half confined.
+   * Creates a window whose page can reach nothing but its host. There must be no `await` between the steps: the window
+   * would exist without its restrictions.
    */
   #create(host: HostEntry, { bounds, inactive = false }: Placement): BrowserWindow {
     const { hosts, questions, openLocalWindow, openUrl, onPageAction } = this.#options;
     const { hostId, label } = host;
     const allowedOrigin = () => {
       const link = hosts.linkOf(hostId);
-      // Once ssh has ended, anybody on this computer may take its port.
+      // Once ssh has ended, any program on this computer can listen on its port.
       return link?.connection.sidecarFetch && link.origin;
     };
     const session = sessions.fromPartition(partitionFor(hostId));
@@ -181,7 +184,7 @@ export class SshWindows {
         onPageAction: (action) => onPageAction(action, host, window),
         openUrl: (address) => openUrl(window.webContents, address),
       }),
-      // A copy of this one would show the host's page with the rights of a local window.
+      // A new window for this URL would show the host's page with the rights of a local window.
       onNewWindow: openLocalWindow,
       reload: (address) => this.#reload(hostId, window, address),
     }) as BrowserWindow;
@@ -196,7 +199,7 @@ export class SshWindows {
     return window;
   }
 
-  /** The host's page signs in anew each time; the application's own pages are all in their address. */
+  /** Reloads a window. The host's page needs a new sign-in token, the disconnected page is contained in its URL. */
   #reload(hostId: string, window: BrowserWindow, address: string): void {
     const { hosts } = this.#options;
     const [host, link] = [hosts.get(hostId), hosts.linkOf(hostId)];
@@ -204,7 +207,7 @@ export class SshWindows {
     else navigate(window.webContents, address).catch(() => {});
   }
 
-  /** The session stays, so that the page's buttons can get another token or stop the server. */
+  /** Shows why the host's page didn't load. The host stays connected, for another try or a stop of its server. */
   #failLoad(host: HostEntry, link: UpLink, window: BrowserWindow, failure: unknown): void {
     const error = toRemoteError(failure);
     if (error.code === 'CANCELLED' || host.link !== link) return;

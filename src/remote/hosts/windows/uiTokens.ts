@@ -2,12 +2,12 @@ import log from 'electron-log/main.js';
 import { cancelled } from '../../errors/remoteError.ts';
 import type { HostEntry, UpLink } from '../hostEntry.ts';
 
-/** With whatever could still belong to the token. */
+/** A sign-in token in a text, up to the next space or quote. */
 const UI_TOKEN = /#t=[^\s'"]+/g;
 
 /**
- * The address of a host's page, for one load. A one-time token signs the page in, so that the server
- * trusts no one else who merely loads it.
+ * The URL of a host's page, for one load. Its one-time token signs the page in: the host's server refuses pages that
+ * other programs load from it.
  */
 export async function uiUrl(host: HostEntry, link: UpLink): Promise<string> {
   const { connection, session } = link;
@@ -21,13 +21,13 @@ export async function uiUrl(host: HostEntry, link: UpLink): Promise<string> {
     return connection.mintUiBootstrapToken();
   });
   check();
-  // Such a server's page brings all that it needs.
+  // This server's page needs no token.
   if (token === undefined) return session.url;
   keepUiTokensOutOfLog();
   return `${session.url}#t=${encodeURIComponent(token)}`;
 }
 
-/** An error may name the whole address that didn't load. */
+/** Removes the token from an error's message, which may contain the URL that didn't load. */
 function withoutUiToken(value: unknown): unknown {
   if (!(value instanceof Error) || !value.message.includes('#t=')) return value;
   return new Error(redactUiTokens(value.message));
@@ -37,7 +37,7 @@ const redactUiTokens = (text: string) => text.replace(UI_TOKEN, '#t=<redacted>')
 
 let isKeptOut = false;
 
-/** The engine warns of failed loads by itself, and the console is part of the log. */
+/** Removes sign-in tokens from the log, since Electron itself logs the URLs of failed loads. */
 function keepUiTokensOutOfLog(): void {
   if (isKeptOut) return;
   isKeptOut = true;
