@@ -204,7 +204,8 @@ test('of two connections to one server only the first opens its sign-in', async 
 });
 
 test('a host can’t flood the user with sign-ins', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: 0 });
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
   const port = await getFreeLoopbackPort();
   const destination = 'flooding';
   const { relay, opened, lines, end } = relayTo({ destination });
@@ -212,11 +213,11 @@ test('a host can’t flood the user with sign-ins', async (t) => {
   await open('1');
   await open('1');
   assert.equal(lines.at(-1), 'Not opening the same sign-in URL again so soon.');
-  t.mock.timers.setTime(31_000);
+  now = 31_000;
   for (const state of ['1', '2', '3', '4', '5']) await open(state);
   assert.equal(opened.length, 5);
   assert.equal(lines.at(-1), 'Not opening more than 5 sign-in URLs a minute.');
-  t.mock.timers.setTime(60_000);
+  now = 60_000;
   await open('5');
   assert.equal(opened.length, 6);
   await end();

@@ -179,7 +179,7 @@ export class SignInRelay {
 
   /** Keeps a host from flooding the user. Counts before any question, and declined ones too. */
   #allow({ href }: URL): boolean {
-    const now = Date.now();
+    const now = performance.now();
     const opened = this.#memory.opened.filter(({ at }) => now - at < SIGN_IN_RATE_WINDOW_MS);
     this.#memory.opened = opened;
     const isOpen = (each: (typeof opened)[number]) =>
@@ -225,7 +225,7 @@ export class SignInRelay {
   /** Now and then: a host could go on for ever. */
   #report(what: keyof HostMemory['reported'], message: string): void {
     const { reported } = this.#memory;
-    const now = Date.now();
+    const now = performance.now();
     if (now - (reported[what] ?? -Infinity) < REPORT_AGAIN_MS) return;
     reported[what] = now;
     this.#options.onError(new RemoteError('UNKNOWN', message));

@@ -58,7 +58,7 @@ export async function listSshConfigHosts(files: SshConfigFiles = {}): Promise<st
   const userFolder = join(home, '.ssh');
   const userFile = resolve(files.configPath ?? join(userFolder, 'config'));
   const aliases = new Set<string>();
-  const walk: Walk = { aliases, depths: new Map(), deadline: Date.now() + READ_BUDGET_MS };
+  const walk: Walk = { aliases, depths: new Map(), deadline: performance.now() + READ_BUDGET_MS };
   const read = async () => {
     await walkConfig(userFile, 0, walk, { home, includeFolder: userFolder });
     if (systemConfigPath === null) return;
@@ -71,7 +71,7 @@ export async function listSshConfigHosts(files: SshConfigFiles = {}): Promise<st
 }
 
 const walkDone = ({ aliases, deadline }: Walk) =>
-  aliases.size >= MAX_CONFIG_HOSTS || Date.now() >= deadline;
+  aliases.size >= MAX_CONFIG_HOSTS || performance.now() >= deadline;
 
 async function walkConfig(
   file: string,
