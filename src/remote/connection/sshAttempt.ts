@@ -37,35 +37,36 @@ import { buildRemoteLsArgs } from './remoteLsArgs.ts';
 import { SshStderr } from './sshStderr.ts';
 import { type Fetch, UploadStopped, uploadServer } from './upload.ts';
 
-/** For the login, proxies and start-up files, which ssh's own limit doesn't cover. */
+/** Timeout for ssh's login, proxies and the host's start-up files, which ssh's own timeout doesn't cover. */
 const FIRST_LINE_TIMEOUT_MS = 60_000;
+/** Characters in one line of what the host's script prints. */
 const MAX_LINE_CHARS = 2 ** 16;
-/** The script has little to say. */
+/** Events that the host's script may report in a minute. */
 const MAX_REPORTS_A_MINUTE = 200;
-/** A proxy's process may hold the output of an ssh that has ended. */
+/** How long the output of an ssh that has exited is still read: a proxy's process may hold it open. */
 const CLOSE_GRACE_MS = 2000;
 
 /** What ssh is run with, and what its script does on the host. */
 export interface SshRunOptions {
   configFile?: string;
   server: ArtifactsLookup;
-  /** Only finds a running server, as an automatic reconnect does. */
+  /** Only attaches to a running server, as automatic reconnects do. */
   attachOnly?: boolean;
   displace?: Displace;
-  /** Without it ssh can't ask for anything. */
+  /** Answers ssh's prompts. Without it ssh runs in batch mode. */
   askpass?: AskpassOptions;
   userDataDir: string;
   /** Name of the server's data folder on the host. */
   appDataDirName: string;
   env?: NodeJS.ProcessEnv;
-  /** Downloads the server for a host that can't. */
+  /** Downloads the server's program for hosts that can't. */
   fetch: Fetch;
   sshBin?: string;
   overrides?: { firstLineTimeoutMs?: number };
 }
 
 interface SshAttemptOptions extends SshRunOptions {
-  /** In the form that `parseSshDestination` gives. */
+  /** Normalised by `parseSshDestination`. */
   destination: string;
   label: string;
   log: ConnectionLog;
@@ -74,26 +75,26 @@ interface SshAttemptOptions extends SshRunOptions {
 }
 
 interface SshAttemptEvents {
-  /** How far the host has come. */
+  /** A text that tells the user how far the connect has come. */
   status: [text: string];
-  /** True as ssh asks the user something, false as it has its answer. */
+  /** True when ssh prompts the user, false when it has its answer. */
   prompt: [open: boolean];
-  /** The host can't download the server, and gets it from here: that takes its time. */
+  /** The host can't download the server's program, so an upload from this computer begins. */
   upload: [];
-  /** What the host's server wants opened. */
+  /** An address that the host's server wants opened in a browser. */
   openUrl: [url: string];
-  /** ssh has gone, and anybody on this computer may take its SOCKS port. Its output may still be read. */
+  /** ssh has exited, so any program on this computer can take its SOCKS port. Its output may still be read. */
   exit: [];
 }
 
-/** The host's server, and the way to it. */
+/** The host's language server, and ssh's port through which it is reached. */
 export interface ReachedServer {
   socksPort: number;
   discovery: DiscoveryRecord;
   features: ServerFeature[];
 }
 
-/** One run of ssh, with the script that brings up the host's server. */
+/** One run of ssh, with the bootstrap script that finds, installs or starts the host's server. */
 export class SshAttempt extends EventEmitter<SshAttemptEvents> {
   readonly stderr: SshStderr;
   readonly #options: SshAttemptOptions;
@@ -121,18 +122,18 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     this.stderr = new SshStderr(options.log, (text) => this.#configCopy.withUserPaths(text));
   }
 
-  /** Whether ssh is gone, even while its end still waits for others that hold its output. */
+  /** Whether ssh has exited, even if another process still holds its output open. */
   get sshExited(): boolean {
     return !this.#child || !isRunning(this.#child);
   }
 
-  /** Whether only a port forward of the user's own configuration stood in the way. */
+  /** Whether ssh failed only because of a port forward in the user's configuration. */
   get canDoWithoutForwards(): boolean {
     if (!this.#options.exitOnForwardFailure || this.stderr.sessionStarted) return false;
     return otherForwardFailed(this.stderr.tail, this.#socksPort);
   }
 
-  /** How a server that was reached got lost. ssh itself may still run then. */
+  /** Why the server got lost after it had been reached. ssh itself may still run. */
   get over(): Promise<RemoteError> {
     return this.#over.promise;
   }
@@ -141,13 +142,13 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     const { label, server, env, sshBin, log } = this.#options;
     this.emit('status', `Connecting to ${label}…`);
     if (server.resolutionError) log.write(server.resolutionError);
-    // Should another program take it first, ssh ends.
+    // If another program takes the port first, ssh exits.
     this.#socksPort = await getFreeLoopbackPort();
     const script = this.#buildScript();
     const ssh = sshBin ?? resolveSshBinary(env);
     const { signal } = this.#stopping;
     try {
-      // No step begins after a stop, which ends only those that it finds.
+      // `stop` only ends what has begun, so no step may begin after it.
       signal.throwIfAborted();
       const args = await this.#prepareArgs(ssh);
       signal.throwIfAborted();
@@ -155,17 +156,17 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
       signal.throwIfAborted();
       log.write(`$ ${ssh} ${args.join(' ')}`);
       const child = await this.#spawn(ssh, args, relay);
-      // The input stays open for an upload, which is all that may follow.
+      // ssh's input stays open for an upload.
       child.stdin.write(script);
       return await this.#reached.promise;
     } finally {
       this.#firstLine?.clear();
-      // From now on ssh has nothing to ask.
+      // Once connected, ssh prompts for nothing more.
       void this.#disposeRelay();
     }
   }
 
-  /** Ends ssh first: when the application quits, that is what must happen. */
+  /** Signals ssh before any wait, as the application may be quitting. */
   async stop(): Promise<void> {
     const stopped = this.#child && stopChild(this.#child);
     this.#stopping.abort();
@@ -212,13 +213,13 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
       log: (line) => log.write(line),
       withUserPaths: (text) => this.#configCopy.withUserPaths(text),
     });
-    // ssh would count the login at a proxy, and so the user's time to answer.
+    // ssh's ConnectTimeout would include the login at a proxy, and so the user's time to answer its prompts.
     return args(!(askpass && proxied), overrides);
   }
 
   #startRelay(): Promise<AskpassRelay> | undefined {
     const { askpass, userDataDir } = this.#options;
-    // Kept before it has started, so that a stop finds it.
+    // Assigned before the relay has started, so that `stop` finds it.
     if (askpass) this.#relay = AskpassRelay.start(askpass, userDataDir);
     return this.#relay;
   }
@@ -234,8 +235,8 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     relay?: AskpassRelay,
   ): Promise<ChildProcessWithoutNullStreams> {
     const { env = process.env } = this.#options;
-    // In a group of its own a cancel also ends the logins at jump hosts, and without a terminal
-    // older versions of ssh ask through the relay, too.
+    // In its own process group, ssh is killed together with its logins at jump hosts. And having no
+    // terminal makes older versions of ssh use the relay.
     const detached = relay !== undefined;
     const options = { env: relay?.env(env) ?? env, detached, windowsHide: true };
     let child: ChildProcessWithoutNullStreams;
@@ -247,7 +248,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     }
     this.#child = child;
     trackChild(child, detached);
-    // The ssh to a jump host may be left, and still ask.
+    // The ssh to a jump host may outlive this one, and still prompt.
     if (detached) child.once('exit', () => signalGroup(child, 'SIGTERM'));
     this.#watch(child);
     relay?.on('prompt', (open) => this.#onPrompt(open));
@@ -265,7 +266,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
       // On a reconnect the host has worked before: the network is more likely at fault.
       this.#fail('CONNECTION_FAILED', `${waited} ${why}`, { retryable: attachOnly });
     }, firstLineTimeoutMs);
-    // It has ended early, and how it ended tells why.
+    // ssh has exited early. Its exit status is reported instead.
     child.stdin.on('error', () => {});
     child.stderr.on('data', (data) => this.#onStderr(data));
     this.#stopReading = readLines(child.stdout, {
@@ -275,7 +276,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
         this.#fail('UNKNOWN', `${label} sent a line longer than ${MAX_LINE_CHARS} characters.`),
     });
     let grace: NodeJS.Timeout | undefined;
-    // With the closing of its output, an error that the script reported last has been read.
+    // Unlike `exit`, `close` comes after the last line of output has been read, which may name an error.
     child.once('close', (code, signal) => {
       clearTimeout(grace);
       this.#end(code, signal);
@@ -297,7 +298,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     const { label, attachOnly, askpass } = this.#options;
     const { tail, sessionStarted } = this.stderr;
     if (sessionStarted) {
-      // The script ends well only when the server is gone.
+      // The script exits with 0 only when the server has gone.
       if (code === 0) return this.#serverGone();
       const how = describeExit(code, signal, tail);
       return new RemoteError('CONNECTION_CLOSED', `The connection to ${label} was lost: ${how}`, {
@@ -314,27 +315,27 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     });
   }
 
-  /** A reconnect finds the server that another application may have put in its place. */
+  /** Retryable, since another application may have started a new server in its place. */
   #serverGone(): RemoteError {
     const message = `The Quorvane server on ${this.#options.label} stopped.`;
     return new RemoteError('LS_STOPPED', message, { retryable: true });
   }
 
-  /** The first reason wins over whatever the end of ssh may look like. */
+  /** Only the first error counts: later ones are consequences, such as ssh's exit. */
   #finish(error: RemoteError): void {
     this.#isOver = true;
     this.#reached.reject(error);
     this.#over.resolve(error);
   }
 
-  /** Gives up on an ssh that would go on. */
+  /** Reports an error and kills ssh, which would go on. */
   #fail(...reason: ConstructorParameters<typeof RemoteError>): void {
     this.#finish(new RemoteError(...reason));
     if (this.#child) signalChild(this.#child, 'SIGTERM');
   }
 
   #onPrompt(open: boolean): void {
-    // The user's time to answer doesn't count.
+    // The user's time to answer doesn't count against the timeout.
     if (open) this.#firstLine?.pause();
     else this.#firstLine?.resume();
     if (!this.#isOver) this.emit('prompt', open);
@@ -348,7 +349,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
   #onStderr(data: Buffer): void {
     const { stderr } = this;
     stderr.append(data);
-    // ssh would go on, and another program could own the port.
+    // Without ExitOnForwardFailure ssh goes on, though another program owns the port.
     if (this.#options.exitOnForwardFailure || stderr.sessionStarted) return;
     if (!socksListenFailed(stderr.tail, this.#socksPort)) return;
     this.#fail('UNKNOWN', `ssh could not listen on its SOCKS port ${this.#socksPort}.`);
@@ -356,7 +357,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
 
   #onLine(line: string): void {
     const event = this.#isOver ? null : parseBootstrapLine(line, this.#marker);
-    // The rest comes from the host's start-up files.
+    // All other output comes from the host's start-up files.
     if (!event || !this.#mayReport()) return;
     if (!this.stderr.sessionStarted) {
       this.stderr.startSession();
@@ -383,8 +384,8 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
         this.emit('openUrl', event.url);
         break;
       case 'serverGone':
-        // Before, ssh's exit says the same. Afterwards it may wait for long: a browser holds on to its
-        // connections.
+        // Before that, ssh's exit tells the same. Afterwards ssh may not exit for long, as it waits for the
+        // browser's open connections.
         if (this.#isReady) this.#finish(this.#serverGone());
         break;
       case 'otherHost':
@@ -448,7 +449,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     const { attachOnly, server, log } = this.#options;
     const words = sanitizeRemoteText(message);
     log.write(`Remote error ${code}: ${words}`);
-    // Without an address to download from, the reason for that explains more.
+    // The host had no address to download from, so the reason for that explains more.
     if (code === 'INSTALL_FAILED' && server.resolutionError) {
       return this.#finish(new RemoteError(code, server.resolutionError));
     }
@@ -457,7 +458,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
       new RemoteError(code, words, {
         reportedByRemote: true,
         otherHost,
-        // The next pick of a pool may be the machine that runs the server.
+        // In a pool, the next connection may reach the machine that runs the server.
         retryable: attachOnly && otherHost?.state === 'live',
       }),
     );

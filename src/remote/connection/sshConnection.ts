@@ -20,16 +20,15 @@ const DEFAULT_CONNECT_TIMEOUT_MS = REMOTE_CONNECT_TIMEOUT_SEC * 1000;
 const HEALTH_TIMEOUT_MS = 20_000;
 const HEALTH_REQUEST_TIMEOUT_MS = 3000;
 const HEALTH_PAUSE_MS = 500;
-/** For the answer to the call that stops the server, and again for the server's end. */
+/** Timeout for the call that stops the server, and again for the server's exit. */
 const STOP_TIMEOUT_MS = 10_000;
-/** The server answers from its memory. */
 const ACTIVITY_TIMEOUT_MS = 10_000;
-/** What is longer can't be told: to read it would hold up everything else. */
+/** Longer lists of conversations aren't parsed, as that would block the main process. */
 const MAX_TRAJECTORIES_BYTES = 4 * 2 ** 20;
 const MAX_TERMINALS_BYTES = 2 ** 20;
-/** A page gets another one for each reload, as often as it likes. */
+/** How long a sign-in token is kept out of the log: each reload of a page creates another one. */
 const UI_TOKEN_LIFE_MS = 60_000;
-/** A request through a dying ssh fails a moment before the connection shows its end. */
+/** Requests through a dying ssh fail this long before the connection itself ends. */
 const MINT_DROP_GRACE_MS = 500;
 
 type SignInOptions = Pick<
@@ -38,25 +37,25 @@ type SignInOptions = Pick<
 >;
 
 export interface SshConnectionOptions extends SshRunOptions, SignInOptions {
-  /** The host as somebody typed or picked it. */
+  /** The host as the user typed or picked it. */
   destination: string;
   /** The host's name in all texts. */
   label?: string;
   createTransport: (socksPort: number) => Promise<Transport>;
-  /** Where a good sign-in of the host leads the browser. */
+  /** The page that the browser shows after a successful sign-in of the host. */
   signInSuccessUrl?: string;
   log?: (line: string) => void;
   connectTimeoutMs?: number;
 }
 
 export interface SshSession {
-  /** The server's page. Only through the SOCKS port it leads to the host. */
+  /** Address of the server's page, to be loaded through the SOCKS port. */
   url: string;
   socksPort: number;
   discovery: DiscoveryRecord;
   /** The server version that this application installs. */
   expectedVersion: string;
-  /** Fingerprint of the certificate that the server signs for itself, if it could be read. */
+  /** Fingerprint of the server's self-signed certificate, if it could be read. */
   certificate?: string;
 }
 
@@ -64,7 +63,7 @@ interface SshConnectionEvents {
   status: [text: string];
   /** A ready connection has ended. Unless the code is `LS_STOPPED`, the server runs on. */
   disconnected: [error: RemoteError];
-  /** A sign-in that the host asked for was not opened, or can't come back to it. */
+  /** A sign-in that the host asked for wasn't opened, or its callback can't reach the host. */
   signInError: [error: RemoteError];
 }
 
@@ -73,22 +72,22 @@ export type SshConnectionState = 'idle' | 'connecting' | 'ready' | 'closed' | 'f
 const notConnected = () => new RemoteError('CONNECTION_CLOSED', 'Not connected.');
 
 /**
- * One run of the user's ssh to a host, and the language server at its far end. It connects at most
- * once; the server outlives it, and the next connection finds it again.
+ * One connection to a host by the user's ssh, and to the language server that runs there. It connects
+ * at most once. The server outlives the connection, and the next one attaches to it again.
  */
 export class SshConnection extends EventEmitter<SshConnectionEvents> {
   readonly destination: string;
   readonly label: string;
-  /** The host's sidecars, for the pages of its windows. */
+  /** Ports of the host's sidecars, which serve the plug-ins' pages in its windows. */
   readonly sidecars = new RemoteSidecarRoutes(() => this.#server);
   readonly #options: SshConnectionOptions;
   readonly #log: ConnectionLog;
   readonly #signIns: SignInRelay;
   #lastStatus = '';
   #state: SshConnectionState = 'idle';
-  /** When `connect` gives up, by the computer's clock. */
+  /** When `connect` gives up, by `performance.now()`. */
   #deadline = 0;
-  /** Aborted once the connection is over, whatever ended it. No step may begin after that. */
+  /** Aborted when the connection ends, for whatever reason. No step may begin after that. */
   readonly #closing = new AbortController();
   #attempt?: SshAttempt;
   #transport?: Transport;
@@ -135,7 +134,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     return this.#features.includes('ui-bootstrap');
   }
 
-  /** Serves the pages of the host's sidecars. */
+  /** Sends requests to the host's sidecars. */
   get sidecarFetch(): Transport['sidecars'] | undefined {
     return this.#state === 'ready' ? this.#tunnel?.sidecars : undefined;
   }
@@ -145,19 +144,20 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
       throw new Error('SshConnection.connect() can only be called once');
     }
     this.#state = 'connecting';
-    this.#deadline = Date.now() + (this.#options.connectTimeoutMs ?? DEFAULT_CONNECT_TIMEOUT_MS);
+    this.#deadline =
+      performance.now() + (this.#options.connectTimeoutMs ?? DEFAULT_CONNECT_TIMEOUT_MS);
     const decided = new AbortController();
     try {
       const session = await Promise.race([
         this.#reach(),
-        // A step that hangs, such as reading a file of a lost server, doesn't hold up a cancel.
+        // Rejects on a cancel, too, even if a step hangs, such as reading from a lost network drive.
         this.#passDeadline(AbortSignal.any([decided.signal, this.closedSignal])),
       ]);
       if (this.#disposing) throw cancelled();
       return session;
     } catch (error) {
       if (!this.#disposing && !(error instanceof RemoteError)) unexpected(error);
-      // What an ssh says that was ended on purpose means nothing.
+      // An ssh that was killed on purpose reports misleading errors.
       const failure = this.#disposing ? cancelled() : toRemoteError(error);
       await this.#teardown();
       this.#session = undefined;
@@ -168,13 +168,13 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     }
   }
 
-  /** Ends everything on this computer, and leaves the server running. */
+  /** Ends ssh and all else on this computer. The host's server runs on. */
   dispose(): Promise<void> {
     this.#disposing ??= this.#dispose();
     return this.#disposing;
   }
 
-  /** One call of the server's own API. Its answer is not checked. */
+  /** Calls a method of the host's language server. The answer isn't checked. */
   async callRemoteLs(
     method: string,
     body: unknown = {},
@@ -189,8 +189,8 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
   }
 
   /**
-   * How many conversations and terminals the server has, each missing when it can't tell. Any of
-   * them may be at work: only two zeros mean that nothing would be lost with the server.
+   * How many conversations and terminals the server has, undefined where that is unknown. Any of
+   * them may be at work, so only a server with none of either can be stopped without a loss.
    */
   async remoteActivity(): Promise<{ trajectories?: number; terminals?: number }> {
     const [trajectories, terminals] = await Promise.all([
@@ -205,7 +205,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     return { trajectories, terminals };
   }
 
-  /** Ends the server itself. */
+  /** Stops the host's language server. */
   async stopRemoteServer(): Promise<void> {
     const { label } = this;
     const server = this.#server;
@@ -225,7 +225,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
       if (typeof answer === 'number') {
         throw refuse(`The Quorvane server on ${label} refused to stop (HTTP ${answer}).`);
       }
-      // It may have ended before it answered, which the host's script then reports.
+      // The server may have exited before it answered, which the host's script then reports.
       await this.#untilClosed(STOP_TIMEOUT_MS);
       if (dropped?.code === 'LS_STOPPED') return;
       if (dropped) throw dropped;
@@ -237,7 +237,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     }
   }
 
-  /** A token for one load of the server's page, if the page needs one. */
+  /** A one-time token with which the server's page signs in, if it needs one. */
   async mintUiBootstrapToken(): Promise<string | undefined> {
     if (!this.uiBootstrap) return undefined;
     const server = this.#server;
@@ -256,7 +256,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     );
   }
 
-  /** Whether the server still answers: after a sleep ssh takes a while to notice a dead connection. */
+  /** Whether the server still answers: after a sleep, ssh takes 45 s to notice a dead connection. */
   async isResponsive(timeoutMs: number): Promise<boolean> {
     const server = this.#server;
     if (!server?.hasHttpPort) return server !== undefined;
@@ -270,30 +270,29 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     }
   }
 
-  /** Opens what the host's window wants opened outside, if a host may have that. */
+  /** Opens an address from the host's window in the system's browser, if hosts may open it. */
   openFromWindow(url: string): Promise<void> {
     return this.#signIns.openFromWindow(url);
   }
 
-  /** None once ssh has ended: from then on anybody may take its port, also while its end is awaited. */
+  /** Undefined once ssh has exited, since any program on this computer can then take its port. */
   get #tunnel(): Transport | undefined {
     return this.#attempt?.sshExited ? undefined : this.#transport;
   }
 
-  /** The server, while it can be reached. */
+  /** The host's language server, while it can be reached. */
   get #server(): TunnelledServer | undefined {
     if (this.#state !== 'ready' || !this.#tunnel || !this.#session) return undefined;
     return new TunnelledServer(this.#tunnel, this.#session.discovery);
   }
 
-  /** Ends in a session, or in the reason why there is none. */
   async #reach(): Promise<SshSession> {
     const { attempt, reached } = await this.#runSsh();
     const session = await Promise.race([
       this.#openSession(reached),
       attempt.over.then((error) => Promise.reject(error)),
     ]);
-    // Whoever has taken the port of an ssh that has ended may have answered in the server's place.
+    // Another program may have taken ssh's port and answered in the server's place.
     if (attempt.sshExited) throw await attempt.over;
     this.#throwIfClosed();
     this.#features = reached.features;
@@ -303,7 +302,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     return session;
   }
 
-  /** Runs ssh once more where only a port forward of the user's own configuration has failed. */
+  /** Runs ssh, and once more if only a port forward in the user's configuration has failed. */
   async #runSsh(): Promise<{ attempt: SshAttempt; reached: ReachedServer }> {
     const first = this.#newAttempt({ exitOnForwardFailure: true });
     try {
@@ -344,14 +343,14 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     this.#transport = transport;
     const reached = new TunnelledServer(transport, discovery);
     if (reached.hasHttpPort) await this.#waitHealthy(reached, serverOf(discovery));
-    // Before, the server may not listen yet.
+    // Only a healthy server surely listens on this port, too.
     const certificate = await serverCertificate(socksPort, discovery.httpsPort);
     const url = `https://127.0.0.1:${discovery.httpsPort}/`;
     const expectedVersion = server.artifacts.version;
     return { url, socksPort, discovery, expectedVersion, certificate };
   }
 
-  /** The end of a ready connection. ssh itself may still run, until the owner disposes of this. */
+  /** Ends a connection that was ready. ssh itself may run on until `dispose`. */
   #drop(error: RemoteError): void {
     if (this.#state !== 'ready' || this.closedSignal.aborted) return;
     this.#log.write(`Disconnected from ${this.label}: ${error.message}`);
@@ -366,7 +365,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     if (this.closedSignal.aborted) throw cancelled();
   }
 
-  /** Waits for the connection's end, but no longer than this. */
+  /** Waits until the connection ends, but no longer than the given time. */
   async #untilClosed(milliseconds: number): Promise<void> {
     await sleep(milliseconds, undefined, { signal: this.closedSignal }).catch(() => {});
   }
@@ -380,7 +379,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
 
   async #passDeadline(signal: AbortSignal): Promise<never> {
     for (;;) {
-      const left = this.#deadline - Date.now();
+      const left = this.#deadline - performance.now();
       if (left <= 0) {
         throw new RemoteError('CONNECTION_FAILED', `Timed out connecting to ${this.label}.`);
       }
@@ -399,7 +398,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
       } catch (error) {
         miss = errorMessage(error);
       }
-      // ssh tells of a refused forward only here.
+      // ssh reports a refused forward only on stderr.
       if (/administratively prohibited/i.test(this.#attempt?.stderr.tail ?? '')) {
         throw new RemoteError(
           'FORWARDING_PROHIBITED',
@@ -413,7 +412,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     throw new RemoteError(
       'LS_START_FAILED',
       `The Quorvane server on ${this.label} did not respond through the SSH tunnel (${why}).`,
-      // On a reconnect the host has worked before: the network is more likely at fault.
+      // Before a reconnect, the server has answered: the network is more likely at fault.
       { retryable: this.#options.attachOnly, explainsItself: true, deafServer },
     );
   }
@@ -461,7 +460,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
   }
 
   async #endAll(): Promise<void> {
-    // Ends ssh, which matters most when the application is quitting.
+    // First, as the application may be quitting.
     const stopped = this.#attempt?.stop();
     this.#closing.abort();
     await Promise.all([stopped, this.#closeTransport()]);
