@@ -9,7 +9,7 @@ interface ConnectResult {
   message?: string;
 }
 
-/** An application that knows hosts in a box, and what its user does with them. */
+/** A running application for tests with SSH hosts, with methods for what the user does there. */
 export class SshHub extends Hub {
   constructor({ env, ...options }: HubOptions = {}) {
     const program = remoteServerProgram();
@@ -25,7 +25,7 @@ export class SshHub extends Hub {
     return hub;
   }
 
-  /** Connects from the page of the first local window, as its host picker does. */
+  /** Connects from the first local Hub page, as its host picker does. */
   async connect(host: SshHost, options: { intent?: string } = {}) {
     const configFile = host.path('config');
     writeFileSync(configFile, host.clientConfig(), { mode: 0o600 });
@@ -37,7 +37,7 @@ export class SshHub extends Hub {
     );
   }
 
-  /** The host's window and its page, which is signed in. */
+  /** Waits for the host's window, and until its page has signed in. */
   async hostWindow(host: SshHost): Promise<{ window: number; page: number }> {
     return this.until<{ window: number; page: number } | undefined>(
       `the page of ${host.alias}`,
@@ -54,7 +54,7 @@ export class SshHub extends Hub {
     );
   }
 
-  /** Sends a signal to every ssh that the application runs. */
+  /** Sends a signal to all ssh processes of the application. */
   signalSsh(signal: NodeJS.Signals): void {
     const { pid = 0 } = this.process;
     const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ');
@@ -62,12 +62,13 @@ export class SshHub extends Hub {
     for (const child of children.filter(isSsh)) process.kill(Number(child), signal);
   }
 
+  /** The id of the host's window, if it is open. */
   async windowOf({ alias }: SshHost): Promise<number | undefined> {
     const windows = await this.ask('windows');
     return windows.find(({ title }) => title.endsWith(`(SSH: ${alias})`))?.id;
   }
 
-  /** The application's own page in the host's window, by its heading. */
+  /** Waits for the disconnected page with this heading in the host's window, and returns its id. */
   async ownPage(heading: string): Promise<number> {
     return this.until(heading, async () => {
       for (const { id, url, loading } of await this.ask('pages')) {
@@ -79,7 +80,7 @@ export class SshHub extends Hub {
     });
   }
 
-  /** Clicks a button of that page, which fills its window. */
+  /** Clicks a button of the disconnected page. */
   async press(window: number, page: number, button: string): Promise<void> {
     const links = `[...document.links].find((link) => link.text === ${JSON.stringify(button)})`;
     const { x, y, width, height } = await this.evaluate<Electron.Rectangle>(

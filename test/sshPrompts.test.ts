@@ -22,13 +22,13 @@ async function answerPrompt(hub: SshHub, afterMs = 1000): Promise<void> {
   );
 }
 
-test('ssh asks its user over the window that connects', ON_LINUX, async () => {
+test("ssh's prompts show on the window that connects", ON_LINUX, async () => {
   await using host = await SshHost.start({ passphrase: 'open sesame' });
   writeFileSync(host.path('known_hosts'), '');
   const hub = await SshHub.start();
   const question = async () => {
     const box = await hub.until('the question', async () => (await hub.ask('boxes'))[0]);
-    // An answer that comes at once can't be meant for it.
+    // Answers in the first 500 ms don't count.
     await sleep(600);
     return box;
   };
@@ -52,7 +52,7 @@ test('ssh asks its user over the window that connects', ON_LINUX, async () => {
     const page = await hub.ownPage('SSH authentication failed');
     return { page, window: (await hub.windowOf(host)) ?? 0 };
   };
-  // Who connects from elsewhere doesn't need the window that is left of the last connection.
+  // The host's old window may close while the user connects from the host picker.
   const { window: old } = await loseConnection();
   const again = hub.connect(host);
   await prompt(hub);
@@ -61,21 +61,25 @@ test('ssh asks its user over the window that connects', ON_LINUX, async () => {
   assert.deepEqual((await again).result, { ok: true });
   await hub.hostWindow(host);
 
-  // A prompt that is open when the application quits goes before the window below it.
+  // The application quits while a prompt is open.
   const { page, window } = await loseConnection();
   await hub.press(window, page, 'Reconnect');
   await prompt(hub);
   await hub.quit();
 });
 
-test('a passphrase that came too late for the host is asked for again', ON_LINUX, async () => {
-  const graceMs = 5000;
-  const serverConfig = [`LoginGraceTime ${graceMs / 1000}`];
-  await using host = await SshHost.start({ passphrase: 'open sesame', serverConfig });
-  const hub = await SshHub.start();
-  const connected = hub.connect(host);
-  await answerPrompt(hub, graceMs + 500);
-  await answerPrompt(hub);
-  assert.deepEqual((await connected).result, { ok: true });
-  await hub.quit();
-});
+test(
+  'ssh asks again for a passphrase that came after the host had closed the login',
+  ON_LINUX,
+  async () => {
+    const graceMs = 5000;
+    const serverConfig = [`LoginGraceTime ${graceMs / 1000}`];
+    await using host = await SshHost.start({ passphrase: 'open sesame', serverConfig });
+    const hub = await SshHub.start();
+    const connected = hub.connect(host);
+    await answerPrompt(hub, graceMs + 500);
+    await answerPrompt(hub);
+    assert.deepEqual((await connected).result, { ok: true });
+    await hub.quit();
+  },
+);

@@ -10,7 +10,7 @@ const tokens = (host: SshHost) =>
   host.home.events().filter((each) => each.event === 'request' && each.url === '/auth/trade')
     .length;
 
-test('a window comes back by itself while its server runs', ON_LINUX, async () => {
+test("a window reconnects by itself while its host's server runs", ON_LINUX, async () => {
   await using host = await SshHost.start();
   const hub = await SshHub.start();
   await hub.connect(host);
@@ -24,22 +24,22 @@ test('a window comes back by itself while its server runs', ON_LINUX, async () =
   await hub.hostWindow(host);
   assert.deepEqual([starts(host), tokens(host)], [1, 3]);
 
-  // A connection that has died in the computer's sleep still looks alive.
+  // A connection that was lost while the computer slept still looks alive.
   hub.signalSsh('SIGSTOP');
   await hub.ask('wakeUp');
   const woken = Date.now();
   await hub.ownPage('Reconnecting to box');
-  // ssh itself notices it after 45 s.
+  // ssh itself would need 45 s to notice.
   assert.ok(Date.now() - woken < 30_000);
   await hub.hostWindow(host);
   assert.deepEqual([starts(host), tokens(host)], [1, 4]);
 
-  // Links that the host's page opens don't count against the buttons of ours.
+  // Links that the host's page opens don't count towards the limit for the application's own buttons.
   const { page: busy } = await hub.hostWindow(host);
   await hub.evaluate(busy, 'for (let i = 0; i < 20; i++) open("https://docs.example/")');
   assert.ok((await hub.ask('opened')).length <= 10);
 
-  // Whoever has stopped the server may have meant it.
+  // The server may have been stopped on purpose, so the user has to reconnect.
   host.killServer();
   const page = await hub.ownPage('Disconnected from box');
   const text = await hub.evaluate<string>(page, 'document.body.innerText');

@@ -7,7 +7,7 @@ import { ON_LINUX } from './remoteHome.ts';
 import { SshHost } from './sshHost.ts';
 import { SshHub } from './sshHub.ts';
 
-test('the windows that a quit closes come back at their places', ON_LINUX, async (t) => {
+test('SSH windows that were open at a quit come back in their places', ON_LINUX, async (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'hub-restore-'));
   t.after(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }));
   await using left = await SshHost.start({ alias: 'left' });
@@ -34,7 +34,7 @@ test('the windows that a quit closes come back at their places', ON_LINUX, async
   const before = await places(first);
   await first.quit();
 
-  // The computer may have started before its network.
+  // At the next start the network isn't there yet.
   const ssh = left.path('ssh');
   const offline = left.path('offline');
   writeFileSync(offline, '');

@@ -5,7 +5,7 @@ import { ON_LINUX } from './remoteHome.ts';
 import { SshHost } from './sshHost.ts';
 import { SshHub } from './sshHub.ts';
 
-/** Leaves a server of an older release on the host, as an earlier version of the application would. */
+/** Runs the application as an older release, which leaves its server on the host. */
 async function leaveOlderServer(host: SshHost): Promise<void> {
   const hub = await SshHub.start({ env: { VELMORA_SSH_LS_VERSION: '1.9' } });
   await hub.connect(host);
@@ -13,7 +13,7 @@ async function leaveOlderServer(host: SshHost): Promise<void> {
   await hub.quit();
 }
 
-test('stopping the server ends it and its window, once the user has agreed', ON_LINUX, async () => {
+test("the user can stop a host's server, which closes the host's window", ON_LINUX, async () => {
   await using host = await SshHost.start();
   const hub = await SshHub.start();
   await hub.connect(host);
@@ -35,7 +35,7 @@ test('stopping the server ends it and its window, once the user has agreed', ON_
   await hub.quit();
 });
 
-test('an older server is replaced while it is idle', ON_LINUX, async () => {
+test('an idle older server is replaced without a question', ON_LINUX, async () => {
   await using host = await SshHost.start();
   await leaveOlderServer(host);
   const hub = await SshHub.start();
@@ -56,7 +56,7 @@ test('a busy older server is replaced only if the user wants it', ON_LINUX, asyn
   };
   const answer = async (hub: SshHub, button: string) => {
     await hub.until('the question', async () => (await hub.ask('boxes')).length);
-    // A click that comes at once was meant for something else.
+    // Answers in the first 500 ms don't count.
     await sleep(600);
     const [box] = await hub.ask('boxes');
     assert.equal(

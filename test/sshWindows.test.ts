@@ -9,7 +9,7 @@ import { ON_LINUX } from './remoteHome.ts';
 import { SshHost } from './sshHost.ts';
 import { SshHub } from './sshHub.ts';
 
-test('a page connects to a host, whose page then stays on it', ON_LINUX, async () => {
+test("a Hub page connects to a host, whose page can't leave the host", ON_LINUX, async () => {
   await using host = await SshHost.start();
   const hub = await SshHub.start();
   const { result, said } = await hub.connect(host);
@@ -20,10 +20,10 @@ test('a page connects to a host, whose page then stays on it', ON_LINUX, async (
   );
   const { page, window } = await hub.hostWindow(host);
 
-  // A server on this computer, and in the host's own network too.
+  // A server on this computer. It is in the host's local network, too.
   const reached: string[] = [];
   const server = createServer((socket) => {
-    // The stand-in shell connects before it asks about a WebSocket, and sends nothing then.
+    // The stand-in shell opens a connection even for a blocked WebSocket, but sends nothing.
     socket.on('data', (data) => reached.push(data.toString('latin1')));
     socket.on('error', () => {});
   });
@@ -78,7 +78,7 @@ test('a page connects to a host, whose page then stays on it', ON_LINUX, async (
     ['a', 'a', 'b'].map((name) => `https://docs.example/${name}`),
   );
 
-  // Two clicks on "Connect" in a row share the window that is there already.
+  // A second connect uses the window that is open already.
   await hub.evaluate(
     page,
     'window.intents = [], void sshRemote.onIntent((it) => intents.push(it))',
@@ -86,12 +86,12 @@ test('a page connects to a host, whose page then stays on it', ON_LINUX, async (
   await hub.connect(host, { intent: 'newProject' });
   await hub.until('the intent', () => hub.evaluate(page, 'intents.includes("newProject")'));
 
-  // Only a page that its user has touched can ask to stay.
+  // Chromium runs the page's `beforeunload` question only after a click.
   await hub.ask('click', window, 200, 200);
   await hub.ask('act', window, 'close');
   await hub.until('the window to close', async () => !(await hub.windowOf(host)));
   await hub.until('ssh to end', () => host.connections === 0);
-  // The server has gone on, and the next connect finds it.
+  // The server still runs, and the next connect finds it.
   assert.deepEqual((await hub.connect(host)).result, { ok: true });
   await hub.hostWindow(host);
   assert.equal(host.home.events().filter(({ event }) => event === 'start').length, 1);
@@ -99,7 +99,7 @@ test('a page connects to a host, whose page then stays on it', ON_LINUX, async (
   await hub.quit();
 });
 
-test('a host without a page to show says why in its window', ON_LINUX, async () => {
+test("a window whose host's page doesn't load says why", ON_LINUX, async () => {
   const cases: [script: ServerScript, reason: RegExp][] = [
     [
       { unavailable: 2 },

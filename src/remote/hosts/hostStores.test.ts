@@ -20,7 +20,7 @@ function hostPage(hostId: string): WebContents {
   return webContents as unknown as WebContents;
 }
 
-test("what a host's page may not store changes neither store", async (t) => {
+test("an invalid update of a host's page changes neither its own store nor the main one", async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'host-stores-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const main: Items = { runInBackground: 'false', secret: 'local' };
@@ -57,12 +57,12 @@ test("what a host's page may not store changes neither store", async (t) => {
   assert.deepEqual({ ...(await store.getItems()) }, { own: 'a', runInBackground: 'true' });
   assert.deepEqual(JSON.parse(readFileSync(file, 'utf8')), { own: 'a' });
 
-  // As right before a quit.
+  // The application waits for `saved` when it quits.
   for (const own of ['b', 'c', 'd']) void store.updateItems({ own });
   await stores.saved();
   assert.deepEqual(JSON.parse(readFileSync(file, 'utf8')), { own: 'd' });
 
-  // Each store saves its part, whatever becomes of the other's, and no path reaches the page.
+  // If one store fails, the other still saves its part. The error shows the page no path.
   t.mock.method(console, 'error', () => {});
   rmSync(file);
   mkdirSync(file);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { lineCount, pageHeight } from './promptPage.ts';
 
-test('the window has room for its texts, up to a point', () => {
+test('the prompt window is high enough for its texts, up to a limit', () => {
   const lines: [text: string, count: number][] = [
     ['', 1],
     ['x'.repeat(52), 1],

@@ -77,7 +77,7 @@ const NOTICES: Titles[] = [
   ["me@devbox's password: ", 'Touch your security key', 'Touch your security key'],
 ];
 
-test('a prompt is named by what ssh asks, and by names that only ssh can have put there', () => {
+test('the title tells what ssh asks for, and has only names that the host has not chosen', () => {
   const tables: [PromptKind, Titles[]][] = [
     ['secret', SECRETS],
     ['confirm', QUESTIONS],
@@ -91,7 +91,7 @@ test('a prompt is named by what ssh asks, and by names that only ssh can have pu
   }
 });
 
-test("a host's words cost no time, and not more than a line", () => {
+test("a host's long prompts take little time, and a title of one line", () => {
   const hostile = ['(', '@', "Enter PIN for '", ' key ', 'verif', "The authenticity of host '"];
   const started = performance.now();
   for (const piece of hostile) {

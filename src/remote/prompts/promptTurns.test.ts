@@ -40,14 +40,14 @@ const prompt = (message: string): MarkedSshPrompt => ({
 });
 const shown = () => openBoxes.map(({ options, window }) => [options.detail, window?.id]);
 
-/** By default after the user has read the question. */
+/** Presses "Yes" in the oldest open box, by default once an answer counts. */
 async function sayYes(afterMs = 500): Promise<void> {
   skippedMs += afterMs;
   openBoxes[0]?.answer(0);
   await turn();
 }
 
-test('windows reopened at start-up ask one after another, others when they like', async () => {
+test('windows that were reopened at start-up show prompts one after another, others at once', async () => {
   const turns = new PromptTurns(new HostQuestions());
   const windows = ['a', 'b', 'c'].map(() => new BaseWindow());
   for (const window of windows) turns.reopening.add(window);
@@ -69,7 +69,7 @@ test('windows reopened at start-up ask one after another, others when they like'
   assert.deepEqual(await Promise.all(answers), Array(4).fill({ kind: 'confirm', yes: true }));
 });
 
-test('a prompt shows where the user waits by the time that its turn comes', async () => {
+test('a queued prompt shows on the newest window that waits for the connection', async () => {
   const turns = new PromptTurns(new HostQuestions());
   const [first, second, third] = [new BaseWindow(), new BaseWindow(), new BaseWindow()];
   const parents = [first];
@@ -92,7 +92,7 @@ test('a prompt shows where the user waits by the time that its turn comes', asyn
   assert.deepEqual(await turns.askOn([first, third], 'devbox', prompt('x')), { kind: 'cancel' });
 });
 
-test('ssh and the application ask one after another, deaf to a click that came too early', async () => {
+test("ssh's prompts queue with the application's questions, and ignore an early click", async () => {
   const questions = new HostQuestions();
   const window = new BaseWindow();
   const own = questions.ask(window, { message: '', detail: 'own' });
@@ -107,7 +107,7 @@ test('ssh and the application ask one after another, deaf to a click that came t
   assert.deepEqual(await answer, { kind: 'confirm', yes: true });
 });
 
-test('a real ssh gets in with what the user answers', ON_LINUX, async () => {
+test("a real ssh logs in with the user's answers", ON_LINUX, async () => {
   await using host = await SshHost.start({ passphrase: 'open sesame' });
   writeFileSync(host.path('known_hosts'), '');
   const turns = new PromptTurns(new HostQuestions());

@@ -52,11 +52,11 @@ const ask = (prompt: Partial<MarkedSshPrompt> = {}) =>
     new HostQuestions(),
   );
 
-/** The window of the prompt, once the user sees it. */
+/** The prompt window, once it shows its texts. */
 async function shownWindow(): Promise<BrowserWindow> {
   const window = BaseWindow.getAllWindows().find((each) => each !== parent) as BrowserWindow;
   if (!window.isVisible()) await once(window, 'show');
-  // Its script has filled it by the time that it answers this.
+  // The preload script has filled the page by the time that it answers this.
   assert.notEqual(await textOf(window, 'title'), '');
   return window;
 }
@@ -64,7 +64,7 @@ async function shownWindow(): Promise<BrowserWindow> {
 const textOf = (window: BrowserWindow, id: string) =>
   window.webContents.executeJavaScript(`document.getElementById('${id}').innerText`);
 
-test('the user types a secret, once the window can be meant', async () => {
+test('the user types a secret, and the prompt window ignores input at first', async () => {
   parent.minimize();
   const answer = ask({ retry: true });
   const window = await shownWindow();
@@ -86,7 +86,7 @@ test('the user types a secret, once the window can be meant', async () => {
   assert.ok(window.isDestroyed());
 });
 
-test('no answer is one, too, also after a reload', async () => {
+test('the user can send an empty answer, also after a reload', async () => {
   const answer = ask({ message: ' ' });
   const window = await shownWindow();
   await sleep(ARMING_MS);
@@ -96,13 +96,13 @@ test('no answer is one, too, also after a reload', async () => {
   assert.equal(await textOf(window, 'title'), 'Sign in to devbox');
   await pressKeys('Enter');
   await sleep(ARMING_MS);
-  assert.ok(!window.isDestroyed(), 'it is armed afresh');
+  assert.ok(!window.isDestroyed(), 'input is ignored again after a reload');
   const { width, height } = window.getContentBounds();
   await clickWindow(window as unknown as ShellWindow, width - 50, height - 30);
   assert.deepEqual(await answer, { kind: 'secret', text: '' });
 });
 
-test('a prompt can be cancelled at once, and ends with whoever waits for it', async () => {
+test('a prompt ends when the user cancels, ssh no longer waits, or its window closes', async () => {
   const ways: Record<string, (window: BrowserWindow) => unknown> = {
     'with a key': () => pressKeys('Escape'),
     'by closing it': (window) => window.close(),
@@ -128,7 +128,7 @@ test('a prompt can be cancelled at once, and ends with whoever waits for it', as
   assert.deepEqual(await ofClosing, { kind: 'cancel' });
 });
 
-test('nobody else runs in the window, and nothing leads out of it', async () => {
+test('no foreign script runs in the prompt window, and it can neither navigate nor open a window', async () => {
   const script = { type: 'frame', id: 'foreign', filePath: '/nowhere.js' } as const;
   const addScript = (_event: unknown, { session }: Electron.WebContents) =>
     session.registerPreloadScript(script);
@@ -144,7 +144,7 @@ test('nobody else runs in the window, and nothing leads out of it', async () => 
   await answer;
 });
 
-test('a question needs a yes, and a touch of a key no answer', async () => {
+test('ssh gets a yes only from a click on "Yes", and no answer to a request to touch a key', async () => {
   const question = "The authenticity of host 'devbox (10.0.0.5)' can't be established. (yes/no)? ";
   const confirm = () => ask({ kind: 'confirm', message: question });
   for (const [button, yes] of [true, false].entries()) {

@@ -14,7 +14,7 @@ function marks(script: string): Promise<boolean> {
   return sshMarksHostPrompts({ PATH: `${directory}:${process.env.PATH}` });
 }
 
-test('ssh marks the prompts of hosts from release 8.5 on', async () => {
+test('ssh marks the prompts of hosts since version 8.5', async () => {
   const versions = {
     'OpenSSH_8.4p1, OpenSSL 1.1': false,
     'OpenSSH_8.5p1': true,
@@ -28,6 +28,6 @@ test('ssh marks the prompts of hosts from release 8.5 on', async () => {
   assert.equal(await sshMarksHostPrompts({ VELMORA_SSH_BIN: '/nowhere/ssh' }), false);
 });
 
-test('an ssh that never ends is given up', { timeout: 10_000 }, async () => {
+test('an ssh that never tells its version is given up after three seconds', { timeout: 10_000 }, async () => {
   assert.equal(await marks('exec sleep 20'), false);
 });

@@ -8,7 +8,7 @@ import { HostQuestions } from './hostQuestions.ts';
 const box = (message: string) => ({ message, buttons: ['Yes', 'No'], cancelId: 1 });
 const shown = () => openBoxes.map(({ options }) => options.message);
 
-// Without a listener the end of the last window is the end of the process.
+// Without a listener, the process would quit with the last window.
 app.on('window-all-closed', () => {});
 
 let window: BaseWindow;
@@ -27,14 +27,14 @@ afterEach(() => {
   assert.deepEqual(shown(), []);
 });
 
-/** Presses "Yes" once the box that shows has been there for this long. */
+/** Presses "Yes" in the open box, the given time after it has opened. */
 async function pressAfter(ms: number): Promise<void> {
   now += ms;
   openBoxes[0]?.answer(0);
   await turn();
 }
 
-test('the boxes of a window come one after another, and each is deaf at first', async () => {
+test('the boxes of a window open one after another, and each ignores answers at first', async () => {
   const answers = [questions.ask(window, box('first')), questions.ask(window, box('second'))];
   assert.deepEqual([shown(), questions.isBusy(window)], [['first'], true]);
   await pressAfter(500);
@@ -45,7 +45,7 @@ test('the boxes of a window come one after another, and each is deaf at first', 
   assert.equal(questions.isBusy(window), false);
 });
 
-test('a question that shows late, or again with its window, is deaf from then on', async () => {
+test('a question that appears late, or again with its window, ignores answers from then on', async () => {
   for (const event of ['sheet-begin', 'restore', 'show']) {
     const answer = questions.ask(window, box(event));
     now += 10_000;
@@ -55,7 +55,7 @@ test('a question that shows late, or again with its window, is deaf from then on
   }
 });
 
-test('nobody waits for an answer from a window that closes', async () => {
+test('questions end without an answer when their window closes', async () => {
   const waiting = [questions.ask(window, box('shows')), questions.ask(window, box('waits'))];
   window.once('close', (event) => event.preventDefault());
   window.close();
@@ -70,7 +70,7 @@ test('nobody waits for an answer from a window that closes', async () => {
   assert.equal(await ofClosing, undefined);
 });
 
-test('a question ends with its signal, even while it waits', async () => {
+test('an abort signal ends a question, also while that is queued', async () => {
   const first = questions.ask(window, box('first'));
   const signals = [new AbortController(), new AbortController()];
   const waiting = signals.map(({ signal }) => questions.ask(window, { ...box('x'), signal }));
@@ -88,7 +88,7 @@ test('a question ends with its signal, even while it waits', async () => {
   );
 });
 
-test('a box that fails holds up no other, nor does a listener', async (t) => {
+test('a box or listener that fails delays no other question', async (t) => {
   const log = t.mock.method(console, 'warn', () => {});
   const heard: BaseWindow[] = [];
   questions.onBeforeAsk(() => {

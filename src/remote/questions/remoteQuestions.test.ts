@@ -36,7 +36,7 @@ afterEach(() => {
   for (const each of BaseWindow.getAllWindows()) each.destroy();
 });
 
-/** Presses a button of the open box, by default after the user has read it. */
+/** Presses a button of the open box, by default once an answer counts. */
 async function press(t: TestContext, button: string, afterMs = 500): Promise<void> {
   await turn();
   const [box] = openBoxes;
@@ -48,7 +48,7 @@ async function press(t: TestContext, button: string, afterMs = 500): Promise<voi
   clock.mock.restore();
 }
 
-test('all who would stop the same server share one question, which another ends', async (t) => {
+test('connects that need to stop the same server share one question', async (t) => {
   const ask = (pid: number, closing?: AbortSignal) =>
     questions.askOnce(host, replace(pid), window, SHEET, closing);
   const [first, shared, other] = [ask(1), ask(1), ask(2)];
@@ -68,7 +68,7 @@ test('all who would stop the same server share one question, which another ends'
   assert.deepEqual(openBoxes, []);
 });
 
-test('a window tells one thing at a time, whatever a host reports', async (t) => {
+test('a window shows one message about its host at a time, however many there are', async (t) => {
   const log = t.mock.method(console, 'warn', () => {});
   const first = questions.tellNotConnected(window, 'devbox');
   await questions.showSheet(window, { message: 'dropped' });
@@ -88,7 +88,7 @@ test('a window tells one thing at a time, whatever a host reports', async (t) =>
   assert.equal(log.mock.calls[0]?.arguments[0], '[SSH] Could not show "Sign-in failed":');
 });
 
-test('the microphone is asked for once, in the window that the user is in', async (t) => {
+test("the user is asked once about a host's microphone access, and only in the focused window", async (t) => {
   const ask = () => questions.askMicrophone(host.hostId, host.label, window.webContents);
   const elsewhere = new BrowserWindow();
   assert.equal(await ask(), false);
@@ -121,7 +121,7 @@ test("a host's page has the focus again when its box has closed", async (t) => {
   assert.equal(await shown, true);
 });
 
-test("a host's sign-ins need a yes, and a window to give it in", async (t) => {
+test("a host's sign-ins need the user's consent, and are refused without a window", async (t) => {
   const { signal } = connection;
   const provider = 'locations/global/workforcePools/staff/providers/okay';
   const organization = questions.confirmOrganizationSignIn(host, provider, signal);
@@ -139,7 +139,7 @@ test("a host's sign-ins need a yes, and a window to give it in", async (t) => {
   assert.equal(await loopback(), false);
 });
 
-test('a flood of blocked requests is told of now and then', (t) => {
+test('only some of many blocked requests are logged', (t) => {
   const log = t.mock.method(console, 'warn', () => {});
   const blocking = { label: 'devbox', blockedRequests: 0 };
   for (let i = 0; i < 250; i++) logBlockedRequest(blocking, 'http://10.0.0.1:80/secret?token=1');

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { restartSheet, takeOverSheet } from './sheets.ts';
 
-test('a take-over says how sure it is that the other server runs, and whose it is', () => {
+test('the question about a take-over says whether the other server runs, and whose it is', () => {
   const host = { label: 'pool', lastServerPid: 7 };
   const other = { host: 'far', here: 'near' };
   const cases: [state: 'live' | 'unknown', pid: number, isOnHostWindow: boolean, text: RegExp][] = [
@@ -22,7 +22,7 @@ test('a take-over says how sure it is that the other server runs, and whose it i
   }
 });
 
-test('a restart names all that may end with the old server', () => {
+test('the question about a restart names all that may stop with the old server', () => {
   const server = { version: `1\n${'x'.repeat(100)}`, pid: 7 };
   const ends = (terminals?: number) => restartSheet('box', { server, terminals }, '2').detail;
   assert.match(ends(0) ?? '', /^Any agent or task still running/);

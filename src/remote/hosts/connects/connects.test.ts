@@ -19,7 +19,7 @@ const old: Displace = { kind: 'replace', server: { version: '1.0', pid: 1 } };
 const refusal = (code: RemoteErrorCode, options?: RemoteErrorOptions) =>
   new RemoteError(code, `${code}!`, options);
 
-/** Does what its test says. */
+/** A connection that succeeds, fails or ends when the test says so. */
 class ScriptedConnection extends EventEmitter {
   readonly rights: ConnectRights;
   readonly #connected = Promise.withResolvers<SshSession>();
@@ -38,7 +38,7 @@ class ScriptedConnection extends EventEmitter {
     this.#connected.reject(refusal('CANCELLED'));
   }
 
-  async comeUp(lsVersion = '2.0', pid = 2): Promise<void> {
+  async succeed(lsVersion = '2.0', pid = 2): Promise<void> {
     const discovery = { lsVersion, pid } as SshSession['discovery'];
     const [url, socksPort, expectedVersion] = ['https://127.0.0.1:1/', 1080, '2.0'];
     this.#connected.resolve({ url, socksPort, discovery, expectedVersion });
@@ -53,7 +53,7 @@ class ScriptedConnection extends EventEmitter {
 let hosts: Hosts;
 let host: HostEntry;
 let connects: Connects;
-let made: ScriptedConnection[];
+let created: ScriptedConnection[];
 let drops: RemoteErrorCode[];
 
 for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
@@ -61,7 +61,7 @@ for (const level of ['log', 'warn', 'error'] as const) mock.method(console, leve
 beforeEach(() => {
   hosts = new Hosts();
   host = hosts.entryFor('devbox');
-  made = [];
+  created = [];
   drops = [];
   connects = new Connects({
     hosts,
@@ -72,7 +72,7 @@ beforeEach(() => {
     },
     createConnection(_host, rights) {
       const connection = new ScriptedConnection(rights);
-      made.push(connection);
+      created.push(connection);
       return connection as unknown as SshConnection;
     },
     prompts: { watch: () => {} },
@@ -82,7 +82,7 @@ beforeEach(() => {
   });
 });
 
-/** The version of the server that a connect ends on, or why it fails. */
+/** Connects, and resolves to the server's version or to the error's code. */
 async function outcomeOf(options?: ConnectOptions): Promise<string> {
   try {
     return (await connects.connectEntry(host, options)).discovery.lsVersion;
@@ -90,13 +90,14 @@ async function outcomeOf(options?: ConnectOptions): Promise<string> {
     return (error as RemoteError).code;
   }
 }
+/** The connection that was created as the nth, which must be the last one so far. */
 const next = async (index: number) => {
   await turn();
-  assert.equal(made.length, index + 1);
-  return made[index] as ScriptedConnection;
+  assert.equal(created.length, index + 1);
+  return created[index] as ScriptedConnection;
 };
 
-test('a connect joins another one unless it may do more', async () => {
+test('a connect joins a running one, unless it has more rights', async () => {
   const kinds: ConnectOptions[] = [
     { attachOnly: true },
     { attachOnly: true, promptParent: picker },
@@ -123,7 +124,7 @@ test('a connect joins another one unless it may do more', async () => {
   assert.deepEqual(seen, expected);
 });
 
-test('who may do more goes on where another had to give up, for both', async () => {
+test('when a connect fails for lack of rights, a caller with more rights connects for both', async () => {
   const cases: [
     first: ConnectOptions,
     second: ConnectOptions,
@@ -137,78 +138,78 @@ test('who may do more goes on where another had to give up, for both', async () 
     [{}, { promptParent: picker }, 'LS_STOPPED', false],
   ];
   for (const [first, second, code, helps] of cases) {
-    made = [];
+    created = [];
     const both = Promise.all([outcomeOf(first), outcomeOf(second)]);
     await (await next(0)).fail(refusal(code));
-    if (helps) await (await next(1)).comeUp();
+    if (helps) await (await next(1)).succeed();
     assert.deepEqual(await both, helps ? ['2.0', '2.0'] : [code, code], code);
     assert.equal(host.attempt, undefined);
     hosts.disconnect(host);
   }
 });
 
-test('a connect that stops a server takes the place of an ordinary one', async () => {
+test('a connect that stops a server replaces a running ordinary connect', async () => {
   const ordinary = outcomeOf();
   const first = await next(0);
   const displacing = [outcomeOf({ displace: old }), outcomeOf({ displace: old })];
   const second = await next(1);
   assert.equal(first.isDisposed, true);
-  await second.comeUp();
+  await second.succeed();
   assert.deepEqual(await Promise.all([ordinary, ...displacing]), ['2.0', '2.0', '2.0']);
 });
 
-test('a connect whose place was taken goes on when ssh takes long to end', async () => {
+test('a replaced connect still succeeds when its ssh takes long to end', async () => {
   const ordinary = outcomeOf();
   const first = await next(0);
   first.dispose = async () => {};
   const displacing = outcomeOf({ displace: old });
-  await (await next(1)).comeUp();
+  await (await next(1)).succeed();
   await displacing;
   await first.fail(refusal('CANCELLED'));
   assert.equal(await ordinary, '2.0');
 });
 
-test('an older server goes at once only while nothing runs on it', async () => {
+test('an older server is replaced without a question only if nothing runs on it', async () => {
   const idle = outcomeOf();
-  await (await next(0)).comeUp('1.0', 1);
+  await (await next(0)).succeed('1.0', 1);
   const replacing = await next(1);
-  assert.deepEqual([made[0]?.isDisposed, replacing.rights.displace], [true, old]);
-  // It couldn't be stopped, and is found again.
+  assert.deepEqual([created[0]?.isDisposed, replacing.rights.displace], [true, old]);
+  // The older server couldn't be stopped, so the next connect uses it.
   await replacing.fail(refusal('INSTALL_FAILED'));
   const again = await next(2);
   assert.equal(again.rights.displace, undefined);
-  await again.comeUp('1.0', 1);
+  await again.succeed('1.0', 1);
   assert.equal(await idle, '1.0');
   assert.equal(host.olderServer?.kind, 'not replaced');
 
-  // From now on it is left alone; another one is offered if it may be busy.
+  // That server is kept from now on. For another one, which may be busy, the user is asked.
   for (const [pid, expected] of [
     [1, 'not replaced'],
     [3, 'busy'],
   ] as const) {
     hosts.disconnect(host);
     const connected = outcomeOf();
-    const connection = await next(made.length);
+    const connection = await next(created.length);
     connection.activity = { trajectories: 0 };
-    await connection.comeUp('1.0', pid);
+    await connection.succeed('1.0', pid);
     assert.deepEqual([await connected, host.olderServer?.kind], ['1.0', expected]);
   }
 });
 
-test('a drop is the end of a session, or of the connect that was to bring it', async () => {
+test('a lost connection ends the session, or fails the connect that is still running', async () => {
   const early = outcomeOf();
   const first = await next(0);
   first.activity = {};
   const slow = Promise.withResolvers<object>();
   first.remoteActivity = () => slow.promise;
-  await first.comeUp('1.0');
+  await first.succeed('1.0');
   first.emit('disconnected', refusal('CONNECTION_CLOSED'));
   slow.resolve({});
   assert.deepEqual([await early, drops], ['CONNECTION_CLOSED', []]);
 
   const connected = outcomeOf();
   const second = await next(1);
-  await second.comeUp();
+  await second.succeed();
   assert.equal(await connected, '2.0');
   second.emit('disconnected', refusal('CONNECTION_CLOSED'));
   second.emit('disconnected', refusal('LS_STOPPED'));

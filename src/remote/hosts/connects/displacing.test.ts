@@ -16,7 +16,7 @@ const otherHost: OtherHost = { state: 'live', pid: 7, host: 'far', here: 'near' 
 const deafServer = { version: '1', pid: 7 };
 const picker = {} as BaseWindow;
 
-test('a server in the way is stopped only if the user agrees, and it is still there', async () => {
+test('a server that blocks a connect is stopped only if the user agrees and it still runs', async () => {
   const moved = { url: 'moved' } as SshSession;
   const reached = { url: 'reached' } as SshSession;
   type Answer = (host: ReturnType<Hosts['entryFor']>, hosts: Hosts) => boolean | undefined;

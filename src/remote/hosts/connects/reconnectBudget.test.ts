@@ -7,14 +7,14 @@ const failure = (code: RemoteErrorCode, retryable = true) =>
   new RemoteError(code, '', { retryable });
 const lost = failure('CONNECTION_CLOSED');
 
-/** A budget of which so many tries are used up. */
+/** A budget after a number of reconnects. */
 function used(tries: number): ReconnectBudget {
   const budget = new ReconnectBudget();
   for (let i = 0; i < tries; i++) budget.nextDelay();
   return budget;
 }
 
-test('a host is tried again within bounds, and the longer the rarer', () => {
+test('reconnects become rarer and stop after the thirtieth', () => {
   const budget = new ReconnectBudget();
   const nominal = [1, 2, 4, 8, 16, 30, 30].map((seconds) => seconds * 1000);
   assert.deepEqual(
@@ -48,7 +48,7 @@ test('a host is tried again within bounds, and the longer the rarer', () => {
   }
 });
 
-test('other machines of a pool are met only so often in a row', () => {
+test('a host is given up after five reconnects to other machines of its pool', () => {
   const budget = new ReconnectBudget();
   const miss = () => budget.afterFailure(failure('SHARED_HOME_UNSUPPORTED'));
   assert.deepEqual([miss(), miss(), miss(), miss()], [true, true, true, true]);
@@ -59,11 +59,11 @@ test('other machines of a pool are met only so often in a row', () => {
   assert.equal(budget.afterFailure(failure('SHARED_HOME_UNSUPPORTED', false)), false);
 });
 
-test("a server that doesn't answer is tried once more, and then left to the user", () => {
+test("a server that doesn't answer is tried once more before the user must decide", () => {
   const budget = new ReconnectBudget();
   const deafServer = { version: '1', pid: 1 };
   const deaf = new RemoteError('LS_START_FAILED', '', { retryable: true, deafServer });
-  // Another machine of a pool says nothing about that server.
+  // A reconnect to another machine of the pool doesn't count as a try.
   assert.equal(budget.afterFailure(failure('SHARED_HOME_UNSUPPORTED')), true);
   assert.deepEqual([budget.afterFailure(deaf), budget.afterFailure(deaf)], [true, false]);
 });

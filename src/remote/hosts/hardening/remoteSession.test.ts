@@ -18,7 +18,7 @@ const server = createServer(certificate, (_request, response) =>
 const partition = 'persist:ssh-0123456789ab';
 let stop: () => Promise<void>;
 let window: BrowserWindow;
-/** The origin that the host's page has now. */
+/** Origin of the host's page. */
 let origin: string | undefined;
 let isRefused = false;
 let asked: WebContents[] = [];
@@ -33,7 +33,7 @@ before(async () => {
   hardenRemoteSession(session, {
     allowedOrigin: () => origin,
     certificate: () => certFingerprint256(certificate.cert),
-    onBlocked: () => assert.fail('what fails here changes no verdict'),
+    onBlocked: () => assert.fail('a failed report'),
     askMicrophone: (page) => {
       asked.push(page);
       return answer();
@@ -52,31 +52,33 @@ after(async () => {
   await stop();
 });
 
-/** The name of an error, or what came of it. */
-const wish = (code: string) =>
+/** Runs code in the host's page, and resolves to its result or to the error's name. */
+const outcomeOf = (code: string) =>
   window.webContents.executeJavaScript(
     `${code}.then((all) => all ?? 'yes', (it) => it.name)`,
     true,
   );
-const record = (asked: string) => wish(`navigator.mediaDevices.getUserMedia(${asked})`);
+const record = (asked: string) => outcomeOf(`navigator.mediaDevices.getUserMedia(${asked})`);
 const DENIED = 'NotAllowedError';
 
-test('a host gets the microphone only from its user, and nothing else at all', async () => {
+test("a host's page gets the microphone if the user agrees, and no other device", async () => {
   const own = origin;
   assert.notEqual(await record('{ audio: true }'), DENIED);
   assert.deepEqual(asked, [window.webContents]);
   asked = [];
   const held = 'navigator.permissions.query({ name: "microphone" }).then(({ state }) => state)';
-  assert.equal(await wish(held), 'granted');
+  assert.equal(await outcomeOf(held), 'granted');
   isRefused = true;
-  assert.equal(await wish(held), 'denied');
-  assert.equal(await wish('navigator.clipboard.writeText("a")'), 'yes');
+  assert.equal(await outcomeOf(held), 'denied');
+  assert.equal(await outcomeOf('navigator.clipboard.writeText("a")'), 'yes');
 
   const refused = {
     both: record('{ audio: true, video: true }'),
     camera: record('{ video: true }'),
-    clipboard: wish('navigator.clipboard.readText()'),
-    notifications: wish('Notification.requestPermission().then((it) => { throw { name: it } })'),
+    clipboard: outcomeOf('navigator.clipboard.readText()'),
+    notifications: outcomeOf(
+      'Notification.requestPermission().then((it) => { throw { name: it } })',
+    ),
   };
   const names = await Promise.all(Object.values(refused));
   assert.deepEqual(names, [DENIED, DENIED, DENIED, 'denied']);
@@ -85,7 +87,7 @@ test('a host gets the microphone only from its user, and nothing else at all', a
   origin = own;
   assert.deepEqual(asked, []);
 
-  // The user says yes to a host that the window doesn't show any more.
+  // The host's server has moved while the user was asked.
   answer = async () => {
     origin = 'https://127.0.0.1:1';
     return true;
@@ -95,7 +97,7 @@ test('a host gets the microphone only from its user, and nothing else at all', a
   assert.equal(asked.length, 1);
 });
 
-test("whoever takes the port of a host's server doesn't pass for it", async () => {
+test("another server on the port of a host's server is refused", async () => {
   const own = origin;
   const stranger = createServer(makeCertificate(), (_request, response) => response.end('Hello'));
   await once(stranger.listen(0, '127.0.0.1'), 'listening');
@@ -105,7 +107,7 @@ test("whoever takes the port of a host's server doesn't pass for it", async () =
   stranger.close();
 });
 
-test("a host gets none of this computer's certificates", async () => {
+test("a host's page gets no client certificate of this computer", async () => {
   const local = new BrowserWindow();
   const sent: unknown[] = [];
   for (const page of [window.webContents, local.webContents, null]) {

@@ -4,7 +4,7 @@ import { shouldBlockRemoteRequest } from './requestFilter.ts';
 
 const OWN = 'https://127.0.0.1:8443';
 
-test("an SSH window reaches its host's page and public servers, and nothing beside them", () => {
+test("an SSH window reaches only its host's page and public servers", () => {
   const cases: [url: string, connected: boolean, disconnected: boolean][] = [
     ['https://127.0.0.1:8443/a?b#c', true, false],
     ['wss://127.0.0.1:8443/socket', true, false],
@@ -13,7 +13,7 @@ test("an SSH window reaches its host's page and public servers, and nothing besi
     ['data:text/html,a', true, true],
     ['blob:https://127.0.0.1:8443/id', true, true],
     ['plugin://tool-1/', true, true],
-    // Other services of this computer, of the host, and of their networks.
+    // Other services on this computer, on the host and in their networks.
     ['https://127.0.0.1/', false, false],
     ['https://127.0.0.1:8444/', false, false],
     ['https://localhost:8443/', false, false],
@@ -22,13 +22,13 @@ test("an SSH window reaches its host's page and public servers, and nothing besi
     ['https://[::ffff:127.0.0.1]:8443/', false, false],
     ['https://169.254.169.254/latest', false, false],
     ['https://192.168.1.1/', false, false],
-    // Whatever is not encrypted, also where a name looks public.
+    // Unencrypted requests, also to public names.
     ['http://127.0.0.1:8443/', false, false],
     ['http://docs.example/', false, false],
     ['ws://docs.example/', false, false],
     ['file:///etc/passwd', false, false],
     ['hub://link', false, false],
-    // Texts that parsers may read in different ways.
+    // URLs that parsers may read in different ways.
     ['https://docs.example@127.0.0.1/', false, false],
     ['https://127.0.0.1\\@docs.example/', false, false],
     ['https:127.0.0.1/', false, false],

@@ -15,7 +15,7 @@ function listIn(items: Items) {
   return { recent, updates };
 }
 
-test('the last ten connections are kept, each once, the newest first', async () => {
+test('the list has the last ten hosts without duplicates, the latest first', async () => {
   const { recent, updates } = listIn({});
   for (const number of Array(10).keys()) recent.remember(`box${number}`);
   recent.remember('box3', '/config');
@@ -34,7 +34,7 @@ test('the last ten connections are kept, each once, the newest first', async () 
   assert.deepEqual((await recent.list()).recentConfigFiles, {});
 });
 
-test('what an earlier release has kept is taken over', async (t) => {
+test('the list of an earlier release is taken over', async (t) => {
   const log = t.mock.method(console, 'warn', () => {});
   const items = {
     'ssh.recentConnections': '[{',
@@ -53,7 +53,7 @@ test('what an earlier release has kept is taken over', async (t) => {
   assert.deepEqual((await recent.list()).recent, [{ host: 'b' }]);
 });
 
-test('a connect goes on when its entry is not saved, and so do later ones', async (t) => {
+test('a failed save of the list breaks neither the connect nor later saves', async (t) => {
   const log = t.mock.method(console, 'warn', () => {});
   const recent = new RecentSshHosts({
     getItems: async () => ({ 'ssh.recentConnections': '[{"host":"a"}]' }),

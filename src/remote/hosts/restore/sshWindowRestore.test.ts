@@ -47,10 +47,10 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-test('the list follows the windows until a quit closes them', () => {
+test('the saved list follows the open windows until a quit closes them', () => {
   const restore = new SshWindowRestore(file);
   restore.freezeForUpdate();
-  assert.ok(!existsSync(file), 'who has no such window gets no file');
+  assert.ok(!existsSync(file), 'a user without SSH windows gets no file');
   mock.timers.tick(60_000);
 
   const names = ['a', 'b', 'c'];
@@ -64,7 +64,7 @@ test('the list follows the windows until a quit closes them', () => {
   ]);
   assert.equal(statSync(file).mode & 0o777, 0o600);
 
-  // An update closes the windows, and then its quit doesn't come.
+  // An update has closed the windows, but the quit doesn't follow.
   restore.freezeForUpdate();
   opened[2]?.close();
   mock.timers.tick(59_999);
@@ -80,7 +80,7 @@ test('the list follows the windows until a quit closes them', () => {
   assert.equal(saved().length, 2);
 });
 
-test('a window that can not be reopened is forgotten after three starts', async () => {
+test('a window that fails to reopen at three starts is forgotten', async () => {
   save([{ host: 'a', configFile: '/gone', misses: 9 }, { host: 'b' }, { host: 'b' }]);
   for (const misses of [1, 2, undefined]) {
     const restore = new SshWindowRestore(file);
@@ -95,7 +95,7 @@ test('a window that can not be reopened is forgotten after three starts', async 
     [1, 1, 1],
   );
 
-  // The host's window failed to open, and another is there by the next start.
+  // The window failed to open, and the user has opened another one for the same host.
   save([{ host: 'c' }]);
   const restore = new SshWindowRestore(file);
   await restore.restore(() => {
@@ -106,7 +106,7 @@ test('a window that can not be reopened is forgotten after three starts', async 
   assert.deepEqual(saved(), [{ host: 'c', bounds: BOUNDS }]);
 });
 
-test('a damaged file opens no windows, or few', async () => {
+test('a damaged file opens at most twenty windows', async () => {
   const hosts = Array.from({ length: 25 }, (_, number) => ({ host: `box${number}` }));
   const odd = [null, {}, { host: '-oProxyCommand=x' }, { host: 'a', configFile: 7 }];
   const cases: [write: () => void, count: number][] = [

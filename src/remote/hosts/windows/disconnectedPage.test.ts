@@ -14,7 +14,7 @@ before(async () => {
 });
 after(() => stop());
 
-test("only the page on show can press its buttons, and a host's texts stay texts", async () => {
+test("only the page that shows can trigger its buttons, and a host's texts aren't parsed as HTML", async () => {
   const window = new BrowserWindow();
   const contents = window.webContents;
   const show = async (content: DisconnectedPageContent) => {
@@ -45,7 +45,7 @@ test("only the page on show can press its buttons, and a host's texts stay texts
   assert.deepEqual(Object.keys(next.links), ['Reconnect', 'Close']);
   assert.equal(pressed(stopLink), undefined);
   assert.equal(pressed(next.links.Close.replace('/close', '/stop')), undefined);
-  // The host's page, which might have learned the link.
+  // Stands for the host's page, which may have found out the link.
   await contents.loadURL('about:blank');
   assert.equal(pressed(next.links.Close), undefined);
   window.destroy();

@@ -4,7 +4,7 @@ import type { BrowserWindow } from 'electron';
 import type { HostEntry, UpLink } from '../hostEntry.ts';
 import { SshWindows } from './sshWindows.ts';
 
-test('a page that a change of network has broken off loads again, with a new token', async (t) => {
+test("a host's page whose load a change of network has interrupted loads again with a new token", async (t) => {
   t.mock.method(console, 'warn', () => {});
   let tokens = 0;
   const connection = { mintUiBootstrapToken: async () => `token-${++tokens}` };
