@@ -28,6 +28,6 @@ test('ssh marks the prompts of hosts since version 8.5', async () => {
   assert.equal(await sshMarksHostPrompts({ VELMORA_SSH_BIN: '/nowhere/ssh' }), false);
 });
 
-test('an ssh that never tells its version is given up after three seconds', { timeout: 10_000 }, async () => {
+test('an ssh that never tells its version is given up', { timeout: 10_000 }, async () => {
   assert.equal(await marks('exec sleep 20'), false);
 });
