@@ -7,13 +7,13 @@ const groupLeaders = new WeakSet<ChildProcess>();
 export const isRunning = (child: ChildProcess) =>
   child.pid !== undefined && child.exitCode === null && child.signalCode === null;
 
-/** Signals all processes of a child that leads a group, as long as the group is surely its own. */
+/** Signals the whole process group of a running group leader, otherwise the child alone. */
 export function signalChild(child: ChildProcess, signal: NodeJS.Signals): void {
   if (groupLeaders.has(child) && isRunning(child)) signalGroup(child, signal);
   else child.kill(signal);
 }
 
-/** Ends a child, by force when it takes longer than 3 seconds. */
+/** Ends a child by SIGTERM, and by SIGKILL if it still runs after 3 seconds. */
 export function stopChild(child: ChildProcess): Promise<void> {
   if (!isRunning(child)) return Promise.resolve();
   return new Promise((resolve) => {
@@ -29,9 +29,9 @@ export function stopChild(child: ChildProcess): Promise<void> {
   });
 }
 
-/** An ssh may not outlive the application: it would hold open a port into the host. */
+/** Makes an ssh end with the application. Otherwise it would keep a port open that leads to the host. */
 export function trackChild(child: ChildProcess, leadsGroup: boolean): void {
-  // A signal that can't be sent shows here.
+  // Emitted, for example, when a signal can't be sent.
   child.on('error', () => {});
   endWithApplication(child, 'SIGTERM', { group: leadsGroup });
   if (leadsGroup) groupLeaders.add(child);

@@ -8,30 +8,37 @@ import { signalChild, trackChild } from './children.ts';
 import { describeExit } from './hostTexts.ts';
 
 const PROXY_CHECK_TIMEOUT_MS = 5000;
-/** A command of the configuration may hold the pipes of an ssh that has ended. */
+/** How long the output of an `ssh -G` that has exited is still read: a command that it ran may hold it open. */
 const CONFIG_CHECK_GRACE_MS = 250;
 const MAX_CONFIG_DUMP_CHARS = 2 ** 20;
-/** Characters kept of each end of what `ssh -G` says on stderr. */
+/** Characters kept of the beginning of `ssh -G`'s stderr, and as many of its end. */
 const MAX_CONFIG_ERROR_CHARS = 2 ** 14;
 const MAX_CONFIG_ERROR_LINES_LOGGED = 20;
 
 interface ConfigCheckOptions {
   env?: NodeJS.ProcessEnv;
-  /** Ends the check. */
+  /** Aborts the check. */
   signal: AbortSignal;
   log: (line: string) => void;
   withUserPaths: (text: string) => string;
 }
 
+interface ConfigCheck {
+  /** Whether the host is reached through a proxy or jump host. */
+  proxied: boolean;
+  /** Options that overrule settings with which the bootstrap script can't run. */
+  overrides: string[];
+}
+
 /**
- * Lets ssh read its configuration without connecting. Rejects when ssh refuses it; whether the host
- * is reached through a proxy is false also when that can't be told, as the run shows any problem.
+ * Lets ssh read its configuration without connecting. Rejects if ssh refuses it. Any other problem is
+ * ignored, as the connect itself will report it.
  */
 export async function checkConfig(
   ssh: string,
   args: string[],
   { env, signal, log, withUserPaths }: ConfigCheckOptions,
-): Promise<{ proxied: boolean; overrides: string[] }> {
+): Promise<ConfigCheck> {
   const { code, dump, stderr } = await dumpConfig(ssh, args, env, signal);
   const problem = code === 255 ? sshConfigProblem(stderr) : undefined;
   if (problem === undefined) {
@@ -46,10 +53,10 @@ export async function checkConfig(
 }
 
 interface ConfigDump {
-  /** None when ssh didn't start, or was stopped. */
+  /** Exit code of `ssh -G`, null if it didn't start or was killed. */
   code: number | null;
   dump: string;
-  /** Its beginning, where ssh names the problem, and its end, where it refuses the file for that. */
+  /** The beginning, where ssh names the problem, and the end, where it refuses the file. */
   stderr: string;
 }
 
@@ -67,13 +74,13 @@ async function dumpConfig(
       env,
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
-      // With the commands that a configuration may run to decide what counts. What they leave running
-      // on purpose, such as an agent, outlives a check that ends by itself.
+      // In its own process group, so that an abort also ends the commands of `Match exec`. What these
+      // leave running on purpose, such as an agent, survives a check that isn't aborted.
       detached: leadsGroup,
     });
     if (child.pid === undefined) throw await whySpawnFailed(child);
   } catch {
-    // The run that follows tells why.
+    // The connect that follows reports why ssh can't start.
     return result;
   }
   trackChild(child, leadsGroup);

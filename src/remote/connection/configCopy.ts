@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { makePrivateDir } from '../privateDir.ts';
 import { readSshConfigFile } from '../sshConfig/chosenFile.ts';
 
-/** ssh pastes the path of its configuration, as it is, into the command for a jump host. */
+/** Paths that need no quotes: ssh puts the path of its configuration unquoted into the command for a jump host. */
 const PLAIN_PATH = /^[\w./+@=:,-]+$/;
 
 interface ConfigCopyOptions {
@@ -25,10 +25,10 @@ export class ConfigCopy {
     this.#userDataDir = userDataDir;
   }
 
-  /** The file for ssh. None is written once the signal has aborted. */
+  /** The configuration file for ssh's `-F` option. No copy is written after an abort. */
   async configFileArg(signal: AbortSignal): Promise<string | undefined> {
     if (this.#configFile === undefined || process.platform === 'win32') return this.#configFile;
-    // It may hang, so that nobody waits for it: whoever gives up must find no copy made later.
+    // `removeConfigCopy` doesn't wait for this read, which may hang. So no copy may be written after an abort.
     const bytes = await readSshConfigFile(this.#configFile);
     signal.throwIfAborted();
     const copying = this.#writeConfigCopy(bytes);
@@ -36,15 +36,15 @@ export class ConfigCopy {
     return copying;
   }
 
-  /** ssh names the file that it got; users know their own. */
+  /** Replaces the copy's path in a text of ssh by that of the user's file. */
   withUserPaths(text: string): string {
     const file = this.#configFile;
     if (!this.#path || !file) return text;
-    // By a function: in a text "$" has a meaning of its own.
+    // A function, since "$" is special in a replacement text.
     return text.replaceAll(this.#path, () => file);
   }
 
-  /** Waits for a copy that is being written. */
+  /** Deletes the copy, also one that is still being written. */
   async removeConfigCopy(): Promise<void> {
     await this.#copying;
     if (!this.#directory) return;

@@ -2,13 +2,13 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ConnectionLog } from './connectionLog.ts';
 
-test('a log holds no secrets, and a flood only as far as it is of use', (t) => {
+test("a connection's log holds no secrets, and only so many lines a minute", (t) => {
   let now = 0;
   t.mock.method(performance, 'now', () => now);
   const lines: string[] = [];
   const log = new ConnectionLog('box', (line) => lines.push(line));
   log.hide('12345678');
-  // What a host calls a token may be a part of any word.
+  // A host may choose a token that is part of many words.
   log.hide('e');
   log.write('token 12345678, here');
   assert.deepEqual(lines, ['[ssh box] token <redacted>, here']);

@@ -1,14 +1,14 @@
 import { atMostIn } from '../../util/rateLimits.ts';
 
-/** A host chooses some of its tokens. Shorter ones would black out half of every line. */
+/** Characters of the shortest secret that is redacted. A host chooses some of its tokens, and could choose "e". */
 const MIN_SECRET_LENGTH = 8;
 const MAX_LINES_A_MINUTE = 500;
 
-/** What one connection tells in the log: no secrets, and no more lines than are of use. */
+/** The log of one connection, without secrets and with a limit on the number of lines. */
 export class ConnectionLog {
   readonly #label: string;
   readonly #write: (line: string) => void;
-  /** Until when each is kept out. A timer would hold the connection and its pages after their end. */
+  /** Secrets with the time at which each expires. A timer for each would keep an old connection in memory. */
   readonly #secrets = new Map<string, number>();
   readonly #mayWrite = atMostIn(60_000, MAX_LINES_A_MINUTE);
   #left = 0;
@@ -18,7 +18,7 @@ export class ConnectionLog {
     this.#write = write;
   }
 
-  /** From now on the text is kept out, as long as it is of use to anybody. */
+  /** Redacts a secret from all later lines, until it has expired. */
   hide(secret: string, lifeMs = Number.POSITIVE_INFINITY): void {
     if (secret.length >= MIN_SECRET_LENGTH) this.#secrets.set(secret, performance.now() + lifeMs);
   }

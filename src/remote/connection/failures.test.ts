@@ -18,7 +18,7 @@ interface Failure {
   name: string;
   expected: Partial<RemoteError>;
   spoil?: (host: SshHost) => void;
-  /** Settings of ssh that win over the usual ones. */
+  /** Further settings of ssh, which win over the usual ones. */
   settings?: string[];
   serverConfig?: string[];
   options?: Partial<SshConnectionOptions>;
@@ -105,7 +105,7 @@ for (const { name, expected, spoil, settings = [], serverConfig, options } of fa
 }
 
 test(
-  'the complaint about a configuration names the file that the user knows',
+  "an error in the configuration names the user's file, not the private copy",
   ON_LINUX,
   async () => {
     await using host = await SshHost.start();
@@ -121,7 +121,7 @@ test(
   },
 );
 
-test('no configuration lies where ssh would tear its path apart', ON_LINUX, async () => {
+test("ssh's configuration is never copied to a path that would need quotes", ON_LINUX, async () => {
   await using host = await SshHost.start();
   const userDataDir = host.path('user data');
   mkdirSync(userDataDir, { mode: 0o700 });
@@ -132,21 +132,25 @@ test('no configuration lies where ssh would tear its path apart', ON_LINUX, asyn
   });
 });
 
-test("a forward of the user's own that fails doesn't stand in the way", ON_LINUX, async () => {
-  const taken = createServer().listen(0, '127.0.0.1');
-  await once(taken, 'listening');
-  const { port } = taken.address() as AddressInfo;
-  await using host = await SshHost.start();
-  const config = [host.clientConfig(`LocalForward 127.0.0.1:${port} 127.0.0.1:1`)];
-  await using client = new SshClient(host, { config });
-  try {
-    await client.connection.connect();
-    const retries = client.lines.filter((line) => line.includes('without ExitOnForwardFailure'));
-    assert.equal(retries.length, 1);
-  } finally {
-    taken.close();
-  }
-});
+test(
+  "a connect works though a port forward of the user's configuration fails",
+  ON_LINUX,
+  async () => {
+    const taken = createServer().listen(0, '127.0.0.1');
+    await once(taken, 'listening');
+    const { port } = taken.address() as AddressInfo;
+    await using host = await SshHost.start();
+    const config = [host.clientConfig(`LocalForward 127.0.0.1:${port} 127.0.0.1:1`)];
+    await using client = new SshClient(host, { config });
+    try {
+      await client.connection.connect();
+      const retries = client.lines.filter((line) => line.includes('without ExitOnForwardFailure'));
+      assert.equal(retries.length, 1);
+    } finally {
+      taken.close();
+    }
+  },
+);
 
 test('settings with which no tunnel would open are overruled', ON_LINUX, async () => {
   await using host = await SshHost.start();
@@ -165,35 +169,35 @@ test('settings with which no tunnel would open are overruled', ON_LINUX, async (
   }
 });
 
+test('a connect works though the configuration is too long to be checked', ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const padding = Array.from({ length: 1100 }, (_, i) => `SendEnv ${`X${i}`.padEnd(1000, 'x')}`);
+  const config = [host.clientConfig('ClearAllForwardings yes', ...padding)];
+  await using client = new SshClient(host, { config });
+  await client.connection.connect();
+});
+
 test(
-  'a configuration too long to be looked through keeps no tunnel from opening',
+  'an agent that the configuration starts outlives the check of that configuration',
   ON_LINUX,
   async () => {
     await using host = await SshHost.start();
-    const padding = Array.from({ length: 1100 }, (_, i) => `SendEnv ${`X${i}`.padEnd(1000, 'x')}`);
-    const config = [host.clientConfig('ClearAllForwardings yes', ...padding)];
-    await using client = new SshClient(host, { config });
-    await client.connection.connect();
+    await using client = new SshClient(host);
+    const { home } = client;
+    const start = `${home.path('start')}`;
+    home.write('start', '#!/bin/sh\nsleep 1003 >/dev/null 2>&1 &\n', 0o755);
+    const args = ['-F', home.path('config'), '-o', 'Port=22', 'box'];
+    home.write('config', `Match exec ${start}\n  User me`);
+    const { signal } = new AbortController();
+    const same = (text: string) => text;
+    await checkConfig('ssh', args, {
+      env: { ...process.env, ...home.env },
+      signal,
+      log: same,
+      withUserPaths: same,
+    });
+    const isAgent = ({ args }: { args: string[] }) => args[1] === '1003';
+    await sleep(200);
+    assert.equal(home.processes().filter(isAgent).length, 1);
   },
 );
-
-test('what a configuration starts on purpose outlives its check', ON_LINUX, async () => {
-  await using host = await SshHost.start();
-  await using client = new SshClient(host);
-  const { home } = client;
-  const start = `${home.path('start')}`;
-  home.write('start', '#!/bin/sh\nsleep 1003 >/dev/null 2>&1 &\n', 0o755);
-  const args = ['-F', home.path('config'), '-o', 'Port=22', 'box'];
-  home.write('config', `Match exec ${start}\n  User me`);
-  const { signal } = new AbortController();
-  const same = (text: string) => text;
-  await checkConfig('ssh', args, {
-    env: { ...process.env, ...home.env },
-    signal,
-    log: same,
-    withUserPaths: same,
-  });
-  const isAgent = ({ args }: { args: string[] }) => args[1] === '1003';
-  await sleep(200);
-  assert.equal(home.processes().filter(isAgent).length, 1);
-});

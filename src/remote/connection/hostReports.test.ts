@@ -12,7 +12,7 @@ import type { Transport } from './transport.ts';
 
 restoreEnvironment();
 
-/** An ssh whose host says what the test wants, with `say`. It reads the whole script first. */
+/** An ssh that runs a test's commands in place of the bootstrap script. They report its events with `say`. */
 const SCRIPTED_SSH = `
 [ "$1" = -G ] && exit
 while read -r line; do
@@ -32,7 +32,7 @@ function clientOf(host: SshHost, says: string, options: Partial<SshConnectionOpt
   return new SshClient(host, { sshBin: host.home.path('bin/ssh'), ...options });
 }
 
-/** The host's server, as far as the tunnel shows it. */
+/** Answers all requests to the host's server by a function. */
 const served = (fetch: Transport['fetch']): Partial<SshConnectionOptions> => ({
   createTransport: async () => ({ fetch, sidecars: { fetch }, close: async () => {} }),
 });
@@ -40,7 +40,7 @@ const served = (fetch: Transport['fetch']): Partial<SshConnectionOptions> => ({
 const artifacts = { version: '2.0', x64: { url: 'https://downloads.example/x64' }, arm64: {} };
 const server = { artifacts };
 const notFound = async () => new Response('', { status: 404 });
-/** A download that goes on for ever, or breaks off. */
+/** A download that never ends, or breaks off. */
 const download = (pull: (controller: ReadableStreamDefaultController) => void) => async () =>
   new Response(new ReadableStream({ pull }));
 const endless = download((controller) => controller.enqueue(new Uint8Array(2 ** 16)));
@@ -107,7 +107,7 @@ const failures: [
     { message: 'Neither box nor this computer could download the Quorvane server: cut off' },
     { server, fetch: cut },
   ],
-  // It ends the upload, and that end is not the reason.
+  // The host also ends the upload, which isn't the reason to report.
   [
     'say NEED_UPLOAD x64 no curl; head -c 99999 >/dev/null; say ERROR code=INSTALL_FAILED disk full',
     { code: 'INSTALL_FAILED', message: 'disk full' },
@@ -123,7 +123,7 @@ for (const [says, expected, options] of failures) {
   });
 }
 
-test('an upload gets time of its own', ON_LINUX, async () => {
+test('an upload extends the timeout of its connect', ON_LINUX, async () => {
   await using host = await SshHost.start();
   const says = `
     say NEED_UPLOAD x64 no curl; say NEED_UPLOAD x64 again
@@ -147,41 +147,44 @@ test('an upload gets time of its own', ON_LINUX, async () => {
   assert.deepEqual(session.discovery.httpPort, 0);
 });
 
-test('what a host says is shown only where it may be', ON_LINUX, async () => {
-  await using host = await SshHost.start();
-  const says = `
+test(
+  "the user sees no words of a host, and calls need the host's HTTP port",
+  ON_LINUX,
+  async () => {
+    await using host = await SshHost.start();
+    const says = `
     printf 'no line end'; say STATUS 'click here'; say STATUS installed; say SERVER_GONE
     say FEATURES ui-bootstrap; ready; say FEATURES; echo hidden >&2; ready
     until [ -e ~/gone ]; do sleep 0.1; done; say SERVER_GONE; sleep 60`;
-  await using client = clientOf(host, says);
-  const { connection, lines, statuses } = client;
-  await connection.connect();
-  assert.deepEqual(statuses, [
-    'Connecting to box…',
-    'Installed the Quorvane server on box.',
-    'Connecting to the Quorvane server on box…',
-  ]);
-  assert.ok(lines.includes('[ssh box] Not showing an unknown status: click here'));
+    await using client = clientOf(host, says);
+    const { connection, lines, statuses } = client;
+    await connection.connect();
+    assert.deepEqual(statuses, [
+      'Connecting to box…',
+      'Installed the Quorvane server on box.',
+      'Connecting to the Quorvane server on box…',
+    ]);
+    assert.ok(lines.includes('[ssh box] Not showing an unknown status: click here'));
 
-  // Without an HTTP port there is nothing to ask.
-  assert.equal(connection.uiBootstrap, true);
-  assert.equal(await connection.isResponsive(1), true);
-  await assert.rejects(connection.callRemoteLs('exit'), /^Error: Invalid language server method/);
-  await assert.rejects(connection.callRemoteLs('Exit'), { code: 'CONNECTION_CLOSED' });
-  await assert.rejects(connection.stopRemoteServer(), /has no HTTP port to stop it through/);
-  await assert.rejects(connection.mintUiBootstrapToken(), {
-    message:
-      "The Quorvane server on box didn't give this window a sign-in token (it has no HTTP port).",
-    explainsItself: true,
-  });
+    assert.equal(connection.uiBootstrap, true);
+    assert.equal(await connection.isResponsive(1), true);
+    await assert.rejects(connection.callRemoteLs('exit'), /^Error: Invalid language server method/);
+    await assert.rejects(connection.callRemoteLs('Exit'), { code: 'CONNECTION_CLOSED' });
+    await assert.rejects(connection.stopRemoteServer(), /has no HTTP port to stop it through/);
+    await assert.rejects(connection.mintUiBootstrapToken(), {
+      message:
+        "The Quorvane server on box didn't give this window a sign-in token (it has no HTTP port).",
+      explainsItself: true,
+    });
 
-  const disconnected = once(connection, 'disconnected');
-  client.home.write('gone', '');
-  assert.equal((await disconnected)[0].code, 'LS_STOPPED');
-  await assert.rejects(connection.connect(), /can only be called once/);
-});
+    const disconnected = once(connection, 'disconnected');
+    client.home.write('gone', '');
+    assert.equal((await disconnected)[0].code, 'LS_STOPPED');
+    await assert.rejects(connection.connect(), /can only be called once/);
+  },
+);
 
-test('a host that never stops talking is heard no longer', ON_LINUX, async () => {
+test('a host that reports events without end is ignored after a while', ON_LINUX, async () => {
   await using host = await SshHost.start();
   const lines = ['checking', 'starting', 'nonsense'].map((word) => `$marker STATUS ${word}`);
   await using client = clientOf(host, `yes "${lines.join('\n')}" | head -n 300000; exit 3`);
@@ -190,7 +193,7 @@ test('a host that never stops talking is heard no longer', ON_LINUX, async () =>
   assert.ok(client.lines.length < 250, `${client.lines.length} lines`);
 });
 
-test('a server that stays unwell is given up', ON_LINUX, async (t) => {
+test("a connect fails if the server's health check keeps failing", ON_LINUX, async (t) => {
   await using host = await SshHost.start();
   let passed = 0;
   t.mock.method(performance, 'now', () => passed);
@@ -208,7 +211,7 @@ test('a server that stays unwell is given up', ON_LINUX, async (t) => {
 });
 
 test(
-  'a server that ends before it answers has stopped, unless its connection was lost',
+  'a server that exits without an answer counts as stopped, unless the connection was lost',
   ON_LINUX,
   async () => {
     await using host = await SshHost.start();
@@ -227,13 +230,13 @@ test(
   },
 );
 
-test('nothing goes through the port of an ssh that has ended', ON_LINUX, async () => {
+test('no request goes through the port of an ssh that has exited', ON_LINUX, async () => {
   await using host = await SshHost.start();
   const well = served(async () => {
     await sleep(200);
     return new Response();
   });
-  // Something that ssh has started keeps its output open.
+  // A program that ssh has started keeps ssh's output open.
   const dies = 'sleep 60 & exit 255';
   await using early = clientOf(host, `ready 9; ${dies}`, well);
   await assert.rejects(early.connection.connect(), { code: 'CONNECTION_CLOSED' });

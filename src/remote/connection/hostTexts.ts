@@ -1,6 +1,6 @@
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 
-/** What the user reads for each word in which the host's script reports its progress. */
+/** Status texts for the user, by the word with which the host's script reports its progress. */
 const STATUS_TEXTS: Record<string, (label: string) => string> = {
   checking: (label) => `Checking ${label}…`,
   waiting: (label) => `Waiting for another window to finish installing on ${label}…`,
@@ -14,21 +14,21 @@ const STATUS_TEXTS: Record<string, (label: string) => string> = {
   'taking over': (label) => `Moving the Quorvane server to ${label}…`,
 };
 
-/** Nothing for any other word: a host's own are never shown. */
+/** The user's text for a status word, or undefined for an unknown one, which the user never sees. */
 export const describeStatus = (word: string, label: string) =>
   Object.hasOwn(STATUS_TEXTS, word) ? STATUS_TEXTS[word]?.(label) : undefined;
 
-/** Whether a status tells that a running server is being stopped for another one. */
+/** Whether a status text means that the running server is stopped and another one started. */
 export const tellsOfRestart = (status: string, label: string) =>
   ['replacing', 'taking over'].some((word) => describeStatus(word, label) === status);
 
-/** How ssh ended, with its last words. */
+/** ssh's exit status, with the last line that it wrote to stderr. */
 export function describeExit(
   code: number | null,
   signal: NodeJS.Signals | null,
   stderr: string,
 ): string {
-  // A forwarded connection that failed says nothing about the end.
+  // A forwarded connection that failed doesn't make ssh exit.
   const isReason = (line: string) => line && !/^channel \d+: open failed/i.test(line);
   const reason = stderr
     .split('\n')

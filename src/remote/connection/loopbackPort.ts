@@ -3,14 +3,14 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 
 /**
- * Systems hand out higher ones by themselves, to any program that connects: such a port would often be
- * taken again before ssh has signed in and listens on it.
+ * The range lies below the ephemeral ports, which the system assigns to any program that connects: such a port
+ * would often be taken again before ssh has signed in and listens on it.
  */
 const FIRST_PORT = 20_000;
 const LAST_PORT = 32_000;
 const ATTEMPTS = 50;
 
-/** A port that nobody listens on at this moment, and that nobody gets by chance. */
+/** A random port on which no program listens at the moment. */
 export async function getFreeLoopbackPort(): Promise<number> {
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     const port = randomInt(FIRST_PORT, LAST_PORT);
@@ -24,7 +24,7 @@ async function isFree(port: number): Promise<boolean> {
   try {
     await once(server.listen(port, '127.0.0.1'), 'listening');
   } catch (error) {
-    // Windows keeps some ports for itself.
+    // Windows reserves some ports, which gives EACCES.
     if (/EADDRINUSE|EACCES/.test(String(error))) return false;
     throw error;
   }

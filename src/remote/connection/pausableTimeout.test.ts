@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { PausableTimeout } from './pausableTimeout.ts';
 
-test('only the time counts in which the timeout runs', (t) => {
+test('a paused timeout stands still', (t) => {
   let now = 0;
   t.mock.timers.enable({ apis: ['setTimeout'] });
   t.mock.method(performance, 'now', () => now);

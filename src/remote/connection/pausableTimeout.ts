@@ -1,9 +1,9 @@
-/** Runs an action once its time has passed, not counting the time that it was paused. */
+/** A timeout whose time stands still while it is paused. */
 export class PausableTimeout {
   readonly #fire: () => void;
   #left: number;
   #done = false;
-  /** On the clock that timers go by, which no change of the computer's time moves. */
+  /** The timer, and when it was started by `performance.now()`. Undefined while paused. */
   #running?: { timer: NodeJS.Timeout; since: number };
 
   constructor(fire: () => void, milliseconds: number) {
@@ -28,7 +28,7 @@ export class PausableTimeout {
     this.#running = undefined;
   }
 
-  /** Ends it for good. */
+  /** Cancels the timeout for good. */
   clear(): void {
     this.pause();
     this.#done = true;

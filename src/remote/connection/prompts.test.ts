@@ -12,7 +12,7 @@ restoreEnvironment();
 
 type Asked = Pick<SshPrompt, 'kind' | 'message' | 'retry'>;
 
-/** Answers ssh's questions, one after the other, and keeps them. */
+/** Answers ssh's prompts, and records them. */
 function answering(answer: (prompt: Asked) => SshPromptAnswer | Promise<SshPromptAnswer>) {
   const asked: Asked[] = [];
   let open = 0;
@@ -30,12 +30,12 @@ const yes: SshPromptAnswer = { kind: 'confirm', yes: true };
 const secret = (text: string): SshPromptAnswer => ({ kind: 'secret', text });
 
 test(
-  'the user is asked for a passphrase until it is right, in his own time',
+  'the user is asked for a passphrase until it is right, without a timeout',
   ON_LINUX,
   async () => {
     await using host = await SshHost.start({ passphrase: 'open sesame' });
     const { asked, askpass } = answering(async ({ retry }) => {
-      // Longer than the host may take to speak.
+      // Longer than the timeout for the host's first line.
       if (!retry) await sleep(8500);
       return secret(retry ? 'open sesame' : 'open barley');
     });
@@ -53,20 +53,24 @@ test(
   },
 );
 
-test('an unknown host key is a question, and a no the end', ON_LINUX, async () => {
-  await using host = await SshHost.start();
-  writeFileSync(host.path('known_hosts'), '');
-  const { asked, askpass } = answering(() => ({ kind: 'confirm', yes: false }));
-  await using client = new SshClient(host, { askpass });
-  await assert.rejects(client.connection.connect(), {
-    code: 'HOSTKEY_REJECTED',
-    couldPrompt: true,
-  });
-  assert.equal(asked[0]?.kind, 'confirm');
-  assert.match(asked[0]?.message ?? '', /^The authenticity of host 'box/);
-});
+test(
+  'the user is asked about an unknown host key, and a no ends the connect',
+  ON_LINUX,
+  async () => {
+    await using host = await SshHost.start();
+    writeFileSync(host.path('known_hosts'), '');
+    const { asked, askpass } = answering(() => ({ kind: 'confirm', yes: false }));
+    await using client = new SshClient(host, { askpass });
+    await assert.rejects(client.connection.connect(), {
+      code: 'HOSTKEY_REJECTED',
+      couldPrompt: true,
+    });
+    assert.equal(asked[0]?.kind, 'confirm');
+    assert.match(asked[0]?.message ?? '', /^The authenticity of host 'box/);
+  },
+);
 
-test('a cancelled question ends the connect', ON_LINUX, async () => {
+test('a cancelled prompt ends the connect', ON_LINUX, async () => {
   await using host = await SshHost.start({ passphrase: 'open sesame' });
   const { asked, askpass } = answering(() => ({ kind: 'cancel' }));
   await using client = new SshClient(host, { askpass });
@@ -79,7 +83,7 @@ test('a cancelled question ends the connect', ON_LINUX, async () => {
   assert.deepEqual(await client.leftovers(), []);
 });
 
-test('the logins at a jump host and behind it ask one at a time', ON_LINUX, async () => {
+test('a jump host and the host behind it prompt one after the other', ON_LINUX, async () => {
   await using gate = await SshHost.start({ alias: 'gate', passphrase: 'first' });
   await using host = await SshHost.start({ passphrase: 'second' });
   writeFileSync(host.path('known_hosts'), '');

@@ -3,7 +3,7 @@ import type { Readable } from 'node:stream';
 interface LineReader {
   maxLength: number;
   onLine: (line: string) => void;
-  /** Called once, after which nothing more is read. */
+  /** Called for the first line that is too long. Nothing more is read then. */
   onTooLong: () => void;
 }
 
@@ -21,7 +21,7 @@ export function readLines(stream: Readable, { maxLength, onLine, onTooLong }: Li
   };
   const stop = () => {
     stream.off('data', read);
-    // What nobody reads would hold up the process that writes it.
+    // The process that writes to the stream would block if its output weren't read.
     stream.resume();
   };
   const tooLong = () => {

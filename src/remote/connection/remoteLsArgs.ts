@@ -9,10 +9,10 @@ interface RemoteLsArgs {
 
 /** The command line of the language server on an SSH host. */
 export const buildRemoteLsArgs = ({ version, csrfToken, appDataDir }: RemoteLsArgs) => [
-  // The server chooses a free port, and writes it down for later connects.
+  // Port 0 makes the server choose a free one, which it writes into its discovery file.
   ...baseLsArgs({ ideVersion: version, httpsServerPort: 0, csrfToken, appDataDir }),
   '--enable_sidecars',
-  // Its agents outlive a lost connection.
+  // The server and its agents outlive a lost connection.
   '--persistent_mode',
   ...['--workspace_id', REMOTE_LS_WORKSPACE_ID],
 ];

@@ -9,7 +9,7 @@ import { makeCertificate } from '../../../test/certificates.ts';
 import { certFingerprint256 } from '../../util/lsTrust.ts';
 import { serverCertificate } from './serverCertificate.ts';
 
-test('a host that talks rubbish after its certificate harms only itself', async () => {
+test("a host that sends rubbish after its certificate can't crash the application", async () => {
   const certificate = makeCertificate();
   const host = createServer((socket) => {
     const withRubbish = new Duplex({

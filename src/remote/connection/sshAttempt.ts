@@ -266,7 +266,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
       // On a reconnect the host has worked before: the network is more likely at fault.
       this.#fail('CONNECTION_FAILED', `${waited} ${why}`, { retryable: attachOnly });
     }, firstLineTimeoutMs);
-    // ssh has exited early. Its exit status is reported instead.
+    // ssh has exited early, and its exit status will tell why.
     child.stdin.on('error', () => {});
     child.stderr.on('data', (data) => this.#onStderr(data));
     this.#stopReading = readLines(child.stdout, {

@@ -11,7 +11,7 @@ function makeStderr() {
   return { stderr, lines, write: (text: string | Buffer) => stderr.append(Buffer.from(text)) };
 }
 
-test('lines are put together whatever pieces they come in', () => {
+test('lines of stderr that arrive in pieces are joined', () => {
   const { stderr, lines, write } = makeStderr();
   for (const byte of Buffer.from('/copy: café a secret\r\nrest')) write(Buffer.of(byte));
   assert.equal(stderr.tail, '/own: café <redacted>\r\n');
@@ -20,7 +20,7 @@ test('lines are put together whatever pieces they come in', () => {
   assert.deepEqual(lines, ['[ssh box] ssh: /copy: café <redacted>', '[ssh box] ssh: rest']);
 });
 
-test('only the first hundred lines are logged, and none of the start-up files', () => {
+test("only ssh's first hundred lines are logged, and none of the host's start-up files", () => {
   const { stderr, lines, write } = makeStderr();
   write('line\n \n'.repeat(99));
   write('line\n'.repeat(51));
@@ -36,7 +36,7 @@ test('only the first hundred lines are logged, and none of the start-up files', 
   assert.equal(lines.length, 101);
 });
 
-test('a flood leaves its end only, without a line that may have been cut in a secret', () => {
+test('only the end of a long stderr is kept, without a first line that may hold half a secret', () => {
   const { stderr, write } = makeStderr();
   write(`a secret${'x'.repeat(2 ** 16 - 12)}\n`);
   write('last\n');

@@ -2,16 +2,16 @@ import { StringDecoder } from 'node:string_decoder';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
 import type { ConnectionLog } from './connectionLog.ts';
 
-/** In characters, also for a line that hasn't ended. */
+/** Characters kept of the end of ssh's stderr, and of a line that isn't finished yet. */
 const STDERR_TAIL_LENGTH = 2 ** 16;
 const MAX_LOGGED_STDERR_LINES = 100;
 
-/** What ssh writes to its standard error: the first lines go to the log, the last are kept. */
+/** Reads ssh's stderr: logs the first lines, and keeps the last ones to explain a failure. */
 export class SshStderr {
   readonly #log: ConnectionLog;
   readonly #withUserPaths: (text: string) => string;
   readonly #decoder = new StringDecoder('utf8');
-  /** Whole lines, secrets included. */
+  /** The last whole lines, not yet redacted. */
   #rawTail = '';
   #partial = '';
   #linesLogged = 0;
@@ -23,7 +23,7 @@ export class SshStderr {
     this.#withUserPaths = withUserPaths;
   }
 
-  /** Whether the host's script has spoken. What comes later is from the host's start-up files. */
+  /** Whether the host's script has printed something. Later lines on stderr aren't ssh's own. */
   get sessionStarted(): boolean {
     return this.#sessionStarted;
   }
@@ -33,9 +33,10 @@ export class SshStderr {
     this.#rawTail = '';
   }
 
+  /** The last lines of ssh's stderr, redacted. */
   get tail(): string {
     const isFull = this.#rawTail.length >= STDERR_TAIL_LENGTH;
-    // The first line may have been cut within a secret, which nothing would recognise then.
+    // The first line may have been cut inside a secret, which couldn't be redacted then.
     const lines = isFull ? this.#rawTail.slice(this.#rawTail.indexOf('\n') + 1) : this.#rawTail;
     return this.#withUserPaths(this.#log.redact(lines));
   }
@@ -47,7 +48,7 @@ export class SshStderr {
     this.#partial = text.slice(end).slice(-STDERR_TAIL_LENGTH);
   }
 
-  /** Takes what ssh left unfinished for a line: it has ended. */
+  /** Takes in the unfinished last line, once ssh has exited. */
   flush(): void {
     const rest = this.#partial + this.#decoder.end();
     this.#partial = '';

@@ -24,7 +24,7 @@ const askpass = { nodeBinary: process.execPath, ask: neverAnswers };
 interface Step {
   name: string;
   reached?: (client: SshClient, host: SshHost) => Promise<unknown>;
-  /** A further line of ssh's configuration. */
+  /** Gives a further line of ssh's configuration. */
   setting?: (home: SshClient['home']) => string;
   options?: Partial<SshConnectionOptions>;
   bashrc?: string;
@@ -110,7 +110,7 @@ test('a connect can be ended while the disk of its configuration hangs', ON_LINU
   }
 });
 
-test('an ssh that ignores its end is killed', ON_LINUX, async () => {
+test('an ssh that ignores SIGTERM is killed', ON_LINUX, async () => {
   await using host = await SshHost.start();
   const script = '[ "$1" = -G ] && exit\ntrap "" TERM\ntouch ~/here\nexec sleep 60';
   host.home.command('ssh', script);
@@ -122,7 +122,7 @@ test('an ssh that ignores its end is killed', ON_LINUX, async () => {
   assert.deepEqual(await client.leftovers(), []);
 });
 
-test('a lost connection can be made again', ON_LINUX, async () => {
+test('a host can be connected again after its connection was lost', ON_LINUX, async () => {
   await using host = await SshHost.start();
   await using client = new SshClient(host);
   const { connection } = client;

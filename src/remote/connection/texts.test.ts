@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { bootstrapTokenOf, countTerminals, countTrajectories, readTextCapped } from './answers.ts';
 import { describeExit, describeStatus } from './hostTexts.ts';
 
-test('the end of ssh is told with its last words about the connection', () => {
+test("ssh's exit is explained by its last line about the connection", () => {
   const closed = 'Connection to box closed by remote host.\r\n\nchannel 3: open failed: x\n';
   assert.equal(
     describeExit(255, null, closed),
@@ -12,12 +12,12 @@ test('the end of ssh is told with its last words about the connection', () => {
   assert.equal(describeExit(null, 'SIGKILL', ' \n'), 'ssh exited (signal SIGKILL).');
 });
 
-test('a host shows none of its own words as a status', () => {
+test("the user sees only known status texts, never a host's own words", () => {
   assert.equal(describeStatus('installed', 'box'), 'Installed the Quorvane server on box.');
   assert.equal(describeStatus('constructor', 'box'), undefined);
 });
 
-test('an answer counts only when it is one', () => {
+test("an invalid answer of a host's server counts as none", () => {
   assert.equal(countTrajectories({}), 0);
   assert.equal(countTrajectories({ trajectorySummaries: { a: {}, b: {} } }), 2);
   assert.equal(countTrajectories({ trajectory_summaries: { a: {} } }), 1);
@@ -34,7 +34,7 @@ test('an answer counts only when it is one', () => {
   assert.equal(bootstrapTokenOf('<html>'), undefined);
 });
 
-test('no more of an answer is read than allowed', async () => {
+test('an answer that is too long is not read to its end', async () => {
   assert.equal(await readTextCapped(new Response('é'), 2), 'é');
   assert.equal(await readTextCapped(new Response(), 0), '');
   let isCancelled = false;

@@ -19,7 +19,7 @@ import {
 } from './transport.ts';
 
 let stop: () => Promise<void>;
-/** Answers on this machine's own loopback. */
+/** A web server on this machine's own loopback. */
 const server = createServer((request, response) => {
   seen.push(`${request.method} ${request.url}`);
   if (request.url === '/moved') response.writeHead(302, { location: '/there' });
@@ -43,7 +43,7 @@ after(async () => {
   await stop();
 });
 
-test('requests reach the host through ssh, or nobody', AS_ROOT, async () => {
+test('requests reach the host through ssh, and fail without it', AS_ROOT, async () => {
   await using host = await SshHost.start({ ownNetwork: true });
   await using client = new SshClient(host, {
     createTransport: (port) => openTransport('0123456789ab', port),
@@ -68,7 +68,9 @@ test('requests reach the host through ssh, or nobody', AS_ROOT, async () => {
   assert.deepEqual(seen, []);
 });
 
-test('a host may answer what it likes', { timeout: 20_000 }, async () => {
+test('redirects, invalid statuses and endless answers of a host do no harm', {
+  timeout: 20_000,
+}, async () => {
   const socksPort = await new Forwarder().listen();
   if (!server.listening) await once(server.listen(0, '127.0.0.1'), 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -91,13 +93,13 @@ test('a host may answer what it likes', { timeout: 20_000 }, async () => {
     (await sidecars.fetch(`${url}/cookies`, new Request(`plugin://${sidecar}/`, init))).text();
   const shown = [await cookiesOf('a'), await cookiesOf('a'), await cookiesOf('b')];
   assert.deepEqual(shown, ['', 'session=1', '']);
-  // The engine names the page's origin wherever a request may change something.
+  // Chromium adds the page's origin to all requests but GET and HEAD.
   const posted = { method: 'POST', headers: { origin: 'plugin://a' } };
   assert.equal(await cookiesOf('a', posted), 'session=1');
   await close();
 });
 
-test('a time limit holds through a collection of garbage', { timeout: 20_000 }, async () => {
+test('a request still times out after a garbage collection', { timeout: 20_000 }, async () => {
   setFlagsFromString('--expose-gc');
   const collectGarbage = runInNewContext('gc') as () => void;
   const { fetch, close } = await openTransport('ba9876543210', await new Forwarder().listen());
@@ -116,7 +118,7 @@ test('a time limit holds through a collection of garbage', { timeout: 20_000 }, 
   await close();
 });
 
-test("what was asked as ssh ended isn't repeated to the next owner of its port", async () => {
+test("requests under way when ssh exits aren't repeated to the next owner of its port", async () => {
   if (!server.listening) await once(server.listen(0, '127.0.0.1'), 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const ssh = new Forwarder();
@@ -127,7 +129,7 @@ test("what was asked as ssh ended isn't repeated to the next owner of its port",
     (path: string) => sidecars.fetch(url + path, new Request('plugin://notes/', secret)),
   ];
   for (const ask of ways) {
-    // Leaves a connection that could be used again: only then the engine repeats anything.
+    // Chromium only repeats a request if its connection had served another one.
     await (await ask('/')).text();
     const asked = once(server, 'request');
     const answer = ask('/never');
@@ -135,7 +137,7 @@ test("what was asked as ssh ended isn't repeated to the next owner of its port",
     ssh.closeAllConnections();
     await assert.rejects(Promise.race([answer, once(server, 'request')]), /ERR_CONNECTION_RESET/);
   }
-  // A page that sends slowly is done only after the end of ssh.
+  // This page has sent its body only after ssh has exited.
   const upload = new TransformStream();
   const slow = new Request('plugin://notes/', {
     method: 'POST',
@@ -157,7 +159,7 @@ test("a plug-in's old long polls make room for newer requests", async (t) => {
   const waits = Array.from({ length: 5 }, () => ask('/never'));
   const ended: number[] = [];
   for (const [i, wait] of waits.entries()) wait.catch(() => ended.push(i));
-  // Opens the session, in which all of them then wait.
+  // The first answer shows that the session is open, and that all long polls have been sent.
   await ask('/');
   const { now } = performance;
   t.mock.method(performance, 'now', () => now.call(performance) + 60_000);
@@ -179,11 +181,11 @@ test("a host can't fill the memory with sidecars, however often it reconnects", 
     assert.ok(answers.every(({ status }) => status === 'rejected'));
     await close();
   }
-  // The connections' own, 32 sidecars', and one that the others share.
+  // One session for the application's calls, 32 for sidecars, and one that all other sidecars share.
   assert.equal(created, 1 + 32 + 1);
 });
 
-test('only ports of the loopback are fetched, through a port that exists', async () => {
+test('only addresses on 127.0.0.1 are fetched, and only through a valid SOCKS port', async () => {
   const { fetch, sidecars } = await openTransport('ba9876543210', 1);
   const message = 'The SSH transport only fetches http://127.0.0.1:<port>/ URLs.';
   const request = new Request('http://127.0.0.1:80/');

@@ -2,30 +2,29 @@ import { type Session, session as sessions } from 'electron';
 import { fetchWithoutFollowing } from '../../windows/schemes/fetchWithoutFollowing.ts';
 import { takeConnection } from '../../windows/schemes/takeConnection.ts';
 
-/** The application's own requests to a host, all through the tunnel of its connection. */
+/** Sends the application's HTTP requests to a host, through the SOCKS port of ssh. */
 export interface Transport {
-  /** A redirect comes back as itself. */
+  /** Resolves with a redirect instead of following it. */
   fetch: (url: string, init?: RequestInit) => Promise<Response>;
-  /** For the pages that the host's sidecars serve, given the `plugin://` request of such a page. */
+  /** Passes `plugin://` requests of the host's pages on to the host's sidecars. */
   sidecars: { fetch: (url: string, request: Request) => Promise<Response> };
-  /** Breaks off all requests under way, and sends no other. */
+  /** Aborts all requests, and sends no more. */
   close: () => Promise<void>;
 }
 
 /**
- * The engine repeats a request by itself if its connection ends and had served another one before. Once ssh has
- * ended, that would hand tokens and cookies to the next owner of its port: so each request has a connection to
- * itself.
+ * Chromium repeats a request by itself if its connection breaks and had served another request before. Once ssh
+ * has exited, the next owner of its port would get the tokens and cookies. So no connection is used twice.
  */
 const ON_ITS_OWN_CONNECTION = { connection: 'close' };
 
 const transportPartitionFor = (hostId: string) => `ssh-transport-${hostId}`;
-/** Cookies know no ports: in one session each sidecar would get, and replace, those of all others. */
+/** Each sidecar has its own session, since cookies aren't separated by port. */
 const sidecarPartitionFor = (hostId: string, sidecar: string) =>
   `ssh-sidecars-${hostId}-${sidecar}`;
-/** A host says how many sidecars it has, and others after each reconnect. Those beyond share one. */
+/** Sessions for sidecars of one host, which may name new ones without end. Further sidecars share a session. */
 const MAX_SIDECAR_SESSIONS = 32;
-/** Those with a session of their own, by host: the engine never gives one up. */
+/** Sidecars with their own session, by host id. They are kept, since Electron never frees a session. */
 const namedSidecars = new Map<string, Set<string>>();
 
 function sessionNameOf(hostId: string, sidecar: string): string {
@@ -38,7 +37,7 @@ function sessionNameOf(hostId: string, sidecar: string): string {
 const isPort = (port: unknown) =>
   Number.isInteger(port) && Number(port) > 0 && Number(port) < 65536;
 
-/** Sends everything through the SOCKS port, also what would stay on this computer. */
+/** Proxy settings that send all requests through the SOCKS port, including those to loopback addresses. */
 export function sshProxyConfig(socksPort: number): Electron.ProxyConfig {
   if (!isPort(socksPort)) throw new Error(`Invalid SOCKS port: ${socksPort}`);
   return {
@@ -48,21 +47,21 @@ export function sshProxyConfig(socksPort: number): Electron.ProxyConfig {
   };
 }
 
-/** To be awaited before the session's next request, or that may use a connection of an old port. */
+/** Must be awaited before the session's next request, which could otherwise use a connection of an old port. */
 export async function routeSessionThroughSsh(session: Session, socksPort: number): Promise<void> {
   await session.setProxy(sshProxyConfig(socksPort));
   await session.closeAllConnections();
 }
 
-/** At the far end of the tunnel 127.0.0.1 is the host's language server, which signs for itself. */
+/** Accepts any certificate of 127.0.0.1, which is the host's language server with a self-signed one. */
 export function trustLoopbackCertificate(session: Session): void {
-  const [ACCEPT, AS_THE_ENGINE] = [0, -3];
+  const [ACCEPT, AS_CHROMIUM] = [0, -3];
   session.setCertificateVerifyProc(({ hostname }, callback) =>
-    callback(hostname === '127.0.0.1' ? ACCEPT : AS_THE_ENGINE),
+    callback(hostname === '127.0.0.1' ? ACCEPT : AS_CHROMIUM),
   );
 }
 
-/** A host's sessions outlive a connection; the next one routes them through its own port. */
+/** Opens the host's sessions, which are the same for each connection, and routes them through this port. */
 export async function openTransport(hostId: string, socksPort: number): Promise<Transport> {
   const calls = await openRoutedSession(transportPartitionFor(hostId), socksPort);
   const sidecars = new Map<string, Promise<Session>>();
@@ -74,7 +73,7 @@ export async function openTransport(hostId: string, socksPort: number): Promise<
     return session;
   };
   const closing = new AbortController();
-  // A page may take its time to hand over the body, and the request only then goes on its way.
+  // `close` must abort requests here, too: a page may still be handing over the body of one that isn't sent yet.
   const send = (url: string, request: Request, session: Session, ...signals: AbortSignal[]) =>
     fetchWithoutFollowing(url, request, session, ON_ITS_OWN_CONNECTION, closing.signal, ...signals);
   return {
@@ -102,7 +101,7 @@ export async function openTransport(hostId: string, socksPort: number): Promise<
 
 async function openRoutedSession(partition: string, socksPort: number): Promise<Session> {
   const session = sessions.fromPartition(partition);
-  // A dictionary would be downloaded through the proxy.
+  // Chromium would download dictionaries through the host.
   session.setSpellCheckerLanguages([]);
   trustLoopbackCertificate(session);
   await routeSessionThroughSsh(session, socksPort);
@@ -110,8 +109,9 @@ async function openRoutedSession(partition: string, socksPort: number): Promise<
 }
 
 /**
- * By its text: no parser may read another host into it. Not `localhost` either, which may be ::1 first: there
- * other users of the host can listen on the same port. The error leaves out what may be secret.
+ * Checks the address by its text, as parsers might disagree about its host. `localhost` isn't accepted, since it may
+ * mean ::1, where another user of the host can listen on the same port. The error doesn't quote the address, which
+ * may hold secrets.
  */
 function checkTransportUrl(url: string): void {
   const port = /^http:\/\/127\.0\.0\.1:([1-9]\d{0,4})\//.exec(url)?.[1];

@@ -17,13 +17,13 @@ export interface CallOptions {
 
 export interface RemoteLsAnswer {
   status: number;
-  /** None when the answer was empty, or no JSON. */
+  /** Undefined if the answer isn't JSON. */
   body?: unknown;
 }
 
 type Discovery = Pick<DiscoveryRecord, 'httpPort' | 'csrfToken'>;
 
-/** A host's language server, asked on the host's own loopback. */
+/** Calls a host's language server through ssh, by its HTTP port on the host's own loopback. */
 export class TunnelledServer {
   readonly #transport: Transport;
   readonly #discovery: Discovery;
@@ -33,7 +33,7 @@ export class TunnelledServer {
     this.#discovery = discovery;
   }
 
-  /** Without one the server can't be asked anything. */
+  /** Whether the server has an HTTP port, without which it can't be called. */
   get hasHttpPort(): boolean {
     return this.#discovery.httpPort > 0;
   }
@@ -44,20 +44,21 @@ export class TunnelledServer {
     return { status: response.status, body: parseJson(text) };
   }
 
-  /** Asks the server to end, which it may do before it answers. Gives the HTTP status. */
+  /** Asks the server to exit, which it may do before it answers. Resolves with the HTTP status. */
   async exit(timeoutMs: number): Promise<number> {
     return statusOf(await this.#callMethod('Exit', {}, { timeoutMs }));
   }
 
+  /** The HTTP status of the server's health check, 200 if all is well. */
   async health(timeoutMs: number): Promise<number> {
-    // The engine could have an older answer at hand.
+    // Chromium could answer from its cache.
     const headers = { 'cache-control': 'no-cache' };
     return statusOf(await this.#fetch('/healthz', { headers }, timeoutMs));
   }
 
-  /** A token for one load of the server's page, or why the server gives none. */
+  /** A one-time token for the server's page, or the reason why the server gives none. */
   async mintUiToken(): Promise<{ token: string } | { refusal: string }> {
-    // No Origin header: this is the application asking, not a page.
+    // Without an Origin header, since no page sends this request.
     const headers = {
       'content-type': 'application/json',
       [CSRF_HEADER]: this.#discovery.csrfToken,

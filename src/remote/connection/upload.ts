@@ -7,10 +7,10 @@ import { discardBody } from './answers.ts';
 
 export type Fetch = (url: string, init?: RequestInit) => Promise<Response>;
 
-/** The host stopped taking the server. How its ssh ends tells why. */
+/** The host stopped reading the upload. ssh's exit tells why. */
 export class UploadStopped extends Error {}
 
-/** Sends the server's program to a host while it arrives, packed, and then ends the input. */
+/** Streams the download of the server's program into ssh's input, compressed, and then ends the input. */
 export async function uploadServer(
   url: string | undefined,
   input: Writable,
