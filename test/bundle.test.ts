@@ -8,7 +8,7 @@ import { Hub } from './hub.ts';
 
 const root = join(import.meta.dirname, '..');
 
-test('the application that is built for Electron runs without its sources', async (t) => {
+test('the bundled application runs without its sources', async (t) => {
   const appPath = mkdtempSync(join(tmpdir(), 'built-hub-'));
   t.after(() => rmSync(appPath, { recursive: true }));
   const file = join(appPath, 'dist', 'main.cjs');

@@ -22,7 +22,7 @@ describe('a running Hub', () => {
   });
   after(() => hub.quit());
 
-  test('its page has traded a one-time token that nothing else ever saw', async () => {
+  test('its page signs in with a one-time token, and no token is in a log, address or command line', async () => {
     await hub.until('the page to sign in', () => hub.evaluate(page, signedIn));
     const events = hub.serverEvents();
     const requests = events.filter((event) => event.event === 'request');
@@ -36,7 +36,7 @@ describe('a running Hub', () => {
     assert.match(hub.output, /#t=REDACTED/);
   });
 
-  test('the window carries the title of its page, cut short', async () => {
+  test('the window shows the title of its page, cut to 25 characters', async () => {
     const titleFor = async (title: string) => {
       await hub.evaluate(page, `void (document.title = ${JSON.stringify(title)})`);
       const shown = title.slice(0, 25);
@@ -69,7 +69,7 @@ describe('a running Hub', () => {
     assert.equal((await hub.ask('windows')).length, 1);
   });
 
-  test('a loopback server with a foreign certificate sees no request', async () => {
+  test("a page can't reach a loopback server with another certificate", async () => {
     const certificate = join(hub.userData, 'foreign.pem');
     ensureCertificate(certificate);
     const files = { cert: readFileSync(certificate), key: readFileSync(keyPathOf(certificate)) };
@@ -83,7 +83,7 @@ describe('a running Hub', () => {
     server.close();
   });
 
-  test('a second launch ends at once and brings the window back', async () => {
+  test('a second launch ends at once and brings the window to the front', async () => {
     const [window] = await hub.ask('windows');
     await hub.ask('act', window?.id ?? 0, 'minimize');
     const second = new Hub({ userData: hub.userData });
@@ -96,7 +96,7 @@ describe('a running Hub', () => {
   });
 });
 
-test('a quit stops the server, also one that ignores the request', async () => {
+test('a quit stops the server, also one that ignores SIGTERM', async () => {
   for (const ignoreSigterm of [false, true]) {
     const hub = await Hub.start({ server: { ignoreSigterm } });
     const start = hub.serverEvents().find((event) => event.event === 'start');
@@ -106,7 +106,7 @@ test('a quit stops the server, also one that ignores the request', async () => {
   }
 });
 
-test('a quit while the server still starts is quiet and leaves nothing', async () => {
+test('a quit while the server starts shows no error, and ends the server', async () => {
   const hub = new Hub({ server: { noPortLine: true } });
   const { pid } = await hub.until('the server', () =>
     hub.serverEvents().find((event) => event.event === 'start'),
@@ -116,9 +116,9 @@ test('a quit while the server still starts is quiet and leaves nothing', async (
   assert.throws(() => process.kill(pid, 0), 'the server has ended');
 });
 
-test('a key press in the terminal ends the application alone, which then ends the others', async () => {
+test('Ctrl+C in the terminal reaches only the application, which then ends its children', async () => {
   const hub = await Hub.start();
-  // It reaches all of a group, which no lasting child may share.
+  // Ctrl+C reaches a whole process group, so no lasting child may be in the application's.
   await hub.until('a group of its own', () => {
     const children = spawnSync('pgrep', ['-g', '0', '-P', String(hub.process.pid)]);
     return children.stdout.length === 0;
@@ -127,7 +127,7 @@ test('a key press in the terminal ends the application alone, which then ends th
   assert.equal(await hub.ended(), 0);
 });
 
-test('the lock of a killed application is taken over', async () => {
+test('after the application was killed, it starts again with the same user data', async () => {
   const first = await Hub.start();
   first.process.kill('SIGKILL');
   await once(first.process, 'exit');
@@ -135,7 +135,7 @@ test('the lock of a killed application is taken over', async () => {
   assert.equal(await second.quit(), 0);
 });
 
-test('a folder for user data that cannot be written is reported', async (t) => {
+test("the user is told if the folder for user data can't be written", async (t) => {
   const file = join(mkdtempSync(join(tmpdir(), 'hub-test-')), 'a file');
   writeFileSync(file, '');
   t.after(() => rmSync(dirname(file), { recursive: true }));
@@ -175,19 +175,19 @@ for (const { name, options, title, text } of FAILURES) {
     const [box, ...more] = hub.errorBoxes;
     assert.equal(box?.title, title, hub.output);
     assert.match(box?.content ?? '', text);
-    assert.ok(hub.output.includes(box?.content ?? ''), 'whoever started it in a terminal sees it');
+    assert.ok(hub.output.includes(box?.content ?? ''), 'the terminal shows it, too');
     assert.deepEqual(more, []);
   });
 }
 
-test('a server that is slow to serve still gets its page loaded with a token', async () => {
+test('a page waits for its token if the server is slow', async () => {
   const hub = await Hub.start({ server: { deafForMs: 1_000, unavailable: 2 } });
   const page = await hub.page();
   await hub.until('the page to sign in', () => hub.evaluate(page, signedIn));
   assert.equal(await hub.quit(), 0);
 });
 
-test('a page that came without a token, as none was to be had in time, signs in later', async () => {
+test('a page that was loaded without a token signs in later', async () => {
   const hub = await Hub.start({ server: { refusedMints: 1 } });
   const page = await hub.page();
   await hub.until('the page to sign in', () => hub.evaluate(page, signedIn).catch(() => false));

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { Hub } from './hub.ts';
 
-/** A home folder as the older product leaves it. */
+/** Creates a home folder with data of the older product. */
 function oldHome(t: TestContext): string {
   const home = mkdtempSync(join(tmpdir(), 'hub-offer-'));
   t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
@@ -14,7 +14,7 @@ function oldHome(t: TestContext): string {
   return home;
 }
 
-/** The wizard's window and page, once it asks its question. */
+/** Waits for the wizard's question. Returns the ids of its window and page. */
 async function wizard(hub: Hub) {
   const window = await hub.until('the wizard', async () => {
     const windows = await hub.ask('windows');
@@ -43,7 +43,7 @@ test('the IDE is offered once, before anything else starts', async (t) => {
     page,
     `(({ x, y }) => [x + 20, y + 10])(document.querySelector('button').getBoundingClientRect())`,
   );
-  // The click closes the page, which then can't confirm it.
+  // The click closes the page, so the call fails.
   await hub.ask('click', window, x, y).catch(() => {});
   const hubPage = await hub.page();
   assert.equal(await hub.evaluate(hubPage, 'deepLink.getStoredDeepLink()'), 'quorvane://early');
@@ -58,7 +58,7 @@ test('the IDE is offered once, before anything else starts', async (t) => {
   assert.equal(existsSync(join(userData, '.ostrel', 'velmora-ide')), false);
 });
 
-test('a wizard that is closed downloads nothing, and the Hub starts', async (t) => {
+test('if the user closes the wizard, nothing is downloaded and the Hub starts', async (t) => {
   const hub = new Hub({ userData: oldHome(t) });
   t.after(() => hub.process.kill());
   const { window } = await wizard(hub);

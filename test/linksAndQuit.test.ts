@@ -18,14 +18,14 @@ describe('deep links', () => {
   });
   after(() => hub.quit());
 
-  test('the one of the launch waits for the first page, which gets it once', async () => {
+  test('the first page gets the link of the launch, once', async () => {
     assert.equal(await hub.evaluate(page, takeStoredLink), 'quorvane://first/start?code=secret');
     assert.equal(await hub.evaluate(page, takeStoredLink), null);
     assert.match(hub.output, /Launched with deep link: quorvane:\/\/first\n/);
     assert.ok(!hub.output.includes('secret'));
   });
 
-  test('a page that listens is told of a second launch', async () => {
+  test('a page that listens gets the link of a second launch', async () => {
     await hub.evaluate(
       page,
       'window.heard = [], void deepLink.onDeepLink((link) => heard.push(link))',
@@ -35,7 +35,7 @@ describe('deep links', () => {
     assert.equal(await hub.evaluate(page, takeStoredLink), null);
   });
 
-  test('without a window one opens, and its page finds the link', async () => {
+  test('without a window, a link opens one, whose page gets it', async () => {
     await hub.evaluate(page, 'nativeStorage.updateItems({ runInBackground: "true" })');
     const [window] = await hub.ask('windows');
     await hub.ask('act', window?.id ?? 0, 'close');
@@ -46,7 +46,7 @@ describe('deep links', () => {
   });
 });
 
-test('what a page has stored right before a quit is kept', async (t) => {
+test('data that a page stores right before a quit is saved', async (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'hub-test-'));
   t.after(() => rmSync(userData, { recursive: true, force: true }));
   const hub = await Hub.start({ userData });
@@ -82,10 +82,10 @@ test('the quit shortcut asks first, and "Cancel" keeps the application running',
   assert.equal(await hub.ended(), 0);
 });
 
-test('whoever comes while the application quits finds it started again', async () => {
+test('a launch, link or click in the Dock during a quit starts the application again', async () => {
   const hub = await Hub.start({ server: { ignoreSigterm: true } });
   await hub.ask('quit');
-  // A process of its own might come too late on a busy machine.
+  // On a busy computer, a second process might come too late.
   const argv = ['hub', '.', 'quorvane://open/a', '--other'];
   const lock = takeInstanceLock(hub.userData, { argv, workingDirectory: '/' }, () => {});
   assert.equal(lock, undefined);
@@ -94,12 +94,12 @@ test('whoever comes while the application quits finds it started again', async (
   assert.deepEqual(await hub.ask('windows'), []);
   assert.equal(await hub.ended(), 0);
   const further = hub.relaunchArgs?.slice(2) ?? [];
-  // The launch and the link come by different ways, either of them last.
+  // Either the launch or the link may arrive last.
   assert.match(further.pop() ?? '', /^quorvane:\/\/open\/[ab]$/);
   assert.deepEqual(further, ['.', '--other']);
 });
 
-test('when the engine breaks down the application starts again', async () => {
+test('if Chromium crashes, the application starts again', async () => {
   const hub = await Hub.start({ args: ['--other'] });
   await hub.ask('crashEngine');
   await assert.rejects(hub.ended(), /Left behind: nothing of Chromium/);
@@ -113,7 +113,7 @@ test('closing the last window quits', async () => {
   assert.equal(await hub.ended(), 0);
 });
 
-test('on a Mac the dock brings a window back once the last one is closed', async () => {
+test('on macOS a click in the Dock opens a window after the last one was closed', async () => {
   const hub = await Hub.start({ settings: { platform: 'darwin' } });
   await hub.ask('press', 'CmdOrCtrl+W');
   await hub.until('the page to go', async () => (await hub.ask('pages')).length === 0);

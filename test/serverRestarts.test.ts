@@ -19,7 +19,7 @@ async function crashAndReturn(options: HubOptions): Promise<{ hub: Hub; page: nu
   await hub.evaluate(page, 'void history.pushState(null, "", "/project/7?tab=files#line=3")');
   await hub.evaluate(page, 'void (window.isOld = true)');
   await hub.evaluate(page, `localStorage.setItem('${OVERRIDES}', '{"flag": true}')`);
-  // Only a page that was used may ask before it is left.
+  // Chromium shows "Leave site?" only for pages that the user has clicked.
   await hub.ask(
     'evaluate',
     page,
@@ -36,12 +36,12 @@ async function crashAndReturn(options: HubOptions): Promise<{ hub: Hub; page: nu
   return { hub, page };
 }
 
-test('after a crash the window returns to its place on the new server', async () => {
+test('after a crash of the server the window shows the same address on the new one', async () => {
   const { hub, page } = await crashAndReturn({});
   const { pathname, search, hash, port } = new URL(await hub.evaluate(page, 'location.href'));
   assert.equal(pathname + search + hash, '/project/7?tab=files#line=3');
   assert.equal(Number(port), ports(hub)[1]);
-  // Local storage belongs to the old port.
+  // The page's local storage was that of the old port.
   const overrides = await hub.evaluate(page, `localStorage.getItem('${OVERRIDES}')`);
   assert.equal(overrides, '{"flag": true}');
   assert.equal(mints(hub).length, 2);
@@ -54,7 +54,7 @@ test('after a crash the window returns to its place on the new server', async ()
   await hub.quit();
 });
 
-test('a server that returns on the same port gets its page loaded anew', async () => {
+test('the page is loaded again also if the server returns on the same port', async () => {
   const port = await getFreeLoopbackPort();
   const { hub } = await crashAndReturn({ env: { TARROW_LS_PORT: String(port) } });
   assert.deepEqual(ports(hub), [port, port]);
@@ -75,7 +75,7 @@ test('a flag that is switched on at the server reaches the store', async () => {
   await hub.quit();
 });
 
-test('without a display there is no window, and typed lines reach the server', async () => {
+test('a headless run has no window, and sends typed lines to the server', async () => {
   const hub = new Hub({ env: { ELECTRON_OZONE_PLATFORM_HINT: 'headless' } });
   await hub.until('the banner', () => /Local: +https:\/\/127/.test(hub.output));
   hub.process.stdin?.write('code-1234\n');

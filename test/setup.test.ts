@@ -7,7 +7,7 @@ import { type TestContext, test } from 'node:test';
 
 const posix = { skip: process.platform === 'win32' && 'starts shell scripts' };
 
-/** A folder with one program in it, which notes how it is called. */
+/** Creates a folder with one program, which records its calls. */
 function setUp(t: TestContext, name: string, body: string) {
   const dir = mkdtempSync(join(tmpdir(), 'setup-'));
   t.after(() => rmSync(dir, { recursive: true }));
@@ -28,21 +28,25 @@ function setUp(t: TestContext, name: string, body: string) {
   };
 }
 
-test('Ctrl+C while packages are installed leaves services as they were', posix, (t) => {
-  const { dir, calls, run } = setUp(
-    t,
-    'apt-get',
-    'test -x "$(dirname "$0")/policy" && kill -INT $PPID',
-  );
-  const code = `
+test(
+  'Ctrl+C during the installation of packages removes the policy that stops services',
+  posix,
+  (t) => {
+    const { dir, calls, run } = setUp(
+      t,
+      'apt-get',
+      'test -x "$(dirname "$0")/policy" && kill -INT $PPID',
+    );
+    const code = `
     const { installFromSystem } = await import('./scripts/systemPackages.js');
     await installFromSystem(['x'], process.argv[1] + '/policy');`;
-  assert.equal(run(code, { PATH: `${dir}:${process.env.PATH}` }).status, 130);
-  assert.equal(calls(), 1, 'the next step would begin all the same');
-  assert.equal(existsSync(join(dir, 'policy')), false);
-});
+    assert.equal(run(code, { PATH: `${dir}:${process.env.PATH}` }).status, 130);
+    assert.equal(calls(), 1, 'the next step must not begin');
+    assert.equal(existsSync(join(dir, 'policy')), false);
+  },
+);
 
-test('Electron is fetched once a day at most where it cannot be had', posix, (t) => {
+test('a failed download of Electron is repeated only after a day', posix, (t) => {
   const { dir, program, calls, run } = setUp(t, 'node', 'exit 1');
   const code = `
     process.getuid = () => 1000;

@@ -10,7 +10,7 @@ import { until } from './until.ts';
 const root = resolve(import.meta.dirname, '..');
 const onLinux = { skip: process.platform !== 'linux' && 'elsewhere Electron needs no switches' };
 
-/** Stands for Electron: tells its arguments and each signal, and ends with a code of its own. */
+/** Takes Electron's place: prints its arguments and each SIGTERM, and ends with exit code 5. */
 const ELECTRON = `#!/bin/sh
 trap 'echo TERM' TERM
 echo "$@"
@@ -19,7 +19,7 @@ exit 5
 `;
 
 test(
-  'a start gives Electron its switches, passes a signal on once, and ends as it does',
+  'npm start gives Electron its switches, passes on one signal, and ends with its exit code',
   onLinux,
   async (t) => {
     const dir = mkdtempSync(join(tmpdir(), 'hub-electron-'));

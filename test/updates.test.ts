@@ -18,11 +18,11 @@ import { UpdateFeed } from '../standins/updateFeed/updateFeed.ts';
 import { Hub } from './hub.ts';
 
 const { arch } = process;
-/** The client itself adds the system, and again the processor if it isn't the usual one. */
+/** The update client adds the system to the channel's name, and the processor unless that is x64. */
 const CHANNEL = `/latest-${arch}-linux${arch === 'x64' ? '' : `-${arch}`}.yml`;
 const onLinux = { skip: process.platform !== 'linux' && 'updates an AppImage' };
 
-/** Version 1.0.0 as an AppImage, the feed that it follows, and an update for that feed. */
+/** Installs version 1.0.0 as an AppImage, with its update feed. Also returns an update for that feed. */
 async function install(t: TestContext) {
   const dir = mkdtempSync(join(tmpdir(), 'hub-update-'));
   const feed = await UpdateFeed.start();
@@ -45,7 +45,7 @@ async function install(t: TestContext) {
     update: Buffer.from(update),
     start(env: Record<string, string> = {}): Hub {
       const hub = new Hub({
-        // A check of the application's own would take the place of one that the test asks for.
+        // An automatic check would interfere with those of the test.
         store: { autoCheckForUpdates: 'false' },
         settings: { platform: 'linux', packaged: true, resourcesPath: dir },
         env: { VMR_DEV_HOST: '1', APPIMAGE: executable, XDG_CACHE_HOME: dir, ...env },
@@ -53,9 +53,9 @@ async function install(t: TestContext) {
       t.after(() => hub.process.kill());
       return hub;
     },
-    /** The Hub ends, and the update takes its place. Returns how it was started. */
+    /** Waits for the Hub to quit and the update to start. Returns the update's command line. */
     async updated(hub: Hub): Promise<string> {
-      // One script outlives the application and starts it again.
+      // The script that starts the new version outlives the application.
       await assert.rejects(hub.ended(), /^Error: Left behind: live child sh -c(?!.*live child)/s);
       await hub.until('the new version', () => existsSync(started));
       assert.equal(readFileSync(executable, 'utf8'), update);
@@ -64,7 +64,7 @@ async function install(t: TestContext) {
   };
 }
 
-/** Lets the language server call the application. */
+/** Has the language server call the application. */
 function callBridge(
   hub: Hub,
   procedure: Extract<ServerCommand, { do: 'callBridge' }>['procedure'],
@@ -80,52 +80,58 @@ async function updateStatus(hub: Hub): Promise<unknown> {
   return hub.until('the update status', () => answers()[length]?.answer);
 }
 
-test('a Hub finds an update, tells page and server, and restarts into it', onLinux, async (t) => {
-  const { feed, executable, update, start, updated } = await install(t);
-  const hub = start();
-  const page = await hub.page();
-  const check = () => hub.evaluate(page, 'electronUpdater.checkForUpdates()');
-  await check();
-  await hub.until('the answer that all is current', async () =>
-    (await hub.ask('boxes')).some(({ message }) => message === 'No updates available'),
-  );
-  await hub.ask('answerBox', 'OK');
-  const current = { currentVersion: '1.0.0', latestVersion: '1.0.0' };
-  assert.deepEqual(await updateStatus(hub), { status: current });
-
-  feed.offer('1.1.0', update);
-  await check();
-  const state = await hub.until('the download', async () => {
-    const { type, update } = await hub.evaluate<{ type: string; update?: object }>(
-      page,
-      'electronUpdater.getState()',
+test(
+  'the Hub finds an update, tells the page and the server, and restarts into it',
+  onLinux,
+  async (t) => {
+    const { feed, executable, update, start, updated } = await install(t);
+    const hub = start();
+    const page = await hub.page();
+    const check = () => hub.evaluate(page, 'electronUpdater.checkForUpdates()');
+    await check();
+    await hub.until('the answer that all is current', async () =>
+      (await hub.ask('boxes')).some(({ message }) => message === 'No updates available'),
     );
-    return type === 'ready' && update;
-  });
-  assert.deepEqual(state, { version: '1.1.0' });
-  assert.deepEqual(await updateStatus(hub), {
-    status: { ...current, latestVersion: '1.1.0', updateAvailable: true },
-  });
-  assert.deepEqual(
-    feed.requests.map(({ path, headers }) => [path, headers['x-app-version']]),
-    [CHANNEL, CHANNEL, '/Quorvane-1.1.0.AppImage'].map((path) => [path, '1.0.0']),
-  );
+    await hub.ask('answerBox', 'OK');
+    const current = { currentVersion: '1.0.0', latestVersion: '1.0.0' };
+    assert.deepEqual(await updateStatus(hub), { status: current });
 
-  const obstacle = `${executable}.${hub.process.pid}.new`;
-  mkdirSync(obstacle);
-  await callBridge(hub, 'ApplyUpdate');
-  await hub.until('the failure', async () =>
-    (await hub.ask('boxes')).some(({ message }) => message === 'The update could not be installed'),
-  );
-  await hub.ask('answerBox', 'OK');
-  rmdirSync(obstacle);
+    feed.offer('1.1.0', update);
+    await check();
+    const state = await hub.until('the download', async () => {
+      const { type, update } = await hub.evaluate<{ type: string; update?: object }>(
+        page,
+        'electronUpdater.getState()',
+      );
+      return type === 'ready' && update;
+    });
+    assert.deepEqual(state, { version: '1.1.0' });
+    assert.deepEqual(await updateStatus(hub), {
+      status: { ...current, latestVersion: '1.1.0', updateAvailable: true },
+    });
+    assert.deepEqual(
+      feed.requests.map(({ path, headers }) => [path, headers['x-app-version']]),
+      [CHANNEL, CHANNEL, '/Quorvane-1.1.0.AppImage'].map((path) => [path, '1.0.0']),
+    );
 
-  // A page may ask in the same moment.
-  await Promise.all([callBridge(hub, 'ApplyUpdate'), callBridge(hub, 'ApplyUpdate')]);
-  assert.equal(await updated(hub), 'started \n');
-});
+    const obstacle = `${executable}.${hub.process.pid}.new`;
+    mkdirSync(obstacle);
+    await callBridge(hub, 'ApplyUpdate');
+    await hub.until('the failure', async () =>
+      (await hub.ask('boxes')).some(
+        ({ message }) => message === 'The update could not be installed',
+      ),
+    );
+    await hub.ask('answerBox', 'OK');
+    rmdirSync(obstacle);
 
-test('without a display a Hub restarts into an update as soon as it has it', onLinux, async (t) => {
+    // Two requests at the same time must start one update.
+    await Promise.all([callBridge(hub, 'ApplyUpdate'), callBridge(hub, 'ApplyUpdate')]);
+    assert.equal(await updated(hub), 'started \n');
+  },
+);
+
+test('a headless Hub restarts into an update as soon as it is downloaded', onLinux, async (t) => {
   const { feed, update, start, updated } = await install(t);
   feed.offer('1.1.0', update);
   const hub = start({ ELECTRON_OZONE_PLATFORM_HINT: 'headless' });
@@ -135,14 +141,14 @@ test('without a display a Hub restarts into an update as soon as it has it', onL
   assert.equal(await updated(hub), `started ${switches}\n`);
 });
 
-test('an ordinary quit leaves the new version in the place of the old one', onLinux, async (t) => {
+test('an ordinary quit replaces the old version by a downloaded one', onLinux, async (t) => {
   const { feed, executable, update, start } = await install(t);
   feed.offer('1.1.0', update);
   const hub = start({ ARGV0: executable });
   const page = await hub.page();
   const server = hub.serverEvents().find((each) => each.event === 'start');
   assert.equal(server?.env.APPIMAGE, executable);
-  assert.equal(server.env.ARGV0, undefined, 'zsh would call every program so');
+  assert.equal(server.env.ARGV0, undefined, 'zsh would give it to all programs as their name');
   await hub.evaluate(page, 'electronUpdater.checkForUpdates()');
   const isReady = "electronUpdater.getState().then(({ type }) => type === 'ready')";
   await hub.until('the download', () => hub.evaluate(page, isReady));

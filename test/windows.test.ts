@@ -7,7 +7,7 @@ import { channelRules } from '../src/windows/bridge/channels.ts';
 import { Hub, isMac } from './hub.ts';
 import { MacHub } from './macHub.ts';
 
-test('windows reopen where they were left, as far as the displays allow', async (t) => {
+test('windows reopen where they were, as far as the displays allow', async (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'hub-test-'));
   t.after(() => rmSync(userData, { recursive: true, force: true }));
   const place = { x: 2000, y: 100, width: 1100, height: 900 };
@@ -27,7 +27,7 @@ test('windows reopen where they were left, as far as the displays allow', async 
   assert.deepEqual(window.bounds, place);
   await hub.ask('press', 'CmdOrCtrl+Shift+N');
   const sibling = await hub.until('a second window', async () => (await hub.ask('windows'))[1]);
-  // Beside the first it would pass the lower edge.
+  // Below the first window it would not fit on the display.
   assert.deepEqual(sibling.bounds, { ...place, x: 1948, y: 28 });
   await hub.ask('act', sibling.id, 'close');
   await hub.ask('act', window.id, 'maximize');
@@ -41,8 +41,8 @@ test('windows reopen where they were left, as far as the displays allow', async 
   await alone.hub.quit();
 });
 
-test('the application hears pages on all channels that they know', async (t) => {
-  // Only there pages can watch and stop the agents that use the computer.
+test('the application handles all channels that pages can use', async (t) => {
+  // Only on macOS can agents use the computer, which takes further channels.
   const { hub } = await MacHub.start(t);
   const unheard = [];
   for (const [channel, { kind }] of channelRules) {
@@ -52,7 +52,7 @@ test('the application hears pages on all channels that they know', async (t) => 
   await hub.quit();
 });
 
-describe('around a window', () => {
+describe('a Hub window', () => {
   let hub: Hub;
   let page: number;
   before(async () => {
@@ -62,7 +62,7 @@ describe('around a window', () => {
   after(() => hub.quit());
 
   test('only the plain reload keys reload the page', {
-    skip: isMac && 'a Mac has none',
+    skip: isMac && 'macOS has none',
   }, async () => {
     await hub.evaluate(page, 'void (window.isOld = true)');
     await hub.ask('press', 'CmdOrCtrl+Alt+R');
@@ -75,7 +75,7 @@ describe('around a window', () => {
   const storedZoom = async () =>
     (await hub.evaluate<Record<string, string>>(page, 'nativeStorage.getItems()')).zoomLevel;
 
-  test('menu, keys, wheel and page zoom alike, and a new window starts in the same zoom', async () => {
+  test('menu, keys, mouse wheel and page change the same zoom level, which new windows have too', async () => {
     const ways: [level: string, () => Promise<unknown>][] = [
       ['0.5', () => hub.ask('chooseMenuItem', 'Zoom In')],
       ['1', () => hub.ask('press', 'CmdOrCtrl+=')],
@@ -112,13 +112,13 @@ describe('around a window', () => {
     }
     const [window] = await hub.ask('windows');
     await hub.ask('act', window?.id ?? 0, 'minimize');
-    // On a Mac a click opens the menu.
+    // On macOS a click opens the menu.
     await (isMac ? hub.ask('chooseTrayItem', 'Open Quorvane') : hub.ask('clickTray'));
     const [shown] = await hub.ask('windows');
     assert.ok(shown?.focused && !shown.minimized);
   });
 
-  test('a curtain that crashed comes back in the colour of the day', async () => {
+  test('a crashed curtain comes back in the current colour', async () => {
     const curtain = (await hub.ask('pages')).find(({ url }) => url.startsWith('data:'))?.id ?? 0;
     const color = () => hub.evaluate(curtain, 'getComputedStyle(document.body).backgroundColor');
     await hub.evaluate(page, 'electronNative.wcvBrowser.setThemeColor("#102030")');
@@ -134,7 +134,7 @@ describe('around a window', () => {
     await repainted('rgb(32, 48, 64)');
   });
 
-  test('a page that crashed comes back signed in, but not for ever', async () => {
+  test('a crashed page is reloaded and signed in, but only three times in a row', async () => {
     for (let crashes = 1; crashes <= 4; crashes++) {
       await hub.until('the page', () =>
         hub.evaluate(page, 'document.body.innerText.includes("Signed in")').catch(() => false),

@@ -9,8 +9,8 @@ const standins = join(import.meta.dirname, '../standins');
 const tool = join(standins, 'wsl/System32/wsl.exe');
 
 /**
- * A Windows machine whose one distribution has no server yet. `onInstall` is shell code that comes
- * between the application and the tool while a server is installed.
+ * Sets up a Windows computer with one WSL distribution, which has no server yet. `onInstall` is shell code that runs
+ * before `wsl.exe` when the application installs the server.
  */
 function windowsMachine(t: TestContext, onInstall = '') {
   const dir = mkdtempSync(join(tmpdir(), 'hub-wsl-'));
@@ -51,7 +51,7 @@ function windowsMachine(t: TestContext, onInstall = '') {
 
 const NO_LOCAL_SERVER = { PARLUNE_LANGUAGE_SERVER_BIN: '/none' };
 
-test('the server is installed into the chosen distribution and runs there', async (t) => {
+test('the server is installed in the chosen distribution and runs there', async (t) => {
   const machine = windowsMachine(t, 'while [ -e "$SystemRoot/brake" ]; do sleep 0.05; done;');
   const brake = join(machine.dir, 'brake');
   writeFileSync(brake, '');
@@ -86,7 +86,7 @@ test('the server is installed into the chosen distribution and runs there', asyn
   });
   const ways = ['Connect to WSL', 'Reopen Locally'];
   assert.deepEqual(trayItems.slice(2), [...ways, 'Open Quorvane', 'Quit']);
-  // It runs there already.
+  // The server runs in this distribution already, so nothing happens.
   await hub.ask('chooseMenuItem', 'Ubuntu');
   const fileMenu = (await hub.ask('menu'))?.[0]?.submenu ?? [];
   assert.deepEqual(
@@ -103,7 +103,7 @@ test('the server is installed into the chosen distribution and runs there', asyn
   assert.ok(events.includes('stdinEnd') && !events.includes('signal'));
 });
 
-test('bytes cut short on the way are reported, leave nothing and are not tried again', async (t) => {
+test('an incomplete installation is reported and removed, and the next start runs outside WSL', async (t) => {
   const machine = windowsMachine(t, 'head -c 9 |');
   machine.choose('Ubuntu');
   const hub = machine.start();
@@ -115,7 +115,7 @@ test('bytes cut short on the way are reported, leave nothing and are not tried a
   assert.equal(machine.chosen(), '');
 });
 
-test('without its distribution the Hub opens locally, and can go to another one', async (t) => {
+test('if its distribution is gone, the Hub runs outside WSL, and can restart in another one', async (t) => {
   const machine = windowsMachine(t);
   const hub = machine.start({ args: ['--wsl-distro=Gone', '--wsl-distro-x', '--other'] });
   const page = await hub.page();
@@ -133,10 +133,10 @@ test('without its distribution the Hub opens locally, and can go to another one'
   assert.equal(machine.chosen(), 'Ubuntu');
 });
 
-test('a missing local server is reported also when its distribution is gone', async (t) => {
+test('if its distribution is gone, a missing local server is reported', async (t) => {
   const machine = windowsMachine(t);
   const hub = machine.start({ env: { ...NO_LOCAL_SERVER, VELMORA_WSL_DISTRO: 'Gone' } });
-  // Nobody has read the other box.
+  // The box about the distribution is still open.
   await assert.rejects(hub.ended(), /Left behind: open box "The WSL distro "Gone"/);
   assert.deepEqual(
     hub.errorBoxes.map(({ title }) => title),

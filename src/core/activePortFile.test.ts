@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import { removeStaleActivePortFile, tightenActivePortPermissions } from './activePortFile.ts';
 
-const SOMEBODY_ELSE = 12345;
+const OTHER_USER = 12345;
 const needsRoot = { skip: process.getuid?.() !== 0 && 'only root can give files away' };
 
 let dir: string;
@@ -29,7 +29,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(dir, { recursive: true, force: true }));
 
-test('others lose their access, and nobody gains any', () => {
+test('other users of the computer lose their access to the file, and none gains any', () => {
   for (const [before, after] of [
     [
       [0o755, 0o644],
@@ -53,7 +53,7 @@ test('others lose their access, and nobody gains any', () => {
   chmodSync(dir, 0o700);
 });
 
-test('a stale file goes, except on Windows, and a missing one is no error', () => {
+test('a stale file is removed, except on Windows, and a missing one is no error', () => {
   removeStaleActivePortFile(file, 'win32');
   assert.equal(existsSync(file), true);
   removeStaleActivePortFile(file);
@@ -62,18 +62,18 @@ test('a stale file goes, except on Windows, and a missing one is no error', () =
   tightenActivePortPermissions(dir, file);
 });
 
-test("somebody else's file is left alone", needsRoot, () => {
+test("another user's file is left alone", needsRoot, () => {
   chmodSync(file, 0o644);
-  lchownSync(file, SOMEBODY_ELSE, SOMEBODY_ELSE);
+  lchownSync(file, OTHER_USER, OTHER_USER);
   tightenActivePortPermissions(dir, file);
   removeStaleActivePortFile(file);
   assert.deepEqual(modes(), ['700', '644']);
 });
 
-test('the owner of a link decides whether it goes, not the owner of its target', needsRoot, () => {
+test('a symbolic link is removed if the user owns it, whoever owns its target', needsRoot, () => {
   const target = join(dir, 'target');
   writeFileSync(target, '');
-  lchownSync(target, SOMEBODY_ELSE, SOMEBODY_ELSE);
+  lchownSync(target, OTHER_USER, OTHER_USER);
   rmSync(file);
   symlinkSync(target, file);
   removeStaleActivePortFile(file);

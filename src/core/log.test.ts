@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { test } from 'node:test';
 import { limitLines, redactWarnings } from './log.ts';
 
-test('the shell’s warning of a failed load shows no token', async () => {
+test("Electron's warning of a failed load shows no token in the log", async () => {
   redactWarnings();
   const url = "https://127.0.0.1:1/it's#a&t=secret";
   process.emitWarning(`Failed to load URL: ${url} with error: ERR_FAILED`, 'electron');
@@ -14,7 +14,7 @@ test('the shell’s warning of a failed load shows no token', async () => {
 
 const TEXT = 'x'.repeat(1_000_000);
 
-test('of a flood of lines only the first are logged, each cut', () => {
+test('only the first lines of a flood are logged, and each is cut', () => {
   const hear = limitLines();
   const heard: string[][] = [];
   const failure = new Error(TEXT);

@@ -4,7 +4,7 @@ import type { BaseWindow, WebContents } from 'electron';
 import { mainStoreScope } from './mainStoreScope.ts';
 import { publishToHubPages } from './publishToHubPages.ts';
 
-test('each living page hears what its window may, whatever happens to the others', (t) => {
+test('each open page gets the changes meant for its window, even if another page fails', (t) => {
   t.mock.method(console, 'error', () => {});
   const sent: unknown[] = [];
   const page = (name: string, destroyed = false) => ({

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { requireWritableFolder } from './startupFailure.ts';
 
-test('a scanner that holds the first file ends neither this start nor the next', (t) => {
+test('a virus scanner that keeps the test file open stops neither this start nor the next', (t) => {
   const dir = mkdtempSync(join(tmpdir(), 'start-'));
   const exit = t.mock.method(process, 'exit', () => {});
   t.mock.method(console, 'error', () => {});

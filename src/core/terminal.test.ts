@@ -16,9 +16,9 @@ for (let line = 0; line < 20; line++) {
 process.exit(7);
 `;
 
-test('neither a closed output nor an input that cannot be read ends the application', async () => {
+test("the application survives a closed output and an input that it can't read", async () => {
   const args = ['--input-type=module', '-e', PROGRAM, import.meta.resolve('./terminal.ts')];
-  // What `nohup` gives it.
+  // `nohup` gives programs such an input.
   const input = openSync('/dev/null', 'w');
   const child = spawn(process.execPath, args, { stdio: [input, 'pipe', 'pipe'] });
   for (const output of [child.stdout, child.stderr]) output?.once('data', () => output.destroy());

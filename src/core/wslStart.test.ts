@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { switches } from '../../shell/testing/index.ts';
 import { resolveStartupWslDistro } from './wslStart.ts';
 
-test('the switch comes before the variable, and that before the stored choice', (t) => {
+test('the WSL distribution is that of the switch, else of the variable, else the saved one', (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'wsl-start-'));
   t.after(() => rmSync(userData, { recursive: true }));
   writeFileSync(join(userData, 'wsl_state.json'), '{"distro":"Stored"}');

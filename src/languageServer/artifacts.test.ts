@@ -11,7 +11,7 @@ const answer =
   async () =>
     new Response(body, { status });
 
-test('a released version is found by its build id', async () => {
+test('the address of a released version has its build id', async () => {
   const list = answer('[{"version":"1.0","execution_id":6},{"version":"1.0.1","execution_id":7}]');
   const folder = await resolveStableArtifactDir('1.0.1', list);
   assert.match(
@@ -24,7 +24,7 @@ test('a released version is found by its build id', async () => {
   });
 });
 
-test('the newest early release is named by its channel file', async (t) => {
+test('the channel file names the newest early release', async (t) => {
   const fetch = t.mock.method(globalThis, 'fetch', answer('version: 1.10\npath: x\n'));
   assert.match(await resolveForemarkArtifactDir('x64'), /\/foremark\/1\.10$/);
   fetch.mock.mockImplementation(answer('path: x'));

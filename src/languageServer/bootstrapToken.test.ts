@@ -33,7 +33,7 @@ afterEach(() => {
 
 type Reply = [status: number, body?: unknown];
 
-/** Answers one reply after the other, the last for ever, and keeps what it was asked. */
+/** Starts a server that gives these replies in order, then the last one again and again. It records the requests. */
 async function serve(replies: Reply[], certificate = trusted) {
   const pair = { cert: readFileSync(certificate), key: readFileSync(keyPathOf(certificate)) };
   const requests: IncomingMessage[] = [];
@@ -58,7 +58,7 @@ const mint = (serverBaseUrl: string, maxWaitMs = 5000) =>
     retryDelayMs: 1,
   });
 
-test('a mint waits for a server that is not ready yet', async () => {
+test('a token is requested again until the server is ready', async () => {
   const { requests, serverBaseUrl } = await serve([
     [503],
     [502, 'starting'],
@@ -73,7 +73,7 @@ test('a mint waits for a server that is not ready yet', async () => {
   assert.equal(headers.origin, undefined);
 });
 
-test('a mint outlasts a sleep of the computer', async (t) => {
+test("the request for a token survives the computer's sleep", async (t) => {
   const { requests, serverBaseUrl } = await serve([[503], [200, { bootstrapToken: 'once' }]]);
   const now = performance.now.bind(performance);
   t.mock.method(performance, 'now', () => now() + (requests.length > 0 ? 3_600_000 : 0));
@@ -92,21 +92,21 @@ const DEFINITE: [string, Reply][] = [
   ['an endless answer', [200, 'x'.repeat(50_000)]],
 ];
 for (const [name, reply] of DEFINITE) {
-  test(`${name} ends a mint at once`, async () => {
+  test(`${name} ends the request for a token at once`, async () => {
     const { requests, serverBaseUrl } = await serve([reply]);
     assert.equal(await mint(serverBaseUrl), undefined);
     assert.equal(requests.length, 1);
   });
 }
 
-test('4,096 characters may be longer in bytes, and an answer of another protocol is none', async () => {
+test("an answer of 4,096 characters is accepted, and one that switches protocols isn't", async () => {
   const long = await serve([[200, { bootstrapToken: '…'.repeat(4000) }]]);
   assert.equal((await mint(long.serverBaseUrl))?.length, 4000);
   const other = await serve([[101], [200, { bootstrapToken: 'once' }]]);
   assert.equal(await mint(other.serverBaseUrl), 'once');
 });
 
-test('a server with a foreign certificate never hears of the admin token', async () => {
+test('a server with another certificate never gets the admin token', async () => {
   const foreign = join(dir, 'foreign.pem');
   ensureCertificate(foreign);
   const { requests, serverBaseUrl } = await serve([[200, { bootstrapToken: 'x' }]], foreign);
@@ -120,7 +120,7 @@ test('only the loopback address is asked for a token', async () => {
   }
 });
 
-test('the token is the last part of the fragment, and there is one at most', () => {
+test("a new token replaces the old one at the end of the URL's fragment", () => {
   const cases: [string, string | undefined, string][] = [
     ['https://h/p?q=1#a=1&t=old&b', 'n+/=&', 'https://h/p?q=1#a=1&b&t=n%2B%2F%3D%26'],
     ['https://h/#a=1&t=old&b', undefined, 'https://h/#a=1&b'],
@@ -134,7 +134,7 @@ test('the token is the last part of the fragment, and there is one at most', () 
   }
 });
 
-test('a window follows the server to its new port, unless its page is not the server’s', () => {
+test("a window follows the server to its new port, unless it shows another server's page", () => {
   const usual = buildLsRestartWindowUrl('https://127.0.0.1:1/c', 'https://127.0.0.1:443');
   assert.equal(usual, 'https://127.0.0.1/c');
   const cases: [string, string | undefined][] = [

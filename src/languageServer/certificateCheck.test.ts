@@ -11,7 +11,7 @@ import { setupLocalCertTrust } from './certificateCheck.ts';
 const dir = mkdtempSync(join(tmpdir(), 'certificate-check-'));
 after(() => rmSync(dir, { recursive: true }));
 
-test('on the loopback address only the language server’s certificates pass', () => {
+test("only the language server's certificates are accepted on the loopback address", () => {
   const foreign = join(dir, 'foreign.pem');
   ensureCertificate(foreign);
   let check: Parameters<Session['setCertificateVerifyProc']>[0] = null;

@@ -16,7 +16,7 @@ const snapshot = (...flags: string[]) => ({
 });
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
-/** A sync whose calls the test answers, and the store it writes to. */
+/** A flag sync whose requests the test answers, and its store. */
 function start(items: Items = {}, port = 1) {
   const calls: { port: number; signal: AbortSignal; answer: (body?: unknown) => void }[] = [];
   const sync = startKestrowFlagSync({
@@ -36,7 +36,7 @@ function start(items: Items = {}, port = 1) {
   return { items, calls, sync, answer };
 }
 
-test('each flag is written by its own rule', async () => {
+test('a flag that is off is stored only if it was stored before, or always has to be', async () => {
   const cases: [string, Items, unknown, Items][] = [
     ['only one flag is created while off', {}, snapshot(), { [STACK]: 'false' }],
     ['a flag that is on', {}, snapshot(STACK, CUA), { [STACK]: 'true', [CUA]: 'true' }],
@@ -67,7 +67,7 @@ test('only an absent or false "disabled" leaves a flag on', () => {
   assert.equal(parseKestrowBoolFlag({ experimentConfig: { experiments: [] } }, 'f'), undefined);
 });
 
-test('refreshes during a poll share one more poll', async () => {
+test('refreshes during a poll share one further poll', async () => {
   const { calls, sync, answer } = start();
   const refreshes = [sync.refresh(), sync.refresh(), sync.refresh()];
   assert.equal(calls.length, 1);
@@ -79,7 +79,7 @@ test('refreshes during a poll share one more poll', async () => {
   sync.dispose();
 });
 
-test('a refresh that finds no flags follows up once, unless flags come in between', async (t) => {
+test('a refresh that finds no flags is repeated once, unless flags come in between', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
   const { calls, sync, answer } = start();
   await answer(snapshot());
@@ -102,7 +102,7 @@ test('a refresh that finds no flags follows up once, unless flags come in betwee
   sync.dispose();
 });
 
-test('a new port ends the call to the old one, whose flags are dropped', async () => {
+test('a new port aborts the request to the old one, and late flags of the old server are dropped', async () => {
   const { calls, items, sync, answer } = start();
   void sync.refresh();
   sync.onPortChanged(2);
@@ -123,7 +123,7 @@ test('a new port ends the call to the old one, whose flags are dropped', async (
   assert.deepEqual([calls.length, items], [2, {}]);
 });
 
-test('flags come from the server to whoever knows the admin token', async () => {
+test('the server gives its flags for the admin token', async () => {
   using server = new ScriptedServer({ flags: [STREAM] });
   Object.assign(process.env, server.env);
   const child = server.start({ VELMORA_SERVER_CSRF_TOKEN: 'admin' });
@@ -135,7 +135,7 @@ test('flags come from the server to whoever knows the admin token', async () => 
   child.kill();
 });
 
-test('a developer’s own value decides about the browser stream, then the switch, then the flag', () => {
+test("the browser stream follows the developer's override, else the environment variable, else the flag", () => {
   const overrides = (value: unknown) => ({
     'tarrow.developer.customFlagOverrides': JSON.stringify({ [STREAM]: value }),
   });

@@ -15,7 +15,7 @@ import type { LsStartOptions } from './lsLaunch.ts';
 restoreEnvironment();
 let server: ScriptedServer;
 let host: LanguageServerHost;
-/** What the host told the application. */
+/** Calls that the host has made to the application. */
 let told: { ports: number[]; exits: number; opened: string[] };
 let now = 1_000_000;
 
@@ -37,7 +37,7 @@ function setUp(
   }: { lsBinary?: string; platform?: NodeJS.Platform; startupTimeoutMs?: number } = {},
 ): void {
   server = new ScriptedServer(script);
-  // The user's own start-up files are none of the test's business.
+  // Keeps the shell from reading the developer's own start-up files.
   Object.assign(process.env, server.env, { HOME: server.dir, SHELL: '/bin/sh' });
   const app = {
     version: '1.2.3',
@@ -63,7 +63,7 @@ function setUp(
 }
 
 function start(options: Partial<LsStartOptions> = {}): Promise<LanguageServerHandle> {
-  // The exit of one test's server may be told while the next test runs.
+  // The exit of this test's server may be reported while the next test runs.
   const own = told;
   return host.startAndMonitorLanguageServer(0, 'admin-token', {
     headless: false,
@@ -81,7 +81,7 @@ function logged(t: TestContext): () => string {
     methods.flatMap(({ mock }) => mock.calls.flatMap((call) => call.arguments)).join('\n');
 }
 
-test('a start tells the port, a stop ends the server, and no token is on a command line', async () => {
+test('a start reports the port, a stop ends the server, and its command line holds no token', async () => {
   setUp();
   const handle = await start();
   assert.deepEqual(told.ports, [handle.port]);
@@ -109,14 +109,14 @@ test('a start tells the port, a stop ends the server, and no token is on a comma
   await until('the port in the log', () => readFileSync(log, 'utf8').includes('listening on'));
 });
 
-test('a sleep longer than the time for a start does not end it', async () => {
+test('a start survives a sleep of the computer that is longer than its timeout', async () => {
   setUp({}, { lsBinary: 'server', startupTimeoutMs: 1000 });
   const body = `: > "$0.up"; sleep 0.1; echo listening on fixed port at 5 for HTTP; exec sleep 60`;
   const script = join(server.dir, 'server');
   writeFileSync(script, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
   const starting = start();
   await until('the script', () => existsSync(`${script}.up`));
-  // Nothing goes on meanwhile, and then the timers come first.
+  // As in a sleep, nothing runs for a while, and then the timers fire first.
   host.getLsProcess()?.kill('SIGSTOP');
   for (const end = performance.now() + 1100; performance.now() < end; );
   await pause(1);
@@ -191,7 +191,7 @@ test('an executable that cannot run fails the start at once', async () => {
   assert.equal(host.getLsProcess(), undefined);
 });
 
-test('a server that prints addresses without end opens a few, also after many sign-ins', async (t) => {
+test("of endless addresses in the server's output only a few pages open, also after many sign-ins", async (t) => {
   const log = logged(t);
   setUp({}, { lsBinary: 'server' });
   const addresses = [
@@ -231,7 +231,7 @@ test('a port that is reported during a stop fails the start', async () => {
   assert.deepEqual([told.ports, getActiveLsPort()], [[], 0]);
 });
 
-test('a server deaf to the polite signal is killed', async (t) => {
+test('a server that ignores SIGTERM is killed', async (t) => {
   const log = logged(t);
   setUp({ ignoreSigterm: true });
   const { process: child } = await start();
@@ -273,7 +273,7 @@ test('a crash is reported with its trace, and the server comes back', async (t) 
   );
 });
 
-test('a process that holds the output open does not hold up the restart', async (t) => {
+test("a child process that keeps the server's output open does not delay the restart", async (t) => {
   const log = logged(t);
   setUp({}, { lsBinary: 'server' });
   const script = join(server.dir, 'server');
@@ -283,7 +283,7 @@ test('a process that holds the output open does not hold up the restart', async 
   await until('the second port', () => told.ports.length === 2);
   assert.match(log(), /panic: late/);
 
-  // Whoever stops it before the end of its output has come stops a crashed server too.
+  // A stop between the crash and the end of the output prevents the restart too.
   await until('the second end', () => told.exits === 2);
   await host.killLanguageServer();
   await until('the late trace', () => log().split('panic: late').length === 3);
@@ -291,7 +291,7 @@ test('a process that holds the output open does not hold up the restart', async 
   assert.equal(log().split('Attempting restart').length, 2);
 });
 
-test('the fourth crash of a run is the last', async (t) => {
+test("the server isn't restarted after its fourth crash in a row", async (t) => {
   const log = logged(t);
   setUp();
   await start();
@@ -308,7 +308,7 @@ test('the fourth crash of a run is the last', async (t) => {
   assert.match(log(), /Language server crashed 3 times in a row\. Giving up\./);
 });
 
-test('a crash long after the last begins a new run; a restart on request counts for none', async (t) => {
+test("a crash a minute after the last counts anew, and a restart on request doesn't count", async (t) => {
   const log = logged(t);
   setUp();
   await start();
@@ -329,7 +329,7 @@ test('a crash long after the last begins a new run; a restart on request counts 
   assert.equal(log().split('Language server exited for restart (code 42). Restarting…').length, 3);
 });
 
-test('a stop during the pause after a crash ends it all quietly', async (t) => {
+test('a stop during the pause after a crash prevents the restart', async (t) => {
   const log = logged(t);
   setUp();
   await start();
@@ -341,7 +341,7 @@ test('a stop during the pause after a crash ends it all quietly', async (t) => {
   assert.doesNotMatch(log(), /Failed/);
 });
 
-test('a start right after a stop is not mixed up with the end of the old server', async () => {
+test('a start right after a stop ignores the exit of the old server', async () => {
   setUp();
   await start();
   await host.killLanguageServer();
@@ -351,7 +351,7 @@ test('a start right after a stop is not mixed up with the end of the old server'
   assert.deepEqual([told.exits, server.eventsOf('start').length], [1, 2]);
 });
 
-test('web addresses that the server wants opened are, and no others', async (t) => {
+test('only web addresses that the server asks to open are opened', async (t) => {
   const log = logged(t);
   setUp();
   await start();

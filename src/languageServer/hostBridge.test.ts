@@ -56,7 +56,7 @@ interface Answer {
   body: string;
 }
 
-/** An empty host stands for a request without any. */
+/** Posts a request. With an empty `host` it has no Host header. */
 function post({ host, ...others }: Record<string, string>, agent?: Agent): Promise<Answer> {
   const headers = host ? { host, ...others } : others;
   const path = '/ryx.host_bridge_pb.HostBridgeService/GetUpdateStatus';
@@ -93,7 +93,7 @@ test('a caller without the right host name and token learns nothing', async (t) 
   }
 });
 
-test('strangers fill neither the log nor the open files, nor keep the language server out', async (t) => {
+test("other programs' connections fill neither the log nor the open files, nor block the language server", async (t) => {
   const warn = t.mock.method(console, 'warn', () => {});
   for (let i = 0; i < 60; i++) await post({ host: 'x'.repeat(5000) });
   const logged = warn.mock.calls.map((call) => String(call.arguments[0]));

@@ -7,7 +7,7 @@ import { ShellEnvSearch } from './loginShellEnv.ts';
 const CHUNK = `${'x'.repeat(79)}\n`;
 const LOG_MIB = 100;
 
-/** What much output costs: of a login shell's start-up files, and of the language server. */
+/** Measures how long it takes to read much output of a login shell and of the language server. */
 export async function bench(): Promise<void> {
   for (const mib of [1, 4]) {
     const ms = searchFor(mib);

@@ -3,8 +3,8 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import { restoreEnvironment } from '../../test/environment.ts';
+import { until } from '../../test/until.ts';
 import { loadLoginShellEnv, parseShellEnvOutput, readLoginShellEnv } from './loginShellEnv.ts';
 
 restoreEnvironment();
@@ -19,26 +19,14 @@ afterEach(() => {
   rmSync(home, { recursive: true, maxRetries: 5 });
 });
 
-/** A program to be used as the login shell. */
+/** Writes a script that serves as the login shell. */
 function shellOf(body: string): string {
   const path = join(home, 'shell');
   writeFileSync(path, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
   return path;
 }
 
-async function hasEnded(pidFile: string): Promise<boolean> {
-  for (let i = 0; i < 200; i++) {
-    try {
-      process.kill(Number(readFileSync(join(home, pidFile), 'utf8')), 0);
-    } catch {
-      return true;
-    }
-    await pause(10);
-  }
-  return false;
-}
-
-test('the listing ends at the first marker that begins a line', () => {
+test('the environment ends at the first delimiter that begins a line', () => {
   const cases: [string, string, ReturnType<typeof parseShellEnvOutput>][] = [
     [
       'noise, a value with the marker, later noise',
@@ -65,7 +53,7 @@ test('the listing ends at the first marker that begins a line', () => {
   }
 });
 
-/** Holds the shell's output open, and ends with the test's home folder. */
+/** Background job that keeps the shell's output open until the test's home folder is removed. */
 const LASTING_JOB = `sh -c 'while [ -d "$HOME" ]; do sleep 0.1; done' &`;
 
 const SHELLS: [shell: string, startUpFile: string, exports: string][] = [
@@ -74,7 +62,9 @@ const SHELLS: [shell: string, startUpFile: string, exports: string][] = [
   ['/bin/tcsh', '.login', 'setenv FROM_PROFILE "a b"'],
 ];
 for (const [shell, file, exports] of SHELLS) {
-  test(`${shell} tells what its start-up files export`, { skip: !existsSync(shell) }, async () => {
+  test(`the environment of ${shell} has what its start-up files export`, {
+    skip: !existsSync(shell),
+  }, async () => {
     writeFileSync(join(home, file), `${exports}\necho hi\n${LASTING_JOB}\n`);
     process.env.PRIVATE_KEY = 'BEGIN\nPATH=/evil\nEND';
     const environment = await readLoginShellEnv({ shell, timeoutMs: 10_000 });
@@ -86,21 +76,28 @@ for (const [shell, file, exports] of SHELLS) {
   });
 }
 
-test('a shell that tells nothing in time is hung up on, then killed, with all it started', async () => {
+test('a shell that is too slow gets SIGHUP, then SIGKILL, and so do its children', async () => {
   const shell = shellOf(`trap '' HUP; echo $$ > ${home}/pid; (trap '' HUP; exec sleep 60)`);
   await assert.rejects(readLoginShellEnv({ shell, timeoutMs: 200 }), {
     message: 'timed out after 200 ms',
   });
-  assert.ok(await hasEnded('pid'));
+  const pid = Number(readFileSync(join(home, 'pid'), 'utf8'));
+  await until('the end of the shell', () => {
+    try {
+      process.kill(pid, 0);
+    } catch {
+      return true;
+    }
+  });
 });
 
-test('a shell that prints without end is given up long before its time', async () => {
+test('a shell that prints without end is ended long before its timeout', async () => {
   await assert.rejects(readLoginShellEnv({ shell: shellOf('exec yes'), timeoutMs: 60_000 }), {
     message: 'no environment in 1048576 characters of output',
   });
 });
 
-test('another shell answers for one that fails, and the log says so', async (t) => {
+test("if the user's shell fails, another one is read, and the log says so", async (t) => {
   const warn = t.mock.method(console, 'warn', () => {});
   process.env.SHELL = shellOf('exit 3');
   writeFileSync(join(home, '.bash_profile'), 'export FROM_PROFILE=1\n');
@@ -114,7 +111,7 @@ test('another shell answers for one that fails, and the log says so', async (t) 
   assert.ok(warn.mock.calls[0]?.arguments[0].endsWith(reason));
 });
 
-test('a read that runs out of time yields nothing, and no fallback is tried then', async (t) => {
+test('after a timeout no further shell is tried', async (t) => {
   const warn = t.mock.method(console, 'warn', () => {});
   process.env.SHELL = shellOf('exec sleep 60');
   assert.equal(await loadLoginShellEnv(100), undefined);

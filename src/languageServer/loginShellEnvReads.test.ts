@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Environment } from './loginShellEnv.ts';
 import { LoginShellEnvReads } from './loginShellEnvReads.ts';
 
-/** Reads whose loads the test answers itself. */
+/** Creates reads for which the test gives the environment. */
 function makeReads(keep: boolean) {
   const loads: PromiseWithResolvers<Environment | undefined>[] = [];
   const load = () => {
@@ -15,7 +15,7 @@ function makeReads(keep: boolean) {
 }
 
 for (const keep of [false, true]) {
-  test(`a result answers ${keep ? 'every later caller' : 'the next caller only'}`, async () => {
+  test(`a read serves ${keep ? 'all later callers' : 'only the next caller'}`, async () => {
     const { loads, reads } = makeReads(keep);
     reads.prefetch();
     reads.prefetch();
@@ -38,7 +38,7 @@ test('a failed read is repeated for the next caller', async () => {
   loads[1]?.resolve({});
 });
 
-test('a caller goes on without a slow read, whose result the next one gets', async (t) => {
+test('a caller goes on without a slow read, and the next caller gets its result', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const warn = t.mock.method(console, 'warn', () => {});
   const { loads, reads } = makeReads(false);

@@ -9,7 +9,7 @@ import { findLsBinary, getLsCL } from './lsBinary.ts';
 const dir = mkdtempSync(join(tmpdir(), 'ls-binary-'));
 after(() => rmSync(dir, { recursive: true }));
 
-test('the executable lies beside the packaged code; only a run from the sources may name another', () => {
+test('a packaged build uses its own server, and only a run from the sources can name another', () => {
   const app = { resourcesDir: dir, projectDir: '/project' };
   const env = { PARLUNE_LANGUAGE_SERVER_BIN: '/own' };
   mkdirSync(join(dir, 'bin'));
@@ -24,7 +24,7 @@ test('the executable lies beside the packaged code; only a run from the sources 
   assert.equal(find(false, { PARLUNE_LANGUAGE_SERVER_BIN: '' }), '/project/bin/quorvane-ls');
 });
 
-test('the build number is read from the executable, or is empty', async (t) => {
+test('the build number comes from the executable, and is empty if that fails', async (t) => {
   const error = t.mock.method(console, 'error', () => {});
   assert.match(await getLsCL(standinEnvironment().PARLUNE_LANGUAGE_SERVER_BIN ?? ''), /^\d+$/);
   assert.equal(await getLsCL(join(dir, 'missing')), '');

@@ -17,7 +17,7 @@ const app = {
 };
 const options = { app, shellEnv: {}, csrfToken: 'admin', isWsl: false, platform: 'linux' } as const;
 
-test('the login shell’s values win, and the server’s own settings win over those', () => {
+test("the login shell's variables override the application's, and the server's settings override both", () => {
   process.env.TAVEN_CONFIG_DIR = '/from-application';
   const shellEnv = { TAVEN_CONFIG_DIR: '/from-shell', VELMORA_SERVER_CSRF_TOKEN: 'stale' };
   const env = lsEnvironment({ ...options, shellEnv });
@@ -25,7 +25,7 @@ test('the login shell’s values win, and the server’s own settings win over t
   assert.equal(env.VELMORA_SERVER_CSRF_TOKEN, 'admin');
 });
 
-test('the server learns of a debugging port only when this run has opened one', () => {
+test('the server is told of a debugging port only if this run has one', () => {
   process.env.VMR_BROWSER_ACTIVE_PORT_FILE = '/inherited';
   process.env.VMR_BROWSER_WS_URL = 'ws://inherited';
   const without = lsEnvironment(options);
@@ -34,7 +34,7 @@ test('the server learns of a debugging port only when this run has opened one', 
   assert.equal(withPort.VMR_BROWSER_ACTIVE_PORT_FILE, '/port');
 });
 
-test('the two authentication variables pass into WSL beside those that pass already', () => {
+test('the two authentication variables are added to those that WSL passes on', () => {
   const [token, required] = [
     'VELMORA_SERVER_CSRF_TOKEN/u',
     'VMR_REQUIRE_AUTHENTICATED_UI_BOOTSTRAP/u',

@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { until } from '../../test/until.ts';
 import { extractPort, followOutput, LineSplitter } from './lsOutput.ts';
 
-test('a port line is one wherever it stands and however it is written', () => {
+test('the port is found anywhere in a line, in any letter case', () => {
   const cases: [string, number | undefined][] = [
     ['I0101 server.go:7] Language server listening on random port at 41234 for HTTPS', 41234],
     ['LISTENING ON FIXED_1 PORT AT 80 FOR HTTP, ready', 80],
@@ -20,7 +20,7 @@ test('a port line is one wherever it stands and however it is written', () => {
   for (const [line, port] of cases) assert.equal(extractPort(line), port, line);
 });
 
-test('lines end at a line feed, a carriage return, or both, wherever the chunks are cut', () => {
+test('lines end with LF, CR or both, wherever the chunks are cut', () => {
   const text = 'one\r\ntwo\rthree\n\r\n\nfour';
   for (let size = 1; size <= text.length; size++) {
     const splitter = new LineSplitter();
@@ -33,7 +33,7 @@ test('lines end at a line feed, a carriage return, or both, wherever the chunks 
   }
 });
 
-test('a line without an end is handed on in pieces', () => {
+test('an endless line is cut into pieces', () => {
   const splitter = new LineSplitter();
   const chunk = 'x'.repeat(65_536);
   const lines = Array.from({ length: 40 }, () => splitter.push(chunk)).flat();
@@ -41,7 +41,7 @@ test('a line without an end is handed on in pieces', () => {
   assert.equal([...lines, ...splitter.end()].join('').length, 40 * 65_536);
 });
 
-test('every line is read even when none can be logged', async (t) => {
+test("every line is read even if the log can't be written", async (t) => {
   const error = t.mock.method(console, 'error', () => {});
   const child = spawn('seq', ['300000']);
   let lines = 0;
@@ -50,7 +50,7 @@ test('every line is read even when none can be logged', async (t) => {
   assert.equal(error.mock.callCount(), 1);
 });
 
-test('a new server begins its log anew, and late lines of the old one leave no gap in it', async (t) => {
+test('a new server empties the log, and late lines of the old one are appended', async (t) => {
   const dir = mkdtempSync(join(tmpdir(), 'ls-output-'));
   t.after(() => rmSync(dir, { recursive: true }));
   const path = join(dir, 'log');
@@ -68,7 +68,7 @@ test('a new server begins its log anew, and late lines of the old one leave no g
   assert.equal(log(), 'new\nlate\n');
 });
 
-test('a log that has grown long begins anew, and loses no line', async (t) => {
+test('a long log is set aside, and no line is lost', async (t) => {
   const dir = mkdtempSync(join(tmpdir(), 'ls-output-'));
   t.after(() => rmSync(dir, { recursive: true }));
   const path = join(dir, 'log');
@@ -76,7 +76,7 @@ test('a log that has grown long begins anew, and loses no line', async (t) => {
   const print = `seq ${lines} | sed "s/$/ $(head -c 1000 /dev/zero | tr '\\0' x)/"`;
   await followOutput(spawn('sh', ['-c', print]), path, () => {});
   const read = (file: string) => readFileSync(file, 'utf8').split('\n').slice(0, -1);
-  // The end of the log may still be on its way.
+  // The last lines may not be written yet.
   const logged = await until('the last line', () => {
     const all = [...read(`${path}.old`), ...read(path)];
     return all.length === lines && all;

@@ -9,7 +9,7 @@ import { getNodeWrapperPaths, nodeWrapperScript, setupNodeWrapper } from './node
 const userDataDir = mkdtempSync(join(tmpdir(), 'node wrapper-'));
 after(() => rmSync(userDataDir, { recursive: true }));
 
-test('scripts run on the application’s executable, and an unchanged wrapper is left alone', () => {
+test("the wrapper runs scripts with the application's executable, and is written only once", () => {
   const env: NodeJS.ProcessEnv = { PATH: '/usr/bin:/bin' };
   const options = { platform: 'linux', isPackaged: true, userDataDir, projectDir: '/x' } as const;
   setupNodeWrapper(env, options);
@@ -23,7 +23,7 @@ test('scripts run on the application’s executable, and an unchanged wrapper is
   assert.equal(statSync(wrapper).mtimeMs, 1000);
 });
 
-test('quotes in a wrapper’s words stay part of them', () => {
+test("quotes in the wrapper's arguments are kept", () => {
   const output = execFileSync('sh', ['-s', 'last'], {
     input: nodeWrapperScript('/usr/bin/printf', '%s|', "it's", '$HOME "x"'),
     encoding: 'utf8',
@@ -31,7 +31,7 @@ test('quotes in a wrapper’s words stay part of them', () => {
   assert.equal(output, 'it\'s|$HOME "x"|last|');
 });
 
-test('Windows keeps its one PATH, whatever its letter case', () => {
+test('on Windows the PATH variable is found in any letter case', () => {
   const env: NodeJS.ProcessEnv = { Path: 'C:\\Windows' };
   const options = { platform: 'win32', isPackaged: false, userDataDir, projectDir: 'P' } as const;
   setupNodeWrapper(env, options);

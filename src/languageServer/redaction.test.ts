@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { redactSensitiveArgsForLog, redactUrlTokens } from './redaction.ts';
 
-test('a logged address shows no token', () => {
+test('URLs in the log show no token', () => {
   const cases: [string, string][] = [
     ['https://h/p?csrf=1&a=2&csrf=3', 'https://h/p?csrf=REDACTED&a=2'],
     ['https://h?_workstationAccessToken=x', 'https://h/?_workstationAccessToken=REDACTED'],
@@ -13,7 +13,7 @@ test('a logged address shows no token', () => {
   for (const [url, expected] of cases) assert.equal(redactUrlTokens(url), expected);
 });
 
-test('a logged command line shows no token', () => {
+test('command lines in the log show no token', () => {
   const args =
     '--a --csrf_token x --host_bridge_token=y=z --host_bridge_url=u --csrf_tokens --csrf_token';
   assert.equal(

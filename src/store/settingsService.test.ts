@@ -57,7 +57,7 @@ test('the computer stays awake exactly while the setting reads "true"', async ()
   assert.equal(blockers.started, 2);
 });
 
-test('listeners hear of their own key only, and of its default when it is deleted', async () => {
+test('a listener gets only its own setting, and the default when that is deleted', async () => {
   const service = makeService();
   const heard: boolean[] = [];
   const subscription = service.onSettingChanged(SettingKey.AUTO_CHECK_FOR_UPDATES, (value) =>

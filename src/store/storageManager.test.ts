@@ -31,7 +31,7 @@ const stored = () => JSON.parse(readFileSync(storagePath, 'utf8'));
 const filesBeside = (pattern: RegExp) =>
   readdirSync(join(dir, 'profile')).filter((name) => pattern.test(name));
 
-test('a new store reads as its defaults, which are never written', async () => {
+test('a new store has its defaults, which are never written to the file', async () => {
   const store = new StorageManager({ storagePath, defaults: { awake: false, theme: 'dark' } });
   assert.deepEqual({ ...(await store.getItems()) }, { awake: 'false', theme: 'dark' });
   assert.equal(existsSync(storagePath), false);
@@ -41,7 +41,7 @@ test('a new store reads as its defaults, which are never written', async () => {
   assert.equal(readFileSync(storagePath, 'utf8'), '{\n  "theme": "light",\n  "zoomLevel": "1"\n}');
 });
 
-test('copies left by a kill go, but never the only one', async () => {
+test('temporary files of killed runs are removed, unless the store is damaged', async () => {
   const copies = ['7.1.tmp', '12.30.tmp'].map((end) => `app_storage.json.${end}`);
   const others = ['app_storage.json.corrupt-1.bak', 'app_storage.ssh-1.json.7.1.tmp'];
   for (const [text, kept] of [
@@ -56,7 +56,7 @@ test('copies left by a kill go, but never the only one', async () => {
   }
 });
 
-test('copies left by a kill go while the next run saves', async (t) => {
+test('temporary files of killed runs are removed while the next run saves', async (t) => {
   await write('{}');
   const own = `app_storage.json.${process.pid}.1.tmp`;
   writeFileSync(join(dir, 'profile', own), '{}');
@@ -71,7 +71,7 @@ test('copies left by a kill go while the next run saves', async (t) => {
   assert.deepEqual(filesBeside(/tmp$/), []);
 });
 
-test('what replaces the store is on the disk by then', async (t) => {
+test('the new file is flushed to the disk before it replaces the store', async (t) => {
   await write('{}');
   const handle = await fs.open(storagePath);
   const steps: string[] = [];
@@ -87,7 +87,7 @@ test('what replaces the store is on the disk by then', async (t) => {
   assert.deepEqual(steps, ['flushed', 'replaced', 'flushed', 'replaced']);
 });
 
-test('a store that can only be read gathers no copies', async (t) => {
+test('failed saves leave no temporary files', async (t) => {
   await write('{"old":"1"}');
   const refusal = Object.assign(new Error('held'), { code: 'EACCES' });
   const { writeFile } = fs;
@@ -119,7 +119,7 @@ for (const [what, text, kept, corrupt] of [
   ['a list', '["old"]', {}, true],
   ['half an object', '{"old":"1', {}, true],
 ] as const) {
-  test(`a file holding ${what}`, async () => {
+  test(`a file with ${what} is read, and backed up if it is damaged`, async () => {
     await write(text);
     const store = new StorageManager({ storagePath, defaults: { d: true } });
     assert.deepEqual({ ...(await store.getItems()) }, { ...kept, d: 'true' });
@@ -136,7 +136,7 @@ for (const [what, text, kept, corrupt] of [
   });
 }
 
-test('an unreadable file fails updates and is left alone', async () => {
+test("a file that can't be read fails updates, and stays as it is", async () => {
   await fs.mkdir(storagePath, { recursive: true });
   const store = new StorageManager({ storagePath, defaults: { d: true } });
   assert.deepEqual({ ...(await store.getItems()) }, { d: 'true' });
@@ -145,7 +145,7 @@ test('an unreadable file fails updates and is left alone', async () => {
   assert.deepEqual(readdirSync(storagePath), []);
 });
 
-test('file, pages, listeners, caller: in this order, and none can fail a saved update', async () => {
+test("an update is saved, then told to pages, listeners and caller in this order, and their errors don't fail it", async () => {
   const heard: string[] = [];
   const hear = (who: string) => (changes: Changes) => {
     heard.push(`${who} ${JSON.stringify(changes)} ${JSON.stringify(stored())}`);
@@ -164,7 +164,7 @@ test('file, pages, listeners, caller: in this order, and none can fail a saved u
   assert.equal(heard.length, 2, 'an update that changes nothing is announced too');
 });
 
-test('a full store still takes deletions, and never holds up the next update', async () => {
+test('items can be deleted from a full store, and later updates go on', async () => {
   const announced: Changes[] = [];
   const store = new StorageManager({
     storagePath,
@@ -189,7 +189,7 @@ test('a full store still takes deletions, and never holds up the next update', a
   assert.deepEqual(Object.keys(stored()), ['a']);
 });
 
-test('a file held by another program is written in place, after ever fewer waits', async (t) => {
+test('a file that another program keeps open is overwritten, after fewer retries each time', async (t) => {
   const waits: unknown[] = [];
   t.mock.method(timers, 'setTimeout', async (ms: number) => void waits.push(ms));
   syncBuiltinESMExports();
@@ -224,7 +224,7 @@ test('a file held by another program is written in place, after ever fewer waits
   assert.deepEqual(filesBeside(/tmp$/), []);
 });
 
-test('killed amid 200 updates, the file is whole and holds every answered one', async (t) => {
+test('if the process is killed, the file is complete and has every confirmed update', async (t) => {
   const script = `
     const { StorageManager } = await import(${JSON.stringify(import.meta.resolve('./storageManager.ts'))});
     const store = new StorageManager({ storagePath: process.argv[1] });
@@ -249,7 +249,7 @@ test('killed amid 200 updates, the file is whole and holds every answered one', 
   );
 });
 
-test('a full disk fails the update and leaves the old file whole', async (t) => {
+test('a full disk fails the update, and the old file stays complete', async (t) => {
   const disk = join(dir, 'profile');
   await fs.mkdir(disk);
   try {

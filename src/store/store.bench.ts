@@ -5,7 +5,7 @@ import { StorageManager } from './storageManager.ts';
 
 const ROUNDS = 10;
 
-/** How long a store of one megabyte takes, and how long a burst of small updates. */
+/** Measures updates of a store with one megabyte, and a burst of small updates. */
 export async function bench(): Promise<void> {
   const dir = mkdtempSync(join(tmpdir(), 'store-bench-'));
   try {

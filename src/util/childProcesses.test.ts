@@ -10,7 +10,7 @@ const files = [
   '../passkeys/phone/bleScanner.ts',
 ];
 
-/** All that an application of these modules prints, and whatever it has started. */
+/** Runs a script with these modules, and returns what it and its children have printed. */
 function outputOf(code: string, fileHandles = 1024): Promise<string> {
   const program = `
     import { openSync } from 'node:fs';
@@ -25,17 +25,21 @@ function outputOf(code: string, fileHandles = 1024): Promise<string> {
   return text(spawn('sh', ['-c', script, 'sh', ...node, ...urls], { stdio: [...stdio] }).stdout);
 }
 
-test('a crash takes the children along, and those of theirs that it is to', posix, async () => {
-  // The output stays open until the last of them has ended.
-  const output = await outputOf(`
+test(
+  'an uncaught error also ends the children, and the process groups of those started with one',
+  posix,
+  async () => {
+    // The output stays open until the last child has ended.
+    const output = await outputOf(`
     const start = (script, detached) =>
       spawn('sh', ['-c', script], { detached, stdio: ['ignore', 'inherit', 'ignore'] });
     endWithApplication(start('echo alone; exec sleep 60', false));
     const group = start('sleep 60 & echo group; wait', true);
     endWithApplication(group, 'SIGKILL', { group: true });
     setTimeout(() => { throw new Error('a crash') }, 500);`);
-  assert.deepEqual(output.split('\n').sort(), ['', 'alone', 'group']);
-});
+    assert.deepEqual(output.split('\n').sort(), ['', 'alone', 'group']);
+  },
+);
 
 test(
   'without free file handles a child fails to start, and nothing else fails',

@@ -19,7 +19,7 @@ const refused = (reason: string): TlsTrust => ({
 });
 const foreign = 'and the certificate is not the pinned LS certificate';
 
-test('only dates may be wrong, and only on the pinned certificate itself', () => {
+test('a pinned certificate is trusted even if it has expired, and no other faulty one is', () => {
   for (const [handshake, expected] of [
     [{ authorized: true }, { accepted: true, viaPinFallback: false }],
     [
@@ -42,7 +42,7 @@ test('only dates may be wrong, and only on the pinned certificate itself', () =>
   }
 });
 
-test('only a sound certificate is trusted beside the pinned ones', (t) => {
+test('the file of further certificates is trusted only if it is valid', (t) => {
   const dir = mkdtempSync(join(tmpdir(), 'ls-trust-'));
   t.after(() => rmSync(dir, { recursive: true }));
   const path = join(dir, 'extra.pem');

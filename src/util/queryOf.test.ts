@@ -7,7 +7,7 @@ import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { queryOf } from './queryOf.ts';
 import { ACCESS_PROXY_REDIRECT_HOST } from './services.ts';
 
-test('no reader of a page’s address is kept busy by a query of countless names', () => {
+test('a query with a million names takes linear time', () => {
   const readers: [string, (url: string) => unknown][] = [
     [`https://${ACCOUNT_SIGN_IN_HOST}/o/oauth2/a`, isExternalOnlyAuthUrl],
     ['https://site.test/authorize', isOAuthPopupUrl],
@@ -23,7 +23,7 @@ test('no reader of a page’s address is kept busy by a query of countless names
   }
 });
 
-test('a query is read as it always is', () => {
+test('a query is read as `searchParams` reads it', () => {
   for (const query of ['', '?a&b=1&&c=&=d&&', '??a&%61+b&a=b=c', '?&?a', '?=']) {
     const url = new URL(`https://site.test/${query}`);
     assert.deepEqual([...queryOf(url)], [...url.searchParams], query);

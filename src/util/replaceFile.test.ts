@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { replaceFileSync } from './replaceFile.ts';
 
-test('a file that another program holds open on Windows gets its text all the same', (t) => {
+test('a file that another program keeps open on Windows is overwritten', (t) => {
   const dir = mkdtempSync(join(tmpdir(), 'replace-'));
   const refuse = t.mock.method(fs, 'renameSync', () => {
     throw Object.assign(new Error('held open'), { code: 'EPERM' });

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { truncateUtf8 } from './utf8.ts';
 
-test('truncateUtf8 keeps whole characters within the budget', () => {
+test('a text is cut to a number of bytes without splitting a character', () => {
   for (const [text, maxBytes, expected] of [
     ['héllo', 2, 'h'],
     ['héllo', 3, 'hé'],

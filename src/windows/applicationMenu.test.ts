@@ -11,7 +11,7 @@ function build(isMac: boolean, updateActions = {}) {
   return Menu.getApplicationMenu();
 }
 
-test('each platform has its usual menu with our items in place', () => {
+test("the menu has the platform's usual items and the application's own", () => {
   const menu = build(false);
   assert.deepEqual(labelsOf(menu), ['File', 'Edit', 'View', 'Window', 'Help']);
   const [file, , view, , help] = menu?.items ?? [];
@@ -27,7 +27,7 @@ test('each platform has its usual menu with our items in place', () => {
   assert.deepEqual(labelsOf(macFile?.submenu), ['New Window', 'Close Window']);
 });
 
-test('the update item does what its label says at the time', () => {
+test('a click on the update item does what its current label says', () => {
   const done: string[] = [];
   const menu = build(true, {
     'Check for Updates': () => done.push('check'),

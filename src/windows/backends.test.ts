@@ -15,7 +15,7 @@ before(async () => {
 });
 after(() => stop());
 
-test('an SSH window and all pages of its session are told from local ones', async () => {
+test('an SSH window, and all pages of its session, count as remote', async () => {
   const info = { kind: 'ssh', hostId: '0123456789ab', label: 'build server' } as const;
   const webPreferences = { partition: 'persist:ssh-0123456789ab' };
   const local = new BrowserWindow();

@@ -41,7 +41,7 @@ async function crash(contents: WebContents) {
   await gone;
 }
 
-test('a crashed catcher comes back with growing delays, and is given up at the fourth crash', async (t) => {
+test('a crashed catcher is reloaded after growing pauses, and removed at the fourth crash', async (t) => {
   const { window, catcher, layers, expected, close } = await openWindow();
   assert.deepEqual(layers(), expected);
   const contents = catcher.webContents;
@@ -51,10 +51,10 @@ test('a crashed catcher comes back with growing delays, and is given up at the f
     catcher.setVisible(true);
     await crash(contents);
     assert.ok(!layers().includes(catcher) && !catcher.getVisible());
-    // Whoever controls it may not have heard yet.
+    // The z-order controller may not know of the crash yet.
     catcher.setBounds({ x: 0, y: 0, width: 9, height: 9 });
     catcher.setVisible(true);
-    // Its other listeners must find it in its place.
+    // Other listeners must find the catcher's view in its place.
     const found = new Promise<[View[], boolean, number]>((resolve) => {
       contents.once('did-finish-load', () => {
         resolve([layers(), catcher.getVisible(), catcher.getBounds().width]);
@@ -77,7 +77,7 @@ test('a crashed catcher comes back with growing delays, and is given up at the f
   await once(contents, 'destroyed');
 });
 
-test('a catcher that ran well for a while starts over with the first delay', async (t) => {
+test('after a while without a crash the catcher is reloaded after the first pause again', async (t) => {
   const { catcher, layers, expected, close } = await openWindow();
   t.mock.timers.enable({ apis: ['setTimeout'] });
   for (let n = 0; n < 2; n++) {
@@ -93,7 +93,7 @@ test('a catcher that ran well for a while starts over with the first delay', asy
   close();
 });
 
-test('the page stays where it is', async () => {
+test("the catcher's page can't navigate", async () => {
   const { catcher, close } = await openWindow();
   const contents = catcher.webContents;
   const address = contents.getURL();
@@ -107,7 +107,7 @@ test('the page stays where it is', async () => {
   close();
 });
 
-test('a catcher whose reload throws is there all the same, above all where it is alone', async (t) => {
+test('a catcher whose reload fails still has its place, or the top one in a window without other views', async (t) => {
   const { window, catcher, layers, close } = await openWindow();
   registerHubWindow(window).catcherView = catcher;
   t.mock.timers.enable({ apis: ['setTimeout'] });

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { shell } from 'electron';
 import { classifyExternalUrl, isSameOrigin, openExternalSafely } from './externalLinks.ts';
 
-test('schemes are judged by policy', () => {
+test('the policy decides which schemes may be opened', () => {
   const cases: [unknown, confirmed: string, unconfirmed: string][] = [
     ['https://example.com', 'allow', 'allow'],
     ['mailto:someone@example.com', 'allow', 'allow'],
@@ -20,7 +20,7 @@ test('schemes are judged by policy', () => {
   }
 });
 
-test('opens the escaped form, and logs no more of a URL than its scheme', async (t) => {
+test('a link is opened in its escaped form, and only its scheme is logged', async (t) => {
   const warn = t.mock.method(console, 'warn', () => {});
   const open = t.mock.method(shell, 'openExternal', async () => {});
   await openExternalSafely('https://example.com/a b', 'unconfirmed');
@@ -44,7 +44,7 @@ test('opens the escaped form, and logs no more of a URL than its scheme', async 
   );
 });
 
-test('an origin is shared only when scheme, host and port agree and it is not opaque', () => {
+test('two URLs have the same origin if scheme, host and port are equal', () => {
   const cases: [string, string, boolean][] = [
     ['https://127.0.0.1:4000/a', 'https://127.0.0.1:4000/b?c#d', true],
     ['https://127.0.0.1:4000/', 'https://127.0.0.1:4001/', false],

@@ -27,7 +27,7 @@ async function closeAll() {
   await checkNoPageIsLeft();
 }
 
-test('the window opened last counts as the one focused last', async () => {
+test('the window that was opened last is the last focused one', async () => {
   const first = createWindow(PAGE);
   const second = createWindow(PAGE);
   assert.equal(getLastFocusedLocalHubWindow(), second);
@@ -46,7 +46,7 @@ test('a window whose page has closed itself still closes', async () => {
   assert.equal(getHubView(window), undefined);
 });
 
-test('a key that is held down opens one window', async () => {
+test('a shortcut that is held down opens one window', async () => {
   const page = getHubWebContents(createWindow(PAGE));
   const keys = { type: 'keyDown', key: 'N', control: true, shift: true };
   for (const isAutoRepeat of [false, true, true]) {
@@ -56,7 +56,7 @@ test('a key that is held down opens one window', async () => {
   await closeAll();
 });
 
-test('a window for another server follows its own rules', async (t) => {
+test('a window for another server uses its own navigation policy and reload', async (t) => {
   process.env.VMR_CUSTOM_WINDOW_CONTROLS = '1';
   t.after(() => delete process.env.VMR_CUSTOM_WINDOW_CONTROLS);
   const log = t.mock.method(console, 'error', () => {});
@@ -93,7 +93,7 @@ test('a window for another server follows its own rules', async (t) => {
   await closeAll();
 });
 
-test('the menu reloads a page with a new token in place of its used one', async () => {
+test('the menu reloads a page with a new one-time token', async () => {
   setupApplicationMenu({ openNewWindow() {}, updateActions: {} });
   const reloaded: string[] = [];
   const url = `${PAGE}#t=used`;
@@ -112,7 +112,7 @@ test('the menu reloads a page with a new token in place of its used one', async 
   await closeAll();
 });
 
-test('shortcuts lie on the same keys on keyboards of other scripts', () => {
+test('shortcuts work on keyboards without Latin letters', () => {
   const cases: [key: string, code: string, meant: string][] = [
     ['Q', 'KeyQ', 'q'],
     ['a', 'KeyQ', 'a'],

@@ -21,28 +21,32 @@ function openWindow() {
   return { window, overlay: children.at(-1), page: window.webContents, views: children.length };
 }
 
-test('the overlay covers the window until the first load that succeeds', limited, async () => {
-  const { window, overlay, page, views } = openWindow();
-  // The engine's own page finishes too.
-  const finished = once(page, 'did-finish-load');
-  await assert.rejects(page.loadURL('http://127.0.0.1:1/'));
-  await finished;
-  await page.loadURL('about:blank');
-  assert.equal(window.contentView.children.length, views);
-  window.setBounds({ width: 1000, height: 700 });
-  await once(window, 'resize');
-  assert.deepEqual(overlay?.getBounds(), { x: 0, y: 0, width: 1000, height: 700 });
+test(
+  'the loading animation covers the window until the first successful load',
+  limited,
+  async () => {
+    const { window, overlay, page, views } = openWindow();
+    // Chromium's error page also emits "did-finish-load".
+    const finished = once(page, 'did-finish-load');
+    await assert.rejects(page.loadURL('http://127.0.0.1:1/'));
+    await finished;
+    await page.loadURL('about:blank');
+    assert.equal(window.contentView.children.length, views);
+    window.setBounds({ width: 1000, height: 700 });
+    await once(window, 'resize');
+    assert.deepEqual(overlay?.getBounds(), { x: 0, y: 0, width: 1000, height: 700 });
 
-  await page.loadURL('data:text/html,ready');
-  assert.equal(window.contentView.children.length, views - 1);
-  // The overlay has a page of its own, which goes with it.
-  await until('its end', () => webContents.getAllWebContents().length === 1);
-  await page.loadURL('data:text/html,again');
-  window.destroy();
-  await checkNoPageIsLeft();
-});
+    await page.loadURL('data:text/html,ready');
+    assert.equal(window.contentView.children.length, views - 1);
+    // The overlay's own page must be closed, too.
+    await until('its end', () => webContents.getAllWebContents().length === 1);
+    await page.loadURL('data:text/html,again');
+    window.destroy();
+    await checkNoPageIsLeft();
+  },
+);
 
-test('a window that closes while it loads leaves no page behind', async () => {
+test('a window that closes during its load leaves no page behind', async () => {
   const { window } = openWindow();
   window.destroy();
   await checkNoPageIsLeft();

@@ -50,7 +50,7 @@ async function closeAll(): Promise<void> {
   await checkNoPageIsLeft();
 }
 
-/** A window on a local server whose page breaks off that many loads. */
+/** Opens a window on a local server whose first loads are broken off. */
 function openUnlucky(t: TestContext, failures: number) {
   t.mock.method(console, 'log', () => {});
   t.mock.method(console, 'error', () => {});
@@ -65,14 +65,14 @@ function openUnlucky(t: TestContext, failures: number) {
   return { window, loads: mock };
 }
 
-test('a page that a change of network has broken off loads again', async (t) => {
+test('a load that a change of network has broken off is repeated', async (t) => {
   const { window, loads } = openUnlucky(t, 2);
   await until('the load to settle', () => !hubWindowRecord(window)?.isBootstrapping);
   assert.equal(loads.callCount(), 3);
   await closeAll();
 });
 
-test('a window that has closed loads nothing again', async (t) => {
+test('a closed window repeats no load', async (t) => {
   const { window, loads } = openUnlucky(t, 99);
   await until('the first load', () => loads.callCount() === 1);
   window.destroy();
@@ -81,7 +81,7 @@ test('a window that has closed loads nothing again', async (t) => {
   await closeAll();
 });
 
-test('a reload before the sign-in, or after the server has moved, begins anew', async () => {
+test('a reload before the sign-in, or after the server has moved, loads the page with a new token', async () => {
   const page = new WebContentsView().webContents;
   const loaded: string[] = [];
   let isOutdated = false;
@@ -117,7 +117,7 @@ test('a reload before the sign-in, or after the server has moved, begins anew', 
   await checkNoPageIsLeft();
 });
 
-test('a page loads again for its own lost script, but not for one that a firewall blocks', async () => {
+test('a page reloads for a lost script of its own, but not for one that a firewall blocks', async () => {
   const window = createWindow(`${address}with-scripts`);
   const page = getHubWebContents(window) as WebContents;
   await until('the script', () => page.getTitle() === 'complete');
@@ -159,7 +159,7 @@ test('a page that hangs gives way to a reload and to the next load, a busy one m
   await closeAll();
 });
 
-test('no frame of a Hub page hands its addresses to programs of this machine', async () => {
+test("embedded frames of a Hub page can't start programs of this computer", async () => {
   const window = createWindow(address);
   const page = getHubWebContents(window) as WebContents;
   await once(page, 'did-finish-load');
@@ -187,7 +187,7 @@ test('no frame of a Hub page hands its addresses to programs of this machine', a
   await closeAll();
 });
 
-test('a link to a page of its own opens a signed-in window, others the browser, few at a time', async () => {
+test("links to the Hub's own pages open a window, others the system's browser, and their number is limited", async () => {
   const window = createWindow(address);
   const page = getHubWebContents(window) as WebContents;
   await once(page, 'did-finish-load');

@@ -16,7 +16,7 @@ before(async () => {
 });
 after(() => shell.stop());
 
-/** The colour in the middle of a picture of the window. */
+/** The colour in the middle of the window. */
 async function colorOf(window: BaseWindow): Promise<string> {
   const picture = await loadImage(await windowPicture(window as unknown as ShellWindow));
   const context = createCanvas(1, 1).getContext('2d');
@@ -26,7 +26,7 @@ async function colorOf(window: BaseWindow): Promise<string> {
 }
 
 for (const layers of ['two', 'three']) {
-  test(`of ${layers} layers, a tab shows only through a see-through Hub page`, async () => {
+  test(`in a window with ${layers} layers, a tab can be seen only through a transparent Hub page`, async () => {
     const items = {
       'enable-wcv-three-layer-stack': String(layers === 'three'),
       hubSurfaceBackgroundColor: '#405060',

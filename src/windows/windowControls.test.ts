@@ -7,7 +7,7 @@ import {
   type WindowControlsSettings,
 } from './windowControls.ts';
 
-test('page-drawn window buttons are for whoever asks, unless the native ones are forced', () => {
+test("a switch or variable turns the page's own window buttons on, and another one forces the native ones", () => {
   const custom = 'custom-window-controls';
   const native = 'native-window-controls';
   const cases: [WindowControlsSettings & { switches?: string[]; wish?: string }, boolean][] = [
@@ -33,7 +33,7 @@ test('page-drawn window buttons are for whoever asks, unless the native ones are
   }
 });
 
-test('only builds with developer tools show their menu items', () => {
+test('builds without developer tools hide their menu items', () => {
   const makeMenu = () => {
     const tools = { role: 'toggleDevTools', visible: true };
     const reload = { role: 'reload', visible: true };

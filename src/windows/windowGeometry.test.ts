@@ -24,7 +24,7 @@ const display = (x: number, y: number, width: number, height: number) => {
 const primary = display(0, 25, 1920, 1055);
 const left = display(-1280, 0, 1280, 1024);
 
-test('anything that is no sound state gives sound values', () => {
+test('invalid values in a saved window state are replaced by defaults', () => {
   const cases: [unknown, Partial<WindowState>][] = [
     [undefined, {}],
     [null, {}],
@@ -42,7 +42,7 @@ test('anything that is no sound state gives sound values', () => {
   }
 });
 
-test('a stored window is fitted onto the displays that are there', () => {
+test('a saved window state is changed to fit the connected displays', () => {
   const cases: [string, WindowState, ReturnType<typeof display>[], Partial<WindowState>][] = [
     ['untouched where it fits', state(100, 100), [primary], state(100, 100)],
     ['its display is gone', state(3000, 100, 2500, 2000), [primary], { width: 1920, height: 1055 }],
@@ -60,7 +60,7 @@ test('a stored window is fitted onto the displays that are there', () => {
   }
 });
 
-test('a new window stands beside its reference, inside the work area', () => {
+test('a new window opens a little below and right of the last one, inside the work area', () => {
   const cases: [string, WindowState, WindowState][] = [
     ['offset', state(100, 100), state(128, 128)],
     ['past the right edge', state(1100, 100), state(28, 53)],
@@ -75,7 +75,7 @@ test('a new window stands beside its reference, inside the work area', () => {
   }
 });
 
-test('the height of the caption buttons is bounded', () => {
+test('the height of the native window buttons is limited', () => {
   const cases: [unknown, number | undefined][] = [
     [19.6, 20],
     [95.5, 96],

@@ -58,7 +58,7 @@ function prepare(t: TestContext) {
   return { file: join(dir, 'new', 'window_state.json') };
 }
 
-test('a drag is written once, after it has come to rest', (t) => {
+test("a window's state is saved once, after the user has stopped dragging", (t) => {
   const { file } = prepare(t);
   const window = new FakeWindow().track();
   window.change('move', { bounds: { x: 200, y: 100, width: 800, height: 600 } });
@@ -81,7 +81,7 @@ test('a drag is written once, after it has come to rest', (t) => {
   assert.equal(window.eventNames().length, 0);
 });
 
-test('a window that fills the screen keeps its normal size, on the display it fills', (t) => {
+test('a maximised window keeps its normal size, and moves to the display that it fills', (t) => {
   const { file } = prepare(t);
   const window = new FakeWindow().track();
   window.change('maximize', { state: 'maximized', bounds: areas[0]! });
@@ -99,7 +99,7 @@ test('a window that fills the screen keeps its normal size, on the display it fi
   window.emit('closed');
 });
 
-test('quitting saves the preferred window, else the last one, and no other', (t) => {
+test('a quit saves the state of the preferred window, else of the last one', (t) => {
   prepare(t);
   const windows = [1, 2, 3].map((n) => new FakeWindow().track({ ...initial, x: n }));
   windows.forEach((window, n) => {
@@ -115,7 +115,7 @@ test('quitting saves the preferred window, else the last one, and no other', (t)
   for (const window of windows) window.emit('closed');
 });
 
-test('a new window opens where the last one was, or beside its reference', (t) => {
+test('a new window opens where the last one was, or near the given one', (t) => {
   const { file } = prepare(t);
   const window = new FakeWindow().track();
   window.emit('close');

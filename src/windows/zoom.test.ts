@@ -6,7 +6,7 @@ import type { StorageManager } from '../store/storageManager.ts';
 import { setMainStore } from './mainStore.ts';
 import { applyHubWindowZoom, keepHubZoom } from './zoom.ts';
 
-test('a page that ends its load keeps a zoom that is still being stored', async () => {
+test('a page that finishes loading keeps a zoom level that is still being saved, and levels are limited', async () => {
   let level = 0;
   const page = Object.assign(new EventEmitter(), {
     isDestroyed: () => false,
@@ -37,7 +37,7 @@ test('a page that ends its load keeps a zoom that is still being stored', async 
   page.emit('did-finish-load');
   assert.equal(level, -0.5);
 
-  // The key was held for some seconds: the level stops where pages get no smaller.
+  // As when the user holds the key for some seconds.
   for (let i = 0; i < 60; i++) await applyHubWindowZoom(window, 'out');
   const smallest = level;
   assert.ok(smallest > -8);

@@ -19,7 +19,7 @@ import { copyUserData, isHalfCopied } from './copyUserData.ts';
 
 const posix = { skip: process.platform === 'win32' && 'a POSIX shell sets the limit' };
 
-test('data that lies behind a link is copied whole or not at all', posix, (t) => {
+test('a data folder behind a symbolic link is copied completely or not at all', posix, (t) => {
   const dir = mkdtempSync(join(tmpdir(), 'ide-data-'));
   t.after(() => rmSync(dir, { recursive: true, force: true }));
   const inDir = (name: string) => join(dir, name);
@@ -30,7 +30,7 @@ test('data that lies behind a link is copied whole or not at all', posix, (t) =>
   const module = import.meta.resolve('./copyUserData.ts');
   const register = import.meta.resolve('../../../shell/register.ts');
   const script = `(await import(process.argv[1])).copyUserData('data', process.argv[2])`;
-  /** In a process that can write no more than 32 blocks into a file, as if the disk were full. */
+  /** Copies in a process that can write only 32 blocks into a file, as if the disk were full. */
   const copyTo = (name: string) => {
     const options = ['--import', register, '--input-type=module', '-e', `await ${script}`];
     const node = [process.execPath, ...options, module, name];
@@ -44,7 +44,7 @@ test('data that lies behind a link is copied whole or not at all', posix, (t) =>
   assert.deepEqual(readdirSync(dir).sort(), ['backup', 'data', 'elsewhere']);
 });
 
-test('a file that cannot be read or is replaced meanwhile costs no other', async (t) => {
+test("files that can't be read or are replaced meanwhile don't stop the copy of the others", async (t) => {
   const dir = mkdtempSync(join(tmpdir(), 'ide-data-'));
   t.after(() => rmSync(dir, { recursive: true, force: true }));
   const [source, destination] = [join(dir, 'data'), join(dir, 'copy')];
@@ -55,7 +55,7 @@ test('a file that cannot be read or is replaced meanwhile costs no other', async
   t.mock.method(console, 'log', () => {});
   t.mock.method(fs, 'copyFile', async (path: Buffer, to: Buffer) => {
     const from = String(path);
-    // The test may run as root, whom no mode keeps out.
+    // Permissions would not keep the file from a test that runs as root.
     if (from.endsWith('locked')) throw Object.assign(new Error(from), { code: 'EACCES' });
     if (from.endsWith('new')) renameSync(from, join(source, 'deep/old'));
     await copyFile(from, to);
@@ -79,26 +79,30 @@ test('a file that cannot be read or is replaced meanwhile costs no other', async
 
 const anyName = { skip: process.platform !== 'linux' && 'names are Unicode' };
 
-test('names that are no UTF-8 are copied, and deep folders are read once', anyName, async (t) => {
-  const dir = mkdtempSync(join(tmpdir(), 'ide-data-'));
-  t.after(() => rmSync(dir, { recursive: true, force: true }));
-  t.mock.method(console, 'log', () => {});
-  const odd = Buffer.from('caf\xe9', 'latin1');
-  const deep = 'data/1/2/3/4/5/6';
-  mkdirSync(join(dir, deep), { recursive: true });
-  for (let folder = deep; folder !== '.'; folder = dirname(folder)) {
-    writeFileSync(Buffer.concat([Buffer.from(join(dir, folder, '/')), odd]), folder);
-  }
-  // A file that is always gone when its turn comes.
-  const lstat = t.mock.method(fs, 'lstat', async (path: Buffer) => {
-    if (String(path).endsWith('gone')) throw Object.assign(new Error(), { code: 'ENOENT' });
-    return lstatSync(path);
-  });
-  for (let folder = deep; folder !== '.'; folder = dirname(folder)) {
-    writeFileSync(join(dir, folder, 'gone'), '');
-  }
-  await copyUserData(join(dir, 'data'), join(dir, 'copy'));
-  const copied = readFileSync(Buffer.concat([Buffer.from(join(dir, 'copy/1/2/3/4/5/6/')), odd]));
-  assert.equal(String(copied), deep);
-  assert.ok(lstat.mock.callCount() < 100, `${lstat.mock.callCount()} looks`);
-});
+test(
+  'files with names that are no UTF-8 are copied, and deep folders are read only once',
+  anyName,
+  async (t) => {
+    const dir = mkdtempSync(join(tmpdir(), 'ide-data-'));
+    t.after(() => rmSync(dir, { recursive: true, force: true }));
+    t.mock.method(console, 'log', () => {});
+    const odd = Buffer.from('caf\xe9', 'latin1');
+    const deep = 'data/1/2/3/4/5/6';
+    mkdirSync(join(dir, deep), { recursive: true });
+    for (let folder = deep; folder !== '.'; folder = dirname(folder)) {
+      writeFileSync(Buffer.concat([Buffer.from(join(dir, folder, '/')), odd]), folder);
+    }
+    // A file that is always gone when it is copied.
+    const lstat = t.mock.method(fs, 'lstat', async (path: Buffer) => {
+      if (String(path).endsWith('gone')) throw Object.assign(new Error(), { code: 'ENOENT' });
+      return lstatSync(path);
+    });
+    for (let folder = deep; folder !== '.'; folder = dirname(folder)) {
+      writeFileSync(join(dir, folder, 'gone'), '');
+    }
+    await copyUserData(join(dir, 'data'), join(dir, 'copy'));
+    const copied = readFileSync(Buffer.concat([Buffer.from(join(dir, 'copy/1/2/3/4/5/6/')), odd]));
+    assert.equal(String(copied), deep);
+    assert.ok(lstat.mock.callCount() < 100, `${lstat.mock.callCount()} looks`);
+  },
+);

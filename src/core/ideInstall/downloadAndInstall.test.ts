@@ -20,7 +20,7 @@ import { after, before, beforeEach, mock, type TestContext, test } from 'node:te
 mock.method(console, 'log', () => {});
 mock.method(console, 'warn', () => {});
 
-// The folders hang on the home folder and the system's temporary one.
+// Set before the import, as the paths depend on the home and the temporary folder.
 const dir = mkdtempSync(join(tmpdir(), 'ide-install-'));
 const home = join(dir, 'home');
 const temp = join(dir, 'temp');
@@ -60,7 +60,7 @@ beforeEach(() => {
   }
 });
 
-/** A build as the service offers it, with the given text in its program. */
+/** Makes an archive like those of the download service, with the given text as its program. */
 function pack(tool: 'tar' | 'zip', top: string, text: string): string {
   const archive = join(temp, `${top}.${tool}`);
   write(join(temp, 'build', top, 'bin', 'ide'), text);
@@ -70,7 +70,7 @@ function pack(tool: 'tar' | 'zip', top: string, text: string): string {
   return archive;
 }
 
-test('each build has its name at the download service', () => {
+test('the download service is asked for the build of the platform', () => {
   const names = [
     getPlatformKey('darwin', 'x64'),
     getPlatformKey('darwin', 'arm64'),
@@ -80,7 +80,7 @@ test('each build has its name at the download service', () => {
   assert.deepEqual(names, ['darwin', 'darwin-arm64', 'win32-x64-user', 'linux-arm64']);
 });
 
-test('the IDE is installed, and gets what is newer than its own data', {
+test('the IDE is installed, and gets those files of the old data that are newer than its own', {
   skip: process.platform !== 'linux' && 'installs for Linux',
 }, async (t) => {
   const archive = readFileSync(pack('tar', 'velmora-ide-1.2', 'the IDE'));
@@ -88,7 +88,7 @@ test('the IDE is installed, and gets what is newer than its own data', {
   mkdirSync(temp);
   write(join(IDE_OLD_DATA_DIR, 'settings.json'), 'old settings', 60_000);
   write(join(IDE_OLD_DATA_DIR, 'history', 'latest'), 'last words');
-  // As an editor leaves its sockets behind: not a file that can be copied.
+  // Like the sockets that editors leave behind, a FIFO can't be copied.
   execFileSync('mkfifo', [join(IDE_OLD_DATA_DIR, 'main.sock')]);
   write(join(IDE_NEW_DATA_DIR, 'settings.json'), 'chosen in the IDE');
   write(join(IDE_NEW_DATA_DIR, 'history', 'latest'), 'first copy', 60_000);
@@ -112,7 +112,7 @@ test('the IDE is installed, and gets what is newer than its own data', {
   assert.deepEqual(readdirSync(temp), []);
 });
 
-test('the service may refuse, or know no such build', async () => {
+test('the installation fails if the service refuses or has no such build', async () => {
   answer = (_request, response) => response.writeHead(503, 'Busy').end();
   const ask = () => fetchIdeDownloadUrl('linux-x64', service);
   await assert.rejects(ask, { message: 'Failed to fetch IDE download URL: 503 Busy' });
@@ -122,7 +122,7 @@ test('the service may refuse, or know no such build', async () => {
   });
 });
 
-test('a download follows four redirects, and leaves a whole file or none', async () => {
+test('a download follows four redirects, and leaves no incomplete file', async () => {
   const target = join(temp, 'downloads', 'file');
   answer = ({ url = '' }, response) => {
     const left = Number(url.slice(1));
@@ -144,7 +144,7 @@ test('a download follows four redirects, and leaves a whole file or none', async
   assert.equal(existsSync(target), false);
 });
 
-/** Puts a script in the place of a tool of the system. */
+/** Replaces a command of the system by a script. */
 function pretend(t: TestContext, tool: string, script: string): void {
   const path = join(dir, 'tools', tool);
   write(path, `#!/bin/sh\n${script}\n`);
@@ -157,12 +157,12 @@ function pretend(t: TestContext, tool: string, script: string): void {
   });
 }
 
-test('an archive may give many warnings', async (t) => {
+test('an archive is unpacked even if "tar" prints megabytes of warnings', async (t) => {
   pretend(t, 'tar', 'yes warning | head -c 2000000 >&2');
   await extractIde('archive', join(home, 'ide'), 'linux');
 });
 
-test('a bundle for macOS takes the place of the old one, which survives a failure', async (t) => {
+test('a bundle for macOS replaces the old one, which stays if that fails', async (t) => {
   const installPath = join(home, 'Applications', 'Velmora IDE.app');
   await extractIde(pack('zip', 'IDE.app', 'first'), installPath, 'darwin');
   await extractIde(pack('zip', 'IDE.app', 'second'), installPath, 'darwin');

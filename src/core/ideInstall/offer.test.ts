@@ -8,7 +8,7 @@ import { StorageManager } from '../../store/storageManager.ts';
 mock.method(console, 'log', () => {});
 mock.method(console, 'error', () => {});
 
-// The folders hang on the home folder.
+// Set before the import, as the paths depend on the home folder.
 const home = mkdtempSync(join(tmpdir(), 'ide-offer-'));
 Object.assign(process.env, { HOME: home, USERPROFILE: home });
 const { IDE_BACKUP_DATA_DIR, IDE_NEW_DATA_DIR, IDE_OLD_DATA_DIR } = await import('./ideFolders.ts');
@@ -19,7 +19,7 @@ after(() => rmSync(home, { recursive: true, force: true }));
 
 const store = (name: string) => new StorageManager({ storagePath: join(home, name) });
 
-test('only those who come from the older product get the offer, at their first start', async () => {
+test('only users of the older product are offered the IDE, at their first start', async () => {
   const stranger = store('stranger');
   assert.equal(await shouldShowIdeInstallWizard(stranger), false);
   mkdirSync(IDE_OLD_DATA_DIR, { recursive: true });
@@ -33,14 +33,14 @@ test('only those who come from the older product get the offer, at their first s
   assert.equal(await shouldShowIdeInstallWizard(store('owner')), false);
 });
 
-test('the application starts also when the offer fails', async () => {
+test('a failing offer does not stop the start-up', async () => {
   writeFileSync(join(home, 'file'), '');
   const unwritable = store('file/store');
   await assert.rejects(shouldShowIdeInstallWizard(unwritable));
   assert.equal(await maybeShowIdeInstallWizard(unwritable), false);
 });
 
-test('after a quit amid the copies the next start makes all of them, and never again', async () => {
+test('if the application was ended while it copied data, the next start copies all of it, once', async () => {
   const copies = [IDE_NEW_DATA_DIR, IDE_BACKUP_DATA_DIR];
   for (const copy of copies) rmSync(copy, { recursive: true, force: true });
   mkdirSync(IDE_OLD_DATA_DIR, { recursive: true });

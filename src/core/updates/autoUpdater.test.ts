@@ -13,7 +13,7 @@ import type { UpdateClient } from './updateClient.ts';
 mock.method(console, 'log', () => {});
 mock.method(console, 'error', () => {});
 
-/** Answers each check with the version it is told, and starts the installer unless told otherwise. */
+/** An update client that finds the version `latest`, and starts its installer unless the test says otherwise. */
 class ScriptedClient extends EventEmitter {
   latest = '1.0.0';
   checks = 0;
@@ -81,7 +81,7 @@ function setUp(options: Partial<AutoUpdaterOptions> & { packaged?: boolean; auto
   return { updater, client, settings, take };
 }
 
-test('pages, menu and language server follow an update from the first check to the restart', async () => {
+test('pages, the menu and the language server see each step of an update', async () => {
   const { updater, client, take } = setUp();
   client.latest = '1.1.0';
   const status = (latestVersion: string) => ({
@@ -126,7 +126,7 @@ test('pages, menu and language server follow an update from the first check to t
   assert.deepEqual(take(), ['idle', '[Check for Updates]']);
 });
 
-test('only a check that the user asked for ends with a box, and never without a display', async () => {
+test('"No updates available" shows only for a check by the user, and never in a headless run', async () => {
   const upToDate = [
     'checking for updates',
     '[Checking for Updates...] off',
@@ -164,7 +164,7 @@ test('an unpackaged build never installs', async () => {
   assert.deepEqual(take(), []);
 });
 
-test('on Windows the language server makes way, and returns when nothing was installed', async () => {
+test('on Windows the language server stops for an installation, and starts again if that fails', async () => {
   const { updater, client, take } = setUp({ platform: 'win32' });
   client.installerPath = 'C:\\update.exe';
   client.installerStarts = false;
@@ -181,7 +181,7 @@ for (const [platform, downloadedFile] of [
   ['darwin', '/update.zip'],
   ['linux', '/update.deb'],
 ] as const) {
-  test(`without a display ${downloadedFile} is installed once it is there`, async (t) => {
+  test(`a headless run installs ${downloadedFile} as soon as it is downloaded`, async (t) => {
     const { updater, client, take } = setUp({ platform, headless: true });
     await updater.checkForUpdates();
     take();
@@ -221,7 +221,7 @@ test('checks begin ten seconds after the start, then come hourly', async (t) => 
   assert.equal(client.checks, 3);
 });
 
-test('switched off, checks wait until the user wants them', async (t) => {
+test('no check runs until the user turns the setting on', async (t) => {
   const pass = startClock(t);
   const { updater, client, settings } = setUp({ auto: false });
   updater.initAutoUpdater();

@@ -17,11 +17,11 @@ import { until } from '../../../test/until.ts';
 
 const onLinux = { skip: process.platform !== 'linux' && 'replaces an AppImage' };
 
-/** An executable that leaves its name, its arguments and its open files behind. */
+/** An executable that writes down its name, its arguments and its open files. */
 const program = (name: string) =>
   `#!/bin/sh\n{ echo "${name} $*"; ls -l /proc/$$/fd | grep -c "$0.lock"; } > "$0.tmp"\nmv "$0.tmp" "$0.ran"\n`;
 
-/** The old version in a folder with an awkward name, which runs the code and ends. */
+/** Creates a folder with the old version, which runs the code and ends. The folder's name needs quoting. */
 function setUp(t: TestContext, padding = '') {
   const dir = mkdtempSync(join(tmpdir(), "it's a restart-"));
   t.after(() => rmSync(dir, { recursive: true, force: true }));
@@ -37,7 +37,7 @@ function setUp(t: TestContext, padding = '') {
     const module = import.meta.resolve('./restartAfterQuit.ts');
     const node = [process.execPath, '--input-type=module', '-e', script];
     const words = [executable, ...node, module, update, executable];
-    // As an AppImage's runtime does, it leaves files open. No file may get more than 32 blocks.
+    // Keeps files open, as an AppImage's runtime does, and can write only 32 blocks into a file.
     const shell = 'ulimit -c 0; ulimit -f 32; exec 5<"$0.lock" 1023<&5; exec "$@"';
     return execFileSync('bash', ['-c', shell, ...words], { cwd: dir }).toString();
   };
@@ -48,16 +48,20 @@ function setUp(t: TestContext, padding = '') {
   return { dir, run, restarted };
 }
 
-test('the update takes the place of the old version, and inherits nothing', onLinux, async (t) => {
-  const { dir, run, restarted } = setUp(t);
-  run(
-    `await layOutUpdate(update, executable); restartAfterQuit(executable, ['--switch', 'a "b" $c'])`,
-  );
-  assert.equal(await restarted(), 'new --switch a "b" $c\n0\n');
-  assert.ok(!readdirSync(dir).some((name) => /new$|^injected$/.test(name)));
-});
+test(
+  'the update replaces the old version, and inherits none of its open files',
+  onLinux,
+  async (t) => {
+    const { dir, run, restarted } = setUp(t);
+    run(
+      `await layOutUpdate(update, executable); restartAfterQuit(executable, ['--switch', 'a "b" $c'])`,
+    );
+    assert.equal(await restarted(), 'new --switch a "b" $c\n0\n');
+    assert.ok(!readdirSync(dir).some((name) => /new$|^injected$/.test(name)));
+  },
+);
 
-test('an update that cannot be laid out fails before the quit', onLinux, async (t) => {
+test("an update that can't be copied fails before the application quits", onLinux, async (t) => {
   const { dir, run, restarted } = setUp(t, 'x'.repeat(100_000));
   const tell = 'await layOutUpdate(update, executable).catch(({ code }) => console.log(code))';
   assert.match(run(`${tell}; restartAfterQuit(executable, [])`), /\nEFBIG\n$/);
@@ -65,7 +69,7 @@ test('an update that cannot be laid out fails before the quit', onLinux, async (
   assert.ok(!readdirSync(dir).some((name) => name.endsWith('new')));
 });
 
-test('an update replaces the old version whole or not at all', onLinux, async (t) => {
+test('an update replaces the old version completely or not at all', onLinux, async (t) => {
   const replace = `await layOutUpdate(update, executable, { replaceNow: true }).catch(() => {})`;
   for (const [padding, version] of [
     ['', 'new'],
@@ -80,14 +84,18 @@ test('an update replaces the old version whole or not at all', onLinux, async (t
   }
 });
 
-test('a copy that was broken off goes, one under way stays', onLinux, async (t) => {
-  const { dir, run } = setUp(t);
-  const names = ['Hub.AppImage.1.new', 'Hub.AppImage.2.new', 'Other.AppImage.1.new'];
-  for (const name of names) writeFileSync(join(dir, name), 'half');
-  for (const name of [names[0], names[2]]) utimesSync(join(dir, name ?? ''), 0, 0);
-  run('await removeAbandonedUpdates(executable)');
-  assert.deepEqual(
-    readdirSync(dir).filter((name) => name.endsWith('.new')),
-    names.slice(1),
-  );
-});
+test(
+  'an abandoned copy of an update is removed, and one that is being made stays',
+  onLinux,
+  async (t) => {
+    const { dir, run } = setUp(t);
+    const names = ['Hub.AppImage.1.new', 'Hub.AppImage.2.new', 'Other.AppImage.1.new'];
+    for (const name of names) writeFileSync(join(dir, name), 'half');
+    for (const name of [names[0], names[2]]) utimesSync(join(dir, name ?? ''), 0, 0);
+    run('await removeAbandonedUpdates(executable)');
+    assert.deepEqual(
+      readdirSync(dir).filter((name) => name.endsWith('.new')),
+      names.slice(1),
+    );
+  },
+);

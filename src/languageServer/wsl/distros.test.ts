@@ -9,11 +9,11 @@ const dir = mkdtempSync(join(tmpdir(), 'wsl-distros-'));
 after(() => rmSync(dir, { recursive: true }));
 process.env.SystemRoot = join(import.meta.dirname, '../../../standins/wsl');
 
-test('only version 2 distributions made for people are offered', async () => {
+test("only WSL 2 distributions that aren't a container tool's are offered", async () => {
   assert.deepEqual(await listWslDistros(), [{ isDefault: true, name: 'Ubuntu', version: 2 }]);
 });
 
-test('the choice for the next start survives, and a damaged one means local mode', () => {
+test('the distribution for the next start is saved, and a damaged file means none', () => {
   const file = join(dir, 'wsl_state.json');
   persistWslDistro(file, 'Ubuntu');
   assert.equal(readFileSync(file, 'utf8'), '{"distro":"Ubuntu"}');

@@ -13,7 +13,7 @@ after(() => rmSync(dir, { recursive: true }));
 process.env.SystemRoot = join(import.meta.dirname, '../../../standins/wsl');
 process.env.HUB_STANDIN_WSL_HOME = dir;
 
-test('the server is installed once, whole and executable', async () => {
+test('the server is installed once, and is executable', async () => {
   const source = join(dir, 'source');
   writeFileSync(source, `#!/bin/sh\necho installed\n#${'x'.repeat(1_000_000)}`);
   process.env.VELMORA_WSL_LS_PATH = source;
@@ -32,7 +32,7 @@ test('the server is installed once, whole and executable', async () => {
   });
 });
 
-test('bytes cut short on the way leave nothing behind', () => {
+test('an incomplete transfer installs nothing', () => {
   const script = buildInstallScript('3.0.0', '0'.repeat(64));
   const env = { ...process.env, HOME: dir };
   assert.throws(() => execFileSync('sh', ['-c', script], { env, input: 'cut', stdio: 'pipe' }));

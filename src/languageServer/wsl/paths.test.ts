@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { distroToWindowsPath, windowsToDistroPath } from './paths.ts';
 
-test('a folder picked in Windows is found in the distribution', () => {
+test('paths of Windows folders are translated for the distribution', () => {
   const cases: [string, string | RegExp, boolean?][] = [
     [' /home/me ', '/home/me'],
     ['\\\\WSL$\\ubuntu\\home\\me', '/home/me'],

@@ -2,11 +2,11 @@ import { Hub } from '../../../test/hub.ts';
 
 const CALLS = 300;
 
-/** What a page waits for an answer of the application, beside the way to the page and back alone. */
+/** Measures how long a page waits for a reply of the main process, and the share of the test's own connection. */
 export async function bench(): Promise<void> {
   const hub = await Hub.start();
   const page = await hub.page();
-  // The way from here to the application isn't the protocol's.
+  // The time from this process to the application isn't part of the reply's.
   const hop = await average(() => hub.ask('errorBoxes'));
   const evaluate = await average(() => hub.evaluate(page, '0'));
   show('protocol, there and back', evaluate - hop);
@@ -24,7 +24,7 @@ async function average(call: () => Promise<unknown>): Promise<number> {
   return (performance.now() - start) / CALLS;
 }
 
-/** Timed in the page, so that only the call itself counts. */
+/** Measures the time in the page, so that only the call itself counts. */
 function fromPage(hub: Hub, page: number, call: string, calls = CALLS): Promise<number> {
   return hub.evaluate(
     page,

@@ -24,6 +24,6 @@ const colors: [text: string, hex: string | undefined][] = [
   ['', undefined],
 ];
 
-test('only opaque colours in whole channels become a hex colour', () => {
+test('only opaque colours with whole numbers become "#RRGGBB"', () => {
   for (const [text, hex] of colors) assert.equal(parseCssColorToHex6(text), hex, text);
 });

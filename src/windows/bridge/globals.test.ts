@@ -7,7 +7,7 @@ import type { PageMessages } from './messages.ts';
 type Member = (...args: unknown[]) => unknown;
 type Reply = (...args: unknown[]) => unknown;
 
-/** A page's bridge whose main process is the given replies; `sent` holds each message whole. */
+/** A page's bridge to a main process that gives these replies. `sent` records all messages. */
 function openPage(replies: Record<string, Reply> = {}, ...pageArguments: string[]) {
   const pushes = new EventEmitter();
   const sent: unknown[][] = [];
@@ -46,7 +46,7 @@ function openPage(replies: Record<string, Reply> = {}, ...pageArguments: string[
 
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
-test('a message holds the arguments that the page gave, and no more than the member takes', async () => {
+test("a message has the page's arguments, up to the number that the function takes", async () => {
   const page = openPage({ 'wcv:show': () => 'shown', 'window:minimize': () => {} });
   const slot = { x: 0, y: 0, width: 10, height: 10 };
   assert.equal(await page.call('electronNative.wcvBrowser.show', 'tab', slot), 'shown');
@@ -61,7 +61,7 @@ test('a message holds the arguments that the page gave, and no more than the mem
   ]);
 });
 
-test('zoom calls give the page nothing, not even their failure', async () => {
+test('zoom functions give the page neither a reply nor an error', async () => {
   const page = openPage();
   for (const member of ['zoomIn', 'zoomOut', 'resetZoom']) {
     assert.equal(page.call(`electronNative.${member}`), undefined);
@@ -70,7 +70,7 @@ test('zoom calls give the page nothing, not even their failure', async () => {
   assert.equal(page.sent.length, 3);
 });
 
-test('a counted subscription says once that the page listens and once that it stopped', () => {
+test('the main process hears of the first listener and of the end of the last one', () => {
   const page = openPage();
   const first = page.call('electronNative.onWebviewPromptRequest', () => {}) as () => void;
   const second = page.call('electronNative.onWebviewPromptRequest', () => {}) as () => void;
@@ -83,7 +83,7 @@ test('a counted subscription says once that the page listens and once that it st
   assert.equal(page.listeners('webview:prompt-request'), 0);
 });
 
-test('a callback that throws keeps a push from nobody', (t) => {
+test('if a listener throws, the others still get the event', (t) => {
   const reported: unknown[] = [];
   Object.assign(globalThis, { reportError: (error: unknown) => reported.push(error) });
   t.after(() => Reflect.deleteProperty(globalThis, 'reportError'));
@@ -98,7 +98,7 @@ test('a callback that throws keeps a push from nobody', (t) => {
   assert.deepEqual([heard, reported], [[{ a: '1' }], [fault]]);
 });
 
-test('the page never sees an older security state after a newer one', async () => {
+test('the page never gets an older security state after a newer one', async () => {
   const fetched = Promise.withResolvers<unknown>();
   const page = openPage({ 'webview:get-security-state': () => fetched.promise });
   const seen: unknown[] = [];
@@ -120,7 +120,7 @@ test('the page never sees an older security state after a newer one', async () =
   assert.deepEqual(seen, [state(3), state(4)]);
 });
 
-test('a late first security state is dropped once the page has unsubscribed', async () => {
+test('after unsubscribing, the page gets no late security state', async () => {
   const page = openPage({ 'webview:get-security-state': () => ({ webContentsId: 7, seq: 1 }) });
   const unsubscribe = page.call('electronNative.subscribeWebviewSecurityState', 7, () =>
     assert.fail('delivered'),
@@ -129,7 +129,7 @@ test('a late first security state is dropped once the page has unsubscribed', as
   await settled();
 });
 
-test('connecting to a host reports its own progress and never rejects', async () => {
+test('each connect to a host reports its own progress, and never rejects', async () => {
   const refused = openPage();
   assert.deepEqual(await refused.call('sshRemote.connect', 'host'), {
     ok: false,
@@ -162,7 +162,7 @@ test('connecting to a host reports its own progress and never rejects', async ()
   assert.deepEqual(Object.keys(sent), ['requestId', 'intent', 'configFile']);
 });
 
-test('an intent reaches every callback once, also one that came before anybody listened', async () => {
+test('every listener gets an intent once, also one that came before it', async () => {
   let intent: string | undefined = 'newProject';
   const take = () => {
     const taken = intent;
@@ -196,7 +196,7 @@ test('an intent reaches every callback once, also one that came before anybody l
   (page.call('sshRemote.onIntent', 'no function') as () => void)();
 });
 
-test('an SSH page reveals no local file and asks for no microphone', async () => {
+test("an SSH host's page can't show local files or ask for the microphone", async () => {
   const page = openPage({ 'mic:get-access-status': () => 'granted' }, '--vmr-backend=ssh');
   assert.equal(await page.call('electronNative.revealInFilePicker', 'file:///etc'), undefined);
   assert.equal(await page.call('desktopMic.requestAccess'), 'granted');
@@ -204,7 +204,7 @@ test('an SSH page reveals no local file and asks for no microphone', async () =>
   assert.deepEqual(page.sent, [['mic:get-access-status'], ['ssh:open-local-window']]);
 });
 
-test('the first backend argument decides the kind of window', () => {
+test("the first backend argument decides whether a page is an SSH host's", () => {
   const kinds: [string[], string][] = [
     [[], 'local'],
     [['--vmr-backend='], 'local'],
@@ -220,7 +220,7 @@ test('the first backend argument decides the kind of window', () => {
   }
 });
 
-test('malformed replies of computer use give their safe values', async () => {
+test('malformed replies about computer use are replaced by safe values', async () => {
   const ids = Array.from({ length: 40 }, (_, index) => `agent-${index}`);
   const page = openPage({
     'computer-preview:get-active-agents': () => [5, ...ids],

@@ -12,7 +12,7 @@ const PAGE = `<body style="margin:0">
   <div data-browser-hole="" style="position:absolute; left:400px; top:100px; width:200px; height:200px"></div>
   <div data-browser-hole="false" style="position:absolute; left:400px; top:300px; width:200px; height:200px"></div>`;
 
-/** The reporter with a record of what it sends. */
+/** Starts the reporter, and records its messages. */
 const SCRIPT = `
   import { installWcvThreeLayerHoleReporter } from './holeReporter.page.ts';
   window.sent = [];
@@ -44,7 +44,7 @@ async function install() {
   await page.executeJavaScript(`${bundle?.text};0`);
 }
 
-/** What was sent since the last call, once the page has painted. */
+/** The messages since the last call, after the page's next frame. */
 const sent = () => page.executeJavaScript(`${NEXT_FRAME}.then(() => sent.splice(0))`);
 
 const move = (x: number, y: number) =>
@@ -62,7 +62,7 @@ const report = (dipX: number, dipY: number, isHole: boolean, reason = 'pointermo
   reason,
 });
 
-test('the pointer is reported over bare holes, and once when it leaves them', async () => {
+test('the pointer is reported over uncovered holes, and once when it leaves them', async () => {
   await install();
   await move(10, 10);
   assert.deepEqual(await sent(), [], 'outside');
@@ -76,7 +76,7 @@ test('the pointer is reported over bare holes, and once when it leaves them', as
   assert.deepEqual(await sent(), [], 'over elements that are no holes');
 });
 
-test('what opens over a resting pointer is reported when it changes the answer', async () => {
+test('an element that opens over a resting pointer is reported if it covers the hole', async () => {
   await install();
   await move(200, 200);
   await sent();
@@ -91,7 +91,7 @@ test('what opens over a resting pointer is reported when it changes the answer',
   assert.deepEqual(await sent(), [report(200, 200, true, 'stationary-overlay')]);
 });
 
-test('probes are answered at once, in window pixels', async () => {
+test("questions about a point are answered at once, in the window's pixels", async () => {
   await install();
   const answers = (...probes: object[]) =>
     page.executeJavaScript(`${JSON.stringify(probes)}.forEach(probe); sent.splice(0)`);

@@ -32,7 +32,7 @@ import { forwardMaximizedState } from '../windowControls.ts';
 
 const FLAGS = 'tarrow.developer.customFlagOverrides';
 
-/** A Hub page that notes what its first script sees. */
+/** A Hub page whose first script records the flag overrides that it finds, and changes of the store. */
 const PAGE = `<!doctype html><html style="--background: #abc"><script>
 first = localStorage.getItem('${FLAGS}');
 heard = [];
@@ -46,7 +46,7 @@ let page: WebContents;
 let closeContextMenu: (window: BaseWindow) => void;
 const servers: Server[] = [];
 
-/** Serves the Hub page on a port of its own, as each run of the language server does. */
+/** Serves the Hub page on a new port, as each run of the language server does. */
 async function serveHub(): Promise<string> {
   const server = createServer((request, response) => {
     response.setHeader('Content-Type', 'text/html');
@@ -113,7 +113,7 @@ after(async () => {
   await shell.stop();
 });
 
-/** The contract with the Hub page, which other people build: names and order. */
+/** Names and order of all objects and functions that Hub pages get. The pages' developers rely on them. */
 const COMMON = {
   nativeNotifications: 'send openSystemPreferences onClicked',
   nativeStorage: 'getItems updateItems onChanged',
@@ -157,7 +157,7 @@ const SSH = {
   desktopMic: 'getAccessStatus requestAccess openSystemPreferences',
 };
 
-test('a page sees exactly the globals of its kind of window, and its frames see none', async () => {
+test('a Hub page gets exactly the functions for its kind of window, and embedded frames get none', async () => {
   const url = await serveHub();
   const remote = await openHub(url, '--vmr-backend=ssh', '--vmr-custom-window-controls=1');
   const seen = `{
@@ -173,7 +173,7 @@ test('a page sees exactly the globals of its kind of window, and its frames see 
   assert.deepEqual(await remote.executeJavaScript(seen), expected(SSH));
 });
 
-test('a page changes the store, and every page hears of it before the call is over', async () => {
+test('if a page changes the store, all pages get the change before its call resolves', async () => {
   const other = await openHub(await serveHub());
   const heard = await page.executeJavaScript(
     `nativeStorage.updateItems({ pinned: 'yes' }).then(() => heard.at(-1))`,
@@ -186,7 +186,7 @@ test('a page changes the store, and every page hears of it before the call is ov
   });
 });
 
-test('only a record of texts changes the store', async () => {
+test('the store accepts only texts', async () => {
   for (const changes of [`'text'`, `['a']`, 'null', '7', `{ good: 'yes', bad: true }`]) {
     const call = `nativeStorage.updateItems(${changes})`;
     await assert.rejects(page.executeJavaScript(call), /Storage changes must be a record/, changes);
@@ -194,7 +194,7 @@ test('only a record of texts changes the store', async () => {
   assert.equal(storedItems().good, undefined);
 });
 
-test('a new theme repaints the window and is the colour of the next one', async () => {
+test("a page's new theme colours its window and the next one", async () => {
   const window = windowOf(page);
   await until('the first colour', () => getHubCurtainColor(window) === '#AABBCC');
   await page.executeJavaScript(
@@ -204,14 +204,14 @@ test('a new theme repaints the window and is the colour of the next one', async 
   await until('the stored colour', () => getHubCurtainColor() === '#010203');
 });
 
-test('developer overrides move on to the next port before the first script', async () => {
+test("a page on a new port has the developer's flag overrides before its first script", async () => {
   const flags = '{"some-flag":  true}';
   await page.executeJavaScript(`localStorage.setItem('${FLAGS}', '${flags}')`);
   await until('the copy in the store', () => storedItems()[FLAGS] === flags);
   const next = await openHub(await serveHub());
   assert.equal(await next.executeJavaScript('first'), flags);
 
-  // Both pages now follow each other through the store, though their local storage is apart.
+  // Both pages now get each other's changes through the store, though they have separate local storage.
   const seen = `new Promise((resolve) => addEventListener('storage', ({ key, newValue }) =>
     resolve([key, newValue, localStorage.getItem(key)])))`;
   const heard = page.executeJavaScript(seen);
@@ -224,14 +224,14 @@ test('developer overrides move on to the next port before the first script', asy
   assert.equal(storedItems()[`${FLAGS}.migrated`], 'true');
 });
 
-test('page and store are reconciled before the first script', async () => {
+test("a page's flag overrides and the store's are made equal before its first script", async () => {
   const migrated = `${FLAGS}.migrated`;
   const contents = await openHub(await serveHub());
-  // Another value each time: else the last one's copy would pass for this one's.
+  // A new value for each case, as the copy of the previous case would look the same.
   const mineIn = (row: number) => `{"mine": ${row}}`;
   const cases: [stored: Record<string, string>, first: string | null, kept: string | undefined][] =
     [
-      // The page's own overrides move into a store that never had any.
+      // A store that never had overrides gets the page's.
       [{}, mineIn(0), mineIn(0)],
       [{ [FLAGS]: '{"theirs":1}' }, '{"theirs":1}', '{"theirs":1}'],
       [{ [migrated]: 'true' }, null, undefined],
@@ -248,7 +248,7 @@ test('page and store are reconciled before the first script', async () => {
   }
 });
 
-test('a page that may not read the store copies nothing to or from it', async () => {
+test('a page that may not read the store exchanges no flag overrides with it', async () => {
   await store.updateItems({ [FLAGS]: '{"a":1}' });
   const foreign = new BrowserWindow({ webPreferences: { preload, partition: 'foreign' } });
   await foreign.loadURL(await serveHub());
@@ -261,7 +261,7 @@ test('a page that may not read the store copies nothing to or from it', async ()
   foreign.destroy();
 });
 
-test('a context menu gives the chosen id, also when its end is reported first', async () => {
+test("a page gets the id of the clicked menu item, even if the menu's end is reported first", async () => {
   const items = `[
     { id: 'copy', label: 'Copy', submenu: null },
     { type: 'separator' },
@@ -292,7 +292,7 @@ test('a context menu gives the chosen id, also when its end is reported first', 
   assert.equal(await page.executeJavaScript('electronNative.showContextMenu([])'), null);
 });
 
-test('a page commands its own window, whichever has the focus', async () => {
+test('a page controls its own window, whichever has the focus', async () => {
   const window = windowOf(page);
   const other = new BaseWindow({ titleBarOverlay: true });
   other.focus();
@@ -323,7 +323,7 @@ test('a page commands its own window, whichever has the focus', async () => {
   }
 });
 
-test('a click on a notification brings up a local window and tells its page', async () => {
+test('a click on a notification brings a local window to the front and tells its page', async () => {
   const notify = (payload: unknown) => `nativeNotifications.send(
     { title: 'Done', body: 'All of it', payload: ${JSON.stringify(payload)} })`;
   const window = windowOf(page);
@@ -343,7 +343,7 @@ test('a click on a notification brings up a local window and tells its page', as
   assert.deepEqual(await page.executeJavaScript('clicked'), [{ task: 7 }]);
 });
 
-test('folders are chosen in a dialog of the system', async () => {
+test('a page can have its user choose folders', async () => {
   const choose = async (member: string, paths: string[]) => {
     const chosen = page.executeJavaScript(`dialog.${member}()`);
     await until('the dialog', () => openFileDialogs[0]);
@@ -355,7 +355,7 @@ test('folders are chosen in a dialog of the system', async () => {
   assert.deepEqual(await choose('showOpenMultipleFolderDialog', ['/a', '/b']), ['/a', '/b']);
 });
 
-test('links and files leave the application only in a safe form', async () => {
+test('a page can open only safe links and files', async () => {
   const call = (code: string) => page.executeJavaScript(`electronNative.${code}`);
   await call(`openExternal('https://docs.example/')`);
   await call(`openExternal('javascript:alert(1)')`);
@@ -368,7 +368,7 @@ test('links and files leave the application only in a safe form', async () => {
   assert.match(await page.executeJavaScript('logs.getElectronLogs()'), /^Failed to read logs: /);
 });
 
-test("a script jail's port reaches the page that runs the script", async () => {
+test("the Hub page gets the message port to its script's jail", async () => {
   const { port1, port2 } = new MessageChannelMain();
   port1.on('message', ({ data }) => port1.postMessage({ heard: data }));
   port1.start();
@@ -383,7 +383,7 @@ test("a script jail's port reaches the page that runs the script", async () => {
   assert.deepEqual(await answer, [message, { heard: 'hello' }]);
 });
 
-test('the page knows its zoom as a factor', async () => {
+test('the page gets its zoom as a factor', async () => {
   page.setZoomFactor(1.5);
   await until('the zoom', async () =>
     page.executeJavaScript('electronNative.getZoomLevel() === 1.5'),

@@ -5,7 +5,7 @@ import { FaviconStore } from './faviconStore.ts';
 const png = (length = 1) => ({ bytes: new Uint8Array(length), mime: 'image/png' });
 const icon = 'https://example.com/favicon.ico';
 
-test('only sound images of known types are served', () => {
+test('only images of known types and sizes are served', () => {
   const store = new FaviconStore();
   const cases: [length: number, mime: string | undefined, servedAs: string | undefined][] = [
     [262_144, 'image/png', 'image/png'],
@@ -25,7 +25,7 @@ test('only sound images of known types are served', () => {
   }
 });
 
-test('an icon is found by its token, of this session and this run only', () => {
+test("an icon's token depends on its browsing session and on the run", () => {
   const store = new FaviconStore();
   const urls = [store, store, new FaviconStore()].map(
     (owner, n) => owner.resolveFaviconBytes(`tab ${n}`, icon, png())?.servable?.url ?? '',
@@ -36,7 +36,7 @@ test('an icon is found by its token, of this session and this run only', () => {
   assert.equal(store.lookupFaviconToken(foreign ?? ''), undefined);
 });
 
-test('the least recently used icons go first', () => {
+test('the least recently used icons are removed first', () => {
   const store = new FaviconStore();
   const stored = Array.from({ length: 256 }, (_, n) =>
     store.resolveFaviconBytes('tab', `${n}`, png()),
@@ -49,7 +49,7 @@ test('the least recently used icons go first', () => {
   assert.ok(store.getCachedFavicon('tab', '2'));
 });
 
-test('memory is bounded, counting a replaced icon once', () => {
+test("the icons' memory is limited, and a replaced icon counts once", () => {
   const store = new FaviconStore();
   for (let n = 0; n < 40; n++) store.resolveFaviconBytes('tab', 'same', png(262_144));
   for (let n = 0; n < 31; n++) store.resolveFaviconBytes('tab', `${n}`, png(262_144));

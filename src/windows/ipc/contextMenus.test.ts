@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { buildContextMenuTemplate } from './contextMenus.ts';
 
-test('a page cannot fill a menu without end', () => {
+test("the items and labels of a page's menu are limited", () => {
   const item = { id: 'a', label: 'x'.repeat(1e6) };
   const wide = buildContextMenuTemplate(Array(1e6).fill(item), () => {});
   assert.equal(wide.length, 500);

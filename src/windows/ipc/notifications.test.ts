@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { until } from '../../../test/until.ts';
 import { remoteNotification, runFirstFound } from './notifications.ts';
 
-test("an SSH page's notification names its host and stays within bounds", () => {
+test("an SSH host's notification names the host and is cut to length", () => {
   const long = remoteNotification('server', { title: 't'.repeat(250), body: 'b'.repeat(1001) });
   assert.equal(long.title, `server: ${'t'.repeat(191)}…`);
   assert.equal(long.title.length, 200);
@@ -19,7 +19,7 @@ test("an SSH page's notification names its host and stays within bounds", () => 
   assert.deepEqual(remoteNotification('server', odd), { title: 'server', body: '' });
 });
 
-test('the first settings program that exists is run', async () => {
+test('the first command that exists opens the notification settings', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'settings-'));
   const [ran, spared] = [join(folder, 'ran'), join(folder, 'spared')];
   try {

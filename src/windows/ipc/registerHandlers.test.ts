@@ -25,7 +25,7 @@ const localOnly: Guard = (channel, event) => {
   if (!isLocal) throw new Error(`${channel} is refused`);
 };
 
-test('a refused sender gets a rejection, null, or nothing, and never reaches the handler', async () => {
+test("a refused sender gets an error, null or nothing, and its handler isn't called", async () => {
   const { ipcMain, invokes, listeners } = openIpc();
   const heard: unknown[] = [];
   const handlers: Handlers = {
@@ -52,7 +52,7 @@ test('a refused sender gets a rejection, null, or nothing, and never reaches the
   assert.deepEqual([ask(false), ask(true)], [null, 'text']);
 });
 
-test('handlers registered again take the place of the earlier ones', async () => {
+test('handlers that are registered again replace the earlier ones', async () => {
   const { ipcMain, invokes, listeners } = openIpc();
   const heard: string[] = [];
   const register = (name: string) =>
@@ -71,7 +71,7 @@ test('handlers registered again take the place of the earlier ones', async () =>
   assert.deepEqual(heard, ['second']);
 });
 
-test('a channel without its row or its guard is a mistake', () => {
+test("a handler for an unknown channel, or without its guard, can't be registered", () => {
   const { ipcMain } = openIpc();
   const register = (channel: string) => () => registerHandlers(ipcMain, { [channel]: () => {} });
   assert.throws(register('no:such-channel'), /No page knows the channel/);

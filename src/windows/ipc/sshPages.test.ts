@@ -27,7 +27,7 @@ function page(id: number) {
 }
 
 const sshPage = page(1);
-/** Another page of the host's session, which is no window's own. */
+/** Another page in the host's browsing session, which isn't the page of any window. */
 const furtherPage = page(2);
 const window = {
   webContents: sshPage,
@@ -66,7 +66,7 @@ async function call(sender: WebContents, channel: string, ...args: unknown[]): P
   return handler({ sender, senderFrame: sender.mainFrame }, ...args);
 }
 
-test("an SSH window's page gets refusals, what is its host's, or nothing", async () => {
+test("an SSH host's page gets an error, its host's data or nothing", async () => {
   const cases: [channel: string, args: unknown[], answer: unknown][] = [
     ['updater:get-state', [], /^updater:get-state is not available in SSH windows$/],
     ['mic:request-access', [], /^mic:request-access is not available in SSH windows$/],
@@ -86,7 +86,7 @@ test("an SSH window's page gets refusals, what is its host's, or nothing", async
   assert.equal(request.returnValue, null);
 });
 
-test('a further page of the host gets nothing of either store', async () => {
+test('another page of the host can read neither store', async () => {
   const cases: [channel: string, refusal: RegExp][] = [
     ['storage:get-items', /^Storage is not available in this SSH window$/],
     ['mic:get-access-status', /^mic:get-access-status is not available in SSH windows$/],
@@ -97,7 +97,7 @@ test('a further page of the host gets nothing of either store', async () => {
   }
 });
 
-test('what an SSH page does to the application stays within bounds', async (t) => {
+test("zoom, notifications, links and log lines of an SSH host's page are limited", async (t) => {
   const logged = ['warn', 'error'].map((level) =>
     t.mock.method(console, level as 'warn', () => {}),
   );

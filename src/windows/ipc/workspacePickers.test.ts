@@ -6,7 +6,7 @@ import { until } from '../../../test/until.ts';
 import { setActiveWslDistro } from '../../languageServer/wsl/distros.ts';
 import { workspaceHandlers } from './workspacePickers.ts';
 
-test('in WSL, folders are offered and handed over as the distribution sees them', async () => {
+test('in WSL, the user chooses folders of the distribution, and pages get their paths there', async () => {
   process.env.SystemRoot = join(import.meta.dirname, '../../../standins/wsl');
   process.env.HUB_STANDIN_WSL_HOME = '/home/me';
   setActiveWslDistro('Ubuntu');

@@ -81,7 +81,7 @@ after(async () => {
 
 const run = (code: string) => page.executeJavaScript(code);
 
-test('a page talks to a sidecar through its plugin address', async () => {
+test("a page reaches a plug-in's server by its plugin:// address", async () => {
   const long = 'x'.repeat(100_000);
   const cases: [request: string, status: number, body: string | RegExp][] = [
     [
@@ -104,7 +104,7 @@ test('a page talks to a sidecar through its plugin address', async () => {
   }
 });
 
-test('a frame follows redirects within the sidecar', async () => {
+test("a frame follows redirects within the plug-in's server", async () => {
   const address = await run(`new Promise((resolve) => {
     addEventListener('message', ({ data }) => resolve(data));
     document.body.append(Object.assign(document.createElement('iframe'), { src: 'plugin://my-sidecar/inside?a=1' }));
@@ -112,7 +112,7 @@ test('a frame follows redirects within the sidecar', async () => {
   assert.equal(address, '/page?b=2#c');
 });
 
-test('what has no sound answer gets a status of its own', async (t) => {
+test('a request that fails gets a status code for its reason', async (t) => {
   t.mock.method(console, 'warn', () => {});
   t.mock.method(console, 'error', () => {});
   const cases: [url: string, status: number][] = [
@@ -127,7 +127,7 @@ test('what has no sound answer gets a status of its own', async (t) => {
   }
 });
 
-test('a redirect that no answer can carry fails its request alone', async (t) => {
+test('a redirect with an invalid address fails only its own request', async (t) => {
   const outgoing = Object.assign(new EventEmitter(), { setHeader() {}, abort() {}, end() {} });
   t.mock.method(net, 'request', () => outgoing);
   const answer = fetchWithoutFollowing('http://127.0.0.1/', new Request('plugin://my-sidecar/'));
@@ -144,7 +144,7 @@ test('endless uploads neither fill the memory nor hold up small requests', {
     return Object.assign(new EventEmitter(), { setHeader() {}, abort() {}, end });
   });
   const given = new AbortController();
-  /** Sends that many megabytes, then says nothing more. */
+  /** Sends so many megabytes, then neither ends nor goes on. */
   const upload = (megabytes: number, signal?: AbortSignal) => {
     const body = new ReadableStream({
       pull: (controller) =>
@@ -174,11 +174,11 @@ test('a large download streams', async () => {
     peak = Math.max(peak, process.memoryUsage().rss);
   }
   assert.equal(size, 400 * MEGABYTE.length);
-  // The collector lets some of it pile up; whoever buffered the answer would need all of it.
+  // Some memory isn't garbage-collected yet, but a buffered answer would need all of it.
   assert.ok(peak - before < size / 2, `grew by ${peak - before} bytes`);
 });
 
-test('each sidecar has cookies of its own, whatever its port', async () => {
+test('each plug-in has its own cookies, even on the same port', async () => {
   const { port } = sidecar.address() as AddressInfo;
   setExtensionAuthorities({ a: `http://127.0.0.1:${port}`, b: `http://127.0.0.1:${port}` });
   const ask = async (name: string) =>
@@ -186,14 +186,14 @@ test('each sidecar has cookies of its own, whatever its port', async () => {
   assert.deepEqual([await ask('a'), await ask('a'), await ask('b')], ['', 'session=1', '']);
 });
 
-test('requests that wait for news leave the sidecar within reach', async (t) => {
+test("long polls don't block further requests to a plug-in's server", async (t) => {
   const { port } = sidecar.address() as AddressInfo;
   setExtensionAuthorities({ news: `http://127.0.0.1:${port}` });
   const log = t.mock.method(console, 'error', () => {});
   const held: ServerResponse[] = [];
   answers['/wait'] = (_request, response) => held.push(response);
   const ask = (path: string) => handlePluginRequest(new Request(`plugin://news${path}`));
-  // The frames that asked may have gone since: nobody tells.
+  // The frames that sent these requests may be gone, which Chromium doesn't tell.
   const waits = Array.from({ length: 5 }, () => ask('/wait?token=secret'));
   await until('all that wait', () => held.length === 5);
   assert.equal((await ask('/soon')).status, 200);
@@ -207,7 +207,7 @@ test('requests that wait for news leave the sidecar within reach', async (t) => 
   assert.doesNotMatch(String(log.mock.calls[0]?.arguments), /secret/);
 });
 
-test('cookies go only where the asking origin is the same', async () => {
+test('cookies are sent only with requests from the same origin', async () => {
   const { port } = sidecar.address() as AddressInfo;
   const ask = async (headers: Record<string, string>) =>
     (
@@ -222,7 +222,7 @@ test('cookies go only where the asking origin is the same', async () => {
   assert.equal(await ask({ origin: 'https://elsewhere.example' }), '');
 });
 
-test('the Hub page shows icons from the store, and nothing else is served', async () => {
+test('the Hub page can load only stored icons', async () => {
   const svg = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="7" height="9"/>');
   const stored = favicons.resolveFaviconBytes('tab', 'icon', { bytes: svg, mime: 'image/svg+xml' });
   const url = stored?.servable?.url ?? '';
