@@ -111,8 +111,7 @@ export class Hub {
     }
     this.process.on('message', (reply: Reply) => this.#receive(reply));
     this.process.on('exit', () => {
-      for (const { reject } of this.#calls.values())
-        reject(new Error(`The Hub ended:\n${this.output}`));
+      for (const { reject } of this.#calls.values()) reject(this.#endedEarly());
       this.#calls.clear();
     });
   }
@@ -130,13 +129,17 @@ export class Hub {
       const id = ++this.#lastId;
       this.#calls.set(id, { resolve, reject });
       this.#holdTest(true);
-      this.process.send({ id, command, args });
+      this.process.send({ id, command, args }, (error) => {
+        // All that the Hub printed, which names the cause, has arrived only when its streams have closed.
+        if (error) void this.#closed.then(() => reject(this.#endedEarly()));
+      });
     }) as ReturnType<Call<C>>;
   }
 
   /** Waits for a true answer, like the function of that name, and tells what the Hub printed if none comes. */
   async until<T>(what: string, question: () => Promise<T> | T): Promise<NonNullable<T>> {
     return until(what, question, { pauseMs: 20, limitMs: WAIT_MS }).catch((error) => {
+      if (error.message.includes(this.output)) throw error;
       throw new Error(`${error.message}. The Hub printed:\n${this.output}`, { cause: error });
     });
   }
@@ -210,6 +213,10 @@ export class Hub {
       if (isHeld) handle?.ref();
       else handle?.unref();
     }
+  }
+
+  #endedEarly(): Error {
+    return new Error(`The Hub ended:\n${this.output}`);
   }
 
   #receive({ id, result, error, ending }: Reply): void {
