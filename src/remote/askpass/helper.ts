@@ -1,11 +1,11 @@
 /**
- * The program that ssh runs for each of its questions. It runs as a file of its own, made from the
- * function's source, so nothing outside the function may be used here.
+ * The program that ssh runs for each prompt: it asks the relay and prints the answer. The function's source
+ * is written to a file, so it can't use anything outside the function.
  */
 function relayQuestion(): void {
   const { connect } = process.getBuiltinModule('node:net');
   const { env, argv, ppid, stdout } = process;
-  // Without an answer ssh must see a failure.
+  // The exit code that tells ssh that there is no answer.
   process.exitCode = 1;
   const socket = connect(env.VELMORA_SSH_ASKPASS_SOCKET ?? '');
   socket.setEncoding('utf8');
@@ -27,7 +27,7 @@ function relayQuestion(): void {
       process.exitCode = 0;
       stdout.write(`${answer}\n`);
     } catch {
-      // Not shown: the error would quote the reply, which may be a password.
+      // The error isn't logged, as it would quote the reply, which may be a password.
     }
   });
 }

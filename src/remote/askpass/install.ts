@@ -14,8 +14,8 @@ function refuse(reason: string): never {
 }
 
 /**
- * Writes the program through which ssh asks, and gives its path. ssh runs whatever lies there, so
- * nobody else may be able to write to its folders.
+ * Writes the askpass program and returns its path. ssh will run whatever file is there, so no other user may
+ * have write access to its folders.
  */
 export async function installAskpass(userDataDir: string, nodeBinary: string): Promise<string> {
   const { real, why } = await checkPrivate(userDataDir);
@@ -26,14 +26,14 @@ export async function installAskpass(userDataDir: string, nodeBinary: string): P
   try {
     await mkdir(bin, { recursive: true, mode: 0o700 });
   } catch {
-    // Whatever else lies there is refused next.
+    // If something else has that name, the next check refuses it.
   }
   const stats = await lstat(bin).catch(() => undefined);
   if (!stats?.isDirectory() || stats.uid !== process.getuid?.()) {
     refuse(`${bin} must be a folder of yours.`);
   }
   try {
-    // Made by another part of the application under the user's own, perhaps generous, mask.
+    // Another part of the application may have made the folder, with a umask that lets a group write.
     if (stats.mode & 0o022) await chmod(bin, stats.mode & ~0o022);
     await writeIfChanged(helper, HELPER_SCRIPT, 0o600);
     await writeIfChanged(wrapper, wrapperScript(nodeBinary, helper), 0o700);
@@ -47,11 +47,11 @@ export async function installAskpass(userDataDir: string, nodeBinary: string): P
   return wrapper;
 }
 
-/** Options that the user has set for other programs may keep the executable from running scripts. */
+/** Drops the user's NODE_OPTIONS, which may keep the executable from running scripts. */
 const wrapperScript = (nodeBinary: string, helper: string) =>
   nodeWrapperScript(nodeBinary, helper).replace('\n', '\nunset NODE_OPTIONS\n');
 
-/** Puts a new file in the place of an old one, which an ssh that still runs it then keeps. */
+/** Replaces a file by a new one instead of overwriting it, as an ssh may be running it. */
 async function writeIfChanged(file: string, content: string, mode: number): Promise<void> {
   const stats = await lstat(file).catch(() => undefined);
   const isOwnFile = stats?.isFile() && stats.uid === process.getuid?.();
@@ -65,6 +65,6 @@ async function writeIfChanged(file: string, content: string, mode: number): Prom
       await rm(sibling, { force: true });
     }
   }
-  // The mask took part of it at the creation.
+  // The umask may have removed permissions when the file was created.
   await chmod(file, mode);
 }

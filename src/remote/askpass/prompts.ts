@@ -1,31 +1,31 @@
 import { MAX_ANSWER_BYTES } from '../prompts/promptMessages.ts';
 
-/** What ssh asks for: a secret, a yes or no, or that a security key be touched. */
+/** `secret` asks for a text such as a password, `confirm` for a yes or no, `notice` to touch a security key. */
 export type PromptKind = 'secret' | 'confirm' | 'notice';
 
 export interface SshPrompt {
   kind: PromptKind;
   message: string;
-  /** The same ssh asks again: the last answer was refused. */
+  /** ssh asks again, since the last answer was wrong. */
   retry: boolean;
-  /** Aborted once ssh no longer waits. */
+  /** Aborted when ssh no longer waits for the answer. */
   signal: AbortSignal;
 }
 
 export type SshPromptAnswer =
   { kind: 'secret'; text: string } | { kind: 'confirm'; yes: boolean } | { kind: 'cancel' };
 
-/** On Windows ssh would need a program of its own to ask through. */
+/** Whether ssh's prompts can be shown. On Windows this would take a native askpass program. */
 export const canPrompt = (platform: NodeJS.Platform = process.platform) => platform !== 'win32';
 
-/** `hint` is what ssh puts into SSH_ASKPASS_PROMPT, which older ones and some questions leave out. */
+/** `hint` is the value of SSH_ASKPASS_PROMPT, which older versions of ssh and some prompts don't set. */
 export function promptKind(hint: string, text: string): PromptKind {
   if (hint === 'none') return 'notice';
   const isQuestion = /\(yes\/no(?:\/\[fingerprint\])?\)[?:]\s*$/.test(text);
   return hint === 'confirm' || isQuestion ? 'confirm' : 'secret';
 }
 
-/** The text that ssh reads; none when it gets no answer. */
+/** The text that ssh gets as the answer, or undefined if it gets none. */
 export function answerText(kind: PromptKind, answer?: SshPromptAnswer): string | undefined {
   if (answer?.kind !== kind) return undefined;
   if (answer.kind === 'confirm') return answer.yes ? 'yes' : 'no';

@@ -38,7 +38,7 @@ afterEach(async () => {
   rmSync(userDataDir, { recursive: true });
 });
 
-/** Asks as ssh does: it runs the program that it was told. */
+/** Prompts as ssh does, by running the askpass program. */
 async function askAsSsh(message: string, hint?: string) {
   const env = relay.env({ ...process.env, NODE_OPTIONS: '--for-another-node' });
   if (hint) env.SSH_ASKPASS_PROMPT = hint;
@@ -50,7 +50,7 @@ async function askAsSsh(message: string, hint?: string) {
   return { status, output };
 }
 
-/** Sends bytes of its own to the relay, and gives all that comes back. */
+/** Sends raw bytes to the relay and returns its whole reply. */
 async function send(request: string | Buffer): Promise<string> {
   const socket = connect(relay.socketPath);
   socket.on('error', () => {});
@@ -58,7 +58,7 @@ async function send(request: string | Buffer): Promise<string> {
   return text(socket).catch(() => '');
 }
 
-test("ssh reads the user's answers, and is known by its second question for one secret", async () => {
+test("ssh gets the user's answers, and a second prompt for the same secret counts as a retry", async () => {
   const seen: Omit<SshPrompt, 'signal'>[] = [];
   ask = async ({ signal: _, ...prompt }) => {
     seen.push(prompt);
@@ -80,7 +80,7 @@ test("ssh reads the user's answers, and is known by its second question for one 
   ]);
 });
 
-test('ssh gets no answer once the user cancels, and after those who listen', async () => {
+test('when the user cancels, listeners hear of it before ssh gets no answer', async () => {
   const events: unknown[] = [];
   relay.on('prompt', (open) => events.push(open));
   relay.on('cancel', (byUser) => events.push(`cancel ${byUser}`));
@@ -96,7 +96,7 @@ test('ssh gets no answer once the user cancels, and after those who listen', asy
   );
 });
 
-test('questions come one at a time, and none that ssh no longer asks', async () => {
+test('prompts are shown one at a time, and not once ssh has given them up', async () => {
   const shown: SshPrompt[] = [];
   const isShown = Promise.withResolvers<void>();
   const first = Promise.withResolvers<SshPromptAnswer>();
@@ -108,7 +108,7 @@ test('questions come one at a time, and none that ssh no longer asks', async () 
   const { VELMORA_SSH_ASKPASS_TOKEN: token } = relay.env({});
   const answers = [send(`${JSON.stringify({ token, message: 'first' })}\n`)];
   await isShown.promise;
-  // Ends its side at once, and returns when the relay has ended the other.
+  // This helper disconnects at once. Its socket is closed when the relay has noticed.
   const gone = connect(relay.socketPath).resume();
   gone.end(`${JSON.stringify({ token, message: 'gone' })}\n`);
   await once(gone, 'close');
@@ -122,7 +122,7 @@ test('questions come one at a time, and none that ssh no longer asks', async () 
   );
 });
 
-test('whoever lacks the token gets no reply', async () => {
+test('a program without the token gets no reply', async () => {
   ask = async () => ({ kind: 'secret', text: 'secret' });
   const { VELMORA_SSH_ASKPASS_TOKEN: token = '' } = relay.env({});
   const request = (fields: object) => JSON.stringify({ token, ...fields });
@@ -140,7 +140,7 @@ test('whoever lacks the token gets no reply', async () => {
   }
 });
 
-test('the end of the relay closes its questions and leaves nothing open', async () => {
+test('disposing of the relay closes its prompts, its socket and its connections', async () => {
   const shown = Promise.withResolvers<AbortSignal>();
   ask = ({ signal }) => {
     shown.resolve(signal);
@@ -155,7 +155,7 @@ test('the end of the relay closes its questions and leaves nothing open', async 
   assert.equal(signal.aborted, true);
 });
 
-test("what ssh runs lies where only the user's own files can", async () => {
+test('the askpass program is only written to folders where no other user can write', async () => {
   const bin = join(userDataDir, 'bin');
   const [wrapper, helper] = [join(bin, 'vmr-askpass'), join(bin, 'vmr-askpass.cjs')];
   const modes = () => [bin, wrapper, helper].map((path) => lstatSync(path).mode & 0o777);
@@ -176,14 +176,14 @@ test("what ssh runs lies where only the user's own files can", async () => {
   chmodSync(userDataDir, 0o700);
 });
 
-test('ssh finds its way to the relay, and no hint of another question', () => {
+test("ssh's environment leads to the relay, without the hint of another prompt", () => {
   const env = relay.env({ SSH_ASKPASS_PROMPT: 'confirm', DISPLAY: ':1', HOME: '/home/me' });
   assert.equal('SSH_ASKPASS_PROMPT' in env, false);
   assert.equal(env.DISPLAY, ':1');
   assert.equal(env.HOME, '/home/me');
 });
 
-test('kinds of questions and their answers', () => {
+test('prompts are told apart, and only fitting answers reach ssh', () => {
   const kinds = [
     promptKind('none', 'Sure (yes/no)?'),
     promptKind('confirm', 'Allow?'),

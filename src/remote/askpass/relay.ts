@@ -10,33 +10,34 @@ import { answerText, promptKind, type SshPrompt, type SshPromptAnswer } from './
 
 const MAX_REQUEST_BYTES = 8192;
 const MAX_PROMPT_CHARS = 2000;
-/** What macOS holds, which ends a path with a NUL. */
+/** Bytes in the path of a Unix socket that macOS accepts. Linux accepts 107. */
 const MAX_SOCKET_PATH_BYTES = 103;
-/** A helper sends its question at once. */
+/** Timeout for the prompt that a helper sends once it has connected. */
 const REQUEST_TIMEOUT_MS = 10_000;
 
 export interface AskpassOptions {
-  /** The executable that runs scripts, see `shellNodeBinary`. */
+  /** An executable that runs Node scripts, see `shellNodeBinary`. */
   nodeBinary: string;
   ask: (prompt: SshPrompt) => Promise<SshPromptAnswer>;
 }
 
 interface RelayEvents {
-  /** True as a question opens, false as it closes. */
+  /** True when a prompt opens, false when it closes. */
   prompt: [open: boolean];
-  /** ssh will get no answer: true when the user wanted it so. Comes before ssh hears of it. */
+  /** ssh will get no answer: true if the user cancelled the prompt. Emitted before ssh is told. */
   cancel: [byUser: boolean];
 }
 
 interface RelayPlace {
-  /** What ssh runs for each question. */
+  /** Path of the program that ssh runs for each prompt. */
   wrapper: string;
+  /** The private folder of the relay's socket. */
   directory: string;
 }
 
 const socketIn = (directory: string) => join(directory, 's');
 
-/** Brings the questions of one ssh, and of those that it starts, to the user, one at a time. */
+/** Shows the prompts of one ssh, and of the ssh processes that it starts for jump hosts, to the user one by one. */
 export class AskpassRelay extends EventEmitter<RelayEvents> {
   readonly #wrapper: string;
   readonly #directory: string;
@@ -44,7 +45,7 @@ export class AskpassRelay extends EventEmitter<RelayEvents> {
   readonly #token = randomBytes(32).toString('hex');
   readonly #server = createServer((socket) => this.#accept(socket));
   readonly #open = new Set<Socket>();
-  /** The last secret that each ssh asked for, by its process id. */
+  /** The last prompt for a secret, by the process id of the ssh that asked. */
   readonly #lastSecrets = new Map<number | undefined, string>();
   #queue = Promise.resolve();
   #disposing?: Promise<void>;
@@ -73,7 +74,7 @@ export class AskpassRelay extends EventEmitter<RelayEvents> {
       await relay.dispose();
       throw error;
     }
-    // Out of descriptors: only that one question stays without an answer.
+    // Emitted when the process is out of file descriptors. Only the new prompt is lost then.
     relay.#server.on('error', () => {});
     return relay;
   }
@@ -82,7 +83,7 @@ export class AskpassRelay extends EventEmitter<RelayEvents> {
     return socketIn(this.#directory);
   }
 
-  /** The environment in which ssh asks through this relay. */
+  /** The environment that makes ssh prompt through this relay. */
   env(base: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
     const env: NodeJS.ProcessEnv = {
       ...base,
@@ -91,9 +92,9 @@ export class AskpassRelay extends EventEmitter<RelayEvents> {
       VELMORA_SSH_ASKPASS_SOCKET: this.socketPath,
       VELMORA_SSH_ASKPASS_TOKEN: this.#token,
     };
-    // ssh sets it for some questions only, and an inherited one would misname the rest.
+    // ssh sets this variable only for some prompts, so an inherited value would be wrong for the others.
     delete env.SSH_ASKPASS_PROMPT;
-    // Before 8.4 ssh asked only where it saw a display.
+    // ssh before 8.4 uses an askpass program only if there is a display.
     if (process.platform === 'linux') env.DISPLAY ??= '.';
     return env;
   }
@@ -110,7 +111,7 @@ export class AskpassRelay extends EventEmitter<RelayEvents> {
   }
 
   #accept(socket: Socket): void {
-    // A helper that died resets its connection.
+    // A helper that is killed resets its connection.
     socket.on('error', () => {});
     if (this.#disposing) return void socket.destroy();
     this.#open.add(socket);
@@ -124,7 +125,7 @@ export class AskpassRelay extends EventEmitter<RelayEvents> {
       if (length > MAX_REQUEST_BYTES) return void socket.destroy();
       if (end < 0) return;
       socket.off('data', read);
-      // Reading on, into nothing, is what shows that the helper has gone.
+      // Only a socket that is read tells when the helper has exited.
       socket.resume();
       socket.setTimeout(0);
       this.#receive(socket, received.subarray(0, end).toString());
@@ -167,7 +168,7 @@ export class AskpassRelay extends EventEmitter<RelayEvents> {
     socket.once('close', abort);
     this.emit('prompt', true);
     const { signal } = closing;
-    // A question that couldn't be shown was not declined.
+    // A prompt that couldn't be shown doesn't count as cancelled by the user.
     const answer = await this.#ask({ kind, message, retry, signal }).catch(() => undefined);
     socket.off('close', abort);
     this.emit('prompt', false);
@@ -175,7 +176,7 @@ export class AskpassRelay extends EventEmitter<RelayEvents> {
 
     const text = answerText(kind, answer);
     if (text !== undefined) return reply(socket, { answer: text });
-    // First: whoever listens stops ssh before it goes on with an empty password.
+    // Emitted first, so that the listener kills ssh before it goes on with an empty password.
     this.emit('cancel', answer?.kind === 'cancel');
     reply(socket, { cancel: true });
   }

@@ -18,34 +18,34 @@ export type RemoteErrorCode =
 
 /** Another host that shares the home directory and runs the user's server. */
 export interface OtherHost {
-  /** Whether that host still renews its claim, or left none that names the server. */
+  /** `live` if that host still renews its claim to the home directory, `unknown` if it never made one. */
   state: 'live' | 'unknown';
   pid: number;
   host: string;
-  /** The host that this connection reached. */
+  /** Name of the host that this connection reached. */
   here: string;
 }
 
 export interface RemoteErrorOptions {
-  /** The host itself reported the failure: the message is its own, untrusted words. */
+  /** The host reported the failure, so the message is untrusted. */
   reportedByRemote?: boolean;
-  /** An automatic reconnect, which only attaches, may help. */
+  /** An automatic reconnect may help. It only attaches to a running server. */
   retryable?: boolean;
   /** The user cancelled one of ssh's prompts. */
   userCancelled?: boolean;
-  /** The failed run could have asked for a password or a host key. */
+  /** The failed connect could prompt the user for a password or about a host key. */
   couldPrompt?: boolean;
-  /** The message is all that the user needs to read. */
+  /** The message needs no general explanation of its code. */
   explainsItself?: boolean;
   otherHost?: OtherHost;
-  /** A server that runs on the host, but doesn't answer. */
+  /** The server that runs on the host but doesn't answer. */
   deafServer?: ServerProcess;
 }
 
-/** What everybody gets whose host or connection was taken from under them. */
+/** The error of calls whose connection or host was given up meanwhile. */
 export const cancelled = () => new RemoteError('CANCELLED', 'Connection cancelled.');
 
-/** Every failure of the work with an SSH host. */
+/** Any failure in connecting to an SSH host or working with it. */
 export class RemoteError extends Error implements RemoteErrorOptions {
   override readonly name = 'RemoteError';
   readonly code: RemoteErrorCode;

@@ -42,13 +42,13 @@ const cases: [code: RemoteErrorCode, message: string, options: RemoteErrorOption
     ['AUTH_FAILED', '', {}, describeRemoteError('AUTH_FAILED', 'onReconnect')],
   ];
 
-test('a failure is told once, with the words of the host marked as its own', () => {
+test("an error's text repeats nothing, and marks what the host has reported", () => {
   for (const [code, message, options, text] of cases) {
     assert.equal(userMessage(new RemoteError(code, message, options), 'box'), text);
   }
 });
 
-test("a host's text loses what could deceive a reader", () => {
+test("a host's text loses its control and invisible characters", () => {
   const text = 'a\tb\r\nc\u202Ed\u200De\u00ADf';
   assert.equal(sanitizeRemoteText(text), 'a b  c d\u200De f');
   assert.equal(sanitizeRemoteText(text, 500, { keepNewlines: true }), 'a b\nc d\u200De f');

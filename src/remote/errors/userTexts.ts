@@ -5,7 +5,7 @@ import { isWindowsShellLine } from '../ssh/sshFailures.ts';
 import type { RemoteError, RemoteErrorCode } from './remoteError.ts';
 import { sanitizeRemoteText } from './sanitizeRemoteText.ts';
 
-/** Whether ssh's questions could reach the user: in the failed run, in the next one, or never. */
+/** Whether ssh could prompt the user: in the failed connect, only in the next one, or never. */
 export type PromptSupport = 'yes' | 'onReconnect' | 'no';
 
 export const LINUX_HOST_NEEDED =
@@ -47,26 +47,26 @@ const EXPLANATIONS: Record<RemoteErrorCode, (support: PromptSupport) => string> 
     "Couldn't connect to the SSH host. Try ssh to it in a terminal, and see the Quorvane log for details.",
 };
 
-/** The fixed explanation of a code. */
+/** The general explanation of an error code. */
 export function describeRemoteError(code: string, support: PromptSupport): string {
   const isKnown = Object.hasOwn(EXPLANATIONS, code);
   if (!isKnown) return `Couldn't connect to the SSH host (${code}).`;
   return EXPLANATIONS[code as RemoteErrorCode](support);
 }
 
-/** The whole text for one place: what happened, the words of ssh or the host, and where more is. */
+/** The full text of an error: its explanation, the message of ssh or the host, and the log's path if that helps. */
 export function userMessage(error: RemoteError, label: string): string {
   const what = explanationOf(error, label);
   if (error.code === 'CANCELLED') return what;
   const detail = error.message && detailOf(error, label);
   const text = detail && detail !== what ? `${what}\n${detail}` : what;
-  // Of ssh's complaints about a configuration only one is shown.
+  // The text holds only one of the errors that ssh reports about a configuration.
   const logSaysMore =
     error.code === 'UNKNOWN' || (error.code === 'SSH_CONFIG_INVALID' && !error.explainsItself);
   return logSaysMore ? `${text}\n${logsLine()}` : text;
 }
 
-/** The application's own words for a failure. */
+/** The application's explanation of an error, without the message of ssh or the host. */
 export function explanationOf(error: RemoteError, label: string): string {
   const { code, message, userCancelled, explainsItself } = error;
   if (code === 'CANCELLED') {
@@ -79,7 +79,7 @@ export function explanationOf(error: RemoteError, label: string): string {
   return describeRemoteError(code, promptSupportOf(error));
 }
 
-/** The error's own message, marked when it is the host's. */
+/** The error's own message, marked as the host's if the host has reported it. */
 export function detailOf({ message, reportedByRemote }: RemoteError, label: string): string {
   const text = sanitizeRemoteText(message);
   return reportedByRemote ? `${label} reported: ${text}` : text;
@@ -94,7 +94,7 @@ function promptSupportOf({ couldPrompt }: RemoteError): PromptSupport {
   return couldPrompt ? 'yes' : 'onReconnect';
 }
 
-/** How the POSIX layers of Windows name the system. */
+/** Names that `uname` prints in POSIX environments on Windows. */
 const WINDOWS_UNAME = /\b(?:CYGWIN|MINGW|MSYS)\w*_NT\b|\bWindows_NT\b/;
 
 const isWindowsHost = ({ reportedByRemote, message }: RemoteError) =>

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { buildControlSshArgs, resolveSshBinary } from './sshArgs.ts';
 
-test("what the connection needs wins over the user's configuration", (t) => {
+test("settings that the connection needs win over the user's configuration", (t) => {
   const dir = mkdtempSync(join(tmpdir(), 'ssh-args-'));
   t.after(() => rmSync(dir, { recursive: true }));
   const configFile = join(dir, 'config');
@@ -49,7 +49,7 @@ test("what the connection needs wins over the user's configuration", (t) => {
   }
 });
 
-test('bad options never reach ssh', () => {
+test('invalid options never reach ssh', () => {
   const destination = 'devbox';
   for (const socksPort of [0, 65536, 1.5]) {
     const message = `Invalid SOCKS port: ${socksPort}`;

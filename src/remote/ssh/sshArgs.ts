@@ -3,24 +3,24 @@ import { toSshTarget } from '../destination.ts';
 import { RemoteError } from '../errors/remoteError.ts';
 
 export interface ControlSshOptions {
-  /** In the form that `parseSshDestination` gives. */
+  /** Normalised by `parseSshDestination`. */
   destination: string;
   socksPort: number;
-  /** Off only for the second run after a port forward of the user's own configuration failed. */
+  /** False only for a second attempt, after a port forward of the user's configuration has failed. */
   exitOnForwardFailure?: boolean;
   batchMode?: boolean;
-  /** Off when a proxy's login may ask: ssh would count the user's time to answer, too. */
+  /** False if a proxy's login may prompt: ssh's timeout would include the user's time to answer. */
   connectTimeout?: boolean;
   configFile?: string;
-  /** Settings that the user's configuration has otherwise. */
+  /** Further `-o` options, which overrule the user's configuration. */
   overrides?: string[];
 }
 
-/** The user's own ssh, or the one that a variable names. */
+/** The ssh program: the one that VELMORA_SSH_BIN names, otherwise the first in PATH. */
 export const resolveSshBinary = (env: NodeJS.ProcessEnv = process.env) =>
   env.VELMORA_SSH_BIN || 'ssh';
 
-/** ssh takes the first value that it sees: what stands here wins over the user's files. */
+/** The arguments of ssh for a connection. ssh uses the first value of a setting, so these win over the user's files. */
 export function buildControlSshArgs(options: ControlSshOptions): string[] {
   const { socksPort, configFile } = options;
   const { exitOnForwardFailure = true, batchMode = true, connectTimeout = true } = options;
@@ -33,23 +33,23 @@ export function buildControlSshArgs(options: ControlSshOptions): string[] {
   const target = toSshTarget(options.destination);
   const settings = [
     `ExitOnForwardFailure=${exitOnForwardFailure ? 'yes' : 'no'}`,
-    // Together they notice a silent host after 45 s.
+    // With these two, ssh gives up a host that is silent for 45 s.
     'ServerAliveInterval=15',
     'ServerAliveCountMax=3',
     ...(connectTimeout ? ['ConnectTimeout=15'] : []),
     ...(batchMode ? ['BatchMode=yes'] : []),
-    // The host's agents get neither the user's keys nor the display.
+    // The AI agents on the host get access neither to the user's keys nor to the display.
     'ForwardAgent=no',
     'ForwardX11=no',
     'ForwardX11Trusted=no',
-    // ssh refuses our command beside a configured one.
+    // ssh refuses a command in its arguments if the configuration has one, too.
     'RemoteCommand=none',
-    // Without its tunnel, anybody on this computer could take the SOCKS port.
+    // Would remove the SOCKS port, which any program on this computer could take then.
     'ClearAllForwardings=no',
-    // A shared connection would end with ours, or keep our SOCKS port.
+    // A connection shared with the user's terminal would end with this one, or keep the SOCKS port open.
     'ControlMaster=no',
     'ControlPath=none',
-    // Its messages explain failures, also to those who configured silence.
+    // The messages on stderr are needed to explain failures.
     'LogLevel=INFO',
     ...(options.overrides ?? []),
   ];

@@ -39,14 +39,14 @@ const failures: [code: string, ...stderr: string[]][] = [
   ['UNKNOWN', 'Welcome! Bad configuration option is our band.'],
 ];
 
-test('the words of ssh tell why it ended', () => {
+test("ssh's messages decide the error code", () => {
   for (const [code, ...stderr] of failures) {
     const lines = `Welcome to the host\n${stderr.join('\n')}\n`;
     assert.deepEqual(classifySshFailure(lines, 255), { code, explained: true }, stderr[0]);
   }
 });
 
-test('without such words the exit status decides', () => {
+test("without a known message, ssh's exit status decides the error code", () => {
   const unexplained = [
     '',
     CHANNEL,
@@ -63,12 +63,12 @@ test('without such words the exit status decides', () => {
   }
 });
 
-test("a Windows shell's complaint is found among other lines", () => {
+test('the error of a Windows shell is found among other lines', () => {
   assert.equal(windowsShellLine(`hello\r\n${NO_SH}\r\noperable program`), NO_SH);
   assert.equal(windowsShellLine('sh: command not found'), undefined);
 });
 
-test("a failed port is told from the SOCKS port's own", () => {
+test("a failed port forward of the user's is told from a failed SOCKS port", () => {
   const forwards: [stderr: string, socks: boolean, other: boolean][] = [
     ['channel_setup_fwd_listener_tcpip: cannot listen to port: 2222', true, false],
     ['cannot listen to port: 2222\nCould not request local forwarding.', true, false],
@@ -91,7 +91,7 @@ test('a proxy shows in the settings that ssh prints', () => {
   assert.equal(usesProxy('user proxyjump gate\nproxycommand none\r\n'), false);
 });
 
-test("only the user's own configuration can be at fault", () => {
+test("the error in the user's configuration that made ssh exit is found among others", () => {
   const refused = '/home/me/config: terminating, 1 bad configuration options';
   const named = '/home/me/config: line 3: Bad configuration option: \uFEFFhost';
   const deprecated = '/home/me/config line 2: Deprecated option "useroaming"';
@@ -103,7 +103,7 @@ test("only the user's own configuration can be at fault", () => {
     ['/c line 3: missing argument.', '/c line 3: missing argument.', refused],
     ['Bad owner or permissions on /c', 'Bad owner or permissions on /c'],
     [undefined, deprecated],
-    // Such a complaint alone doesn't stop ssh.
+    // ssh goes on after such an error alone.
     [undefined, named],
     [
       undefined,

@@ -1,8 +1,8 @@
 import type { RemoteErrorCode } from '../errors/remoteError.ts';
 
 /**
- * Reads ssh's words. A host writes part of them, in its banner or start-up files, so that every
- * pattern takes time in proportion to the text, and those for a login match only ssh's own lines.
+ * Interprets what ssh writes to stderr. The host writes part of it, in its banner or start-up files. So all
+ * patterns take linear time, and those for a failed login match only lines that ssh itself has written.
  */
 
 const WINDOWS_SHELL_HAS_NO_SH = [
@@ -10,9 +10,9 @@ const WINDOWS_SHELL_HAS_NO_SH = [
   /the term 'sh' is not recognized as (?:the|a) name of a cmdlet/,
 ];
 
-/** In lower case. The first row with a match decides. */
+/** Error codes with their patterns for stderr in lower case. The first row that matches counts. */
 const FAILURE_RULES: [code: RemoteErrorCode, patterns: RegExp[]][] = [
-  // ssh stops at once on these and says why.
+  // ssh exits at once after these messages.
   [
     'UNKNOWN',
     [
@@ -21,7 +21,7 @@ const FAILURE_RULES: [code: RemoteErrorCode, patterns: RegExp[]][] = [
       /remote port forwarding failed/,
     ],
   ],
-  // Before the login, since a changed key also turns off passwords.
+  // Before AUTH_FAILED: for a changed host key, ssh also disables passwords.
   ['HOSTKEY_REJECTED', [/host key verification failed/, /remote host identification has changed/]],
   [
     'CONNECTION_FAILED',
@@ -33,7 +33,7 @@ const FAILURE_RULES: [code: RemoteErrorCode, patterns: RegExp[]][] = [
     ],
   ],
   ['FORWARDING_PROHIBITED', [/administratively prohibited|forwarding disabled/]],
-  // Before the login: the shell ran, and a mistyped password may have left its lines behind.
+  // Before AUTH_FAILED: the login succeeded, perhaps after a mistyped password.
   ['UNSUPPORTED_HOST', WINDOWS_SHELL_HAS_NO_SH],
   [
     'AUTH_FAILED',
@@ -41,13 +41,13 @@ const FAILURE_RULES: [code: RemoteErrorCode, patterns: RegExp[]][] = [
       /(?:^|: )permission denied \([\w@.-]+(?:,[\w@.-]+)*\)\.$/m,
       /^permission denied, please try again\.$/m,
       /^received disconnect from .*: too many authentication failures/m,
-      // Prompts, which nobody could answer.
+      // Prompts that ssh printed because it had no askpass program.
       /^(?:[^\s@]+@)+[^\s@']+'s password: /m,
       /^enter passphrase for /m,
       /^bad passphrase, try again for /m,
     ],
   ],
-  // "UNKNOWN port" is the pipe of a ProxyCommand, which also closes when the command is broken.
+  // "UNKNOWN port" stands for the pipe of a ProxyCommand, which also closes if that command can't run.
   [
     'CONNECTION_CLOSED',
     [
@@ -58,17 +58,17 @@ const FAILURE_RULES: [code: RemoteErrorCode, patterns: RegExp[]][] = [
       /^client_loop: send disconnect: broken pipe$/m,
     ],
   ],
-  // A banner's words: the check before each run finds the true errors of a configuration.
+  // Only a host's banner says this here: `ssh -G` has found errors in the configuration before.
   ['UNKNOWN', [/bad configuration option|can't open user config file|bad owner or permissions on/]],
 ];
 
 export interface SshFailure {
   code: RemoteErrorCode;
-  /** False when only the exit status told. */
+  /** False if no pattern matched, so that only the exit status was known. */
   explained: boolean;
 }
 
-/** Why ssh ended before the host said anything; `status` is missing when a signal ended it. */
+/** Why ssh exited before the host's script began. `status` is missing if a signal killed ssh. */
 export function classifySshFailure(stderr: string, status?: number | null): SshFailure {
   const text = foldLines(withoutChannelNoise(stderr));
   const rule = FAILURE_RULES.find(([, patterns]) => patterns.some((each) => each.test(text)));
@@ -76,7 +76,7 @@ export function classifySshFailure(stderr: string, status?: number | null): SshF
   return { code: status === 255 ? 'CONNECTION_FAILED' : 'UNKNOWN', explained: false };
 }
 
-/** Drops the failures of single forwarded connections, unless one of them was the way to the host. */
+/** Removes errors of forwarded connections, unless the connection to the host itself was forwarded. */
 export function withoutChannelNoise(stderr: string): string {
   if (/stdio forwarding failed/i.test(stderr)) return stderr;
   const isNoise = (line: string) => /^\s*channel \d+: open failed: connect failed:/i.test(line);
@@ -90,7 +90,7 @@ export const isWindowsShellLine = (text: string) => {
   return WINDOWS_SHELL_HAS_NO_SH.some((pattern) => pattern.test(folded));
 };
 
-/** Where a Windows host's own shell says that it has no `sh`. */
+/** The line in which the shell of a Windows host says that there is no `sh`. */
 export const windowsShellLine = (stderr: string) => splitLines(stderr).find(isWindowsShellLine);
 
 export function socksListenFailed(stderr: string, socksPort: number): boolean {
@@ -98,12 +98,12 @@ export function socksListenFailed(stderr: string, socksPort: number): boolean {
   return failedPort.test(stderr) || stderr.includes('getaddrinfo(127.0.0.1)');
 }
 
-/** Whether a port forward of the user's own configuration failed. */
+/** Whether a port forward of the user's configuration failed, not the SOCKS port. */
 export function otherForwardFailed(stderr: string, socksPort: number): boolean {
   if (/remote port forwarding failed|tunnel forwarding failed/i.test(stderr)) return true;
   const failedPorts = stderr.matchAll(/cannot listen to port: (\d+)/g);
   if (failedPorts.some(([, port]) => port !== String(socksPort))) return true;
-  // One of a unix socket or a tunnel names no port, but neither may ours.
+  // The message for a Unix socket or a tunnel names no port, but the one for the SOCKS port may not either.
   const failedUnnamed = /could not request (?:local|tunnel) forwarding/i.test(stderr);
   return failedUnnamed && !socksListenFailed(stderr, socksPort);
 }
@@ -112,21 +112,21 @@ export function otherForwardFailed(stderr: string, socksPort: number): boolean {
 export const usesProxy = (dump: string) =>
   splitLines(dump).some((line) => /^proxy(?:jump|command) (?!none$)/.test(line));
 
-/** Settings for tunnels without a shell, with which the script can't run. */
+/** Settings in the output of `ssh -G` with which the bootstrap script can't run, and the options that overrule them. */
 const UNFIT_SETTINGS = new Map([
   ['forkafterauthentication yes', 'ForkAfterAuthentication=no'],
   ['sessiontype none', 'SessionType=default'],
   ['sessiontype subsystem', 'SessionType=default'],
   ['stdinnull yes', 'StdinNull=no'],
-  // ssh would look for our own port, which is an IPv4 one, in the other family only.
+  // The SOCKS port listens on an IPv4 address.
   ['addressfamily inet6', 'AddressFamily=any'],
 ]);
 
-/** What must be said against the output of `ssh -G`. An older ssh doesn't know all of these. */
+/** The options that overrule unfit settings in the output of `ssh -G`. Older versions of ssh don't know all of them. */
 export const unfitSettings = (dump: string) =>
   splitLines(dump).flatMap((line) => UNFIT_SETTINGS.get(line) ?? []);
 
-/** A value that ssh doesn't know, which it refuses, reads alike but for the full stop. */
+/** Whether ssh only warns of an old option. An error about an invalid value differs by a full stop at its end. */
 const isConfigWarning = (line: string) =>
   / line \d+: (?:deprecated|unsupported) option /.test(line) && !line.endsWith('".');
 const SSH_CONFIG_REFUSED = [
@@ -134,14 +134,14 @@ const SSH_CONFIG_REFUSED = [
   /^can't open user config file /,
   /^bad owner or permissions on /,
 ];
-/** The best first. What ssh calls the command line are our own options. */
+/** Lines that may name the problem, the most precise first. "command-line" refers to the application's own options. */
 const SSH_CONFIG_PROBLEM = [
   /^(?!command-line:).+: line \d+: bad configuration option: ./s,
   /^(?!command-line[: ]).+ line \d+: \S/s,
   ...SSH_CONFIG_REFUSED,
 ];
 
-/** The line in which an `ssh -G` that ended with 255 names what is wrong with the user's files. */
+/** The line in which an `ssh -G` that exited with 255 names the problem in the user's files. */
 export function sshConfigProblem(stderr: string): string | undefined {
   const lines = splitLines(stderr)
     .map((line) => ({ line, folded: line.toLowerCase() }))
@@ -153,7 +153,7 @@ export function sshConfigProblem(stderr: string): string | undefined {
 
 const splitLines = (text: string) => text.split(/\r\n|\r|\n/);
 
-/** In lower case, and with no other line breaks than those that patterns take for one. */
+/** Lower-cases a text and leaves only "\n" as a line break, as `^` and `$` in patterns match at others, too. */
 const foldLines = (text: string) =>
   text
     .toLowerCase()
