@@ -21,33 +21,42 @@ import {
 
 const Type = ComputerActionType;
 
-/** Actions that only read an app, or use its accessibility elements. */
-const BACKGROUND_ACTIONS = new Set([
-  Type.BIND_APP,
-  Type.AX_SNAPSHOT,
-  Type.AX_PRESS,
-  Type.AX_SET_VALUE,
-  Type.AX_SELECT,
-  Type.AX_SCROLL,
-  Type.WINDOW_SCREENSHOT,
-]);
-const POINTER_ACTIONS = new Set([
-  Type.CLICK,
-  Type.DOUBLE_CLICK,
-  Type.RIGHT_CLICK,
-  Type.MOVE,
-  Type.DRAG,
-]);
+/**
+ * What an action uses. Background actions only read an app, or use its accessibility elements. All others use the
+ * user's screen, and those at a point of the display also the pointer.
+ */
+const USES: Readonly<Record<ComputerActionType, 'background' | 'screen' | 'point' | 'nothing'>> = {
+  [Type.UNSPECIFIED]: 'screen',
+  [Type.SCREENSHOT]: 'screen',
+  [Type.CLICK]: 'point',
+  [Type.DOUBLE_CLICK]: 'point',
+  [Type.RIGHT_CLICK]: 'point',
+  [Type.MOVE]: 'point',
+  [Type.DRAG]: 'point',
+  [Type.TYPE]: 'screen',
+  [Type.KEY]: 'screen',
+  // Only with a point does it move the pointer there.
+  [Type.SCROLL]: 'screen',
+  [Type.WAIT]: 'nothing',
+  [Type.FOCUS_APP]: 'screen',
+  [Type.BIND_APP]: 'background',
+  [Type.AX_SNAPSHOT]: 'background',
+  [Type.AX_PRESS]: 'background',
+  [Type.AX_SET_VALUE]: 'background',
+  [Type.AX_SELECT]: 'background',
+  [Type.AX_SCROLL]: 'background',
+  [Type.WINDOW_SCREENSHOT]: 'background',
+};
 
-const isBackgroundAction = ({ type }: ComputerAction) => BACKGROUND_ACTIONS.has(type);
+const isBackgroundAction = ({ type }: ComputerAction) => USES[type] === 'background';
 
 /** Whether an action uses the user's screen, pointer or keyboard. Unknown actions count as if they do. */
-export const isForegroundAction = (action: ComputerAction) =>
-  action.type !== Type.WAIT && !isBackgroundAction(action);
+export const isForegroundAction = ({ type }: ComputerAction) =>
+  USES[type] !== 'background' && USES[type] !== 'nothing';
 
 /** Whether an action aims at a point of the display. */
 export const isPointerAction = ({ type, hasPoint }: ComputerAction) =>
-  POINTER_ACTIONS.has(type) || (type === Type.SCROLL && hasPoint);
+  USES[type] === 'point' || (type === Type.SCROLL && hasPoint);
 
 export const isForegroundBatch = ({ foreground, actions }: ComputerRequest) =>
   foreground || actions.some(isForegroundAction);
@@ -115,7 +124,10 @@ export type DriverCall =
   | { kind: 'axScroll'; ref: string; lines: ScrollLines }
   | { kind: 'windowScreenshot'; appId: string; windowId?: number };
 
-/** The call that performs an action. Nothing for screenshots, waits and unknown actions. */
+/**
+ * The driver call that performs an action. None for waits and screenshots, which the batch itself sees to, and for
+ * action types that a newer language server may send.
+ */
 export function driverCallFor(action: ComputerAction): DriverCall | undefined {
   const { xPoints: x, yPoints: y, app, ref, text } = action;
   const modifiers = [...action.modifiers];
@@ -160,7 +172,9 @@ export function driverCallFor(action: ComputerAction): DriverCall | undefined {
       return { kind: 'axScroll', ref, lines };
     case Type.WINDOW_SCREENSHOT:
       return { kind: 'windowScreenshot', appId: app, ...window };
-    default:
+    case Type.SCREENSHOT:
+    case Type.WAIT:
+    case Type.UNSPECIFIED:
       return undefined;
   }
 }

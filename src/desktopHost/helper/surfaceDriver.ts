@@ -17,7 +17,11 @@ import type {
   SurfaceWindowCapture,
 } from '../../computerActuator/driver/contract.ts';
 import { isRecord } from '../../util/isRecord.ts';
-import { type PreviewTarget, PreviewTargets } from '../preview/previewTargets.ts';
+import {
+  type AgentRequestName,
+  type PreviewTarget,
+  PreviewTargets,
+} from '../preview/previewTargets.ts';
 import type { DesktopHelperLike } from './desktopHelper.ts';
 import type { HelperReply } from './helperChild.ts';
 import type { SurfaceInformation } from './helperProbe.ts';
@@ -287,7 +291,7 @@ export class MacComputerSurfaceDriver
   }
 
   async #element(
-    op: string,
+    op: AgentRequestName,
     fields: object,
     caller: SurfaceCallOptions,
     timeoutMs?: number,
@@ -296,7 +300,7 @@ export class MacComputerSurfaceDriver
   }
 
   async #do(
-    op: string,
+    op: AgentRequestName,
     fields: object,
     { policy, actor }: Partial<SurfaceCallOptions>,
     timeoutMs = INPUT_TIMEOUT_MS,

@@ -12,6 +12,7 @@ import {
   type SurfaceWindow,
 } from '../../computerActuator/driver/contract.ts';
 import { isRecord } from '../../util/isRecord.ts';
+import type { AgentRequestName } from '../preview/previewTargets.ts';
 import type { HelperReply } from './helperChild.ts';
 import { numberOf, someText, textOf, uint32Of } from './helperValues.ts';
 
@@ -44,7 +45,7 @@ export function actorArgs(actor: Partial<ComputerActor> | undefined): { actor?: 
   };
 }
 
-export function mouseOp(action: SurfaceMouseAction): { op: string; fields: object } {
+export function mouseOp(action: SurfaceMouseAction): { op: AgentRequestName; fields: object } {
   if (action.type === 'move') return { op: 'move', fields: { x: action.x, y: action.y } };
   const modifiers = [...action.modifiers];
   if (action.type === 'scroll') {

@@ -26,9 +26,10 @@ export interface HelperRequest extends Partial<PolicyArgs> {
   window_id?: number;
 }
 
-/** What each of the helper's requests reaches: an app's window, or the display. */
-const MODES: Record<string, PreviewTarget['mode']> = {
+/** What the helper's requests for agents reach: an app's window, or the display. Focusing an app alone shows nothing. */
+const MODES = {
   bind_app: 'window',
+  focus_app: undefined,
   ax_snapshot: 'window',
   ax_press: 'window',
   ax_set_value: 'window',
@@ -45,7 +46,10 @@ const MODES: Record<string, PreviewTarget['mode']> = {
   scroll: 'display',
   key: 'display',
   type: 'display',
-};
+} as const satisfies Record<string, PreviewTarget['mode'] | undefined>;
+
+/** The name of a request that the helper carries out for an agent. */
+export type AgentRequestName = keyof typeof MODES;
 
 /** Remembers where the agents last worked: each agent's display, and each of its apps. */
 export class PreviewTargets {
@@ -64,9 +68,9 @@ export class PreviewTargets {
   }
 
   /** Notes what a successful request to the helper has reached. */
-  note(op: string, request: HelperRequest, reply: Partial<HelperReply>): void {
+  note(op: AgentRequestName, request: HelperRequest, reply: Partial<HelperReply>): void {
     const { allowed_bundle_ids, url_policy } = request;
-    const mode = MODES[op];
+    const mode: PreviewTarget['mode'] | undefined = MODES[op];
     if (!allowed_bundle_ids || !mode) return;
     const actorId = textOf(request.actor?.id);
     const appId = mode === 'window' ? textOf(reply.bundle_id) || textOf(request.app) : '';
