@@ -19,7 +19,7 @@ before(async () => {
 });
 after(() => stop());
 
-test('a window of a host shows the host’s sidecars', AS_ROOT, async () => {
+test("an SSH window shows the pages of its host's sidecars", AS_ROOT, async () => {
   const script = { sidecars: [{ sidecarId: 'acme/Notes', webPort: 5173 }] };
   await using host = await SshHost.start({ ownNetwork: true, script });
   await using client = new SshClient(host, { createTransport: (port) => openTransport('a', port) });
@@ -47,7 +47,7 @@ test('a window of a host shows the host’s sidecars', AS_ROOT, async () => {
   assert.equal((await browsing.fetch('plugin://acme--other-1/')).status, 404);
 });
 
-/** A session of a window, with a connection whose sidecars do as they are told. */
+/** The `plugin://` handler of a window's session, with a fake connection. */
 function serve(
   sidecarFetch: (url: string, request: Request) => Promise<Response>,
   port: () => Promise<number | undefined> = async () => 9001,
@@ -63,7 +63,7 @@ function serve(
   return { window, state, ask };
 }
 
-test('a connection that drops during a request is not the sidecar’s fault', async () => {
+test('a request whose connection drops gets status 503, not 404', async () => {
   const port = Promise.withResolvers<undefined>();
   const { window, state, ask } = serve(
     async () => new Response('served'),
@@ -79,7 +79,7 @@ test('a connection that drops during a request is not the sidecar’s fault', as
   assert.equal((await ask()).status, 404);
 });
 
-test('a sidecar that breaks off or never answers has a status of its own', async (t) => {
+test('a sidecar that breaks off gives status 502, and one that never answers 504', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { ask } = serve((url, { signal }) => {
     if (url.endsWith('/broken')) return Promise.reject(new Error('broken'));
@@ -95,7 +95,7 @@ test('a sidecar that breaks off or never answers has a status of its own', async
   assert.equal((await silent).status, 504);
 });
 
-test('a host is asked 64 things at once, in order, and refused when too many wait', async () => {
+test('a host gets 64 requests at a time, in order, and pages are refused when too many wait', async () => {
   const asked: string[] = [];
   const answers: (() => void)[] = [];
   const { ask } = serve((url) => {

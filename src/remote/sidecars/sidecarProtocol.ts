@@ -4,24 +4,25 @@ import type { Transport } from '../connection/transport.ts';
 import type { RemoteSidecarRoutes } from './sidecarRoutes.ts';
 import { Slots } from './slots.ts';
 
+/** Requests that are sent to a host at the same time. Further ones wait. */
 const MAX_UPSTREAM = 64;
-/** As many as the engine lets one frame have. */
+/** Requests of a host's pages that may be open together. Chromium allows a frame as many. */
 const MAX_PENDING = 1024;
 const SIDECAR_ANSWER_TIMEOUT_MS = 60_000;
 
-/** What the pages of a host need of its current connection. */
+/** The part of a host's connection that its plug-ins' pages need. */
 export interface SidecarConnection {
-  /** Only while the connection is ready. */
+  /** Undefined unless the connection is ready. */
   readonly sidecarFetch: Transport['sidecars'] | undefined;
   readonly sidecars: Pick<RemoteSidecarRoutes, 'port'>;
 }
 
 type GetConnection = () => SidecarConnection | undefined;
 
-/** The sessions of SSH windows whose `plugin://` addresses are served. */
+/** The `plugin://` handlers of SSH windows' sessions. */
 const served = new WeakMap<Session, SidecarProtocol>();
 
-/** Serves the host's sidecars to its windows. A later call only brings another way to the connection. */
+/** Serves `plugin://` addresses in a host's windows. A second call for a session only replaces `getConnection`. */
 export function installRemoteSidecarProtocol(session: Session, getConnection: GetConnection): void {
   const known = served.get(session);
   if (known) {
@@ -36,7 +37,7 @@ export function installRemoteSidecarProtocol(session: Session, getConnection: Ge
 
 class SidecarProtocol {
   getConnection: GetConnection;
-  /** The engine doesn't hold back requests to such addresses. */
+  /** Chromium doesn't limit requests to custom schemes. */
   readonly #slots = new Slots({ max: MAX_UPSTREAM, maxPending: MAX_PENDING });
 
   constructor(getConnection: GetConnection) {
@@ -46,18 +47,18 @@ class SidecarProtocol {
   async answer(request: Request): Promise<Response> {
     const connection = this.getConnection();
     if (!connection?.sidecarFetch) return failure(503);
-    // Held until the answer begins: its body may go on for long.
+    // The slot is held only until the answer begins, as a body may be streamed for long.
     using slot = await this.#slots.take();
     if (!slot) return failure(503);
     const { host, pathname, search } = new URL(request.url);
     const port = await connection.sidecars.port(host);
-    // A connection that has dropped meanwhile knows no sidecars, which isn't their fault.
+    // A lost connection knows no sidecars, so a missing port must not become a 404.
     const { sidecarFetch } = connection;
     if (this.getConnection() !== connection || !sidecarFetch) return failure(503);
     if (port === undefined) return failure(404);
-    // Put together as text: a path may begin with two slashes.
+    // Concatenated, since a URL parser would read a path that begins with two slashes as a host.
     const target = `http://127.0.0.1:${port}${pathname || '/'}${search}`;
-    // Awaited here, as the slot ends with this function.
+    // Without this await the slot would be released at once.
     return await fetchSidecar(sidecarFetch, target, request);
   }
 }
@@ -69,7 +70,7 @@ async function fetchSidecar(
   target: string,
   request: Request,
 ): Promise<Response> {
-  // The engine keeps a request alive that its page has given up.
+  // Electron doesn't abort requests of pages that have gone, so only this timeout ends them.
   const late = new AbortController();
   const timer = setTimeout(() => late.abort(), SIDECAR_ANSWER_TIMEOUT_MS);
   try {
@@ -83,7 +84,7 @@ async function fetchSidecar(
   }
 }
 
-/** A sidecar calls itself `localhost`, and we call it by its number. */
+/** Replaces `localhost` in a redirect, as sidecars call themselves, by the address of the request. */
 function asAsked(response: Response, target: string): Response {
   const location = response.headers.get('location');
   const isRedirect = response.status >= 300 && response.status <= 399;

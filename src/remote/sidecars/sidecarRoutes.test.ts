@@ -14,7 +14,7 @@ const listing = (port: number) => ({
   body: { sidecars: [sidecar(`http://localhost:${port}/`)] },
 });
 
-test('only a web server on the host’s own loopback is a sidecar', () => {
+test("only web servers on the host's own loopback are listed", () => {
   const good = sidecar('http://localhost:9001/?token=a');
   assert.deepEqual([...sidecarRoutesOf({ sidecars: [null, good] })], [['acme--notes-5173', 9001]]);
   const addresses = ['http://a.example:1/', 'http://localhost:1/a', 'http://a@localhost:1/'];
@@ -29,7 +29,7 @@ test('only a web server on the host’s own loopback is a sidecar', () => {
   assert.equal(sidecarRoutesOf([good]).size, 0);
 });
 
-test('whoever asks while a list is made shares the next one, and a failed one changes nothing', async () => {
+test('calls during a list share the next one, and a failed list changes nothing', async () => {
   const answers: PromiseWithResolvers<{ status: number; body?: unknown }>[] = [];
   const begun: number[] = [];
   const call = () => {
@@ -53,7 +53,7 @@ test('whoever asks while a list is made shares the next one, and a failed one ch
   assert.deepEqual(await Promise.all(sharing), [undefined, undefined]);
   assert.equal(await port, 2);
 
-  // A page could make up addresses without end.
+  // A page can request any number of unknown sidecars.
   const unknown = Array.from({ length: 100 }, (_, index) => routes.port(`unknown-${index}`));
   await answer(2, { status: 500 });
   assert.deepEqual(new Set(await Promise.all(unknown)), new Set([undefined]));

@@ -4,31 +4,32 @@ import type { TunnelledServer } from '../connection/tunnelledServer.ts';
 import { errorMessage } from '../errors/remoteError.ts';
 
 const SIDECAR_LIST_TIMEOUT_MS = 5000;
-/** The host words the list, and its pages can ask for a new one with each address that they make up. */
+/** Bytes in a list of sidecars. The host isn't trusted, and its pages can cause any number of lists. */
 const MAX_LIST_BYTES = 2 ** 20;
 const MAX_SIDECARS = 1000;
+/** Time between the beginnings of two lists. */
 const LIST_PAUSE_MS = 500;
 const LOOPBACK_HOSTNAMES: readonly string[] = ['localhost', '127.0.0.1'];
 
-/** Knows the ports of a host's sidecars, as the host's language server lists them. */
+/** The ports of a host's sidecars, as the host's language server lists them. */
 export class RemoteSidecarRoutes {
   readonly #server: () => TunnelledServer | undefined;
-  /** By the hosts of their `plugin://` addresses. */
+  /** Ports of the sidecars by the authority of their `plugin://` addresses. */
   #routes: ReadonlyMap<string, number> = new Map();
-  /** Lists follow each other, so that an old one never replaces a new one. */
+  /** The last list that was requested. Lists are loaded one by one, so that an old one never replaces a new one. */
   #listed: Promise<string | undefined> = Promise.resolve(undefined);
   #isQueued = false;
-  /** Over once the next list may begin. */
+  /** Resolves when the next list may be loaded. */
   #pause: Promise<unknown> = Promise.resolve();
 
-  /** The server is there only while the connection is ready. */
+  /** `server` returns undefined unless the connection is ready. */
   constructor(server: () => TunnelledServer | undefined) {
     this.#server = server;
   }
 
   /**
-   * Asks for a list that is made from now on. Whoever asks before it has begun shares it. Resolves
-   * with the reason when there is none; the old one stays then.
+   * Loads a new list. Calls made before that begins share it. Resolves with the reason if loading
+   * fails; the old list stays then.
    */
   refresh(): Promise<string | undefined> {
     if (!this.#isQueued) {
@@ -42,9 +43,9 @@ export class RemoteSidecarRoutes {
     return this.#listed;
   }
 
-  /** The port on the host; a sidecar that isn't known yet may just have started. */
+  /** The sidecar's port on the host. An unknown one may have just started, so a new list is loaded first. */
   async port(authority: string): Promise<number | undefined> {
-    // Pages tell of their sidecars right before they load them.
+    // Pages announce their sidecars, which loads a new list, right before they request them.
     await this.#listed;
     if (!this.#routes.has(authority)) await this.refresh();
     return this.#routes.get(authority);
@@ -77,7 +78,7 @@ export function sidecarRoutesOf(body: unknown): Map<string, number> {
   return routes;
 }
 
-/** The page makes it in the same way. */
+/** The authority of a sidecar's `plugin://` addresses. The Hub page builds it in the same way. */
 const sidecarAuthority = (id: string, webPort: number) =>
   `${id.replaceAll('/', '--')}-${webPort}`.toLowerCase();
 

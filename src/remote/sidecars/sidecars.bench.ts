@@ -5,7 +5,7 @@ import { installRemoteSidecarProtocol } from './sidecarProtocol.ts';
 
 const REQUESTS = 1000;
 
-/** What a page costs that loads all its modules together. */
+/** Measures a plug-in's page that loads all its modules at the same time. */
 export async function bench(): Promise<void> {
   const script = { sidecars: [{ sidecarId: 'notes', webPort: 1 }] };
   await using host = await SshHost.start({ script });

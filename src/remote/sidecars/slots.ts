@@ -1,4 +1,4 @@
-/** Lets so many callers go on at a time, in the order of their coming. */
+/** A semaphore: lets `max` callers proceed at a time, in order, and refuses more than `maxPending`. */
 export class Slots {
   readonly #max: number;
   readonly #maxPending: number;
@@ -10,7 +10,7 @@ export class Slots {
     this.#maxPending = maxPending;
   }
 
-  /** Resolves with what gives the slot back, or with nothing when too many wait already. */
+  /** Waits for a slot, which is released by disposing of it. Resolves with undefined if too many wait already. */
   async take(): Promise<Disposable | undefined> {
     if (this.#held < this.#max) this.#held++;
     else if (this.#held + this.#waiters.length >= this.#maxPending) return undefined;
@@ -20,7 +20,7 @@ export class Slots {
 
   #release(): void {
     const next = this.#waiters.shift();
-    // The slot passes to the next one as it is.
+    // The next caller takes over the slot, so the number of held ones stays.
     if (next) next();
     else this.#held--;
   }

@@ -40,14 +40,14 @@ const refusal = (message: string) =>
     explainsItself: true,
   });
 
-test('a chosen file is known by its true path, unless it is the usual one', async () => {
+test('a chosen file is resolved to its real path, unless it is ~/.ssh/config', async () => {
   symlinkSync(file, join(home, 'link'));
   assert.equal(await resolveSshConfigFile(join(home, 'link'), home), file);
   symlinkSync(join(home, '.ssh', 'config'), join(home, 'usual'));
   assert.equal(await resolveSshConfigFile(join(home, 'usual'), home), undefined);
 });
 
-test('a file that ssh should not be given is refused', async () => {
+test('unsafe and unfit files are refused', async () => {
   const others = `${file} can be changed by others: it must be yours or root's, and not group- or world-writable.`;
   await assert.rejects(resolveSshConfigFile('/a\nb'), refusal('must be a path on one line.'));
   await assert.rejects(resolveSshConfigFile('a/b'), refusal('must be an absolute path (got a/b).'));
@@ -79,7 +79,7 @@ test("another user's file is refused", { skip: process.getuid?.() !== 0 }, async
   await assert.rejects(resolveSshConfigFile(file, home), /can be changed by others/);
 });
 
-test('each run reads what the file is by then', async () => {
+test('a file that has changed since it was chosen is checked again', async () => {
   assert.equal(String(await readSshConfigFile(file)), 'Host a');
   writeFileSync(file, '#'.repeat(4 * 2 ** 20 + 1));
   await assert.rejects(readSshConfigFile(file), refusal(`${file} is over 4 MiB.`));
@@ -115,7 +115,7 @@ const contents: [content: string | Buffer, problem: unknown][] = [
   [`@revoked *.corp,10.0.0.1 ${KEY_TEXT}`, HOST_KEYS],
 ];
 
-test('files of another kind are named for what they are', () => {
+test('the user reads what kind of file was chosen by mistake', () => {
   for (const [content, problem] of contents) {
     assert.equal(sshConfigProblemOfBytes(Buffer.from(content as string)), problem, String(content));
   }

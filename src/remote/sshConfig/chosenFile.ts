@@ -15,7 +15,7 @@ function refuse(problem: string): never {
 }
 const refuseMissing = (path: string) => refuse(`${shown(path)} doesn't exist or can't be read.`);
 
-/** The file's true path; nothing when it is the user's own, with which ssh reads the system's too. */
+/** The file's real path. Undefined for ~/.ssh/config, which ssh reads by default, together with the system's file. */
 export async function canonicalSshConfigFile(
   file: string,
   home = accountHome(),
@@ -26,7 +26,7 @@ export async function canonicalSshConfigFile(
   return path === userFile ? undefined : path;
 }
 
-/** Checks a file that the user chose, and gives what `canonicalSshConfigFile` does. */
+/** Checks a file that the user has chosen, and resolves with the same as `canonicalSshConfigFile`. */
 export async function resolveSshConfigFile(
   file: string,
   home = accountHome(),
@@ -38,7 +38,7 @@ export async function resolveSshConfigFile(
     refuse(`must be an absolute path (got ${shown(file)}).`);
   }
   const local = onWindows ? win32.normalize(file) : file;
-  // Merely asking for a file on a share sends its server this computer's credentials.
+  // Windows sends the user's credentials to the server of a network share as soon as a file there is looked up.
   const isOnDrive = (path: string) => !onWindows || /^[a-z]:\\/i.test(path);
   if (!isOnDrive(local)) {
     refuse(`must be on one of this computer's drives (got ${shown(file)}).`);
@@ -53,7 +53,7 @@ export async function resolveSshConfigFile(
   throw new RemoteError('SSH_CONFIG_INVALID', message, { explainsItself: true });
 }
 
-/** The bytes of a file that `resolveSshConfigFile` gave, if they still pass its checks. */
+/** Reads a file that `resolveSshConfigFile` has accepted, if it still passes the checks. */
 export async function readSshConfigFile(path: string): Promise<Buffer> {
   await using file = await openConfigFile(path, constants.O_NOFOLLOW).catch((error) =>
     error.code === 'ELOOP'
@@ -65,7 +65,7 @@ export async function readSshConfigFile(path: string): Promise<Buffer> {
   return bytes ?? refuse(`${shown(path)} is over 4 MiB.`);
 }
 
-/** As ssh checks the user's own file, but not one that it is given. */
+/** Checks owner and permissions as ssh does for ~/.ssh/config, but not for a file given by `-F`. */
 function checkConfigStat(
   stats: Stats,
   path: string,

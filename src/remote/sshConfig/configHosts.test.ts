@@ -34,7 +34,7 @@ test('a line is split into arguments as ssh does', () => {
   for (const [line, args] of lines) assert.deepEqual(splitArgs(line), args);
 });
 
-test('only what ssh takes for one host is listed', async () => {
+test('only names of single hosts are listed', async () => {
   write({
     config: `\uFEFFHost web1 web2 *.corp !old
 Host me@box box:2222 undefined null "two words" -x
@@ -47,7 +47,7 @@ HostName nowhere`,
   assert.deepEqual(await list(), ['web1', 'web2', 'alpha', 'beta']);
 });
 
-test('included files are read where ssh reads them for every host', async () => {
+test('included files are read if they apply to all hosts', async () => {
   write({
     config: `Include conf.d/* ~/.ssh/extra config
 Include */config ~other/config missing
@@ -72,7 +72,7 @@ Host last`,
   assert.equal((await list(system)).join(' '), expected);
 });
 
-test('five levels of files are read, counted on the shortest way to each', async () => {
+test('included files are read down to the fifth level, by the shortest chain of includes', async () => {
   const chain = Array.from({ length: 8 }, (_, level) => [
     `level${level}`,
     `Include level${level + 1}\nHost host${level}`,
@@ -90,14 +90,14 @@ test('no more than a thousand hosts are listed', async () => {
   assert.deepEqual(await list(), names.slice(0, 1000));
 });
 
-test('what is no readable file of a sensible size holds nobody up', async () => {
+test('pipes, folders and huge files are skipped without a delay', async () => {
   write({ config: 'Include pipe folder large\nHost found', 'folder/file': '' });
   execFileSync('mkfifo', [join(home, '.ssh', 'pipe')]);
   write({ large: `Host large\n${'#'.repeat(4 * 2 ** 20)}` });
   assert.deepEqual(await list(), ['found']);
 });
 
-test('a file system that hangs costs two seconds, and no host read before it', async (t) => {
+test('when a file system hangs, the hosts found so far are listed after two seconds', async (t) => {
   write({ config: 'Host found\nHost *\nInclude hung\nHost unread', hung: '' });
   const { realpath } = fs;
   const hung = Promise.withResolvers<void>();
@@ -119,7 +119,7 @@ test('a file system that hangs costs two seconds, and no host read before it', a
   }
 });
 
-test('a user whom the system does not know has no hosts', async (t) => {
+test('a user without an account on the system has no hosts', async (t) => {
   t.mock.method(os, 'userInfo', () => {
     throw new Error('uv_os_get_passwd returned ENOENT');
   });

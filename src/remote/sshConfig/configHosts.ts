@@ -7,21 +7,21 @@ import { openConfigFile, readCapped } from './configFile.ts';
 import { parseConfigLine } from './configLine.ts';
 import { type IncludeFolders, resolveInclude } from './includes.ts';
 
-/** ssh itself allows more. */
+/** Levels of included files that are read. ssh itself reads more. */
 const MAX_INCLUDE_DEPTH = 5;
 const MAX_CONFIG_HOSTS = 1000;
 const READ_BUDGET_MS = 2000;
-/** What other tools have written into such files in place of a missing value. */
+/** Host names that other tools write into configurations by mistake, in place of a missing value. */
 const MISSING_VALUE_ALIASES: readonly string[] = ['undefined', 'null'];
 
 export interface SshConfigFiles {
   home?: string;
   configPath?: string;
-  /** Null skips the file, as ssh does when it is given a configuration. */
+  /** Null skips the system's file, as ssh does with `-F`. */
   systemConfigPath?: string | null;
 }
 
-/** A big file is mostly made of others. */
+/** Lines that are parsed. Most lines of a big file are others. */
 const LINES_THAT_MATTER = /(?<=^\uFEFF?|\n)[ \t]*(?:host|match|include)\b[^\n]*/gi;
 
 interface Walk {
@@ -31,10 +31,10 @@ interface Walk {
   deadline: number;
 }
 
-/** Where ssh looks for the user's files: it goes by the account, not by a variable. */
+/** The home directory in which ssh looks for the user's files. It ignores HOME. */
 export const accountHome = () => userInfo().homedir;
 
-/** None for a user whom the system doesn't know, as in some containers. ssh refuses to run for them. */
+/** Undefined if the system has no account for the user id, as in some containers. ssh doesn't run there. */
 function knownHome(): string | undefined {
   try {
     return accountHome();
@@ -51,7 +51,7 @@ export function systemSshConfigPath(
   return win32.join(env.PROGRAMDATA || 'C:\\ProgramData', 'ssh', 'ssh_config');
 }
 
-/** The hosts that the user's and the system's configuration name. Never rejects. */
+/** Lists the hosts that the user's and the system's configuration name. Never rejects. */
 export async function listSshConfigHosts(files: SshConfigFiles = {}): Promise<string[]> {
   const { home = knownHome(), systemConfigPath = systemSshConfigPath() } = files;
   if (home === undefined) return [];
@@ -65,7 +65,7 @@ export async function listSshConfigHosts(files: SshConfigFiles = {}): Promise<st
     const systemFile = resolve(systemConfigPath);
     await walkConfig(systemFile, 0, walk, { home, includeFolder: dirname(systemFile) });
   };
-  // A file system may hang in a single call.
+  // A single call may hang on a network drive, so the deadline in `walk` isn't enough.
   await within(READ_BUDGET_MS, read());
   return [...aliases];
 }
@@ -81,12 +81,12 @@ async function walkConfig(
 ): Promise<void> {
   if (walkDone(walk)) return;
   const path = await realpath(file).catch(() => undefined);
-  // From a shallower depth more levels of files can be read below it.
+  // A file is read again only at a smaller depth, where more levels of its included files count.
   if (!path || depth >= (walk.depths.get(path) ?? Number.POSITIVE_INFINITY)) return;
   walk.depths.set(path, depth);
   const text = await readConfigFile(path);
 
-  /** Whether ssh reads the lines only for some hosts. */
+  /** Whether the present lines apply only to some hosts. */
   let conditional = false;
   for (const [line] of text.matchAll(LINES_THAT_MATTER)) {
     if (walkDone(walk)) return;
@@ -109,11 +109,11 @@ async function walkConfig(
   }
 }
 
-/** Whether ssh would take the pattern, as it stands, for one host. */
+/** Whether a `Host` pattern is the name of a single host. */
 const isConcreteAlias = (pattern: string) =>
   isHostAlone(pattern) && !MISSING_VALUE_ALIASES.includes(pattern);
 
-/** Empty for what ssh couldn't read either, and for what is no configuration by its size. */
+/** The file's text, empty if it can't be read or is too big for a configuration. */
 async function readConfigFile(path: string): Promise<string> {
   try {
     await using file = await openConfigFile(path);

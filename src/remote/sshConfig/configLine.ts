@@ -1,10 +1,10 @@
 export interface ConfigLine {
-  /** In lower case. */
+  /** The keyword in lower case. */
   keyword: string;
   args: string[];
 }
 
-/** Splits a line as ssh does; nothing for comments and for lines without valid arguments. */
+/** Splits a line as ssh does. Undefined for comments and lines without valid arguments. */
 export function parseConfigLine(line: string): ConfigLine | undefined {
   const match = /^[ \t]*([^ \t="]+)[ \t]*=?[ \t]*(.*)$/s.exec(withoutTrailingBlanks(line));
   const [, keyword = '#', text = ''] = match ?? [];
@@ -15,7 +15,7 @@ export function parseConfigLine(line: string): ConfigLine | undefined {
 
 const TRAILING_BLANKS = ' \t\r\f\v';
 
-/** By hand: a pattern takes quadratic time on long runs of blanks. */
+/** Uses no regular expression, which would take quadratic time on long runs of blanks. */
 function withoutTrailingBlanks(line: string): string {
   let end = line.length;
   while (end > 0 && TRAILING_BLANKS.includes(line.charAt(end - 1))) end--;
@@ -24,7 +24,7 @@ function withoutTrailingBlanks(line: string): string {
 
 const isBlank = (char: string) => char === ' ' || char === '\t';
 
-/** Nothing when a quotation is left open. */
+/** Splits a text into arguments as ssh does. Undefined if a quotation isn't closed. */
 export function splitArgs(text: string): string[] | undefined {
   const args: string[] = [];
   let at = 0;

@@ -27,7 +27,7 @@ export const HOST_KEYS = notConfig('it lists SSH host keys, like known_hosts');
 export const BOM = unreadable('it starts with a byte-order mark');
 export const UTF16 = unreadable("it's saved as UTF-16");
 
-/** How much of a file is looked at. */
+/** Bytes at the beginning of a file that are checked. */
 const SNIFF_BYTES = 64 * 2 ** 10;
 
 /** The first bytes of common binary files. */
@@ -59,7 +59,7 @@ const KEY_OPTIONS = [
 ];
 const KEY_OPTION = `(?:${KEY_OPTIONS.join('|')})(?:="(?:[^"\\\\]|\\\\.)*")?`;
 
-/** The first kind that a file's first line of content shows. */
+/** Problems that the first line of content shows. The first pattern that matches counts. */
 const LINE_KINDS: [pattern: RegExp, problem: ConfigFileProblem][] = [
   [/[\u0000-\u0008\u000e-\u001f\u007f]/, BINARY],
   [/^-{4,5} ?BEGIN [A-Z\d ]+-{4,5}$/, KEY],
@@ -73,7 +73,7 @@ const LINE_KINDS: [pattern: RegExp, problem: ConfigFileProblem][] = [
 export const describeSshConfigProblem = (file: string, { what, why, fix }: ConfigFileProblem) =>
   `${file} ${what}: ${why}. ${fix}`;
 
-/** Nothing also when the file can't be read: others report that. */
+/** What is wrong with a file's content. Undefined also if the file can't be read, which callers report themselves. */
 export async function sshConfigFileProblem(path: string): Promise<ConfigFileProblem | undefined> {
   try {
     await using file = await openConfigFile(path);
@@ -95,7 +95,7 @@ export function sshConfigProblemOfBytes(bytes: Buffer): ConfigFileProblem | unde
 export function sshConfigProblemOfText(text: string): ConfigFileProblem | undefined {
   if (text.startsWith('\uFEFF')) return BOM;
   for (const line of text.split('\n')) {
-    // ssh reads no further than to a NUL.
+    // ssh ignores the rest of a line after a NUL.
     const content = (line.split('\0', 1)[0] ?? '').trim();
     if (!content || content.startsWith('#')) continue;
     return LINE_KINDS.find(([pattern]) => pattern.test(content))?.[1];
@@ -103,7 +103,7 @@ export function sshConfigProblemOfText(text: string): ConfigFileProblem | undefi
   return undefined;
 }
 
-/** By its mark, or by zeros in every other byte, as older shells of Windows write plain text. */
+/** Tells UTF-16 by its byte-order mark or by a zero in every other byte. PowerShell writes such files. */
 function isUtf16(bytes: Buffer): boolean {
   const mark = bytes.subarray(0, 2).toString('hex');
   if (mark === 'fffe' || mark === 'feff') return true;

@@ -3,14 +3,14 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 
 export interface IncludeFolders {
   home: string;
-  /** Where relative paths begin. */
+  /** The folder to which relative paths refer. */
   includeFolder: string;
 }
 
 /** The files that one argument of an `Include` line names. */
 export async function resolveInclude(arg: string, folders: IncludeFolders): Promise<string[]> {
   const inHome = arg === '~' || arg.startsWith('~/') || arg.startsWith(`~${sep}`);
-  // Another user's home.
+  // The home directory of another user isn't looked up.
   if (arg.startsWith('~') && !inHome) return [];
   const path = inHome ? join(folders.home, arg.slice(1)) : resolve(folders.includeFolder, arg);
   if (hasGlob(dirname(arg))) return [];
@@ -27,7 +27,7 @@ export async function resolveInclude(arg: string, folders: IncludeFolders): Prom
 
 const hasGlob = (path: string) => /[*?]/.test(path);
 
-/** Only "*" and "?" are special. Never goes back further than to the last "*". */
+/** Matches a name with a pattern of "*" and "?". Backtracks only to the last "*", so the time stays bounded. */
 function matchesGlob(name: string, pattern: string): boolean {
   let at = 0;
   let inPattern = 0;
