@@ -1,4 +1,4 @@
-/** How tests outside this process see actuators: all messages as JSON, payloads unpacked. */
+// Turns messages of actuators into JSON and back, for tests in other processes.
 import {
   createRegistry,
   type DescMessage,
@@ -27,10 +27,11 @@ const SCHEMAS: Record<Received['call'], DescMessage> = {
   reportStatus: ReportStatusRequestSchema,
 };
 
+/** A received message as JSON, including its payload. */
 export const jsonOf = ({ call, message }: Received): JsonValue =>
   toJson(SCHEMAS[call], message, { registry });
 
-/** Asks something of the actuator of that type, on the stream that it opened last. */
+/** Sends a request to the actuator of that type, on the stream that it has opened last. */
 export function sendRequest(
   { journal }: ActuatorServiceStandin,
   actuatorType: string,
@@ -39,6 +40,7 @@ export function sendRequest(
   const subscribed = journal.findLast(
     (entry) => entry.call === 'subscribe' && entry.message.actuatorType === actuatorType,
   );
-  if (subscribed?.call !== 'subscribe') throw new Error(`Nobody serves ${actuatorType}`);
+  if (subscribed?.call !== 'subscribe')
+    throw new Error(`No actuator has subscribed as ${actuatorType}`);
   subscribed.session.request(fromJson(ActuatorRequestSchema, request, { registry }));
 }

@@ -22,7 +22,7 @@ type Ack = MessageInitShape<typeof SubscribeAckSchema>;
 type StreamItem = MessageInitShape<typeof ServerMessageSchema>;
 type NodeHandler = ReturnType<typeof connectNodeAdapter>;
 
-/** What the service received, in the order of arrival. */
+/** A call that the service has received. */
 export type Received = { header: Headers } & (
   | { call: 'subscribe'; message: SubscribeRequest; session: ActuatorSession }
   | { call: 'update'; message: UpdateRequest }
@@ -30,9 +30,9 @@ export type Received = { header: Headers } & (
   | { call: 'reportStatus'; message: ReportStatusRequest }
 );
 
-/** Clients take a stream for lost after 45 seconds of silence. */
+/** Interval of heartbeats. After 45 seconds without one, clients consider the stream lost. */
 const HEARTBEAT_MS = 15_000;
-/** How long a test waits for a call. */
+/** Longest wait of a test for a call. */
 const MAX_WAIT_MS = 20_000;
 
 /** An error with a machine-readable reason, as the language server sends it. */
@@ -43,7 +43,7 @@ export function refusal(code: Code, reason: string, message = 'refused'): Connec
   return error;
 }
 
-/** One accepted Subscribe: what it sends is up to the test. */
+/** The stream of an accepted Subscribe call, on which a test can send messages. */
 export class ActuatorSession {
   readonly token = randomUUID();
   readonly items: ReadableStream<StreamItem>;
@@ -63,7 +63,7 @@ export class ActuatorSession {
     if (!this.ended) this.#out.enqueue({ message });
   }
 
-  /** Also sends a request again: with the same id. */
+  /** Sends a request. With the id of an earlier one, it counts as the same request again. */
   request(value: MessageInitShape<typeof ActuatorRequestSchema>): void {
     this.send({ case: 'request', value });
   }
@@ -86,15 +86,15 @@ export class ActuatorSession {
 }
 
 /**
- * The language server's actuator service. `handler` serves it in any HTTP/2 server. Left alone it
- * acknowledges every Subscribe, keeps its stream alive and accepts every answer on a live session.
+ * The language server's actuator service. `handler` serves it in any HTTP/2 server. By default it accepts every
+ * Subscribe call, sends heartbeats on its stream, and accepts all answers of live sessions.
  */
 export class ActuatorServiceStandin {
   readonly handler: NodeHandler;
   readonly journal: Received[] = [];
-  /** What every further ack says beside the session, or of it. */
+  /** Fields of all further acks. They override the defaults, also the session's token. */
   ack: Ack = { actuatorTypeCompatible: true };
-  /** Sees each call before it is answered: may delay it, or refuse it by throwing. */
+  /** Called before each answer. It can delay the answer, or refuse the call by an error. */
   onCall?: (received: Received) => void | Promise<void>;
 
   readonly #sessions = new Set<ActuatorSession>();
@@ -129,7 +129,7 @@ export class ActuatorServiceStandin {
     });
   }
 
-  /** The first call of this kind not handed out yet, waited for. */
+  /** Waits for the next call of this kind, each of which is returned once. */
   async next<C extends Received['call']>(call: C): Promise<Extract<Received, { call: C }>> {
     for (;;) {
       const found = this.journal.find((entry) => entry.call === call && !this.#taken.has(entry));
@@ -144,7 +144,7 @@ export class ActuatorServiceStandin {
   async *#subscribe(message: SubscribeRequest, { signal, requestHeader }: HandlerContext) {
     const session = new ActuatorSession(signal);
     const held = this.#record({ call: 'subscribe', message, header: requestHeader, session });
-    // Unheld, the ack goes out before whoever waits for this call can push anything.
+    // Without a delay, the ack is sent before a test that waits for this call can send anything.
     if (held) await held;
     this.#sessions.add(session);
     session.send({ case: 'ack', value: { sessionToken: session.token, ...this.ack } });
@@ -174,7 +174,7 @@ export class ActuatorServiceStandin {
   }
 }
 
-/** Serves the service alone. `close` is as sudden as a crash. */
+/** Starts a server with this service only. `close` breaks off all connections, as a crash would. */
 export async function serveActuators(
   service: ActuatorServiceStandin,
   certificate: { cert: string; key: string },

@@ -6,7 +6,7 @@ import { keyPathOf } from './script.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** Makes a self-signed certificate, with its key beside it, unless a valid one is there already. */
+/** Creates a self-signed certificate and its key, unless the file has a valid one. */
 export function ensureCertificate(path: string): void {
   if (existsSync(path)) {
     const { validToDate } = new X509Certificate(readFileSync(path));
@@ -23,7 +23,7 @@ export function ensureCertificate(path: string): void {
   ]);
 }
 
-/** Tests that start together share one pair: the first file wins, and nobody sees half of it. */
+/** Creates a file atomically. If several tests do that at the same time, all use the first one. */
 function createOnce(path: string, args: string[]): void {
   const draft = `${path}.${process.pid}`;
   execFileSync('openssl', [...args, '-out', draft], {

@@ -3,7 +3,7 @@ import { ensureCertificate } from './certificate.ts';
 
 const certificate = join(import.meta.dirname, '../../node_modules/.cache/language-server.pem');
 
-/** Lets the application start this stand-in, and trust the certificate made for it here. */
+/** Environment variables with which the application starts this stand-in and trusts its certificate. */
 export function standinEnvironment(): Record<string, string> {
   ensureCertificate(certificate);
   return {

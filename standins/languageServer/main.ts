@@ -1,7 +1,7 @@
 /**
- * Stands in for the language server: it takes the real one's command line, environment and input,
- * serves a small Hub page, and answers the calls that the application and the page make. Each start
- * of the application waits for it, so what few runs need is loaded where it is used.
+ * Stand-in for the language server. It takes the real one's command line, environment and input, serves a small Hub
+ * page, and answers calls of the application and the page. Rarely used modules are imported where they are needed,
+ * since each start of the application waits for this program.
  */
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
@@ -29,7 +29,7 @@ const ACTUATOR_SERVICE_PATH = '/ryx.actuator_pb.ActuatorService/';
 const SERVICE_PATH = '/ryx.language_server_pb.LanguageServerService/';
 const BUILD_NUMBER = 700_000_001;
 const TOKEN_LIFE_MS = 60_000;
-/** Longer than any test; whoever kills a test run can't end the servers of its hosts. */
+/** Time after which a server on an SSH host ends. It would otherwise outlive a test run that was killed. */
 const HOST_LIFE_MS = 15 * 60_000;
 const PAGE_DIR = join(import.meta.dirname, 'page');
 const CONTENT_TYPES: Record<string, string> = {
@@ -75,7 +75,7 @@ function note(event: ServerEvent): void {
   if (script.journal) appendFileSync(script.journal, `${JSON.stringify(event)}\n`);
 }
 
-/** One-time tokens of pages that are about to load, with the time each was made. */
+/** Unused one-time tokens, with the time at which each was made. */
 const bootstrapTokens = new Map<string, number>();
 const pageCsrfToken = randomUUID();
 const sidecars = startSidecars();
@@ -153,13 +153,13 @@ const ROUTES: Record<string, Route> = {
 
   [COMMAND_PATH]: async (request, response) => {
     const command: ServerCommand = JSON.parse(await text(request));
-    // The answer goes out first: some commands end the process.
-    response.on('finish', () => obey(command));
+    // The answer is sent first, as some commands end the process.
+    response.on('finish', () => execute(command));
     return { status: 200, body: {} };
   },
 };
 
-function obey(command: ServerCommand): void {
+function execute(command: ServerCommand): void {
   switch (command.do) {
     case 'exit':
       process.exit(command.code);
@@ -189,7 +189,7 @@ function obey(command: ServerCommand): void {
   }
 }
 
-/** The first line of the input is the bridge's token. */
+/** Calls the application's host bridge, with the token from the first line of the input. */
 async function callBridge(procedure: string): Promise<void> {
   const [token] = input.split('\n', 1);
   const path = `/ryx.host_bridge_pb.HostBridgeService/${procedure}`;
@@ -208,7 +208,7 @@ async function actuate(actuatorType: string, request: JsonValue): Promise<void> 
 
 let printed = Promise.resolve();
 
-/** Prints the text once, or until so many bytes are out. */
+/** Prints the text at least once, and until so many bytes are printed. */
 async function print(text: string, bytes: number): Promise<void> {
   for (let printed = 0; printed === 0 || printed < bytes; printed += text.length) {
     if (!process.stdout.write(text)) await once(process.stdout, 'drain');
@@ -217,7 +217,7 @@ async function print(text: string, bytes: number): Promise<void> {
 
 let actuatorService: Promise<ActuatorServiceStandin> | undefined;
 
-/** Loaded at the first call: most runs never make one. */
+/** Loads the actuator service at the first call, since most runs don't need it. */
 function serveActuators(): Promise<ActuatorServiceStandin> {
   actuatorService ??= makeActuatorService();
   return actuatorService;
@@ -247,7 +247,7 @@ async function answer(request: Http2ServerRequest, response: Http2ServerResponse
   response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
 }
 
-/** Every address without a file of its own shows the page, which reads the address itself. */
+/** Sends a file of the page. All other addresses give the page itself, which reads its address. */
 function sendPageFile(pathname: string, response: Http2ServerResponse): void {
   const name = /^\/[\w-]+\.(css|js|svg)$/.test(pathname) ? pathname : '/index.html';
   const type = CONTENT_TYPES[name.replace(/.*\./, '')];
@@ -255,14 +255,14 @@ function sendPageFile(pathname: string, response: Http2ServerResponse): void {
   response.writeHead(200, { 'content-type': type }).end(body);
 }
 
-/** Pages and windows follow the same setting, and are dark without one. */
+/** Style sheet for the theme that the user has chosen. The application's windows use the same setting. */
 function themeStyle(): string {
   let mode = 'DARK';
   try {
     const settings = readFileSync(join(homedir(), '.ostrel/config/config.json'), 'utf8');
     mode = JSON.parse(settings).userSettings.themeMode;
   } catch {
-    // Nobody has chosen yet.
+    // The user has chosen no theme.
   }
   const own = mode.includes('LIGHT') ? 'light' : 'dark';
   return `:root { color-scheme: ${mode.includes('INHERIT') ? 'light dark' : own} }`;
@@ -272,7 +272,7 @@ function serve(): void {
   const certificate =
     script.certificate ??
     env.VMR_LS_PINNED_CERT_PATH ??
-    // A host knows nothing of the application's set-up.
+    // On an SSH host, the application's environment variables are missing.
     (options.persistent_mode && standinEnvironment().VMR_LS_PINNED_CERT_PATH);
   if (!certificate) throw new Error('VMR_LS_PINNED_CERT_PATH names no certificate to serve with');
   const server = createSecureServer({
@@ -298,7 +298,7 @@ function serve(): void {
   });
 }
 
-/** On an SSH host the application calls over a plain port, and finds both by a file. */
+/** On an SSH host, also listens on a plain HTTP port, and writes both ports into a file for the application. */
 async function serveTunnel(httpsPort: number, onRequest: RequestListener): Promise<void> {
   const { createServer } = await import('node:http');
   const { announceServer } = await import('../remoteServer/discoveryFile.ts');
@@ -316,7 +316,7 @@ async function serveTunnel(httpsPort: number, onRequest: RequestListener): Promi
   });
 }
 
-/** Nobody may leave this program behind, whatever became of the one that started it. */
+/** Ends this program when its parent process has ended, even if that was killed. */
 function endWithParent(): void {
   const parent = process.ppid;
   setInterval(() => process.ppid === parent || process.exit(), 250).unref();

@@ -4,47 +4,48 @@ import type { Received } from './actuatorService.ts';
 /** Environment variable that holds a `ServerScript` as JSON. */
 export const SCRIPT_ENV = 'HUB_STANDIN_LS';
 
+/** Path of the key that belongs to a certificate's file. */
 export const keyPathOf = (certificatePath: string) => `${certificatePath}.key`;
 
-/** How the server misbehaves, and where it writes down what happened to it. */
+/** How the stand-in server behaves, and where it records events. */
 export interface ServerScript {
-  /** File that gets one JSON line for each event, in order. */
+  /** File that gets a line of JSON for each `ServerEvent`. */
   journal?: string;
-  /** The certificate to show (its key beside it) instead of the one that the application trusts. */
+  /** Path of another certificate than the one that the application trusts. Its key lies beside it. */
   certificate?: string;
-  /** Ends with this code before the port is reported. */
+  /** Exit code with which the server ends before it reports its port. */
   exitAtStart?: number;
-  /** Printed before anything else. */
+  /** Text that the server prints first. */
   firstWords?: string;
-  /** Never reports its port. */
+  /** The server never reports its port. */
   noPortLine?: boolean;
-  /** Drops every connection in the first milliseconds after the port line. */
+  /** Milliseconds after the port line in which the server drops all connections. */
   deafForMs?: number;
-  /** Answers that many mints with 503. */
+  /** Number of requests for a one-time token that get the status 503. */
   unavailable?: number;
-  /** After those, refuses that many for good. */
+  /** Number of requests after those that get the status 404. */
   refusedMints?: number;
   ignoreSigterm?: boolean;
   /** Experiment flags that are on. */
   flags?: string[];
-  /** Makes a CSRF token of its own although one stands in the environment, or anywhere. */
+  /** The server ignores the CSRF token in its environment, or also that on its command line, and makes its own. */
   ignoresToken?: 'in environment' | 'everywhere';
-  /** How many conversations are loaded. */
+  /** Number of loaded conversations. */
   conversations?: number;
-  /** The sidecars that it runs. */
+  /** The plug-ins' servers ("sidecars") to run. */
   sidecars?: { sidecarId: string; webPort: number }[];
 }
 
-/** What a test can ask of the running server: the body of a POST to `COMMAND_PATH`. */
+/** A test's command for the running server: the body of a POST to `COMMAND_PATH`. */
 export type ServerCommand =
   | { do: 'exit'; code: number }
   | { do: 'crash' }
   | { do: 'print'; line: string; megabytes?: number }
   | { do: 'setFlags'; flags: string[] }
-  /** Signs its user in: wants a page opened and waits for the callback on that port. */
+  /** Begins a sign-in: asks for a page to be opened, and waits for the callback on that port. */
   | { do: 'signIn'; port: number; state: string }
   | { do: 'callBridge'; procedure: 'GetUpdateStatus' | 'ApplyUpdate' }
-  /** Sends an `ActuatorRequest` in its JSON form. */
+  /** Sends an `ActuatorRequest`, given as JSON. */
   | { do: 'actuate'; actuatorType: string; request: JsonValue };
 
 export const COMMAND_PATH = '/standin/command';
@@ -52,17 +53,18 @@ export const COMMAND_PATH = '/standin/command';
 // biome-ignore lint/suspicious/noExplicitAny: each call has a message of its own.
 type CallMessage = any;
 
+/** An event that the server records in its journal. */
 export type ServerEvent =
   | { event: 'start'; pid: number; args: string[]; env: Record<string, string> }
   | { event: 'port'; port: number }
   | { event: 'stdin'; text: string }
   | { event: 'stdinEnd' }
   | { event: 'signal'; signal: string }
-  /** The path and query with which a sign-in came back. */
+  /** A sign-in has ended, with this path and query in its callback. */
   | { event: 'signedIn'; callback: string }
-  /** What the application's host bridge answered. */
+  /** The application's host bridge has answered. */
   | { event: 'bridge'; status: number; answer: unknown }
-  /** An actuator's call, with its message in JSON form. */
+  /** An actuator has called, with this message as JSON. */
   | { event: 'actuator'; call: Received['call']; message: CallMessage }
   | {
       event: 'request';

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
+import { until } from '../../test/until.ts';
 import { standinEnvironment } from './environment.ts';
 import {
   COMMAND_PATH,
@@ -13,7 +13,7 @@ import {
   type ServerScript,
 } from './script.ts';
 
-/** Resolves once the server on that port has taken the command. */
+/** Sends a command to the stand-in server on that port. Resolves once the server has accepted it. */
 export function commandServer(port: number, command: ServerCommand): Promise<void> {
   return new Promise((resolve, reject) => {
     request({
@@ -32,11 +32,11 @@ export function commandServer(port: number, command: ServerCommand): Promise<voi
 
 type EventOf<Name extends ServerEvent['event']> = Extract<ServerEvent, { event: Name }>;
 
-/** A test's hold on the stand-in server that its application starts: script, commands, journal. */
+/** Controls the stand-in server that a test's application starts, by a script and commands, and reads its journal. */
 export class ScriptedServer {
   readonly dir = mkdtempSync(join(tmpdir(), 'hub-ls-'));
   readonly #journal = join(this.dir, 'journal');
-  /** Belongs into the application's environment, from which the server inherits it. */
+  /** Variables for the application's environment, which the server inherits. */
   readonly env: Record<string, string>;
 
   constructor(script: ServerScript = {}) {
@@ -47,7 +47,7 @@ export class ScriptedServer {
     };
   }
 
-  /** Starts the server itself, for tests that need no application around it. */
+  /** Starts the server without an application. */
   start(env: Record<string, string>): ChildProcess {
     const binary = this.env.PARLUNE_LANGUAGE_SERVER_BIN ?? '';
     const args = ['--https_server_port', '0'];
@@ -63,16 +63,12 @@ export class ScriptedServer {
     return this.events().filter((each): each is EventOf<Name> => each.event === name);
   }
 
-  /** Waits for the nth event of that name; the test's own time limit ends a wait in vain. */
-  async next<Name extends ServerEvent['event']>(name: Name, nth = 1): Promise<EventOf<Name>> {
-    for (;;) {
-      const event = this.eventsOf(name)[nth - 1];
-      if (event) return event;
-      await pause(10);
-    }
+  /** Waits for the nth event of that name. */
+  next<Name extends ServerEvent['event']>(name: Name, nth = 1): Promise<EventOf<Name>> {
+    return until(`the event "${name}"`, () => this.eventsOf(name)[nth - 1]);
   }
 
-  /** Tells the server that started last. */
+  /** Sends a command to the server that was started last. */
   command(command: ServerCommand): Promise<void> {
     return commandServer(this.eventsOf('port').at(-1)?.port ?? 0, command);
   }

@@ -3,9 +3,9 @@ import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-/** Stands in for the update service: one newest build, the same in the channel of every system. */
+/** Stand-in for the update service. All channels offer the same build. */
 export class UpdateFeed {
-  /** What clients asked for, in this order. */
+  /** All requests so far. */
   readonly requests: { path: string; headers: IncomingHttpHeaders }[] = [];
   #server: Server;
   #files = new Map<string, string | Buffer>();
@@ -30,13 +30,13 @@ export class UpdateFeed {
     return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}/`;
   }
 
-  /** Makes this the newest build. */
+  /** Offers this build as the newest one. */
   offer(version: string, build: Buffer): void {
     const url = `Quorvane-${version}.AppImage`;
     const sha512 = createHash('sha512').update(build).digest('base64');
     const files = [{ url, sha512, size: build.length }];
     const releaseDate = new Date().toISOString();
-    // JSON is YAML too.
+    // The channel's file is YAML, of which JSON is a subset.
     this.#files.set('/channel', JSON.stringify({ version, files, path: url, sha512, releaseDate }));
     this.#files.set(`/${url}`, build);
   }

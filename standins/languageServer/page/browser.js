@@ -1,6 +1,6 @@
-/** A small browser pane: the page draws its controls, and the application shows the tab in the hole. */
+// A small browser pane: this page draws the controls, and the application shows the tab's page in the hole.
 const native = window.electronNative;
-/** The tabs outlive a reload of the page. */
+/** Key of the open tabs in the session storage, from which they come back after a reload. */
 const TABS_KEY = 'tabs';
 const tabs = new Map();
 const pane = document.getElementById('browser');
@@ -26,7 +26,7 @@ function open(initialUrl) {
   return show(tabKey);
 }
 
-/** Done when its page has loaded, which may take its time. */
+/** Opens a tab. Resolves when its page has loaded. */
 async function acquire(tabKey, initialUrl = '') {
   tabs.set(tabKey, { tabKey, url: initialUrl, title: '' });
   const partition = 'persist:hub-browser-anonymous';
@@ -45,7 +45,7 @@ async function show(tabKey) {
   address.blur();
   draw();
   if (!tabKey || (await native.wcvBrowser.show(tabKey, slot())) || tabKey !== current) return;
-  // Its page has closed itself.
+  // The tab's page has closed itself.
   acquire(tabKey, tabs.get(tabKey)?.url);
   await native.wcvBrowser.show(tabKey, slot());
 }
@@ -78,7 +78,7 @@ function draw() {
   if (!address.matches(':focus')) address.value = tab?.url ?? '';
 }
 
-/** In "localhost:3000" there is a port, and no scheme. */
+/** Makes a URL of the typed address. "localhost:3000" has a port, not a scheme. */
 function withScheme(text) {
   if (/^[a-z][a-z\d+.-]*:(?!\d)/i.test(text)) return text;
   return /^(localhost|127\.|\[::1\])/i.test(text) ? `http://${text}` : `https://${text}`;
@@ -103,7 +103,7 @@ address.form.onsubmit = (event) => {
 search.form.onsubmit = (event) => {
   event.preventDefault();
   const wanted = `${current} ${search.value}`;
-  // The engine's name for the first request of a search, and not for those that go on.
+  // Despite its name, `findNext` is true only for the first request of a search.
   const options = { forward: true, findNext: lastSearch !== wanted, matchCase: false };
   lastSearch = wanted;
   if (search.value) native.wcvBrowser.find(current, search.value, options, performance.now());
