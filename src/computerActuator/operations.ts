@@ -125,8 +125,8 @@ export type DriverCall =
   | { kind: 'windowScreenshot'; appId: string; windowId?: number };
 
 /**
- * The driver call that performs an action. None for waits and screenshots, which the batch itself sees to, and for
- * action types that a newer language server may send.
+ * The driver call that performs an action. None for waits and screenshots, which the batch itself sees to, nor for
+ * types that only a newer language server knows.
  */
 export function driverCallFor(action: ComputerAction): DriverCall | undefined {
   const { xPoints: x, yPoints: y, app, ref, text } = action;
@@ -175,6 +175,9 @@ export function driverCallFor(action: ComputerAction): DriverCall | undefined {
     case Type.SCREENSHOT:
     case Type.WAIT:
     case Type.UNSPECIFIED:
+      return undefined;
+    default:
+      action.type satisfies never;
       return undefined;
   }
 }
