@@ -1,10 +1,10 @@
 import { afterEach } from 'node:test';
 
-/** Undoes, after each test of the file, whatever it changed in the environment variables. */
+/** Restores the environment variables after each test of the file. */
 export function restoreEnvironment(): void {
   const own = { ...process.env };
   afterEach(() => {
-    // Not a new object: only the real one is what started programs are searched with.
+    // Changed in place, since `spawn` searches programs with the PATH of the original object.
     for (const name of Object.keys(process.env)) if (!(name in own)) delete process.env[name];
     Object.assign(process.env, own);
   });

@@ -20,35 +20,35 @@ import {
 } from '../standins/languageServer/script.ts';
 import { until } from './until.ts';
 
-// `npm test` has built them for all test files together.
+// `npm test` has built the page scripts for all test files together.
 if (!process.env.HUB_PAGES_BUILT) await buildPages();
 
 const root = join(import.meta.dirname, '..');
 const WAIT_MS = 60_000;
 
-/** A developer's own choice of a flag. */
+/** Items of the main store that turn three-layer windows on, by a developer's override of the flag. */
 const THREE_LAYERS = {
   [CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]: JSON.stringify({ [WCV_THREE_LAYER_STACK_FLAG]: true }),
 };
 
 export interface HubOptions {
-  /** Switches of the application. */
+  /** Command-line arguments of the application. */
   args?: string[];
   env?: Record<string, string>;
   settings?: RunSettings;
   server?: ServerScript;
-  /** User data of an earlier run, which then isn't removed at the end. */
+  /** A folder for user data, such as that of an earlier run. It isn't removed at the end. */
   userData?: string;
-  /** What the main store holds from the beginning. */
+  /** Items that the main store has from the beginning. */
   store?: Record<string, string>;
-  /** Whether windows show their tabs below a catcher, as a flag of the server's makes them do. */
+  /** Whether windows have three layers, as with the server's flag. */
   hasThreeLayers?: boolean;
 }
 
-/** A test file runs in both kinds of window if another one sets this and imports it. */
+/** Set by the files in `test/threeLayers`, which run the tests of another file in three-layer windows. */
 const allInThreeLayers = process.env.HUB_THREE_LAYERS === '1';
 
-/** What tests run as that don't ask for a platform: any file can be tried as on another one. */
+/** The platform of tests that don't choose one. `HUB_PLATFORM` runs any test file as on another platform. */
 const platform = (process.env.HUB_PLATFORM || process.platform) as NodeJS.Platform;
 export const isMac = platform === 'darwin';
 
@@ -71,12 +71,12 @@ export class Hub {
   output = '';
   #journal: string;
   #keepsData: boolean;
-  /** It has ended, and all that it said was heard. */
+  /** Resolves when the process has ended and all its output has been read. */
   #closed: Promise<unknown>;
   #isAwaited = false;
   #calls = new Map<number, { resolve(value: never): void; reject(error: Error): void }>();
   #lastId = 0;
-  /** What the application said when it ended by itself. */
+  /** The application's last message before it ended by itself. */
   #ending: Ending | undefined;
 
   constructor(options: HubOptions = {}) {
@@ -123,7 +123,7 @@ export class Hub {
     return hub;
   }
 
-  /** Asks the running application for something that its driver offers. */
+  /** Runs a command of the application's test driver (`shell/testing/driver.ts`). */
   ask<C extends keyof Commands>(command: C, ...args: Parameters<Commands[C]>): ReturnType<Call<C>> {
     return new Promise((resolve, reject) => {
       const id = ++this.#lastId;
@@ -136,7 +136,7 @@ export class Hub {
     }) as ReturnType<Call<C>>;
   }
 
-  /** Waits for a true answer, like the function of that name, and tells what the Hub printed if none comes. */
+  /** Like the function `until`, but its error also holds the Hub's output. */
   async until<T>(what: string, question: () => Promise<T> | T): Promise<NonNullable<T>> {
     return until(what, question, { pauseMs: 20, limitMs: WAIT_MS }).catch((error) => {
       if (error.message.includes(this.output)) throw error;
@@ -144,7 +144,7 @@ export class Hub {
     });
   }
 
-  /** The number of the Hub page in the window that was opened as the nth, once it is signed in. */
+  /** Waits for the Hub page of the nth window to load. Returns the page's id. */
   page(index = 0): Promise<number> {
     return this.until('a loaded Hub page', async () => {
       const pages = (await this.ask('pages')).filter(({ url }) =>
@@ -155,13 +155,13 @@ export class Hub {
     });
   }
 
-  /** Runs code in a page: a function without outside references, or an expression. */
+  /** Runs code in a page: an expression, or a function that uses nothing outside itself. */
   evaluate<T>(page: number, code: (() => T) | string): Promise<T> {
     const text = typeof code === 'string' ? code : `(${code})()`;
     return this.ask('evaluate', page, text, false) as Promise<T>;
   }
 
-  /** What happened to the language server so far, over all its starts. */
+  /** Events of the stand-in language server, from all its starts. */
   serverEvents(): ServerEvent[] {
     if (!existsSync(this.#journal)) return [];
     // The last line may be half written.
@@ -169,7 +169,7 @@ export class Hub {
     return lines.map((line) => JSON.parse(line));
   }
 
-  /** Waits for the end of the application. Whatever it left behind fails the test. */
+  /** Waits for the end of the application. Rejects if it has left anything behind, such as a process. */
   async ended(): Promise<number | NodeJS.Signals> {
     const { process: child } = this;
     this.#isAwaited = true;
@@ -185,7 +185,7 @@ export class Hub {
     return code;
   }
 
-  /** Lets the application quit, which must go well. */
+  /** Quits the application. Rejects unless it ends with exit code 0. */
   async quit(): Promise<number | NodeJS.Signals> {
     if (this.process.connected) this.ask('quit').catch(() => {});
     const code = await this.ended();

@@ -1,4 +1,4 @@
-/** Whether there is such a process, be it only one whose end nobody has seen yet. */
+/** Whether the process exists. True also for a zombie, whose parent hasn't read its exit code yet. */
 export function isRunning(pid: number): boolean {
   try {
     return process.kill(pid, 0);

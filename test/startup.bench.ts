@@ -6,7 +6,7 @@ import { Hub } from './hub.ts';
 
 const RUNS = 5;
 
-/** From the start of the application to its first loaded page, beside Chromium with that page alone. */
+/** Measures the time from the start to the first loaded page, and compares it with Chromium and that page alone. */
 export async function bench(): Promise<void> {
   const runs: Record<string, number>[] = [];
   for (let run = 0; run < RUNS; run++) {

@@ -1,4 +1,4 @@
-/** The whole application in order: what is fixed before the shell is ready, the start-up, the quit. */
+// The whole application in order: what must happen before Electron is ready, the start-up, and the quit.
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';

@@ -46,5 +46,5 @@ export const WEB_FONT_URL = 'https://fonts.quorvane.example/inter.css?weights=40
 /** Lists the released versions with their build ids. */
 export const DEFAULT_UPDATER_BASE_URL = 'https://updates.quorvane.example';
 export const PUBLIC_ARTIFACT_BASE_URL = 'https://artifacts.quorvane.example';
-/** Each host at or below these is an application of its own, with its own data. */
+/** Domains whose hosts are separate applications, each with its own data. */
 export const SEPARATE_APPLICATION_DOMAINS = ['quorvane.example', 'quorvane-apps.example'];

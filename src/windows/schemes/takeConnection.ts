@@ -1,8 +1,8 @@
 /** Connections that Chromium opens to one server. */
 const MAX_CONNECTIONS = 6;
-/** A server that has begun no answer for so long mostly holds long polls. */
+/** After so long without any answer, the requests that a server holds are mostly long polls. */
 const POLLING_AFTER_MS = 10_000;
-/** The same where the requests were made together: their server may just be slow. */
+/** Longer time for requests that a page has made together, since their server may just be slow. */
 const POLLING_TOGETHER_AFTER_MS = 60_000;
 const CHECK_INTERVAL_MS = 1000;
 
@@ -22,9 +22,9 @@ interface Queue {
 const queues = new Map<string, Queue>();
 
 /**
- * Counts a request among those of its server, until the result is disposed of when the server begins to answer.
- * Chromium doesn't tell when a frame has gone, and its long polls would take up all connections in the end:
- * where none is left, the oldest one is aborted.
+ * Call this before each request to a plug-in's server, and dispose of the result once the answer has begun. Chromium
+ * doesn't tell when a frame has gone, and its long polls would use up all connections in time: when none is left, the
+ * oldest long poll is aborted.
  */
 export function takeConnection(server: string, method = 'GET'): Connection {
   const queue = queues.get(server) ?? { gets: new Map(), others: new Set(), answeredAt: -Infinity };
@@ -52,7 +52,7 @@ export function takeConnection(server: string, method = 'GET'): Connection {
 
 const sizeOf = ({ gets, others }: Queue) => gets.size + others.size;
 
-/** Aborts the oldest GET request in favour of one that was made at that time, if so many wait. */
+/** Aborts the oldest GET request for one that was made at `madeAt`, if at least `tooMany` requests wait. */
 function makeRoom(queue: Queue, madeAt: number, tooMany: number): void {
   const { gets, answeredAt } = queue;
   const [oldest] = gets;
