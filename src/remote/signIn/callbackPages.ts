@@ -6,7 +6,7 @@ const STYLE = `
   h1 { margin: 1rem 0; font-size: 1.75rem; font-weight: 500; line-height: 1.25; }
 `;
 
-/** Looks like the last page of a local sign-in, and loads nothing. Both texts are HTML. */
+/** A page in the style of the success page of local sign-ins. It loads nothing. `title` and `text` are HTML. */
 export const page = (title: string, text: string) => `<!doctype html>
 <html lang="en">
 <head>
@@ -28,7 +28,7 @@ export const page = (title: string, text: string) => `<!doctype html>
 
 const unfinished = (text: string) => page("Sign-in didn't finish", text);
 
-/** The host's name comes escaped. */
+/** Pages that the browser shows at the end of a sign-in. `host` is the host's name as HTML. */
 export const PAGES = {
   signedIn: page(
     'You have successfully authenticated.',

@@ -9,13 +9,13 @@ import {
   startSignInCallback,
 } from './signInCallback.ts';
 
-/** The language server's own sign-in gives up after this time. */
+/** Timeout for the user's sign-in in the browser, the same as the language server's. */
 export const SIGN_IN_CALLBACK_TTL_MS = 5 * 60_000;
 const SIGN_IN_RELAY_TIMEOUT_MS = 15_000;
 
 /**
- * Who handles the sign-ins on a port of this computer. Two connections may reach the same server,
- * and both see what it wants opened.
+ * The connections that handle sign-ins, by callback port. Two connections may reach the same server, which
+ * tells both of them to open its sign-in.
  */
 const owners = new Map<number, CallbackPort>();
 
@@ -24,25 +24,25 @@ export interface CallbackPortOptions
   /** The host's name. */
   label: string;
   log: (line: string) => void;
-  /** Reaches the host's own loopback. */
+  /** Sends a request through ssh to the host's own loopback. */
   fetch: Transport['fetch'];
   /** Aborted when the connection ends. */
   closing: AbortSignal;
   ttlMs?: number;
 }
 
-/** The one port on which a connection waits for the callback of its latest sign-in. */
+/** Listens for the callback of a connection's latest sign-in, and passes it on to the host. */
 export class CallbackPort {
   readonly #options: CallbackPortOptions;
   #current?: SignInCallbackHandle;
-  /** Changes come one after the other, whatever became of the last. */
+  /** The last change of the listener. Changes run one after the other. */
   #changes: Promise<unknown> = Promise.resolve();
 
   constructor(options: CallbackPortOptions) {
     this.#options = options;
   }
 
-  /** Settles with the last change that has begun. */
+  /** Settles when no listener is being started. */
   get settled(): Promise<unknown> {
     return this.#changes;
   }
@@ -53,8 +53,8 @@ export class CallbackPort {
   }
 
   /**
-   * Waits for a sign-in's callback and gives the state that the browser has to bring. The port is
-   * ours from the call on: nobody can come between a check of its owner and this.
+   * Starts to listen for a sign-in's callback. Resolves with the `state` that the callback must have. The port is
+   * claimed synchronously, so that no other connection can claim it after the caller's check.
    */
   async serve(target: SignInTarget): Promise<string> {
     owners.set(target.port, this);
@@ -68,7 +68,7 @@ export class CallbackPort {
     }
   }
 
-  /** Stops listening. Another connection may listen there next, but only once this one has stopped. */
+  /** Stops listening, and then releases the port for other connections, unless it is `keptPort`. */
   async close(keptPort?: number): Promise<void> {
     const callback = this.#current;
     if (!callback) return;
@@ -113,7 +113,7 @@ export class CallbackPort {
   }
 }
 
-/** Asks once. A good callback is answered with a redirect, which is for the browser only. */
+/** Sends the callback to the host, and resolves with the HTTP status. A redirect isn't followed: it means success. */
 async function passOn(fetch: Transport['fetch'], url: string): Promise<number> {
   const response = await fetch(url, { signal: AbortSignal.timeout(SIGN_IN_RELAY_TIMEOUT_MS) });
   discardBody(response);

@@ -17,7 +17,7 @@ organization.searchParams.delete('prompt');
 organization.searchParams.set('provider_name', PROVIDER);
 const ORGANIZATION = organization.href;
 
-/** The sign-in with one parameter changed, or without it. */
+/** Changes or removes one parameter of a sign-in. */
 function changed(url: string, name: string, value?: string): string {
   const copy = new URL(url);
   if (value === undefined) copy.searchParams.delete(name);
@@ -25,7 +25,7 @@ function changed(url: string, name: string, value?: string): string {
   return copy.href;
 }
 
-test('the language server’s own sign-ins are known', () => {
+test('the language server’s own sign-ins are recognised', () => {
   const signIn = { callbackPort: 4321, state: 'its-state' };
   assert.deepEqual(classifyOpenUrl(new URL(PERSONAL)), signIn);
   assert.deepEqual(classifyOpenUrl(new URL(ORGANIZATION)), { ...signIn, provider: PROVIDER });
@@ -33,7 +33,7 @@ test('the language server’s own sign-ins are known', () => {
   assert.ok(classifyOpenUrl(new URL(changed(PERSONAL, 'scope', scopes.join(' ')))));
 });
 
-test('a sign-in that differs from them in a single point isn’t one', () => {
+test("a sign-in that differs from the server's in a single parameter is refused", () => {
   const scope = new URL(PERSONAL).searchParams.get('scope') ?? '';
   const port = (text: string) => changed(PERSONAL, 'redirect_uri', `http://${text}`);
   const refused = [
@@ -77,7 +77,7 @@ const PLUGIN =
   'https://id.example/login?client_id=x&response_type=code&code_challenge=y&code_challenge_method=S256' +
   '&state=12345678&redirect_uri=http%3A%2F%2Flocalhost%3A4321%2Fcb';
 
-test('other sign-ins are known when nothing in them can hide from the user', () => {
+test("other sign-ins are recognised if they can't go on without the user", () => {
   const signIn = { callbackPort: 4321, state: '12345678', origin: 'https://id.example' };
   const both = ['127.0.0.1', '::1'];
   assert.deepEqual(classifyLoopbackSignInUrl(new URL(PLUGIN)), {
@@ -107,7 +107,7 @@ test('other sign-ins are known when nothing in them can hide from the user', () 
   for (const url of refused) assert.equal(classifyLoopbackSignInUrl(new URL(url)), undefined, url);
 });
 
-test('a sign-in is changed in one place only', () => {
+test('`state` and `prompt` are replaced without a change to other parameters', () => {
   const url = (query: string) => new URL(`https://id.example/a?${query}`);
   assert.equal(withState(url('b=%7e+1&State=old&c'), 'n/w').search, '?b=%7e+1&state=n%2Fw&c');
   const prompts = [
@@ -121,7 +121,7 @@ test('a sign-in is changed in one place only', () => {
   }
 });
 
-test('a redirect to this computer or its network is seen', () => {
+test('redirects to this computer and its network are recognised', () => {
   const redirects = (name: string, target: string) =>
     redirectsToLocalNetwork(new URL(changed('https://id.example/', name, target)));
   assert.ok(redirects('redirect_uri', 'http://10.0.0.1/'));

@@ -1,17 +1,17 @@
 /**
- * Which sign-ins an SSH host may have opened. The answer to a sign-in comes to a port of this
- * computer and is passed on to the host, so nothing that the host can vary may widen what it gets.
+ * Decides which sign-ins an SSH host may open in the browser. The callback of a sign-in comes to a port of this
+ * computer and is passed on to the host. So no parameter that the host chooses may gain it further access.
  */
 import { isLocalNetworkHost } from '../localNetwork.ts';
 import { SIGN_IN_CLIENTS } from './signInClients.ts';
 
-/** Where the language server waits for the answer to its own sign-ins. */
+/** The path on which the language server gets the callback of its sign-ins. */
 export const SIGN_IN_CALLBACK_PATH = '/auth/callback';
 
 /** A sign-in of the host's language server. */
 export interface LsSignIn {
   callbackPort: number;
-  /** The host's own. */
+  /** The `state` parameter that the host has chosen. */
   state: string;
   /** The identity provider, for members of an organization. */
   provider?: string;
@@ -21,10 +21,10 @@ export interface LsSignIn {
 export interface LoopbackSignIn {
   callbackPort: number;
   callbackPath: string;
-  /** Where a browser may look for the callback. */
+  /** Loopback addresses that the browser may use for the callback. */
   listenHosts: string[];
   state: string;
-  /** Of the sign-in page. */
+  /** The origin of the sign-in page. */
   origin: string;
 }
 
@@ -40,16 +40,16 @@ const SIGN_IN_PARAMS: readonly (string | undefined)[] = [
   'scope',
   'state',
 ];
-/** Nothing that two parsers could read in two ways. */
+/** Queries that all parsers read in the same way. */
 const PLAIN_QUERY = /^\?[\w.~%+=&-]*$/;
 const PLAIN_NAME = /^[\w.~-]+(?:=|$)/;
 const WIF_PROVIDER_NAME =
   /^locations\/global\/workforcePools\/[a-z][a-z\d-]{4,61}[a-z\d]\/providers\/[a-z\d-]{4,32}$/;
-/** Long enough not to be guessed, short enough for the log. */
+/** A `state` long enough not to be guessed, of printable ASCII characters. */
 const LOOPBACK_STATE = /^[!-~]{8,512}$/;
 const LOOPBACK_REDIRECT = /^http:\/\/(localhost|127\.0\.0\.1):([1-9]\d{3,4})(\/[\w.~/-]*)?$/;
 
-/** Recognises the language server's own sign-ins, which leave nothing open. */
+/** Recognises the language server's own sign-ins, all of whose parameters are known. */
 export function classifyOpenUrl(url: URL): LsSignIn | undefined {
   if (!hasPlainParts(url)) return undefined;
   const names = [...url.searchParams.keys()];
@@ -80,22 +80,22 @@ export const isSignInOrigin = (url: URL) =>
   SIGN_IN_CLIENTS.some(({ origin }) => origin === url.origin);
 
 /**
- * Recognises any other sign-in with a loopback redirect. Anybody may run its server, and whatever
- * could hide a sign-in without the user's consent is refused.
+ * Recognises any other sign-in with a loopback redirect, whatever its server. Parameters are refused with which
+ * the server might sign in without asking the user.
  */
 export function classifyLoopbackSignInUrl(url: URL): LoopbackSignIn | undefined {
   if (url.protocol !== 'https:' || !hasPlainParts(url)) return undefined;
-  // A cut value, or a second parameter for those who decode twice.
+  // %00 may cut a value, and %26 becomes another parameter in servers that decode twice.
   if (/%00|%26/.test(url.search)) return undefined;
   if (!queryParts(url.search).every((part) => PLAIN_NAME.test(part))) return undefined;
 
-  // Some servers don't heed the case of names, and take one or the other of two.
+  // Some servers ignore the case of names. Of two equal names they may take either.
   const entries = [...url.searchParams].map(
     ([name, value]) => [name.toLowerCase(), value] as const,
   );
   const params = new Map(entries);
   if (params.size < entries.length) return undefined;
-  // They would overrule the other parameters.
+  // These two would overrule all other parameters.
   if (params.has('request') || params.has('request_uri')) return undefined;
   if (params.get('response_type') !== 'code') return undefined;
   if (params.get('code_challenge_method') !== 'S256' || !params.get('code_challenge')) return;
@@ -107,7 +107,7 @@ export function classifyLoopbackSignInUrl(url: URL): LoopbackSignIn | undefined 
   return { ...redirect, state, origin: url.origin };
 }
 
-/** The sign-in with the application's state in place of the host's. */
+/** Replaces the host's `state` in a sign-in address by the application's. */
 export function withState(url: URL, state: string): URL {
   return withQuery(
     url,
@@ -115,7 +115,7 @@ export function withState(url: URL, state: string): URL {
   );
 }
 
-/** Replaces parts of a query by their names, and leaves all others as they are, byte for byte. */
+/** Replaces the `state` in a query, and leaves all other bytes as they are. */
 export function replaceState(
   search: string,
   state: string,
@@ -128,8 +128,8 @@ export function replaceState(
 }
 
 /**
- * Has the sign-in page ask for consent, and so name who wants it, also when the user has allowed
- * that application before.
+ * Makes the sign-in page ask the user for consent, even if the user has given it before. The page then names the
+ * application that wants to sign in.
  */
 export function withConsentPrompt(url: URL): URL {
   const isPrompt = (name: string) => name.toLowerCase() === 'prompt';
@@ -144,7 +144,7 @@ export function withConsentPrompt(url: URL): URL {
   );
 }
 
-/** Whether a sign-in would hand its code to whatever listens on this computer or its network. */
+/** Whether a sign-in would send its code to a program on this computer or in its local network. */
 export function redirectsToLocalNetwork(url: URL): boolean {
   return [...url.searchParams].some(([name, value]) => {
     const target = name.toLowerCase() === 'redirect_uri' && URL.parse(value);
@@ -157,7 +157,7 @@ const hasPlainParts = ({ username, password, hash, search }: URL) =>
 
 const queryParts = (search: string) => search.replace(/^\?/, '').split('&');
 
-/** The "&" keeps the parser from dropping a leading "?" of the name. */
+/** The decoded name of a parameter. Without the "&" the parser would drop a leading "?". */
 const queryPartName = (part: string) => [...new URLSearchParams(`&${part}`).keys()][0] ?? '';
 
 function withQuery(url: URL, query: string): URL {
@@ -172,16 +172,16 @@ function hasExactScopes(scope: string | undefined, expected: readonly string[]):
   return scopes.length === expected.length && expected.every((each) => scopes.includes(each));
 }
 
-/** By its text, as a URL parser would also let other spellings of the address through. */
+/** Reads a loopback redirect by its text, since a URL parser would also accept other spellings of the address. */
 function parseLoopbackRedirect(
   redirect = '',
 ): Pick<LoopbackSignIn, 'callbackPort' | 'callbackPath' | 'listenHosts'> | undefined {
   const [, host, port, callbackPath = '/'] = LOOPBACK_REDIRECT.exec(redirect) ?? [];
   const callbackPort = Number(port);
   if (!(callbackPort >= 1024 && callbackPort <= 65535)) return undefined;
-  // The browser would tidy it up.
+  // The browser would normalise such a path.
   if (/\/\/|\/\.\.?(?:\/|$)/.test(callbackPath)) return undefined;
-  // A browser may reach either address under the name, and both must be ours then.
+  // The browser may resolve `localhost` to either address.
   const listenHosts = host === 'localhost' ? ['127.0.0.1', '::1'] : ['127.0.0.1'];
   return { callbackPort, callbackPath, listenHosts };
 }

@@ -42,7 +42,7 @@ test('a host signs its user in through the browser of this computer', AS_ROOT, a
   const events = host.home.events().filter((each) => each.event === 'signedIn');
   const received = '/auth/callback?code=1&state=state%20of%20the%20host';
   assert.deepEqual(events, [{ event: 'signedIn', callback: received }]);
-  // Each look is a browser of its own that comes and goes.
+  // Each request has a connection of its own, like another browser.
   await until('the callback port to close', () =>
     fetch(callback).then(
       () => false,

@@ -5,22 +5,22 @@ import { unexpected } from '../../util/unexpected.ts';
 import { PAGES } from './callbackPages.ts';
 import { replaceState, SIGN_IN_CALLBACK_PATH } from './hostSignInUrls.ts';
 
-/** What a callback is recognised by. */
+/** Where a sign-in's callback comes in, and how it is recognised. */
 export interface SignInTarget {
   port: number;
   path?: string;
-  /** The host's own state, which the callback takes back to it. */
+  /** The `state` that the host has chosen, which it gets back with the callback. */
   hostState: string;
-  /** The only origin that the callback may name as its sender. */
+  /** The only origin that the callback may name in its `iss` parameter. */
   issuer?: string;
   listenHosts: string[];
 }
 
 export interface SignInCallbackOptions extends SignInTarget {
-  /** Ours, and the only one accepted: the host knows its own and could have it sent by any page. */
+  /** The application's `state`, which the callback must have. The host doesn't know it, so it can't fake a callback. */
   state: string;
   ttlMs: number;
-  /** Where a good end sends the browser. */
+  /** The page that the browser shows after a successful sign-in. */
   successUrl?: string;
   onSignedIn?: () => void;
   hostLabel?: string;
@@ -41,16 +41,16 @@ export interface SignInCallbackHandle extends SignInTarget {
 const SECURITY_HEADERS = {
   'Cache-Control': 'no-store',
   'Content-Security-Policy': "default-src 'none'; style-src 'unsafe-inline'",
-  // The address holds the code.
+  // The page's address contains the sign-in code.
   'Referrer-Policy': 'no-referrer',
   'X-Content-Type-Options': 'nosniff',
   Connection: 'close',
 };
 
-/** Browsers send all cookies of `localhost`, whichever of its servers has set them. */
+/** Bytes in a callback's headers. Browsers send the cookies of all servers on `localhost`. */
 const MAX_HEADER_BYTES = 256 * 2 ** 10;
 
-/** Listens for the one callback of a sign-in; resolves once it does so on every address. */
+/** Listens for the callback of a sign-in. Resolves when it listens on all addresses. */
 export async function startSignInCallback(
   options: SignInCallbackOptions,
 ): Promise<SignInCallbackHandle> {
@@ -118,7 +118,7 @@ class SignInCallback implements SignInCallbackHandle {
     return this.#end('closed');
   }
 
-  /** The first reason counts. */
+  /** Stops listening. Only the first reason counts. */
   #end(reason: SignInCallbackEnd): Promise<void> {
     this.#closed ??= this.#closeAll(reason);
     return this.#closed;
@@ -147,7 +147,7 @@ class SignInCallback implements SignInCallbackHandle {
       response.on('close', () => void this.#end('refused'));
       return send(response, 400, PAGES.otherIssuer(this.#hostLabel));
     }
-    // Not with the answer: the browser has yet to read it.
+    // Closing with the answer would cut it off before the browser has read it.
     socket.once('close', () => void this.#end('relayed'));
     const { status, body, location } = await this.#relay(url);
     if (this.#closed || socket.destroyed) return;
@@ -155,7 +155,7 @@ class SignInCallback implements SignInCallbackHandle {
     else send(response, status, body);
   }
 
-  /** The address of a request that is the awaited one. */
+  /** The address of a request if it is the expected callback. */
   #callbackOf({ method, url = '' }: IncomingMessage): URL | undefined {
     const parsed = URL.parse(url, 'http://localhost');
     if (method !== 'GET' || parsed?.pathname !== this.path) return undefined;
@@ -169,7 +169,7 @@ class SignInCallback implements SignInCallbackHandle {
     try {
       status = await relay(`${this.path}?${withHostState(url.search, this.hostState)}`);
     } catch (error) {
-      // Its message may hold the code.
+      // The error's message may contain the sign-in code.
       this.#log(`Could not pass the sign-in callback on (${codeOf(error)}).`);
       return { status: 502, body: PAGES.unreachable(this.#hostLabel) };
     }
@@ -180,7 +180,7 @@ class SignInCallback implements SignInCallbackHandle {
     try {
       onSignedIn?.();
     } catch (error) {
-      // The user has signed in all the same.
+      // This doesn't change that the user has signed in.
       unexpected(error);
     }
     if (!successUrl) return { status: 200, body: PAGES.signedIn };
@@ -208,7 +208,7 @@ function send(
   response.writeHead(status, { ...SECURITY_HEADERS, ...length }).end(body);
 }
 
-/** Whether nobody can listen on that address here, so that nobody can take the callback there. */
+/** Whether this computer lacks the address. Then no other program can intercept the callback there. */
 const isWithoutAddress = (error: unknown) =>
   ['EADDRNOTAVAIL', 'EAFNOSUPPORT'].includes((error as NodeJS.ErrnoException).code ?? '');
 
@@ -218,7 +218,7 @@ function codeOf(error: unknown): string {
   return typeof code === 'string' ? code : error.name;
 }
 
-/** Whether a callback may come from the expected server. Many don't name their sender. */
+/** Whether a callback comes from the expected server. Many servers send no `iss` parameter, so it may be missing. */
 export function fromIssuer(url: URL, issuer: string | undefined): boolean {
   const senders = url.searchParams.getAll('iss');
   if (issuer === undefined || senders.length === 0) return true;
@@ -226,6 +226,6 @@ export function fromIssuer(url: URL, issuer: string | undefined): boolean {
   return sender?.protocol === 'https:' && sender.origin === issuer;
 }
 
-/** The callback's query as the host expects it. */
+/** Puts the host's own `state` back into the callback's query. */
 export const withHostState = (search: string, hostState: string) =>
   replaceState(search, hostState, (name) => name === 'state');

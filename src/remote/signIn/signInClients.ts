@@ -1,12 +1,12 @@
 import { ORGANIZATION_SIGN_IN_HOST, SCOPE_BASE_URL, SIGN_IN_HOST } from '../../util/services.ts';
 
-/** One way in which the language server signs its user in, down to all that may vary. */
+/** The fixed parameters of one kind of sign-in of the language server. */
 export interface SignInClient {
   origin: string;
   paths: readonly string[];
   clientId: string;
   scopes: readonly string[];
-  /** The whole value of that parameter; without one, the parameter must be missing. */
+  /** The exact value of the `prompt` parameter. Undefined if the parameter must be missing. */
   prompt?: string;
   /** Whether the sign-in names the identity provider of an organization. */
   hasProvider?: boolean;
@@ -25,7 +25,7 @@ const account = {
   prompt: 'consent',
 };
 
-/** All of these must equal what the language server prints. */
+/** The sign-ins of the language server. All values must be the same as in the addresses that it prints. */
 export const SIGN_IN_CLIENTS: readonly SignInClient[] = [
   {
     ...account,

@@ -12,13 +12,13 @@ const SUCCESS = authSuccessUrl('quorvane');
 
 let hosts = 0;
 
-/** One connection's relay, and all that it did. */
+/** The relay of one connection, with a record of what it did. */
 function relayTo(options: Partial<SignInRelayOptions> = {}) {
   const closing = new AbortController();
   const opened: URL[] = [];
   const lines: string[] = [];
   const errors: string[] = [];
-  /** What reached the host. */
+  /** Addresses that the host was sent. */
   const relayed: string[] = [];
   const relay = new SignInRelay({
     destination: `box-${++hosts}`,
@@ -43,7 +43,7 @@ function relayTo(options: Partial<SignInRelayOptions> = {}) {
   return { relay, opened, lines, errors, relayed, end };
 }
 
-/** What a plugin on the host may open in its window. */
+/** A sign-in that a plug-in of the host may open in its window. */
 function pluginSignIn(port: number): string {
   const params = new URLSearchParams({
     client_id: 'x',
@@ -70,14 +70,14 @@ async function isFree(port: number): Promise<boolean> {
 
 const untilFree = (port: number) => until('the callback port to close', () => isFree(port));
 
-test('one callback with our state is passed on with the host’s, and no other request', async () => {
+test("only the callback with the application's state is passed on, with the host's own state", async () => {
   const port = await getFreeLoopbackPort();
   const { relay, opened, relayed } = relayTo();
   await relay.handleOpenUrl(signInUrl(port, 'its state'));
   const state = opened[0]?.searchParams.get('state') ?? '';
   assert.match(state, /^[\w-]{32}$/);
   const callback = `http://127.0.0.1:${port}/auth/callback?code=%7E1&state=${state}&a+b`;
-  // Those of all servers that the browser has met on this computer.
+  // The browser sends the cookies of all servers on `localhost`.
   const cookie = 'a=b;'.repeat(40_000);
   const strangers: [url: string, method?: string][] = [
     [callback, 'POST'],
@@ -96,7 +96,7 @@ test('one callback with our state is passed on with the host’s, and no other r
   await untilFree(port);
 });
 
-test('the browser hears what became of the callback', async () => {
+test('the browser shows whether the sign-in succeeded', async () => {
   const failure = Object.assign(new Error('with the code'), { code: 'ECONNRESET' });
   const cases: [fetch: SignInRelayOptions['fetch'], status: number, text: string][] = [
     [
@@ -119,7 +119,7 @@ test('the browser hears what became of the callback', async () => {
   }
 });
 
-test('a window’s sign-in needs a yes, and comes back from the page that was shown', async () => {
+test("a sign-in of a host's page needs the user's yes, and a callback from the same server", async () => {
   const port = await getFreeLoopbackPort();
   const asked: string[] = [];
   const declined = relayTo({
@@ -145,7 +145,7 @@ test('a window’s sign-in needs a yes, and comes back from the page that was sh
   await untilFree(port);
 });
 
-test('a yes after the connection’s end opens nothing', async () => {
+test('a yes after the connection has ended opens nothing', async () => {
   const port = await getFreeLoopbackPort();
   const answer = Promise.withResolvers<boolean>();
   let questions = 0;
@@ -163,7 +163,7 @@ test('a yes after the connection’s end opens nothing', async () => {
   assert.ok(await isFree(port));
 });
 
-test('a port that another program holds stops the sign-in, and the next try works', async () => {
+test('a sign-in fails if its port is in use, and works when the port is free again', async () => {
   const port = await getFreeLoopbackPort();
   const program = createServer().listen(port, '127.0.0.1');
   await once(program, 'listening');
@@ -181,7 +181,7 @@ test('a port that another program holds stops the sign-in, and the next try work
   await end();
 });
 
-test('a sign-in that nobody finishes is given up', async () => {
+test("a sign-in that the user doesn't finish times out", async () => {
   const port = await getFreeLoopbackPort();
   const { relay, lines } = relayTo({ ttlMs: 20 });
   await relay.handleOpenUrl(signInUrl(port, 'state'));
@@ -189,7 +189,7 @@ test('a sign-in that nobody finishes is given up', async () => {
   assert.equal(lines.at(-1), 'Gave up waiting for the sign-in callback.');
 });
 
-test('of two connections to one server only the first opens its sign-in', async () => {
+test('two connections to the same server open its sign-in only once', async () => {
   const port = await getFreeLoopbackPort();
   const [first, second] = [relayTo(), relayTo()];
   const url = signInUrl(port, 'state');
@@ -222,7 +222,7 @@ test('a host can’t flood the user with sign-ins', async (t) => {
   assert.equal(opened.length, 6);
   await end();
 
-  // Nor by a new connection for each.
+  // New connections don't reset the limit.
   const mismatch = signInUrl(port, 'state').replace('S256', 'plain');
   const connections = Array.from({ length: 9 }, () => relayTo({ destination }));
   for (const [index, next] of connections.entries()) {
@@ -236,7 +236,7 @@ test('a host can’t flood the user with sign-ins', async (t) => {
   );
 });
 
-test('everything else opens plainly, or not at all', async () => {
+test('other addresses are opened unchanged, or refused', async () => {
   const { relay, opened, lines, errors } = relayTo();
   const broken = signInUrl(4321, 'state').replace('S256', 'plain');
   const local = 'https://id.example/?redirect_uri=http://10.0.0.1/';

@@ -19,16 +19,16 @@ const SIGN_IN_RATE_WINDOW_MS = 60_000;
 const MAX_SIGN_INS_PER_MINUTE = 5;
 const REPORT_AGAIN_MS = 10 * 60_000;
 
-/** Ports of the sign-ins that the user is asked about, on whichever connection. */
+/** Callback ports of sign-ins about which the user is being asked, on all connections. */
 const portsAsking = new Set<number>();
 
-/** What a host has had opened and reported lately. It can't have that forgotten by a reconnect. */
+/** The latest sign-ins and errors of a host, which count against its limits. They survive a reconnect. */
 interface HostMemory {
   opened: { href: string; at: number; by: SignInRelay }[];
   reported: Partial<Record<'mismatch' | 'local redirect', number>>;
 }
 
-/** By destination. */
+/** The memory of each host, by destination. */
 const memories = new Map<string, HostMemory>();
 
 function memoryOf(destination: string): HostMemory {
@@ -37,24 +37,24 @@ function memoryOf(destination: string): HostMemory {
   return known;
 }
 
-/** Asks the user; the signal ends a question that has become pointless. */
+/** Asks the user for a yes or no. The signal closes the question when the connection has ended. */
 type Question = (about: string, signal: AbortSignal) => Promise<boolean>;
 
 export interface SignInRelayOptions extends CallbackPortOptions {
-  /** The host, whatever it is called. */
+  /** The host, normalised by `parseSshDestination`. */
   destination: string;
-  /** A sign-in that the user should know has failed. */
+  /** Called for a failed sign-in of which the user should be told. */
   onError: (error: RemoteError) => void;
   openExternal: (url: string) => Promise<unknown>;
-  /** Given the identity provider of an organization. */
+  /** Asks about a sign-in with the given identity provider of an organization. */
   confirmOrganizationSignIn: Question;
-  /** Given the origin of the sign-in page. Without it no window's sign-in is relayed. */
+  /** Asks about a sign-in at the given origin. Without this question, only the server's own sign-ins are relayed. */
   confirmLoopbackSignIn?: Question;
 }
 
 /**
- * Opens in the system browser what a host asks for, and leads its sign-ins back to it. A sign-in
- * ends with a request to a port of this computer; only that request is passed on to the host.
+ * Opens web addresses for a host in the system's browser, and passes the callbacks of its sign-ins on to it. A
+ * callback is a request to a port of this computer. The host gets no other request.
  */
 export class SignInRelay {
   readonly #options: SignInRelayOptions;
@@ -68,17 +68,17 @@ export class SignInRelay {
     this.#memory = memoryOf(options.destination);
   }
 
-  /** Settles once no listener is about to start. */
+  /** Settles when no listener is being started. */
   get settled(): Promise<unknown> {
     return this.#port.settled;
   }
 
-  /** Gives up the sign-in that is under way. */
+  /** Cancels the present sign-in. */
   close(): Promise<void> {
     return this.#port.close();
   }
 
-  /** For links, new windows and the like in the host's window. */
+  /** Opens a link or new window of the host's page, which may be any sign-in. */
   async openFromWindow(address: string): Promise<void> {
     const { confirmLoopbackSignIn, label } = this.#options;
     const url = this.#parseOpenable(address);
@@ -95,7 +95,7 @@ export class SignInRelay {
     );
   }
 
-  /** For what the host's language server wants opened, which can only be a sign-in of its own. */
+  /** Opens an address for the host's language server, which must be one of the server's own sign-ins. */
   async handleOpenUrl(address: string): Promise<void> {
     const { confirmOrganizationSignIn, label } = this.#options;
     const url = this.#isClosed ? undefined : this.#parseOpenable(address);
@@ -115,7 +115,7 @@ export class SignInRelay {
       const description = `the organization sign-in for ${provider}`;
       if (!(await this.#ask(port, description, confirmOrganizationSignIn, provider))) return;
     }
-    // Whatever its redirect says: the browser may look at either address.
+    // The redirect may name `localhost`, which the browser may resolve to either address.
     const listenHosts = ['127.0.0.1', '::1'];
     await this.#listenThenOpen(url, { port, path: SIGN_IN_CALLBACK_PATH, hostState, listenHosts });
   }
@@ -129,10 +129,10 @@ export class SignInRelay {
     await this.#listenThenOpen(withConsentPrompt(url), target);
   }
 
-  /** In this order, so that no other program on this computer can get the code. */
+  /** Listens before the browser opens, so that no other program on this computer can take the callback's port. */
   async #listenThenOpen(url: URL, target: SignInTarget): Promise<void> {
     const { label, onError } = this.#options;
-    // Both may have changed while the user was asked.
+    // Checked again, as the user may have taken a while to answer.
     if (this.#isClosed || this.#isHandledElsewhere(target.port)) return;
     let state: string;
     try {
@@ -146,7 +146,7 @@ export class SignInRelay {
     if (!this.#isClosed) await this.#openExternal(withState(url, state));
   }
 
-  /** Whether the user agrees, in time. Only a yes is a yes. */
+  /** Asks the user about a sign-in. False if the connection ends before the answer. */
   async #ask(
     port: number,
     description: string,
@@ -177,7 +177,7 @@ export class SignInRelay {
     }
   }
 
-  /** Keeps a host from flooding the user. Counts before any question, and declined ones too. */
+  /** Limits how often a host may open sign-ins. Sign-ins that the user declines count, too. */
   #allow({ href }: URL): boolean {
     const now = performance.now();
     const opened = this.#memory.opened.filter(({ at }) => now - at < SIGN_IN_RATE_WINDOW_MS);
@@ -222,7 +222,7 @@ export class SignInRelay {
     }
   }
 
-  /** Now and then: a host could go on for ever. */
+  /** Reports an error to the user, but each kind only once in a while, as a host could cause it without end. */
   #report(what: keyof HostMemory['reported'], message: string): void {
     const { reported } = this.#memory;
     const now = performance.now();
