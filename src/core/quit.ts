@@ -61,7 +61,7 @@ export function quitOnSignals(): void {
 /** Longest wait for the language server to take the actuators' sign-off. */
 const GOODBYE_LIMIT_MS = 2000;
 
-/** Longest wait for the main store to save its last changes. */
+/** Longest wait for the main store and those of SSH hosts to save their last changes. */
 const SAVE_LIMIT_MS = 5000;
 
 export interface RunningServices {
