@@ -137,7 +137,7 @@ test('an agent’s download waits for the user’s answer, which counts once', a
   assert.deepEqual(filesIn(folder), ['report.pdf']);
 });
 
-test('an agent’s download that answers a form is not requested again by its address', async () => {
+test('an agent’s download that is the response to a form is not requested again by its address', async () => {
   answers['/export'] = (response) => attach(response).end(BODY);
   const folder = agentFolder('form');
   const tab = await openTab('form', folder);

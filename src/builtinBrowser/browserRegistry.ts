@@ -16,7 +16,7 @@ import {
   type GuestDialogController,
   guestDialogController,
 } from '../guest/dialogs/guestDialogController.ts';
-import type { GuestHostContext } from '../guest/hostContext.ts';
+import type { GuestHostContext } from '../guest/guestHosts.ts';
 import { guestPromptController } from '../guest/prompts/guestPromptController.ts';
 import { unexpected } from '../util/unexpected.ts';
 import type { HubWindow } from '../windows/registry.ts';

@@ -14,7 +14,7 @@ import {
   startGuestPolicy,
 } from './configureGuest.ts';
 import { getAgentControlReleasedAtMs, setGuestAgentControlled } from './downloads/agentMarks.ts';
-import type { GuestHostContext } from './hostContext.ts';
+import type { GuestHostContext } from './guestHosts.ts';
 import { ACCOUNT_SIGN_IN_HOST } from './siteLists.ts';
 
 const SIGN_IN = `https://${ACCOUNT_SIGN_IN_HOST}/o/oauth2/auth?redirect_uri=oob`;

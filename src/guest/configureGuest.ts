@@ -8,7 +8,6 @@ import {
   onGuestAgentLeft,
   registerGuestAgentControlPredicate,
 } from './agentControl.ts';
-import { isBeforeItsUser } from './beforeUser.ts';
 import {
   type ConfiguredWebviewState,
   configuredWebviewOf,
@@ -27,7 +26,7 @@ import {
 import { ensureSessionDownloadListener } from './downloads/downloadGate.ts';
 import { GuestFavicons } from './favicons/guestFavicons.ts';
 import { guestFileChooserController } from './files/guestFileChooserController.ts';
-import type { GuestHostContext } from './hostContext.ts';
+import type { GuestHostContext } from './guestHosts.ts';
 import { createExternalLaunchDispatcher } from './navigation/externalLaunch.ts';
 import { GuestNavigationChecks } from './navigation/guestNavigationChecks.ts';
 import { ExternalAuthNavigationGate } from './navigation/signInGate.ts';
@@ -42,6 +41,7 @@ import {
 import { configureSessionCrossSiteCredentialPolicy } from './session/crossSiteCredentials.ts';
 import { configureSessionAgentPermissionPolicy } from './session/permissions.ts';
 import { configureGuestUserAgent } from './session/userAgent.ts';
+import { isUserInControl } from './userInControl.ts';
 
 export const WEBVIEW_OPEN_NEW_TAB_CHANNEL = 'webview:open-new-tab';
 
@@ -125,7 +125,7 @@ function createContext(guest: WebContents, options: BrowserGuestOptions): GuestC
   };
   const sendToHost = (channel: string, ...args: unknown[]) => getHost()?.send(channel, ...args);
   const maybeOpenExternal = createExternalLaunchDispatcher(openExternal, now, () =>
-    isBeforeItsUser(guest),
+    isUserInControl(guest),
   );
   const guestUserActivation = attachGuestUserActivationTracker(guest, now);
   return {

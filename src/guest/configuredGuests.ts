@@ -1,8 +1,8 @@
 /** The guests of the built-in browser, and what the rules for one guest share. */
 import type { BaseWindow, Session, WebContents } from 'electron';
 import type { GuestFavicons } from './favicons/guestFavicons.ts';
+import type { GuestHostContext } from './guestHosts.ts';
 import { GuestParts } from './guestParts.ts';
-import type { GuestHostContext } from './hostContext.ts';
 import type { ExternalLaunchDispatcher } from './navigation/externalLaunch.ts';
 import type { GuestNavigationChecks } from './navigation/guestNavigationChecks.ts';
 import type { ExternalAuthNavigationGate } from './navigation/signInGate.ts';

@@ -7,10 +7,10 @@ import {
   type WebAuthnAccount,
   type WebFrameMain,
 } from 'electron';
-import { isBeforeItsUser } from '../guest/beforeUser.ts';
 import { ownerOfFrame } from '../guest/devices/deviceLists.ts';
 import { onDocumentGone } from '../guest/documentEnd.ts';
 import { GuestParts } from '../guest/guestParts.ts';
+import { isUserInControl } from '../guest/userInControl.ts';
 import { HEADLESS } from '../util/runMode.ts';
 import { interruptionLimits } from '../windows/interruptions.ts';
 import {
@@ -58,7 +58,7 @@ export async function chooseAccount(
   const window = resolveWindowFromWebAuthnFrame(frame) ?? getParentWindow();
   if (!window || window.isDestroyed()) return undefined;
   const page = ownerOfFrame(frame);
-  if (page && !(isBeforeItsUser(page) && mayAsk(page))) return undefined;
+  if (page && !(isUserInControl(page) && mayAsk(page))) return undefined;
   const box = new AbortController();
   const boxes = page && openBoxes.of(page).add(box);
   const unwatch = page && onDocumentGone(page, () => box.abort());

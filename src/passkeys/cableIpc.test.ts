@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ipcMain, type WebContents } from 'electron';
 import type { IpcReceiver } from '../../shell/testing/index.ts';
 import { type ConfiguredWebviewState, configuredWebviews } from '../guest/configuredGuests.ts';
-import type { GuestHostContext } from '../guest/hostContext.ts';
+import type { GuestHostContext } from '../guest/guestHosts.ts';
 import { attachGuestUserActivationTracker } from '../guest/navigation/userActivation.ts';
 import {
   CABLE_AVAILABLE_CHANNEL,

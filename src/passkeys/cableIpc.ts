@@ -7,7 +7,7 @@ import {
   type Rectangle,
   type WebContents,
 } from 'electron';
-import type { GuestHostContext } from '../guest/hostContext.ts';
+import type { GuestHostContext } from '../guest/guestHosts.ts';
 import { isRecord } from '../util/isRecord.ts';
 import { pageCall } from '../util/pageCall.ts';
 import { HEADLESS } from '../util/runMode.ts';

@@ -1,7 +1,7 @@
 /** An open tab, and the record that remains of an evicted one. */
 import type { NavigationEntry, Rectangle, Size, WebContents, WebContentsView } from 'electron';
 import { deviceChooserController } from '../../guest/devices/deviceChooser.ts';
-import type { GuestHostContext } from '../../guest/hostContext.ts';
+import type { GuestHostContext } from '../../guest/guestHosts.ts';
 import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
 import { guestPromptController } from '../../guest/prompts/guestPromptController.ts';
 import { dismissNativeGuestPopups } from '../../guest/scripts/nativePopups.ts';

@@ -1,10 +1,9 @@
 import type { Session, WebContents } from 'electron';
 import { HEADLESS } from '../../util/runMode.ts';
 import { interruptionLimits } from '../../windows/interruptions.ts';
-import { isBeforeItsUser } from '../beforeUser.ts';
 import type { DeviceChoice } from '../channels/records.ts';
-import { GuestHosts } from '../guestHosts.ts';
-import type { GuestHostContext } from '../hostContext.ts';
+import { type GuestHostContext, GuestHosts } from '../guestHosts.ts';
+import { isUserInControl } from '../userInControl.ts';
 import {
   type DeviceChooserItem,
   type DeviceKind,
@@ -88,7 +87,7 @@ export class DeviceChooserController {
   ): void {
     if (!owner || origin === undefined || HEADLESS) return answer();
     const { id } = owner;
-    if (!isBeforeItsUser(owner)) {
+    if (!isUserInControl(owner)) {
       this.cancelForGuest(id);
       return answer();
     }

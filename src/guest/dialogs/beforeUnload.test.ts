@@ -4,7 +4,7 @@ import { type TestContext, test } from 'node:test';
 import { type BaseWindow, dialog, type MessageBoxOptions } from 'electron';
 import { registerGuestAgentControlPredicate } from '../agentControl.ts';
 import type { GuestContext } from '../configuredGuests.ts';
-import type { GuestHostContext } from '../hostContext.ts';
+import type { GuestHostContext } from '../guestHosts.ts';
 import { askBeforeUnload } from './beforeUnload.ts';
 
 const LEAVE = 0;

@@ -1,8 +1,8 @@
 import type { WebContents } from 'electron';
 import { notifyGuestAgentControlArmed } from '../agentControl.ts';
 import type { DialogDecision, DialogPolicy } from '../channels/records.ts';
+import type { GuestFallbackContext } from '../guestHosts.ts';
 import { GuestParts } from '../guestParts.ts';
-import type { GuestFallbackContext } from '../hostContext.ts';
 import { PAGE_ENABLE_TIMEOUT_MS } from '../pageDomain.ts';
 import { GuestDialogs, type GuestDialogsOptions } from './guestDialogs.ts';
 

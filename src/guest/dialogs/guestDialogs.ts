@@ -5,7 +5,7 @@ import { within } from '../../util/within.ts';
 import { notifyGuestAgentControlArmed } from '../agentControl.ts';
 import type { DialogDecision, DialogPolicy } from '../channels/records.ts';
 import { frameSessionsOf } from '../frameSessions.ts';
-import type { GuestFallbackContext } from '../hostContext.ts';
+import type { GuestFallbackContext } from '../guestHosts.ts';
 import { PageDomain } from '../pageDomain.ts';
 import { guestPromptController } from '../prompts/guestPromptController.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';

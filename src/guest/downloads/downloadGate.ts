@@ -11,8 +11,8 @@ import {
 import { askForApproval } from './agentApproval.ts';
 import { getAgentControlReleasedAtMs, getArmedGuestDownloadDirectory } from './agentMarks.ts';
 import { collectItemCandidateUrls } from './downloadUrls.ts';
-import { answersForm, watchFormAnswers } from './formAnswers.ts';
 import { isBlockedAgentDownloadFormat } from './formats.ts';
+import { isFormResponse, watchFormResponses } from './formResponses.ts';
 import { PDF, refetchInlinePdfs } from './inlinePdf.ts';
 import {
   type ArrivedDownload,
@@ -52,7 +52,7 @@ const configuredDownloadSessions = new WeakSet<Session>();
 export function ensureSessionDownloadListener(session: Session): void {
   if (configuredDownloadSessions.has(session)) return;
   configuredDownloadSessions.add(session);
-  watchFormAnswers(session);
+  watchFormResponses(session);
   refetchInlinePdfs(session);
   keepRefetchesOnTheirSites(session);
   session.on('will-download', (event, item, page: WebContents | null | undefined) => {
@@ -129,7 +129,7 @@ function onDownload(arrived: ArrivedDownload): void {
   }
   upsertTrackedDownload(download);
   if (fate.is === 'saved') return download.save(item, pdf && MAX_INLINE_PDF_DOWNLOAD_BYTES);
-  if (answersForm(arrived.session, item.getURL())) download.end('interrupted');
+  if (isFormResponse(arrived.session, item.getURL())) download.end('interrupted');
   // There is a guest, since only guests have an agent's folder.
   else askForApproval(download, guest as WebContents, arrived);
   // Not only paused, since a paused download may still finish. Its file is downloaded again once approved.

@@ -1,8 +1,8 @@
 import type { WebContents } from 'electron';
 import { within } from '../../util/within.ts';
 import type { FileChooserPolicy } from '../channels/records.ts';
+import type { GuestFallbackContext } from '../guestHosts.ts';
 import { GuestParts } from '../guestParts.ts';
-import type { GuestFallbackContext } from '../hostContext.ts';
 import { PAGE_ENABLE_TIMEOUT_MS } from '../pageDomain.ts';
 import { GuestFileChoosers, type GuestFileChoosersOptions } from './guestFileChoosers.ts';
 import { isGuestOnProtectedIdp } from './protectedSignIns.ts';

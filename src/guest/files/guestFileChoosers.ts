@@ -4,7 +4,7 @@ import { within } from '../../util/within.ts';
 import type { FileChooserPolicy } from '../channels/records.ts';
 import { frameSessionsOf } from '../frameSessions.ts';
 import type { DomPath } from '../frames/ownerGeometry.ts';
-import type { GuestFallbackContext } from '../hostContext.ts';
+import type { GuestFallbackContext } from '../guestHosts.ts';
 import { PageDomain } from '../pageDomain.ts';
 import { ensureGuestDebuggerAttached } from '../sharedDebugger.ts';
 import { isGuestOnBlankOrEmptyUrl } from '../urls/comparableOrigins.ts';

@@ -66,15 +66,15 @@ test('the system browser is called once a second at most, and not twice for the 
   );
 });
 
-test('only a page before its user may open more than ten addresses a minute', () => {
-  for (const [isBeforeItsUser, opened] of [
+test('only a page whose user is in control may open more than ten addresses a minute', () => {
+  for (const [isUserInControl, opened] of [
     [false, 10],
     [true, 50],
   ] as const) {
     const launch = createExternalLaunchDispatcher(
       () => {},
       () => 0,
-      () => isBeforeItsUser,
+      () => isUserInControl,
     );
     const answers = Array.from({ length: 50 }, (_, second) =>
       launch(`https://a.test/${second}`, (second + 1) * 1_000),

@@ -10,7 +10,7 @@ export type ExternalLaunchDispatcher = (url: string, currentTime?: number) => bo
 export function createExternalLaunchDispatcher(
   openExternal: (url: string) => unknown,
   now: () => number,
-  isBeforeItsUser: () => boolean,
+  isUserInControl: () => boolean,
 ): ExternalLaunchDispatcher {
   const mayOpenUnasked = interruptionLimit();
   let lastLaunchMs = 0;
@@ -36,7 +36,7 @@ export function createExternalLaunchDispatcher(
     }
     if (recentLaunchMsByUrl.has(key)) return false;
     // A user clicks for each address. An agent's page needs no click, and a remote viewer's click isn't the user's.
-    if (!isBeforeItsUser() && !mayOpenUnasked()) return false;
+    if (!isUserInControl() && !mayOpenUnasked()) return false;
     record(key, currentTime);
     Promise.try(openExternal, url).catch(() => {});
     return true;

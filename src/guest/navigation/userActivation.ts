@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import { isBeforeItsUser, isDriven } from '../beforeUser.ts';
+import { isDriven, isUserInControl } from '../userInControl.ts';
 
 /** How long after a click or key press a page may open a window. */
 export const POPUP_USER_ACTIVATION_WINDOW_MS = 5_000;
@@ -35,7 +35,7 @@ export function attachGuestUserActivationTracker(
     if (!ACTIVATION_INPUT_TYPES.has(type)) return;
     lastUserActivationMs = now();
     lastActivationInputMs = lastUserActivationMs;
-    if (!isBeforeItsUser(contents)) return;
+    if (!isUserInControl(contents)) return;
     lastInputByUserMs = lastUserActivationMs;
     isOpenedByOther = false;
   };

@@ -11,9 +11,8 @@ import { getPageScriptPath } from '../../util/paths.ts';
 import { atMostIn } from '../../util/rateLimits.ts';
 import { isGuestAgentControlled } from '../agentControl.ts';
 import { onDocumentGone } from '../documentEnd.ts';
-import { type GuestHost, GuestHosts } from '../guestHosts.ts';
+import { type GuestHost, type GuestHostContext, GuestHosts } from '../guestHosts.ts';
 import { GuestParts } from '../guestParts.ts';
-import type { GuestHostContext } from '../hostContext.ts';
 import { cutForHubPage } from '../textLimits.ts';
 import { clampText, type HumanPrompt, readPrompt } from './humanPrompts.ts';
 

@@ -11,7 +11,7 @@ import { startShell } from '../../../test/shell.ts';
 import { until } from '../../../test/until.ts';
 import { configureWebviewBrowserContents, startGuestPolicy } from '../configureGuest.ts';
 import { setGuestAgentControlled } from '../downloads/agentMarks.ts';
-import type { GuestHostContext } from '../hostContext.ts';
+import type { GuestHostContext } from '../guestHosts.ts';
 
 const names = ['top.test', 'same.top.test', 'foreign.test'];
 const certificate = makeCertificate({ names });

@@ -1,11 +1,11 @@
 import type { Session, WebContents } from 'electron';
-import { isBeforeItsUser, isHiddenFromItsUser, isOpenedByOther } from '../beforeUser.ts';
 import { onDocumentGone } from '../documentEnd.ts';
+import { isHiddenFromItsUser, isOpenedByOther, isUserInControl } from '../userInControl.ts';
 
 const CAMERA_AND_MICROPHONE = 'media';
 
 /** Permissions for pages that their user sees, and that neither an agent nor a remote viewer drives or has opened. */
-const PERMISSIONS_BEFORE_USER: ReadonlySet<string> = new Set([
+const PERMISSIONS_IN_CONTROL: ReadonlySet<string> = new Set([
   // These hide the Hub's own surfaces or the user's pointer, or swallow the keys that lead out.
   ...['fullscreen', 'automatic-fullscreen', 'pointerLock', 'keyboardLock'],
   // An agent or a remote viewer would see and hear the room.
@@ -29,10 +29,10 @@ export function shouldDenyGuestPermission(
   permission: string,
 ): boolean {
   if (permission === RECORDING_PERMISSION) return true;
-  if (!page || !PERMISSIONS_BEFORE_USER.has(permission)) return false;
+  if (!page || !PERMISSIONS_IN_CONTROL.has(permission)) return false;
   // The engine lets only focused pages read the clipboard, but is content with an emulated focus.
   const lacksFocus = permission === 'clipboard-read' && !page.isFocused();
-  return lacksFocus || isOpenedByOther(page) || !isBeforeItsUser(page);
+  return lacksFocus || isOpenedByOther(page) || !isUserInControl(page);
 }
 
 /** Grants whatever `shouldDenyGuestPermission` doesn't deny, as a session without this handler does. */

@@ -7,9 +7,9 @@ import { resolveOpenerWebContents } from './popups/popupDownloads.ts';
  * Whether the page is shown to its user, and neither an agent nor a remote viewer drives it. Only then may a
  * page bring up questions, or use what is in the room.
  */
-export const isBeforeItsUser = (page: WebContents): boolean => isShown(page) && !isDriven(page);
+export const isUserInControl = (page: WebContents): boolean => isShown(page) && !isDriven(page);
 
-/** Whether the page would be before its user if only its tab were shown. */
+/** Whether the user would be in control of the page if its tab were shown. */
 export const isHiddenFromItsUser = (page: WebContents): boolean =>
   !isShown(page) && !isDriven(page);
 
