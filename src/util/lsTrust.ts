@@ -25,12 +25,14 @@ rC8UJnxL56WQf7nJ5Xhln1jlpfAxAkYo0LMlFY0=
 /** Errors of a TLS verification that a matching fingerprint overrides, as the computer's clock may be wrong. */
 const PIN_FALLBACK_ERRORS: readonly string[] = ['CERT_HAS_EXPIRED', 'CERT_NOT_YET_VALID'];
 
+/** Result of a TLS handshake with the language server, as Node's `TLSSocket` tells it. */
 export interface Handshake {
   authorized: boolean;
   authorizationError?: unknown;
   peerFingerprint256?: string;
 }
 
+/** Whether the server is trusted, and whether only its fingerprint made it so. */
 export type TlsTrust =
   { accepted: true; viaPinFallback: boolean } | { accepted: false; reason: string };
 

@@ -13,9 +13,13 @@ export const CSRF_HEADER = 'x-parlune-csrf-token';
 /** Port number with which the system chooses a free port for the language server. */
 export const DYNAMIC_PORT = 0;
 
-/** Experiment flags: the language server's names for them are also their keys in the main store. */
+// Experiment flags. The language server's names for them are also their keys in the main store.
+
+/** Flag that gives new windows three layers of views (see `windows/viewStack.ts`). */
 export const WCV_THREE_LAYER_STACK_FLAG = 'enable-wcv-three-layer-stack';
+/** Flag that lets remote viewers watch the agents' tabs. */
 export const RC_BROWSER_STREAM_FLAG = 'enable-remote-control-hub-browser-stream';
+/** Flag that lets agents use the Mac. */
 export const CUA_MACOS_FLAG = 'enable-vmr-hub-cua-macos';
 
 /** Main-store key of the developer's own flag values, which win over the stored flags. */

@@ -80,6 +80,7 @@ export function makeReloadable(
   };
 }
 
+/** Reloads a page like Electron's own menu items. */
 export function reloadAsItIs(contents: WebContents, ignoringCache: boolean): void {
   if (ignoringCache) contents.reloadIgnoringCache();
   else contents.reload();

@@ -175,6 +175,7 @@ export function onHubWindowFocusChange(listener: () => void): () => void {
   return () => focusListeners.delete(listener);
 }
 
+/** Calls the listeners of `onHubWindowFocusChange`. */
 export function announceFocusChange(): void {
   for (const listener of [...focusListeners]) {
     try {
@@ -185,6 +186,7 @@ export function announceFocusChange(): void {
   }
 }
 
+/** Makes this the window that was focused last. */
 export function noteFocus(window: HubWindow): void {
   const record = records.get(window);
   if (record) record.lastFocus = ++focusCounter;

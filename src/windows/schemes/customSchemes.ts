@@ -2,6 +2,7 @@ import { protocol } from 'electron';
 import { FAVICON_SCHEME, type FaviconStore } from '../favicons/faviconStore.ts';
 import { handlePluginRequest } from './pluginProxy.ts';
 
+/** Scheme of the hidden page that captures tabs for remote viewers. */
 export const BROWSER_STREAM_SCHEME = 'vmr-browser-stream';
 
 /** Registers the application's own URL schemes. Electron allows that only before the "ready" event. */
