@@ -1,4 +1,7 @@
-/** Tells which guests download for an agent, also a moment after the agent has released them. */
+/**
+ * Tells which guests download for an agent. A guest is armed while the Hub page has set an agent's download folder for
+ * it. Once an agent has released a guest, a tombstone lets the guest's downloads count as the agent's for a while.
+ */
 import type { WebContents } from 'electron';
 import { isValidWebContentsId, notifyGuestAgentControlArmed } from '../agentControl.ts';
 import { GuestParts } from '../guestParts.ts';
@@ -35,6 +38,7 @@ export function setGuestDownloadDirectory(guest: WebContents, folder: string | n
   return path;
 }
 
+/** The agent's folder where the guest's downloads go, while there is one. */
 export const getArmedGuestDownloadDirectory = (guestId: number) => marksOf.find(guestId)?.folder;
 
 /** Notes whether an agent drives the guest, as the Hub page says. False for invalid arguments. */
@@ -50,9 +54,11 @@ export function setGuestAgentControlled(guest: WebContents, active: boolean): bo
   return true;
 }
 
+/** Whether the Hub page says that an agent drives the guest. */
 export const isGuestMarkedAgentControlled = (guestId: number) =>
   marksOf.find(guestId)?.isControlled ?? false;
 
+/** Notes that an agent releases the guest now. */
 export function recordAgentControlTombstone(guestId: number, now = performance.now()): void {
   if (!isValidWebContentsId(guestId)) return;
   agentControlTombstoneUntilByWcId.set(guestId, now + AGENT_CONTROL_TOMBSTONE_TTL_MS);
@@ -67,6 +73,7 @@ export function getAgentControlReleasedAtMs(guestId: number, now = performance.n
   return until === undefined ? undefined : until - AGENT_CONTROL_TOMBSTONE_TTL_MS;
 }
 
+/** Takes the guest's folder and mark away, as the agent has left it. */
 export function forgetAgentMarks(guestId: number): void {
   release(guestId, 'folder');
   release(guestId, 'isControlled');
