@@ -4,8 +4,8 @@ import { hostIdFor, parseSshDestination } from '../destination.ts';
 import type { ServerProcess } from '../displace.ts';
 import { cancelled, type RemoteError } from '../errors/remoteError.ts';
 import type { ReplaceOffer } from '../questions/sheets.ts';
-import type { ConnectAttempt } from './connects/connects.ts';
-import { ReconnectBudget } from './connects/reconnectBudget.ts';
+import type { ConnectAttempt } from './connecting/hostConnector.ts';
+import { ReconnectBudget } from './connecting/reconnectBudget.ts';
 
 /** The link of a connected host. */
 export interface UpLink {

@@ -23,12 +23,12 @@ import type { RemoteSidecarRoutes } from '../sidecars/sidecarRoutes.ts';
 import { redirectsToLocalNetwork } from '../signIn/hostSignInUrls.ts';
 import { resolveSshConfigFile } from '../sshConfig/chosenFile.ts';
 import { listSshConfigHosts } from '../sshConfig/configHosts.ts';
-import { Connects } from './connects/connects.ts';
-import { Displacing } from './connects/displacing.ts';
-import { KeptServers } from './connects/keptServers.ts';
-import { connectionFactory } from './connects/newConnection.ts';
-import { Reconnects } from './connects/reconnects.ts';
-import { confirmAndStopServer } from './connects/serverStop.ts';
+import { connectionFactory } from './connecting/connectionFactory.ts';
+import { HostConnector } from './connecting/hostConnector.ts';
+import { KeptServers } from './connecting/keptServers.ts';
+import { Reconnector } from './connecting/reconnector.ts';
+import { ServerDisplacer } from './connecting/serverDisplacer.ts';
+import { confirmAndStopServer } from './connecting/serverStop.ts';
 import { logError } from './failures.ts';
 import { type HostEntry, Hosts, type UpLink } from './hostEntry.ts';
 import type { NamedHost } from './namedHost.ts';
@@ -66,8 +66,8 @@ export class RemoteManager {
   readonly #openLocalWindow: () => void;
   readonly #hosts = new Hosts();
   readonly #windows: SshWindows;
-  readonly #displacing: Displacing;
-  readonly #reconnects: Reconnects;
+  readonly #displacer: ServerDisplacer;
+  readonly #reconnector: Reconnector;
   readonly #recentHosts: RecentSshHosts;
   readonly #signInReturns = new SignInReturns();
   /** Intents that a host's page hasn't fetched yet. */
@@ -89,7 +89,7 @@ export class RemoteManager {
       onOpened: (window, { label, configFile }) =>
         onWindowOpened(window, { host: label, configFile }),
     });
-    const connects = new Connects({
+    const connector = new HostConnector({
       hosts,
       prompts: questions.prompts,
       keptServers,
@@ -101,14 +101,14 @@ export class RemoteManager {
       route: ({ hostId }, socksPort) =>
         routeSessionThroughSsh(session.fromPartition(partitionFor(hostId)), socksPort),
       onConnected: (host, link) => this.#onConnected(host, link),
-      onDisconnected: (...drop) => this.#reconnects.onDisconnected(...drop),
+      onDisconnected: (...drop) => this.#reconnector.onDisconnected(...drop),
     });
-    const displacing = new Displacing({ hosts, connects, keptServers, windows, questions });
+    const displacer = new ServerDisplacer({ hosts, connector, keptServers, windows, questions });
     this.#openLocalWindow = openLocalWindow;
     this.#recentHosts = new RecentSshHosts(mainStore);
     this.#windows = windows;
-    this.#displacing = displacing;
-    this.#reconnects = new Reconnects({ hosts, connects, displacing, windows });
+    this.#displacer = displacer;
+    this.#reconnector = new Reconnector({ hosts, connector, displacer, windows });
     warnOfOverrides();
   }
 
@@ -253,7 +253,7 @@ export class RemoteManager {
 
   /** Closes all connections. The hosts' servers keep running, and the next start of the application finds them. */
   async disposeAll(): Promise<void> {
-    this.#reconnects.dispose();
+    this.#reconnector.dispose();
     // Electron crashes if a prompt window is destroyed after its parent.
     destroyPromptWindows();
     this.#signInReturns.clear();
@@ -268,7 +268,7 @@ export class RemoteManager {
     const { link } = host;
     host.openings++;
     try {
-      await this.#displacing.connectOrTakeOver(host, options);
+      await this.#displacer.connectOrTakeOver(host, options);
     } catch (error) {
       this.#forgetIfUnused(host);
       throw error;
@@ -283,13 +283,13 @@ export class RemoteManager {
     if (link.state === 'up' && host.link === link && tellsOfFailure) {
       void this.#windows.loadSession(host, link, window);
     }
-    void this.#displacing.afterConnect(host);
+    void this.#displacer.afterConnect(host);
     return window;
   }
 
   #hostFor(typedHost: string, configFile?: string): HostEntry {
     const host = this.#hosts.entryFor(typedHost, configFile);
-    this.#reconnects.watchSleep();
+    this.#reconnector.watchSleep();
     return host;
   }
 
@@ -306,7 +306,7 @@ export class RemoteManager {
     host.lastServerPid = discovery.pid;
     host.lastCertificate = certificate;
     this.questions.closeDisplaceQuestion(host);
-    this.#reconnects.connected(host);
+    this.#reconnector.connected(host);
     console.log(`[SSH] Connected to ${label} at ${url}`);
     if (discovery.lsVersion !== expectedVersion) {
       const running = sanitizeRemoteText(discovery.lsVersion, 64);
@@ -338,7 +338,7 @@ export class RemoteManager {
     options?: { isAtStart: boolean },
   ): Promise<void> {
     try {
-      await this.#reconnects.reconnect(host, window, options);
+      await this.#reconnector.reconnect(host, window, options);
     } catch (error) {
       console.warn(`[SSH] Could not reconnect to ${host.label}:`, error);
     }

@@ -7,27 +7,27 @@ import { userMessage } from '../../errors/userTexts.ts';
 import { isTeardown, logError } from '../failures.ts';
 import type { HostEntry, Hosts, UpLink } from '../hostEntry.ts';
 import type { HostOfWindow, SshWindows } from '../windows/sshWindows.ts';
-import type { Connects } from './connects.ts';
-import type { Displacing } from './displacing.ts';
+import type { HostConnector } from './hostConnector.ts';
+import type { ServerDisplacer } from './serverDisplacer.ts';
 
 /** Time that a host has to answer after this computer has woken up. */
 const RESUME_CHECK_TIMEOUT_MS = 8000;
 /** Characters of the error's text on the page that tells of a lost connection. */
 const MAX_PAGE_DETAIL_CHARS = 300;
 
-interface ReconnectsOptions {
+interface ReconnectorOptions {
   hosts: Hosts;
-  connects: Connects;
-  displacing: Displacing;
+  connector: HostConnector;
+  displacer: ServerDisplacer;
   windows: SshWindows;
 }
 
 /** Reconnects hosts whose connection was lost: by itself, or when the user presses "Reconnect". */
-export class Reconnects {
-  readonly #options: ReconnectsOptions;
+export class Reconnector {
+  readonly #options: ReconnectorOptions;
   #watchesSleep = false;
 
-  constructor(options: ReconnectsOptions) {
+  constructor(options: ReconnectorOptions) {
     this.#options = options;
   }
 
@@ -71,7 +71,7 @@ export class Reconnects {
     window: BrowserWindow,
     { isAtStart = false } = {},
   ) {
-    const { hosts, displacing, windows } = this.#options;
+    const { hosts, displacer, windows } = this.#options;
     if (windowsForHost(hostId).length === 0) return;
     const host = hosts.get(hostId) ?? hosts.entryFor(label, configFile);
     const { link } = host;
@@ -84,8 +84,8 @@ export class Reconnects {
       if (tellsOfRestart(text, host.label)) windows.showPage(host, { state: 'restarting' });
     };
     try {
-      await displacing.connectOrTakeOver(host, { promptParent: window, onStatus });
-      void displacing.afterConnect(host);
+      await displacer.connectOrTakeOver(host, { promptParent: window, onStatus });
+      void displacer.afterConnect(host);
     } catch (failure) {
       const { code, retryable } = toRemoteError(failure);
       // At start-up the computer may not have its network yet.
@@ -117,11 +117,11 @@ export class Reconnects {
 
   /** Reconnects, but starts no new server: the user may have stopped it on purpose. */
   async #reconnectNow(host: HostEntry): Promise<void> {
-    const { connects, windows } = this.#options;
+    const { connector, windows } = this.#options;
     clearTimeout(host.reconnectTimer);
     host.reconnectTimer = undefined;
     try {
-      await connects.connectEntry(host, { attachOnly: true });
+      await connector.connectEntry(host, { attachOnly: true });
     } catch (failure) {
       const error = toRemoteError(failure);
       if (host.disposed || isTeardown(error)) return;
@@ -146,7 +146,7 @@ export class Reconnects {
       if (await link.connection.isResponsive(RESUME_CHECK_TIMEOUT_MS)) return;
       const message = `${host.label} didn't answer after this computer woke up.`;
       const error = new RemoteError('CONNECTION_CLOSED', message, { retryable: true });
-      this.#options.connects.drop(host, link, error);
+      this.#options.connector.drop(host, link, error);
     } catch (error) {
       console.warn(`[SSH] Could not check ${host.label} after waking:`, error);
     }

@@ -10,7 +10,7 @@ import { sshMarksHostPrompts } from '../../prompts/sshVersion.ts';
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import { authSuccessUrl } from '../../signIn/signInReturn.ts';
 import { logError, reportError } from '../failures.ts';
-import type { CreateConnection } from './connects.ts';
+import type { CreateConnection } from './hostConnector.ts';
 
 interface NewConnectionOptions {
   questions: RemoteQuestions;

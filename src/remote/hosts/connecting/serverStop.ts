@@ -64,7 +64,7 @@ async function stop(
     await link.connection.stopRemoteServer();
     return true;
   } catch (error) {
-    // If the connection was lost, `Reconnects` has told the user.
+    // If the connection was lost, `Reconnector` has told the user.
     if (host.link === link) {
       reportError(questions, window, host, 'Could not stop the SSH server', error);
     }

@@ -13,22 +13,22 @@ import {
 } from '../../questions/sheets.ts';
 import type { HostEntry, Hosts } from '../hostEntry.ts';
 import type { SshWindows } from '../windows/sshWindows.ts';
-import type { ConnectOptions, Connects } from './connects.ts';
+import type { ConnectOptions, HostConnector } from './hostConnector.ts';
 import type { KeptServers } from './keptServers.ts';
 
-interface DisplacingOptions {
+interface ServerDisplacerOptions {
   hosts: Hosts;
-  connects: Connects;
+  connector: HostConnector;
   keptServers: KeptServers;
   windows: SshWindows;
   questions: RemoteQuestions;
 }
 
 /** Replaces a host's running server by one of this application's release, if the user agrees: its agents stop. */
-export class Displacing {
-  readonly #options: DisplacingOptions;
+export class ServerDisplacer {
+  readonly #options: ServerDisplacerOptions;
 
-  constructor(options: DisplacingOptions) {
+  constructor(options: ServerDisplacerOptions) {
     this.#options = options;
   }
 
@@ -40,10 +40,10 @@ export class Displacing {
     host: HostEntry,
     options: Pick<ConnectOptions, 'onStatus' | 'promptParent'>,
   ): Promise<SshSession> {
-    const { connects, questions } = this.#options;
+    const { connector, questions } = this.#options;
     const { promptParent } = options;
     try {
-      return await connects.connectEntry(host, options);
+      return await connector.connectEntry(host, options);
     } catch (error) {
       const obstacle = promptParent && obstacleOf(host, toRemoteError(error), promptParent);
       if (!obstacle || host.disposed) throw error;
@@ -54,7 +54,7 @@ export class Displacing {
       // Another connect has reached the server meanwhile, and has closed the question.
       if (host.link.state === 'up') return host.link.session;
       if (!agreed) throw error;
-      return connects.connectEntry(host, { ...options, displace });
+      return connector.connectEntry(host, { ...options, displace });
     }
   }
 
@@ -90,12 +90,12 @@ export class Displacing {
     server: ServerProcess,
     promptParent: BaseWindow,
   ): Promise<void> {
-    const { hosts, connects, windows } = this.#options;
+    const { hosts, connector, windows } = this.#options;
     // Disconnected first, so that the server's end causes no automatic reconnect.
     hosts.disconnect(host);
     windows.showPage(host, { state: 'restarting' });
     try {
-      await connects.connectEntry(host, { promptParent, displace: { kind: 'replace', server } });
+      await connector.connectEntry(host, { promptParent, displace: { kind: 'replace', server } });
       void this.afterConnect(host);
     } catch (failure) {
       windows.showFailure(host, 'Restart failed', failure);

@@ -11,7 +11,7 @@ import {
   type RemoteErrorOptions,
 } from '../../errors/remoteError.ts';
 import { type HostEntry, Hosts } from '../hostEntry.ts';
-import { type ConnectOptions, type ConnectRights, Connects } from './connects.ts';
+import { type ConnectOptions, type ConnectRights, HostConnector } from './hostConnector.ts';
 import { KeptServers } from './keptServers.ts';
 
 const picker = {} as BaseWindow;
@@ -52,7 +52,7 @@ class ScriptedConnection extends EventEmitter {
 
 let hosts: Hosts;
 let host: HostEntry;
-let connects: Connects;
+let connector: HostConnector;
 let created: ScriptedConnection[];
 let drops: RemoteErrorCode[];
 
@@ -63,7 +63,7 @@ beforeEach(() => {
   host = hosts.entryFor('devbox');
   created = [];
   drops = [];
-  connects = new Connects({
+  connector = new HostConnector({
     hosts,
     keptServers: new KeptServers(),
     inputs: {
@@ -85,7 +85,7 @@ beforeEach(() => {
 /** Connects, and resolves to the server's version or to the error's code. */
 async function outcomeOf(options?: ConnectOptions): Promise<string> {
   try {
-    return (await connects.connectEntry(host, options)).discovery.lsVersion;
+    return (await connector.connectEntry(host, options)).discovery.lsVersion;
   } catch (error) {
     return (error as RemoteError).code;
   }
@@ -111,9 +111,9 @@ test('a connect joins a running one, unless it has more rights', async () => {
     const row: string[] = [];
     for (const first of kinds) {
       const other = hosts.entryFor(`box${seen.length}${row.length}`);
-      const ends = [connects.connectEntry(other, first)];
+      const ends = [connector.connectEntry(other, first)];
       const { attempt } = other;
-      ends.push(connects.connectEntry(other, caller));
+      ends.push(connector.connectEntry(other, caller));
       row.push(other.attempt === attempt ? 'join' : 'extend');
       hosts.dispose(other);
       const results = await Promise.allSettled(ends);

@@ -8,9 +8,9 @@ import { RemoteError } from '../../errors/remoteError.ts';
 import type { RemoteQuestions } from '../../questions/remoteQuestions.ts';
 import { Hosts, type UpLink } from '../hostEntry.ts';
 import type { SshWindows } from '../windows/sshWindows.ts';
-import type { ConnectOptions, Connects } from './connects.ts';
-import { Displacing } from './displacing.ts';
+import type { ConnectOptions, HostConnector } from './hostConnector.ts';
 import { KeptServers } from './keptServers.ts';
+import { ServerDisplacer } from './serverDisplacer.ts';
 
 const otherHost: OtherHost = { state: 'live', pid: 7, host: 'far', here: 'near' };
 const deafServer = { version: '1', pid: 7 };
@@ -61,14 +61,14 @@ test('a server that blocks a connect is stopped only if the user agrees and it s
         assert.deepEqual(displace, wanted);
         return moved;
       };
-      const displacing = new Displacing({
+      const displacer = new ServerDisplacer({
         hosts,
-        connects: { connectEntry } as unknown as Connects,
+        connector: { connectEntry } as unknown as HostConnector,
         keptServers: new KeptServers(),
         windows: {} as SshWindows,
         questions: { askOnce: async () => answer(host, hosts) } as unknown as RemoteQuestions,
       });
-      const connected = displacing.connectOrTakeOver(host, { promptParent });
+      const connected = displacer.connectOrTakeOver(host, { promptParent });
       assert.equal(await connected.catch(({ message }) => message), end, what);
     }
   }

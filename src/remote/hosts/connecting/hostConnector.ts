@@ -42,7 +42,7 @@ export type CreateConnection = (
   inputs: { env: NodeJS.ProcessEnv; server: ArtifactsLookup },
 ) => SshConnection;
 
-interface ConnectsOptions {
+interface HostConnectorOptions {
   hosts: Hosts;
   inputs: Pick<ConnectionInputs, 'loginShellEnv' | 'serverFor'>;
   keptServers: KeptServers;
@@ -63,10 +63,10 @@ const suffices = (attempt: ConnectAttempt, { attachOnly, promptParent }: Connect
  * Connects hosts, with one attempt at a time for each. Callers that want the same host join its running attempt. If that
  * may do less than they may, theirs follows when it fails.
  */
-export class Connects {
-  readonly #options: ConnectsOptions;
+export class HostConnector {
+  readonly #options: HostConnectorOptions;
 
-  constructor(options: ConnectsOptions) {
+  constructor(options: HostConnectorOptions) {
     this.#options = options;
   }
 
