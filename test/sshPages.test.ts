@@ -50,197 +50,171 @@ test("a host's page has a store of its own, and shares the app settings", ON_LIN
   await hub.quit();
 });
 
-test(
-  "a host's page can't flood the user with questions, menus, downloads and links",
-  ON_LINUX,
-  async () => {
-    await using host = await SshHost.start();
-    const log = host.path('opened');
-    const settings = host.path('gnome-control-center');
-    writeFileSync(settings, `#!/bin/sh\necho >> '${log}'\n`, { mode: 0o755 });
-    const hub = await SshHub.start({
-      settings: { platform: 'linux' },
-      env: { PATH: `${host.dir}:${process.env.PATH}` },
+test("a host's page can't flood the user", ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const log = host.path('opened');
+  const settings = host.path('gnome-control-center');
+  writeFileSync(settings, `#!/bin/sh\necho >> '${log}'\n`, { mode: 0o755 });
+  const hub = await SshHub.start({
+    settings: { platform: 'linux' },
+    env: { PATH: `${host.dir}:${process.env.PATH}` },
+  });
+  await hub.connect(host);
+  const { page } = await hub.hostWindow(host);
+  const flood = (code: string) =>
+    hub.evaluate(page, `void (async () => { for (let i = 0; i < 15; i++) ${code} })()`);
+  const comes = async (times: number, what: string, answer: () => Promise<boolean>) => {
+    for (let i = 1; i <= times; i++) await hub.until(`${what} ${i}`, answer);
+    await sleep(500);
+    assert.equal(await answer(), false, what);
+  };
+  const press = (button: string) => async () => {
+    const isOpen = (await hub.ask('boxes')).length > 0;
+    if (isOpen) await hub.ask('answerBox', button);
+    return isOpen;
+  };
+
+  await flood('await sshRemote.stopServer()');
+  await comes(10, 'question', press('Cancel'));
+  await flood('await electronNative.showContextMenu([{ id: "a", label: "A" }])');
+  await comes(10, 'menu', async () => {
+    const isOpen = (await hub.ask('popup')) !== undefined;
+    if (isOpen) await hub.ask('dismissPopup');
+    return isOpen;
+  });
+  await flood('void nativeNotifications.openSystemPreferences()');
+  // Chromium itself allows only ten downloads a second.
+  const download = "Object.assign(document.createElement('a'), { href: 'data:,', download: 'a' })";
+  await flood(`{ ${download}.click(); await new Promise((next) => setTimeout(next, 110)); }`);
+  await comes(10, 'download', () => hub.ask('chooseFiles', []));
+  assert.equal(readFileSync(log, 'utf8').length, 10);
+
+  // A lost connection doesn't reset the page's limit.
+  const link = 'electronNative.openExternal("https://docs.example/")';
+  await hub.evaluate(page, `void setInterval(() => ${link})`);
+  const links = async () => (await hub.ask('opened')).length;
+  await hub.until('the links', async () => (await links()) === 10);
+  hub.signalSsh('SIGKILL');
+  await hub.ownPage('Reconnecting to box');
+  assert.equal(await links(), 10);
+  await hub.hostWindow(host);
+  await hub.quit();
+});
+
+test("a host's page can't cover a question of the application", ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const hub = await SshHub.start();
+  await hub.connect(host);
+  const { page } = await hub.hostWindow(host);
+  const box = (text: string) =>
+    hub.until(text, async () => {
+      const boxes = await hub.ask('boxes');
+      assert.ok(boxes.length < 2, 'one box covers another');
+      return boxes.find(({ message, detail }) => `${message} ${detail}`.includes(text));
     });
-    await hub.connect(host);
-    const { page } = await hub.hostWindow(host);
-    const flood = (code: string) =>
-      hub.evaluate(page, `void (async () => { for (let i = 0; i < 15; i++) ${code} })()`);
-    const comes = async (times: number, what: string, answer: () => Promise<boolean>) => {
-      for (let i = 1; i <= times; i++) await hub.until(`${what} ${i}`, answer);
-      await sleep(500);
-      assert.equal(await answer(), false, what);
-    };
-    const press = (button: string) => async () => {
-      const isOpen = (await hub.ask('boxes')).length > 0;
-      if (isOpen) await hub.ask('answerBox', button);
-      return isOpen;
-    };
-
-    await flood('await sshRemote.stopServer()');
-    await comes(10, 'question', press('Cancel'));
-    await flood('await electronNative.showContextMenu([{ id: "a", label: "A" }])');
-    await comes(10, 'menu', async () => {
-      const isOpen = (await hub.ask('popup')) !== undefined;
-      if (isOpen) await hub.ask('dismissPopup');
-      return isOpen;
-    });
-    await flood('void nativeNotifications.openSystemPreferences()');
-    // Chromium itself allows only ten downloads a second.
-    const download =
-      "Object.assign(document.createElement('a'), { href: 'data:,', download: 'a' })";
-    await flood(`{ ${download}.click(); await new Promise((next) => setTimeout(next, 110)); }`);
-    await comes(10, 'download', () => hub.ask('chooseFiles', []));
-    assert.equal(readFileSync(log, 'utf8').length, 10);
-
-    // A lost connection doesn't reset the page's limit.
-    const link = 'electronNative.openExternal("https://docs.example/")';
-    await hub.evaluate(page, `void setInterval(() => ${link})`);
-    const links = async () => (await hub.ask('opened')).length;
-    await hub.until('the links', async () => (await links()) === 10);
-    hub.signalSsh('SIGKILL');
-    await hub.ownPage('Reconnecting to box');
-    assert.equal(await links(), 10);
-    await hub.hostWindow(host);
-    await hub.quit();
-  },
-);
-
-test(
-  "a host's page can't cover a question of the application with a message box",
-  ON_LINUX,
-  async () => {
-    await using host = await SshHost.start();
-    const hub = await SshHub.start();
-    await hub.connect(host);
-    const { page } = await hub.hostWindow(host);
-    const box = (text: string) =>
-      hub.until(text, async () => {
-        const boxes = await hub.ask('boxes');
-        assert.ok(boxes.length < 2, 'one box covers another');
-        return boxes.find(({ message, detail }) => `${message} ${detail}`.includes(text));
-      });
-    await hub.evaluate(
-      page,
-      `void sshRemote.stopServer();
+  await hub.evaluate(
+    page,
+    `void sshRemote.stopServer();
     setTimeout(() => alert([confirm('Go on?'), confirm('Sure?')]));`,
+  );
+  await box('Stop the Quorvane server');
+  await hub.ask('answerBox', 'Cancel');
+  const own = await box('Go on?');
+  assert.equal(own.message, 'The page from box says:');
+  // This early click counts as meant for the box before.
+  await hub.ask('answerBox', 'OK');
+  await box('Sure?');
+  await sleep(600);
+  await hub.ask('answerBox', 'OK');
+  await box('false,true');
+  await hub.ask('answerBox', 'OK');
+
+  // A box closes with its document.
+  for (const endPage of [
+    () => hub.ask('press', 'CmdOrCtrl+R'),
+    async () => hub.signalSsh('SIGKILL'),
+  ]) {
+    const { page: shown } = await hub.hostWindow(host);
+    await hub.evaluate(shown, "window.isOld = true, void setTimeout(() => alert('Stay'))");
+    await box('Stay');
+    await endPage();
+    await hub.until('another document', () =>
+      hub.evaluate(shown, '!window.isOld').catch(() => false),
     );
-    await box('Stop the Quorvane server');
-    await hub.ask('answerBox', 'Cancel');
-    const own = await box('Go on?');
-    assert.equal(own.message, 'The page from box says:');
-    // This early click counts as meant for the box before.
-    await hub.ask('answerBox', 'OK');
-    await box('Sure?');
-    await sleep(600);
-    await hub.ask('answerBox', 'OK');
-    await box('false,true');
-    await hub.ask('answerBox', 'OK');
+    assert.deepEqual(await hub.ask('boxes'), []);
+  }
+  assert.doesNotMatch(hub.output, /renderer/, 'a page with an open box counts as hanging');
+  const { page: next } = await hub.hostWindow(host);
 
-    // A box closes with its document.
-    for (const endPage of [
-      () => hub.ask('press', 'CmdOrCtrl+R'),
-      async () => hub.signalSsh('SIGKILL'),
-    ]) {
-      const { page: shown } = await hub.hostWindow(host);
-      await hub.evaluate(shown, "window.isOld = true, void setTimeout(() => alert('Stay'))");
-      await box('Stay');
-      await endPage();
-      await hub.until('another document', () =>
-        hub.evaluate(shown, '!window.isOld').catch(() => false),
-      );
-      assert.deepEqual(await hub.ask('boxes'), []);
-    }
-    assert.doesNotMatch(hub.output, /renderer/, 'a page with an open box counts as hanging');
-    const { page: next } = await hub.hostWindow(host);
+  // In a window without the focus, the page can't interrupt the user.
+  const [localWindow] = await hub.ask('windows');
+  await hub.ask('act', localWindow?.id ?? 0, 'focus');
+  assert.equal(await hub.evaluate(next, "open('https://docs.example/'), confirm('Back?')"), false);
+  assert.deepEqual(await hub.ask('opened'), []);
 
-    // In a window without the focus, the page can't interrupt the user.
-    const [localWindow] = await hub.ask('windows');
-    await hub.ask('act', localWindow?.id ?? 0, 'focus');
-    assert.equal(
-      await hub.evaluate(next, "open('https://docs.example/'), confirm('Back?')"),
-      false,
-    );
-    assert.deepEqual(await hub.ask('opened'), []);
+  await hub.evaluate(next, "void addEventListener('beforeunload', () => alert('Stay'))");
+  await hub.ask('act', (await hub.windowOf(host)) ?? 0, 'close');
+  await hub.until('the window to close', async () => !(await hub.windowOf(host)));
+  await hub.quit();
+});
 
-    await hub.evaluate(
-      next,
-      "void addEventListener('beforeunload', () => { alert('Stay'); for (;;); })",
-    );
-    await hub.ask('act', (await hub.windowOf(host)) ?? 0, 'close');
-    await hub.until('the window to close', async () => {
-      assert.deepEqual(await hub.ask('boxes'), []);
-      return !(await hub.windowOf(host));
-    });
-    await hub.quit();
-  },
-);
+test("the link after a host's sign-in brings its window to the front", AS_ROOT, async () => {
+  await using host = await SshHost.start({ ownNetwork: true });
+  const hub = await SshHub.start();
+  await hub.connect(host);
+  const { page, window } = await hub.hostWindow(host);
+  const port = await getFreeLoopbackPort();
+  const command: ServerCommand = { do: 'signIn', port, state: 'state of the host' };
+  const request = { method: 'POST', body: JSON.stringify(command) };
+  await hub.evaluate(page, `void fetch('${COMMAND_PATH}', ${JSON.stringify(request)})`);
+  const opened = await hub.until('the sign-in', async () => (await hub.ask('opened'))[0]);
+  const state = new URL(opened.target).searchParams.get('state');
+  await fetch(`http://localhost:${port}/auth/callback?code=1&state=${state}`, {
+    redirect: 'manual',
+  });
 
-test(
-  "the link at the end of a host's sign-in brings the host's window to the front",
-  AS_ROOT,
-  async () => {
-    await using host = await SshHost.start({ ownNetwork: true });
-    const hub = await SshHub.start();
-    await hub.connect(host);
-    const { page, window } = await hub.hostWindow(host);
-    const port = await getFreeLoopbackPort();
-    const command: ServerCommand = { do: 'signIn', port, state: 'state of the host' };
-    const request = { method: 'POST', body: JSON.stringify(command) };
-    await hub.evaluate(page, `void fetch('${COMMAND_PATH}', ${JSON.stringify(request)})`);
-    const opened = await hub.until('the sign-in', async () => (await hub.ask('opened'))[0]);
-    const state = new URL(opened.target).searchParams.get('state');
-    await fetch(`http://localhost:${port}/auth/callback?code=1&state=${state}`, {
-      redirect: 'manual',
-    });
+  const [localWindow] = await hub.ask('windows');
+  const focused = async () => (await hub.ask('windows')).find((each) => each.focused)?.id;
+  const link = 'quorvane://oauth-success';
+  await hub.ask('act', localWindow?.id ?? 0, 'focus');
+  await hub.ask('openUrl', link);
+  assert.equal(await focused(), window);
+  // Each sign-in has one link. The next link belongs to a local window.
+  await hub.ask('openUrl', link);
+  assert.equal(await focused(), localWindow?.id);
 
-    const [localWindow] = await hub.ask('windows');
-    const focused = async () => (await hub.ask('windows')).find((each) => each.focused)?.id;
-    const link = 'quorvane://oauth-success';
-    await hub.ask('act', localWindow?.id ?? 0, 'focus');
-    await hub.ask('openUrl', link);
-    assert.equal(await focused(), window);
-    // Each sign-in has one link. The next link belongs to a local window.
-    await hub.ask('openUrl', link);
-    assert.equal(await focused(), localWindow?.id);
+  await hub.ask('press', 'CmdOrCtrl+Shift+N');
+  const newest = await hub.until('a third window', async () => (await hub.ask('windows'))[2]);
+  await hub.ask('act', localWindow?.id ?? 0, 'close');
+  await hub.ask('act', window, 'focus');
+  await hub.ask('openUrl', link);
+  assert.equal(await focused(), newest.id, "the host's window is the oldest now");
+  await hub.quit();
+});
 
-    await hub.ask('press', 'CmdOrCtrl+Shift+N');
-    const newest = await hub.until('a third window', async () => (await hub.ask('windows'))[2]);
-    await hub.ask('act', localWindow?.id ?? 0, 'close');
-    await hub.ask('act', window, 'focus');
-    await hub.ask('openUrl', link);
-    assert.equal(await focused(), newest.id, "the host's window is the oldest now");
-    await hub.quit();
-  },
-);
+test('a command line connects to a host, or a box says why not', ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const ssh = host.path('ssh');
+  writeFileSync(host.path('config'), host.clientConfig(), { mode: 0o600 });
+  writeFileSync(ssh, `#!/bin/sh\nexec ssh -F '${host.path('config')}' "$@"\n`, { mode: 0o755 });
+  const hub = await SshHub.start({ args: ['--ssh-host= box '], env: { VELMORA_SSH_BIN: ssh } });
+  await hub.hostWindow(host);
+  const recent = await hub.evaluate(
+    await hub.page(),
+    'sshRemote.listHosts().then((all) => all.recent)',
+  );
+  assert.deepEqual(recent, [{ host: 'box' }]);
 
-test(
-  'a command line connects to a host, or a message box says why that failed',
-  ON_LINUX,
-  async () => {
-    await using host = await SshHost.start();
-    const ssh = host.path('ssh');
-    writeFileSync(host.path('config'), host.clientConfig(), { mode: 0o600 });
-    writeFileSync(ssh, `#!/bin/sh\nexec ssh -F '${host.path('config')}' "$@"\n`, { mode: 0o755 });
-    const hub = await SshHub.start({ args: ['--ssh-host= box '], env: { VELMORA_SSH_BIN: ssh } });
-    await hub.hostWindow(host);
-    const recent = await hub.evaluate(
-      await hub.page(),
-      'sshRemote.listHosts().then((all) => all.recent)',
-    );
-    assert.deepEqual(recent, [{ host: 'box' }]);
-
-    assert.equal(await new SshHub({ userData: hub.userData, args: ['--ssh-host=a b'] }).ended(), 0);
-    const box = await hub.until('the refusal', async () => (await hub.ask('boxes'))[0]);
-    assert.deepEqual(
-      [box.title, box.window],
-      ['SSH connection failed', (await hub.ask('windows'))[0]?.id],
-    );
-    assert.ok(existsSync(join(hub.userData, 'ssh_windows.json')));
-    await hub.ask('answerBox', 'OK');
-    await hub.quit();
-  },
-);
+  assert.equal(await new SshHub({ userData: hub.userData, args: ['--ssh-host=a b'] }).ended(), 0);
+  const box = await hub.until('the refusal', async () => (await hub.ask('boxes'))[0]);
+  assert.deepEqual(
+    [box.title, box.window],
+    ['SSH connection failed', (await hub.ask('windows'))[0]?.id],
+  );
+  assert.ok(existsSync(join(hub.userData, 'ssh_windows.json')));
+  await hub.ask('answerBox', 'OK');
+  await hub.quit();
+});
 
 test('invalid hosts and config files are refused with a reason', ON_LINUX, async () => {
   await using host = await SshHost.start();

@@ -68,18 +68,14 @@ test("ssh's prompts show on the window that connects", ON_LINUX, async () => {
   await hub.quit();
 });
 
-test(
-  'ssh asks again for a passphrase that came after the host had closed the login',
-  ON_LINUX,
-  async () => {
-    const graceMs = 5000;
-    const serverConfig = [`LoginGraceTime ${graceMs / 1000}`];
-    await using host = await SshHost.start({ passphrase: 'open sesame', serverConfig });
-    const hub = await SshHub.start();
-    const connected = hub.connect(host);
-    await answerPrompt(hub, graceMs + 500);
-    await answerPrompt(hub);
-    assert.deepEqual((await connected).result, { ok: true });
-    await hub.quit();
-  },
-);
+test('ssh asks again for a passphrase that came too late', ON_LINUX, async () => {
+  const graceMs = 5000;
+  const serverConfig = [`LoginGraceTime ${graceMs / 1000}`];
+  await using host = await SshHost.start({ passphrase: 'open sesame', serverConfig });
+  const hub = await SshHub.start();
+  const connected = hub.connect(host);
+  await answerPrompt(hub, graceMs + 500);
+  await answerPrompt(hub);
+  assert.deepEqual((await connected).result, { ok: true });
+  await hub.quit();
+});

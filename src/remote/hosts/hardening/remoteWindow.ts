@@ -1,6 +1,8 @@
 import type { BrowserWindow } from 'electron';
+import { afterAwake } from '../../../languageServer/afterAwake.ts';
 import { isSameOrigin, openExternalSafely } from '../../../windows/externalLinks.ts';
 import type { NavigationPolicy } from '../../../windows/navigationGuard.ts';
+import { HANG_LIMIT_MS } from '../../../windows/pageRecovery.ts';
 import { isRemoteOpenableUrl } from '../../localNetwork.ts';
 import {
   type DisconnectedPageAction,
@@ -8,16 +10,12 @@ import {
   isDisconnectedPageLink,
 } from '../windows/disconnectedPage.ts';
 
-/** Time that a host's page has to end when the user closes its window. */
-const PAGE_END_LIMIT_MS = 3000;
-
 /** Confines the page of an SSH window, in addition to the rules of its session. */
 export function hardenRemoteWindow(window: BrowserWindow): void {
   const { webContents: contents } = window;
   // A page that hangs would keep its window open.
   window.once('close', () => {
-    const destroy = () => window.isDestroyed() || window.destroy();
-    setTimeout(destroy, PAGE_END_LIMIT_MS).unref();
+    afterAwake(HANG_LIMIT_MS, () => window.isDestroyed() || window.destroy());
   });
   contents.on('will-attach-webview', (event) => event.preventDefault());
   contents.on('select-bluetooth-device', (event, _devices, choose) => {
