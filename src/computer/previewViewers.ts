@@ -18,7 +18,7 @@ export class PreviewViewers {
   #isActive = false;
   #activeAgents: readonly string[] = [];
 
-  /** To be called before the shell is ready, since the engine takes no switches after that. */
+  /** To be called before Electron is ready, since the engine takes no switches after that. */
   constructor({ devUrl = DEV_URL }: { devUrl?: string | undefined } = {}) {
     this.#devUrl = devUrl;
     app.commandLine.appendSwitch('allow-loopback-in-peer-connection');

@@ -7,7 +7,7 @@ import { CUA_MACOS_FLAG } from '../util/product.ts';
 const MIN_MACOS_VERSION = 14;
 
 /**
- * Whether agents may use this computer at all in this run. Decided once, before the shell is ready, since
+ * Whether agents may use this computer at all in this run. Decided once, before Electron is ready, since
  * the engine's switches depend on it: a change of the server's flag takes effect at the next start.
  */
 export function computerUseEnabledAtStartup(store: Pick<StorageManager, 'getItemsSync'>): boolean {
