@@ -18,25 +18,25 @@ import { until } from './until.ts';
 
 export const TOKEN = 'the-token-of-this-connect';
 const VERSION = '2.0';
-/** The script waits in whole seconds, also for several things in turn. */
+/** Timeout for an event of the script, which may wait for several things in turn. */
 const WAIT_MS = 60_000;
 const APP_DATA_DIR = 'quorvane';
 const DISCOVERY_FILE = discoveryFileNameFor(REMOTE_LS_WORKSPACE_ID);
-/** Below the home. */
+/** Path of the discovery file in the home directory. */
 export const DISCOVERY_PATH = `.ostrel/${APP_DATA_DIR}/daemon/${DISCOVERY_FILE}`;
 
 export interface BootstrapRunOptions {
   params?: Partial<BootstrapParams>;
-  /** The shell's command line. */
+  /** The command line of the shell that runs the script. */
   shell?: string[];
   env?: Record<string, string>;
-  /** Other values for settings of the script's header, to shorten its waits. */
+  /** Values that replace settings in the script's header, for example to shorten its timeouts. */
   settings?: Record<string, string | number>;
 }
 
 type EventOf<Type extends BootstrapEvent['type']> = Extract<BootstrapEvent, { type: Type }>;
 
-/** The script of one connect, run as an SSH server runs it. */
+/** Runs the bootstrap script of one connect as an SSH server does. */
 export class BootstrapRun {
   readonly events: BootstrapEvent[] = [];
   readonly child: ChildProcessWithoutNullStreams;
@@ -59,7 +59,7 @@ export class BootstrapRun {
     });
   }
 
-  /** The first event of that type; fails when the script ends without it. */
+  /** Waits for the first event of a type. Rejects if the script ends without it. */
   next<Type extends BootstrapEvent['type']>(type: Type): Promise<EventOf<Type>> {
     const find = () => {
       const event = this.events.find((each): each is EventOf<Type> => each.type === type);

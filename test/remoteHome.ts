@@ -15,24 +15,24 @@ import {
   type ServerScript,
 } from '../standins/languageServer/script.ts';
 
-/** For tests that run what runs on hosts; several at once, since they mostly wait. */
+/** Options of tests that run programs of SSH hosts. They run at the same time, since they mostly wait. */
 export const ON_LINUX = {
   skip: process.platform !== 'linux' && 'SSH hosts run Linux',
   concurrency: 4,
 };
 
-/** A clean home directory on an SSH host. Whatever was started for it ends with it. */
+/** A new home directory on an SSH host. Disposing of it kills all processes that were started with it. */
 export class RemoteHome {
   readonly dir = mkdtempSync(join(tmpdir(), 'remote-home-'));
   readonly #journal = join(this.dir, 'journal');
-  /** What every login on the host finds in its environment. */
+  /** The environment of all logins on the host. */
   readonly env: Record<string, string>;
 
   constructor(script: ServerScript = {}) {
     this.env = { HOME: this.dir, ...this.scripted(script) };
   }
 
-  /** The variable that tells the stand-in server how to behave. */
+  /** The environment variable that controls the stand-in server. */
   scripted(script: ServerScript): Record<string, string> {
     return { [SCRIPT_ENV]: JSON.stringify({ journal: this.#journal, ...script }) };
   }
@@ -49,13 +49,13 @@ export class RemoteHome {
     }
   }
 
-  /** Puts a command of that name before the host's own. */
+  /** Replaces a command of the host by a shell script. */
   command(name: string, body: string): void {
     this.write(`bin/${name}`, `#!/bin/sh\n${body}\n`, 0o755);
     this.env.PATH = `${this.path('bin')}:${process.env.PATH}`;
   }
 
-  /** Leaves the host nothing but the tools that it can't do without, and those named here. */
+  /** Removes all commands from the host's PATH but the indispensable ones and these. */
   bareTools(...paths: string[]): void {
     const needed = 'uname awk tr od tail mkdir rmdir rm mv chmod kill sleep'.split(' ');
     mkdirSync(this.path('tools'));
@@ -65,7 +65,7 @@ export class RemoteHome {
     this.env.PATH = this.path('tools');
   }
 
-  /** The user's shell on the host, with what its start-up file of that name does. */
+  /** Sets the user's login shell, and writes its start-up file. */
   loginShell(shell: string, file: string, startUp: string): void {
     this.command('getent', `echo "user:x:0:0::/:${shell}"`);
     this.write(file, `${startUp}\n`);
@@ -76,13 +76,13 @@ export class RemoteHome {
     writeFileSync(this.path(name), text, { mode });
   }
 
-  /** What happened to the servers of this home. */
+  /** The events that the stand-in servers of this home have recorded. */
   events(): ServerEvent[] {
     const lines = this.read('journal').split('\n').slice(0, -1);
     return lines.map((line) => JSON.parse(line));
   }
 
-  /** The processes that have this home, wherever they were started. */
+  /** All processes on this machine whose HOME is this directory. */
   processes(): { pid: number; args: string[] }[] {
     const own = `HOME=${this.dir}`;
     return readdirSync('/proc')
@@ -92,7 +92,7 @@ export class RemoteHome {
   }
 
   [Symbol.dispose](): void {
-    // A process that is just becoming another program shows no environment: look twice.
+    // During an exec a process has no environment in /proc, so the second look may find more.
     for (let looks = 0; looks < 2; looks++) {
       for (const { pid } of this.processes()) {
         kill(pid);
@@ -115,6 +115,6 @@ function kill(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    // It has ended meanwhile.
+    // The process has ended meanwhile.
   }
 }

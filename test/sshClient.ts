@@ -10,24 +10,24 @@ import type { SshHost } from './sshHost.ts';
 import { tunnelTransport } from './tunnelTransport.ts';
 
 interface SshClientOptions extends Partial<SshConnectionOptions> {
-  /** Sections of ssh's configuration, in place of the host's own. */
+  /** Sections of ssh's configuration. By default, those of the host. */
   config?: string[];
 }
 
-/** The near side of one connection to a host in a box, with a home directory of its own. */
+/** A connection to an `SshHost`, with its own home directory on the user's side. */
 export class SshClient {
   readonly home = new RemoteHome();
   readonly connection: SshConnection;
   readonly lines: string[] = [];
   readonly statuses: string[] = [];
-  /** What the system browser was given. */
+  /** Addresses that were opened in the system's browser. */
   readonly opened: string[] = [];
 
   constructor(
     host: SshHost,
     { config = [host.clientConfig()], ...options }: SshClientOptions = {},
   ) {
-    // Private folders would be made there.
+    // Otherwise private folders would be made there, and not in this home.
     delete process.env.XDG_RUNTIME_DIR;
     this.home.write('config', config.join('\n'), 0o600);
     this.connection = new SshConnection({
@@ -49,7 +49,7 @@ export class SshClient {
     this.connection.on('status', (text) => this.statuses.push(text));
   }
 
-  /** Processes and private folders that a connection leaves, after a moment in which they may end. */
+  /** Processes and private folders that still exist 5 s after the connection's end. */
   async leftovers(): Promise<unknown[]> {
     const find = () => [
       ...readdirSync(this.home.dir).filter((name) => name.startsWith('vmr-ssh-')),

@@ -9,31 +9,31 @@ import type { ServerScript } from '../standins/languageServer/script.ts';
 import { ON_LINUX, RemoteHome } from './remoteHome.ts';
 
 const SSHD = '/usr/sbin/sshd';
-/** An SSH server that root starts insists on this empty folder. */
+/** An SSH server that is started by root needs this empty folder. */
 const EMPTY_FOLDER = '/run/sshd';
 const { uid, username, shell } = userInfo();
-/** Start-up files are written for one shell, whichever the user has. */
+/** Makes the SSH server use bash, whichever shell the user has, since the tests' start-up files are for bash. */
 const IN_BASH = shell?.endsWith('/bash')
   ? []
   : ['ForceCommand exec bash -c "$SSH_ORIGINAL_COMMAND"'];
 
-/** For tests of hosts with a network of their own. */
+/** Options of tests whose host has its own network. */
 export const AS_ROOT = { skip: ON_LINUX.skip || (uid !== 0 && 'only root can make a network') };
 
 interface SshHostOptions {
   /** How the host's language server behaves. */
   script?: ServerScript;
-  /** How ssh calls the host. */
+  /** The host's name in ssh's configuration. */
   alias?: string;
   /** Settings of the SSH server that win over the usual ones. */
   serverConfig?: string[];
-  /** Protects the user's key. */
+  /** The passphrase of the user's key. */
   passphrase?: string;
-  /** A loopback of its own: its ports can be reached only from the host, or through ssh. */
+  /** Gives the host its own loopback, whose ports can only be reached on the host or through ssh. */
   ownNetwork?: boolean;
 }
 
-/** An SSH host in a box: a real SSH server, with keys and a home directory of its own. */
+/** An SSH host on this machine: a real SSH server, with its own keys and home directory. */
 export class SshHost {
   readonly home: RemoteHome;
   readonly dir = mkdtempSync(join(tmpdir(), 'ssh-host-'));
@@ -42,7 +42,7 @@ export class SshHost {
   readonly #listener = createServer({ pauseOnConnect: true }, (socket) => this.#serve(socket));
   readonly #processes = new Set<ChildProcess>();
   #connections = 0;
-  /** Holds the host's network. */
+  /** The process that keeps the host's network namespace alive. */
   #network?: ChildProcess;
 
   private constructor(options: SshHostOptions) {
@@ -63,7 +63,7 @@ export class SshHost {
     return host;
   }
 
-  /** A file of the SSH server or its user. */
+  /** Path of a file with a key or settings of the SSH server or its user. */
   path(name: string): string {
     return join(this.dir, name);
   }
@@ -72,13 +72,13 @@ export class SshHost {
     return readFileSync(this.path('host_key.pub'), 'utf8');
   }
 
-  /** The address of the page that its language server shows, once one has started. */
+  /** Address of the page of the host's language server, once that has started. */
   get pageUrl(): string {
     const { port } = this.home.events().findLast((each) => each.event === 'port') ?? {};
     return `https://127.0.0.1:${port}/`;
   }
 
-  /** The host's section in the configuration of ssh, followed by more lines of it. */
+  /** The host's section in ssh's configuration, with further settings. */
   clientConfig(...more: string[]): string {
     const { port } = this.#listener.address() as AddressInfo;
     const settings = [
@@ -96,18 +96,18 @@ export class SshHost {
     return [`Host ${this.alias}`, ...settings].join('\n  ');
   }
 
-  /** How many there are. */
+  /** The number of open SSH connections. */
   get connections(): number {
     return this.#processes.size;
   }
 
-  /** Cuts every connection, as a network does that fails. */
+  /** Breaks all connections, like a network failure. */
   disconnect(): void {
-    // An ordinary user's server hands each connection to a child.
+    // The SSH server may handle a connection in a child process.
     for (const child of this.#processes) signalGroup(child, 'SIGKILL');
   }
 
-  /** The versions of the language servers that were started, in this order. */
+  /** The versions of all language servers that were started, in order. */
   get versions(): (string | undefined)[] {
     const starts = this.home.events().filter((each) => each.event === 'start');
     return starts.map(({ args }) => args[args.indexOf('--override_ide_version') + 1]);
@@ -117,13 +117,13 @@ export class SshHost {
     return this.home.processes().some(({ pid }) => pid === this.#serverPid);
   }
 
-  /** Ends the host's language server. */
+  /** Kills the host's language server. */
   killServer(): void {
     process.kill(this.#serverPid, 'SIGKILL');
   }
 
   get #serverPid(): number {
-    // Never 0, which would stand for the test's own processes.
+    // Not 0, since `process.kill` would then signal the test itself.
     return this.home.events().findLast((each) => each.event === 'start')?.pid ?? Number.NaN;
   }
 
@@ -135,7 +135,7 @@ export class SshHost {
     rmSync(this.dir, { recursive: true });
   }
 
-  /** One server for each connection, so that it sees what the home's environment is by then. */
+  /** Starts an SSH server for each connection, which then has the present environment of the home. */
   #serve(socket: Socket): void {
     const settings = [
       ...this.#serverConfig,
@@ -157,7 +157,7 @@ export class SshHost {
   }
 
   async #makeNetwork(): Promise<void> {
-    // Its servers get no port that one on this machine may have, so that tests can take them here too.
+    // The host's servers get ports that this machine doesn't assign, so that tests can use the same ones here.
     const ports = 'echo "10000 19999" > /proc/sys/net/ipv4/ip_local_port_range';
     const script = `${ports} && busybox ip link set lo up && echo up && exec sleep 1000`;
     this.#network = spawn('unshare', ['--net', 'sh', '-c', script], {

@@ -4,7 +4,7 @@ import type { ReadableStream } from 'node:stream/web';
 import { Forwarder } from '../shell/testing/index.ts';
 import type { Transport } from '../src/remote/connection/transport.ts';
 
-/** Requests through a SOCKS port without any browser. */
+/** A transport through a SOCKS port that needs no Chromium. */
 export function tunnelTransport(port: number): Transport {
   const forwarder = new Forwarder();
   forwarder.proxyFor = () => ({ kind: 'socks', host: '127.0.0.1', port });

@@ -1,6 +1,6 @@
 import { sanitizeRemoteText } from './errors/sanitizeRemoteText.ts';
 
-/** Tells of a request that was kept from leaving a host's window, without filling the log with them. */
+/** Logs a request of a host's page that was blocked: the first 20, and then every hundredth. */
 export function logBlockedRequest(
   host: { label: string; blockedRequests: number },
   address: string,

@@ -6,7 +6,7 @@ import { ConnectionInputs } from './connectionInputs.ts';
 
 restoreEnvironment();
 
-test('connects share one look-up of the release, until one has failed', async () => {
+test('connects share one look-up of the release, and repeat a failed one', async () => {
   const answers = [
     Response.json([], { status: 503 }),
     Response.json([{ version: '2.1', execution_id: '7' }]),

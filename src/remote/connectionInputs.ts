@@ -16,25 +16,25 @@ interface ConnectionInputsOptions {
   fetch?: (url: string, init: RequestInit) => Promise<Response>;
 }
 
-/** What connects need of this computer, each looked up once for all of them. */
+/** Looks up the login shell's environment and the server's release, once for all connects. */
 export class ConnectionInputs {
   readonly #app: Pick<ConnectionInputsOptions, 'appVersion' | 'isForemark'>;
   readonly #fetch: NonNullable<ConnectionInputsOptions['fetch']>;
   readonly #loginEnv = new LoginShellEnvReads({ keep: true });
   #artifacts?: Promise<ArtifactsLookup>;
 
-  /** By default releases are looked up in the way that the system reaches the network. */
+  /** By default, releases are looked up through the system's proxy. */
   constructor({ fetch = net.fetch, ...app }: ConnectionInputsOptions) {
     this.#app = app;
     this.#fetch = fetch;
   }
 
-  /** ssh needs the login shell's PATH and agent also when the application came from the desktop. */
+  /** The login shell's environment. ssh needs its PATH and agent, which a desktop launcher doesn't set. */
   loginShellEnv(): Promise<Environment> {
     return this.#loginEnv.take();
   }
 
-  /** The server for a host. Who only attaches installs none, and needs no address for it. */
+  /** The server to install on a host. If `attachOnly`, its download address isn't looked up. */
   async serverFor(attachOnly: boolean): Promise<ArtifactsLookup> {
     const { appVersion } = this.#app;
     if (attachOnly) {
@@ -44,7 +44,7 @@ export class ConnectionInputs {
     return this.#artifacts;
   }
 
-  /** Kept once it has found the build; after a failure the next connect looks again. */
+  /** Looks up the server's release. After a failure the next connect tries again. */
   async #lookUp(): Promise<ArtifactsLookup> {
     let found = false;
     const get = (url: string) =>

@@ -9,10 +9,10 @@ const badIPv6 = (text: string) =>
   `"${text}" isn't a valid IPv6 address. Write an IPv6 address with a port in brackets, for example [::1]:2222.`;
 const badPort = (text: string) => `Invalid port "${text}": use a number from 1 to 65535.`;
 
-/** Whom ssh logs in as when nobody is named. */
+/** The user name that ssh uses by default. */
 const { username: me } = userInfo();
 
-// The last is what ssh itself makes of the target: user, host and port.
+// The last column is what ssh makes of the target: user, host and port.
 const accepted: [input: string, destination: string, label: string, meant: string][] = [
   ['  devbox  ', 'devbox', 'devbox', `${me} devbox 22`],
   ['ann@devbox:2222', 'ssh://ann@devbox:2222', 'ann@devbox:2222', 'ann devbox 2222'],
@@ -77,21 +77,21 @@ const refused: [input: string, message: string][] = [
   ['devbox:65536', badPort('65536')],
 ];
 
-test('anything else is refused with its reason', () => {
+test('invalid destinations are refused with a reason', () => {
   for (const [input, message] of refused) {
     const expected = new RemoteError('INVALID_DESTINATION', message);
     assert.throws(() => parseSshDestination(input), expected, input);
   }
 });
 
-test('only a canonical destination becomes a target', () => {
+test('only canonical destinations are turned into arguments of ssh', () => {
   for (const input of ['devbox:2222', ' devbox']) {
     const message = `"${input.trim()}" must be normalized with parseSshDestination first.`;
     assert.throws(() => toSshTarget(input), new RemoteError('INVALID_DESTINATION', message));
   }
 });
 
-test('a host has another id with each config file', () => {
+test('the id of a host depends on the chosen config file', () => {
   const ids = [undefined, '', '/home/me/alt'].map((file) => hostIdFor('devbox', file));
   assert.equal(new Set(ids).size, 3);
   for (const id of ids) assert.match(id, /^[\da-f]{12}$/);

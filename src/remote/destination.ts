@@ -3,8 +3,8 @@ import { isIPv6 } from 'node:net';
 import { RemoteError } from './errors/remoteError.ts';
 
 /**
- * Only few characters pass, and neither the text nor its user or host may begin with "-": a
- * destination can't become an option of ssh, nor reach a shell through ssh's %h and %r.
+ * Characters that a destination may have. Neither the text nor its user or host may begin with "-". So no
+ * destination can become an option of ssh, or inject a command where the configuration uses %h or %r.
  */
 const ALLOWED = /^[A-Za-z0-9._@:%[\]-]$/;
 const USER = /^\w[\w.-]*(?:@\w[\w.-]*)*$/;
@@ -17,15 +17,16 @@ const SSH_URI_PREFIX = 'ssh://';
 const MAX_DESTINATION_LENGTH = 1024;
 
 interface HostAndPort {
-  /** Without brackets, an IPv6 address with its zone. */
+  /** The host's name or address. An IPv6 address has no brackets, but may have a zone. */
   host: string;
   port?: number;
   ipv6: boolean;
 }
 
 export interface SshDestination {
-  /** The one text for this destination: `[user@]host`, or an ssh URI when it has a port. */
+  /** The canonical form: `[user@]host`, or an ssh URI if there is a port. */
   destination: string;
+  /** The form that users read: `[user@]host[:port]`. */
   label: string;
 }
 
@@ -33,23 +34,23 @@ interface ParsedSshDestination extends SshDestination, HostAndPort {
   user?: string;
 }
 
-/** What goes on ssh's command line: options, and the text after "--". */
+/** A destination as arguments of ssh: options, and the text after "--". */
 export interface SshTarget {
   options: string[];
   destination: string;
 }
 
-/** Brings a host as somebody typed or picked it into its one canonical form. */
+/** Normalises a host that the user has typed or picked. Throws if the text is invalid. */
 export function parseSshDestination(text: string): SshDestination {
   const { destination, label } = parseDestination(text);
   return { destination, label };
 }
 
-/** Whether the text is a host and nothing more, and so its own canonical form. */
+/** Whether the text is a host without user or port. */
 export const isHostAlone = (text: string) =>
   text.length <= MAX_DESTINATION_LENGTH && (isHostName(text) || isAddress(text));
 
-/** ssh refuses IPv6 addresses inside its URIs, so the port goes into an option of its own. */
+/** Turns a canonical destination into arguments of ssh. The port becomes an option, as ssh refuses URIs with IPv6. */
 export function toSshTarget(text: string): SshTarget {
   const { destination, user, host, port } = parseDestination(text);
   if (destination !== text) {
@@ -59,7 +60,7 @@ export function toSshTarget(text: string): SshTarget {
   return { options: ['-p', String(port)], destination: withUser(user, host) };
 }
 
-/** Names the places where a host's data is kept, without giving its name away. */
+/** The id that names a host's stored data. It is a hash, so it doesn't reveal the host's name. */
 export function hostIdFor(destination: string, configFile?: string): string {
   const text = configFile === undefined ? destination : `${destination}\0${configFile}`;
   return createHash('sha256').update(text).digest('hex').slice(0, 12);
@@ -83,7 +84,7 @@ function parseDestination(input: string): ParsedSshDestination {
   return isUri ? parseUri(body) : parsePlain(body);
 }
 
-/** As ssh reads it, the user ends at the last "@". */
+/** Parses `[user@]host[:port]`. As in ssh, the user ends at the last "@". */
 function parsePlain(text: string): ParsedSshDestination {
   const at = text.lastIndexOf('@');
   const user = at < 0 ? undefined : text.slice(0, at);
@@ -91,7 +92,7 @@ function parsePlain(text: string): ParsedSshDestination {
   return canonical(parseHostPort(text.slice(at + 1)), user);
 }
 
-/** As ssh reads it, the user ends at the first "@" and is percent-encoded. */
+/** Parses an ssh URI. As in ssh, the user ends at the first "@" and is percent-encoded. */
 function parseUri(body: string): ParsedSshDestination {
   const [encoded, ...rest] = body.includes('@') ? body.split('@') : [undefined, body];
   const [hostPart = '', ...more] = rest;

@@ -1,16 +1,16 @@
 import type { DiscoveryRecord } from './bootstrap/protocol.ts';
 
-/** One process of the language server on a host. */
+/** A running language server on a host. */
 export interface ServerProcess {
   version: string;
   pid: number;
 }
 
-/** A running server that a connect stops first. */
+/** A running server that a connect must stop before it starts another one. */
 export type Displace =
-  /** An older server of this host. */
+  /** An older version on this host. */
   | { kind: 'replace'; server: ServerProcess }
-  /** The server that another host with the same home directory runs, as the user confirmed. */
+  /** The server on another host with the same home directory, if the user has agreed. */
   | { kind: 'takeOver'; server: { host: string; pid: number } };
 
 export const serverOf = ({ lsVersion, pid }: DiscoveryRecord): ServerProcess => ({
@@ -20,7 +20,7 @@ export const serverOf = ({ lsVersion, pid }: DiscoveryRecord): ServerProcess => 
 
 export const serverKey = ({ version, pid }: ServerProcess) => `${version}/${pid}`;
 
-/** Connects and questions that are about stopping the same server share it. */
+/** The same for all connects and questions that are about stopping the same server. */
 export const displaceKey = (displace: Displace) =>
   displace.kind === 'replace'
     ? `replace ${serverKey(displace.server)}`

@@ -9,12 +9,12 @@ const PUBLIC = `localhost.example a.localhost.example 8.8.8.8 172.32.0.1 172.15.
   223.255.255.255 [::ffff:808:808] [::808:808] [64:ff9b::808:808] [64:ff9b:1::a00:1] [2002:808:808::1]
   [2001:db8::1] [fec0::1] 127.1`;
 
-test('this computer and its network are known in all their spellings', () => {
+test('local addresses are recognised in all their spellings', () => {
   for (const host of LOCAL.split(/\s+/)) assert.equal(isLocalNetworkHost(host), true, host);
   for (const host of PUBLIC.split(/\s+/)) assert.equal(isLocalNetworkHost(host), false, host);
 });
 
-test('a host may only have public web addresses opened', () => {
+test('a host can only open public web addresses', () => {
   const refused = 'ftp://a.example http://127.0.0.1:8080 http://0177.1/ https://[::1]/ nothing';
   for (const url of refused.split(' ')) assert.equal(isRemoteOpenableUrl(url), false, url);
   for (const url of ['https://a.example/x', 'http://8.8.8.8/']) assert.ok(isRemoteOpenableUrl(url));

@@ -1,6 +1,6 @@
 import { BlockList, isIPv4, isIPv6 } from 'node:net';
 
-/** This computer, and networks that only it and its neighbours reach. */
+/** IPv4 addresses of this computer and of local networks. */
 const LOCAL_IPV4: [network: number[], bits: number][] = [
   [[0, 0, 0, 0], 8],
   [[10, 0, 0, 0], 8],
@@ -16,7 +16,7 @@ const LOCAL_IPV6: [network: string, bits: number][] = [
   ['fe80::', 10],
   ['ff00::', 8],
 ];
-/** IPv6 addresses that hold an IPv4 address: its place, and how many bits stand before it. */
+/** IPv6 prefixes that embed an IPv4 address, with the number of bits before it. */
 const EMBEDDINGS: [embed: (hex: string) => string, bits: number][] = [
   [(hex) => `::${hex}`, 96],
   [(hex) => `::ffff:${hex}`, 96],
@@ -35,8 +35,8 @@ for (const [network, bits] of LOCAL_IPV4) {
 for (const [network, bits] of LOCAL_IPV6) localAddresses.addSubnet(network, bits, 'ipv6');
 
 /**
- * Whether a host name, as URL parsers give it, stands for this computer or its network. Names are
- * not looked up: whoever connects does that again, and may get another answer.
+ * Whether a host name, normalised by a URL parser, means this computer or its local network. Other names aren't
+ * resolved, since a later connection resolves them anew and may get another address.
  */
 export function isLocalNetworkHost(hostname: string): boolean {
   const name = hostname.toLowerCase().replace(/\.$/, '');
@@ -49,10 +49,10 @@ export function isLocalNetworkHost(hostname: string): boolean {
 
 const isWebUrl = (url: URL) => url.protocol === 'https:' || url.protocol === 'http:';
 
-/** It goes on the command line of the system's browser. */
+/** Characters in an address for the system's browser, which gets it on its command line. */
 const MAX_URL_LENGTH = 2 ** 15;
 
-/** Whether the system browser may open an address for an SSH host. */
+/** Whether the system's browser may open an address for an SSH host. */
 export function isRemoteOpenableUrl(url: string): boolean {
   if (url.length > MAX_URL_LENGTH) return false;
   const parsed = URL.parse(url);

@@ -17,7 +17,7 @@ import { checkPrivate, makePrivateDir, removeLeftPrivateDirs } from './privateDi
 
 restoreEnvironment();
 
-test('a private folder is made in the first place that fits, or the error names each', async (t) => {
+test('a private folder is made in the first place that fits, otherwise the error names all places', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'private-'));
   t.after(() => rmSync(root, { recursive: true }));
   const [open, own, link] = ['open', 'own', 'link'].map((name) => join(root, name)) as [
@@ -47,7 +47,7 @@ test('a private folder is made in the first place that fits, or the error names 
   assert.equal((await checkPrivate(join(root, 'none'))).why, 'missing, or not a folder');
 });
 
-test('what a crash has left is removed, and nothing of anybody else', async (t) => {
+test('folders that a crash has left are removed, and no others', async (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'private-'));
   t.after(() => rmSync(userData, { recursive: true }));
   delete process.env.XDG_RUNTIME_DIR;

@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { RemoteError } from './errors/remoteError.ts';
 
-/** With the application's process id: what nobody can have any more is removed. */
+/** Begins with the application's process id, by which folders of dead processes are found and removed. */
 const PREFIX = `vmr-ssh-${process.pid}-`;
 const OWNER = /^vmr-ssh-(\d+)-/;
 
-/** Where such folders are made, the best place first. */
+/** Folders in which private folders can be made, the best first. */
 function placesOf(userDataDir: string): string[] {
   const perUserTemp = process.platform === 'darwin' ? tmpdir() : undefined;
   return [process.env.XDG_RUNTIME_DIR, perUserTemp, userDataDir].filter(
@@ -15,7 +15,7 @@ function placesOf(userDataDir: string): string[] {
   ) as string[];
 }
 
-/** Whether only this user can add entries to a folder; `why` says what speaks against it. */
+/** Checks that only this user can write to a folder. `why` is the reason if others can. */
 export async function checkPrivate(directory: string): Promise<{ real: string; why?: string }> {
   if (!isAbsolute(directory)) return { real: '', why: 'not an absolute path' };
   const real = await realpath(directory).catch(() => '');
@@ -27,8 +27,8 @@ export async function checkPrivate(directory: string): Promise<{ real: string; w
 }
 
 /**
- * Makes a folder that no other user can reach or replace. `misfit` may turn a place down, given the
- * path that the folder would get there.
+ * Makes a folder that no other user can read or replace. `misfit` gets the path that the folder would have, and
+ * returns a reason if that path can't be used.
  */
 export async function makePrivateDir(
   userDataDir: string,
@@ -48,7 +48,7 @@ export async function makePrivateDir(
   );
 }
 
-/** After a crash such a folder still holds what it was made for, be it a copy of a configuration. */
+/** Removes private folders that a crashed application has left, which may hold copies of ssh's configuration. */
 export async function removeLeftPrivateDirs(userDataDir: string): Promise<void> {
   for (const base of placesOf(userDataDir)) {
     const { real, why } = await checkPrivate(base);

@@ -11,7 +11,7 @@ import { listSshConfigHosts } from './sshConfig/configHosts.ts';
 
 const MEGABYTE = 2 ** 20;
 
-/** Texts that make patterns go back and forth, each 64 KiB long. */
+/** Texts of 64 KiB on which bad regular expressions would take quadratic time. */
 const HOSTILE = [
   'permission denied (a,',
   'x@',
@@ -23,7 +23,7 @@ const HOSTILE = [
   ': terminating, 1',
 ].map((piece) => piece.repeat(Math.ceil(2 ** 16 / piece.length)));
 
-/** What a host, a configuration or a big server may cost this computer. */
+/** Measures hostile texts of a host, a long configuration and a big upload. */
 export async function bench(): Promise<void> {
   await measure('remote: 64 KiB of hostile text through the failure patterns, worst of 8', () => {
     const times = HOSTILE.map((text) => {
@@ -81,7 +81,7 @@ async function benchUpload(): Promise<void> {
   console.log(`remote: it took ${Math.round((most - before) / MEGABYTE)} MB of memory`);
 }
 
-/** Prints the time that the work took, or what it measured itself. */
+/** Prints the time that the work took, or the time that it returns. */
 async function measure(name: string, work: () => unknown): Promise<void> {
   const start = performance.now();
   const measured = await work();

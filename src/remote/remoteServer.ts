@@ -1,10 +1,10 @@
-/** What the application and the script that it runs on an SSH host must agree on. */
+/** Constants that the application and its bootstrap script on an SSH host have in common. */
 
-/** The whole connect, with room for a slow first download. The script's own waits end before it. */
+/** Timeout for a whole connect, including a slow first download. The script's own timeouts are shorter. */
 export const REMOTE_CONNECT_TIMEOUT_SEC = 900;
-/** One upload of the server from this computer; the connect may then take this much longer. */
+/** Timeout for an upload of the server from this computer, by which the connect's own timeout is extended. */
 export const REMOTE_UPLOAD_TIMEOUT_SEC = 900;
-/** Below the user's home directory on the host. */
+/** The folder of installed servers, in the user's home directory on the host. */
 export const REMOTE_INSTALL_ROOT = '.quorvane-hub-server';
-/** Always the same, so that a host has one server for each user, which every connect finds again. */
+/** The same for all connects, so that each user of a host has one server, to which they all attach. */
 export const REMOTE_LS_WORKSPACE_ID = 'vmr-hub-ssh';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isNewerRelease } from './serverVersion.ts';
 
-test('only a release can be newer than another', () => {
+test('only a release can be newer than another release', () => {
   const huge = '9'.repeat(32);
   const pairs: [candidate: string, than: string, newer: boolean][] = [
     ['1.10.0', '1.9.9', true],

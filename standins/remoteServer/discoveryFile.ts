@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type DiscoveryRecord, discoveryFileNameFor } from '../../src/remote/bootstrap/protocol.ts';
 
-/** Where the server of a host writes down how it can be reached, for as long as it runs. */
+/** Writes the discovery file, by which connects find the server. It is removed when the server exits. */
 export function announceServer(
   appDataDir: string,
   workspaceId: string,

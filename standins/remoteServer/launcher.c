@@ -1,6 +1,6 @@
 /*
- * The language server's program as an SSH host knows it: one process that keeps its number from its
- * start to its end. The stand-in server runs as its child and reports this number as its own.
+ * The language server's program on an SSH host: one ELF file, whose process id stays the same. It runs the stand-in
+ * server as a child, which reports the launcher's process id as its own.
  */
 #include <signal.h>
 #include <stdio.h>
@@ -9,7 +9,7 @@
 #include <unistd.h>
 
 #ifdef TAKES_TOKEN_FROM_ENVIRONMENT
-/* Connects look for this name in the program: newer servers know it. */
+/* The bootstrap script searches the program for this name, which newer servers contain. */
 const char token_variable[] = "VELMORA_SERVER_CSRF_TOKEN";
 #endif
 

@@ -8,8 +8,8 @@ const SERVER = join(import.meta.dirname, '../languageServer/quorvane-ls');
 const CACHE = join(import.meta.dirname, '../../node_modules/.cache/remote-server');
 
 /**
- * The language server as a program for SSH hosts, compiled at its first use. An old one gets its
- * token on the command line.
+ * Path of the stand-in language server as a program for SSH hosts, which is compiled when it is first needed. An old
+ * one gets its token as an argument.
  */
 export function remoteServerProgram({ isOld = false } = {}): string {
   const flags = ['-O1', `-DSERVER="${SERVER}"`];

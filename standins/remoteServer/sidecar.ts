@@ -6,7 +6,7 @@ import { text } from 'node:stream/consumers';
 const PAGE =
   '<!doctype html><script>parent.postMessage(location.pathname + location.search, "*")</script>';
 
-/** Runs the web server of one sidecar, and tells of it as the language server does. */
+/** Runs the web server of a sidecar, and describes it as the language server's list does. */
 export async function startSidecar<Sidecar extends object>(
   sidecar: Sidecar,
 ): Promise<Sidecar & { baseUrl: string }> {

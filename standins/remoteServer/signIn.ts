@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import { SIGN_IN_CLIENTS } from '../../src/remote/signIn/signInClients.ts';
 
-/** The page on which the server's user signs in. */
+/** The address of the page on which the server's user signs in. */
 export function signInUrl(port: number, state: string, [client] = SIGN_IN_CLIENTS): string {
   const { origin = '', paths = [], clientId = '', scopes = [], prompt = '' } = client ?? {};
   const params = new URLSearchParams({
@@ -18,7 +18,7 @@ export function signInUrl(port: number, state: string, [client] = SIGN_IN_CLIENT
   return `${origin}${paths[0]}?${params}`;
 }
 
-/** Has the page opened, and waits for the browser to come back from it. */
+/** Prints the address that the application should open, and waits for the sign-in's callback. */
 export function signIn(port: number, state: string, onCallback: (url: string) => void): void {
   const server = createServer((request, response) => {
     onCallback(request.url ?? '');

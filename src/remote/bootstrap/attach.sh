@@ -1,6 +1,6 @@
-# Finds the running server, attaches to it, and relays the sign-in addresses that it prints.
+# Finds the running server, and relays the sign-in addresses that it prints.
 
-# Succeeds only for a whole file of the user's: the server writes it in place.
+# Reads a discovery file. Fails if another user owns it, or if the server hasn't finished writing it.
 vmr_read_disc() {
   vmr_disc_text='' vmr_disc_pid='' vmr_disc_ver='' vmr_disc_tok=''
   # shellcheck disable=SC3067 # every shell that we know has -O
@@ -24,7 +24,7 @@ vmr_read_disc() {
   vmr_disc_pid=$vmr_digits vmr_disc_text=$vmr_text
 }
 
-# Gives the server two seconds to finish writing.
+# Reads the discovery file, and gives the server two seconds to finish writing it.
 vmr_read_settled() {
   vmr_count=$((2 * vmr_naps))
   until vmr_read_disc "$vmr_disc"; do
@@ -34,8 +34,8 @@ vmr_read_settled() {
   done
 }
 
-# Whether a process is the user's server that this application starts, whatever its version: 1 when
-# it isn't, 2 when it lives but can't be told.
+# Whether a process is the user's server, of any version. Returns 1 if it isn't, and 2 if the process runs but its
+# command line can't be read.
 vmr_is_ls_pid() {
   case $1 in '' | *[!0-9]*) return 1 ;; esac
   # shellcheck disable=SC3067 # every shell that we know has -O
@@ -58,14 +58,14 @@ vmr_attached() {
   vmr_log_from=$vmr_bytes
 }
 
-# Servers that know this variable take their token from it, and their page signs in with one-time
-# tokens. Some greps read a line only up to its first NUL.
+# Whether a program contains the name of this variable. Such servers read their token from it, and their page signs
+# in with one-time tokens. Some versions of grep read a line only up to its first NUL.
 vmr_takes_env_token() {
   LC_ALL=C grep -qF VELMORA_SERVER_CSRF_TOKEN "$1" 2>/dev/null ||
     { tr '\000' '\n' <"$1" | LC_ALL=C grep -qF VELMORA_SERVER_CSRF_TOKEN; } 2>/dev/null
 }
 
-# A server of another version writes into a log of that name.
+# Finds the log of the running server, which may be of another version.
 vmr_choose_log() {
   vmr_target=$(readlink "/proc/$vmr_disc_pid/fd/1" 2>/dev/null)
   vmr_name=''
@@ -82,9 +82,9 @@ vmr_choose_log() {
   done
 }
 
-# Relays addresses until the server or the connection has gone: 0 when it was the server.
+# Relays addresses until the server or the connection has ended. Returns 0 if it was the server.
 vmr_stream() {
-  # With a handler, the shell would act on a signal only after the pipeline.
+  # A shell runs its traps only after the pipeline has ended, so signals must end it by default.
   trap - HUP INT PIPE TERM
   exec 3>&1
   [ "$vmr_hb" -ge "$vmr_tick" ] || vmr_tick=$vmr_hb
@@ -98,7 +98,7 @@ vmr_follow_log() {
   tail -c "+$((vmr_log_from + 1))" -F "$vmr_log" 2>/dev/null 3>&- &
   vmr_follower=$!
   trap '' PIPE
-  # mksh hangs up on its jobs as it ends: this one has to end the follower first.
+  # mksh sends its jobs SIGHUP when it exits. This job must outlive that to end `tail`.
   trap : HUP
   vmr_waited=0
   while sleep "$vmr_tick" 3>&- && kill -0 "$vmr_follower" 2>/dev/null; do
@@ -115,7 +115,7 @@ vmr_follow_log() {
 }
 
 vmr_relay_urls() {
-  # mawk holds back what it reads and writes until a block is full, except in this mode.
+  # Without this option, mawk buffers its input and output in blocks.
   set --
   case $(awk -W version 2>&1 </dev/null) in mawk*) set -- -W interactive ;; esac
   vmr_redacting_awk '

@@ -3,7 +3,7 @@ import { RemoteHome } from '../../../test/remoteHome.ts';
 
 const ROUNDS = 10;
 
-/** What a user waits for on a host whose server runs already. */
+/** Measures how long an attach to a running server takes. */
 export async function bench(): Promise<void> {
   using home = new RemoteHome();
   await new BootstrapRun(home).next('ready');

@@ -46,7 +46,7 @@ const REFUSED: [params: object, message: string][] = [
   [{ heartbeatSec: 1.5 }, 'invalid heartbeatSec: 1.5'],
 ];
 
-test('inputs that could mislead the script are refused, each with its reason', () => {
+test('invalid parameters are refused with a reason', () => {
   buildBootstrapScript(VALID);
   for (const [params, message] of REFUSED) {
     const build = () => buildBootstrapScript({ ...VALID, ...params });
@@ -54,7 +54,7 @@ test('inputs that could mislead the script are refused, each with its reason', (
   }
 });
 
-test('the token never stands among the arguments of the server', () => {
+test("the script never contains the token among the server's arguments", () => {
   for (const args of [
     ['--csrf_token', 'abc'],
     ['-csrf_token=abc'],
@@ -66,9 +66,9 @@ test('the token never stands among the arguments of the server', () => {
   }
 });
 
-test('shellcheck has nothing to say', { skip: !hasShellcheck() && 'shellcheck is missing' }, () => {
+test('shellcheck finds no problem', { skip: !hasShellcheck() && 'shellcheck is missing' }, () => {
   const files = globSync(`${import.meta.dirname}/*.sh`);
-  // Files use each other's variables, and `check && check || fail` is what it looks like.
+  // The files use each other's variables, and `check && check || fail` is meant as it is.
   const perFile = ['--shell=sh', '--exclude=SC2154,SC2034,SC2015', ...files];
   assert.equal(spawnSync('shellcheck', perFile, { encoding: 'utf8' }).stdout, '');
   const variables = ['--shell=sh', '--include=SC2154,SC2034', '-'];

@@ -1,6 +1,6 @@
 /**
- * Writes the script that runs on an SSH host: a short header made from the inputs, then the
- * functions of the `.sh` files here. It finds, installs or starts the user's language server there.
+ * Builds the bootstrap script, which finds, installs or starts the user's language server on an SSH host. It consists
+ * of a header with the settings and the functions of the `.sh` files in this folder.
  */
 import {
   LOGIN_SHELL_DROPPED_VARS,
@@ -27,20 +27,20 @@ import sharedHome from './sharedHome.sh';
 import start from './start.sh';
 
 export interface BootstrapParams {
-  /** From `newMarker`. */
+  /** The marker of the script's events, see `newMarker`. */
   marker: string;
   /** The server version to install and start. */
   version: string;
   /** Name of the server's data folder, under `~/.ostrel` on the host. */
   appDataDir: string;
-  /** From `discoveryFileNameFor`. */
+  /** The name of the server's discovery file, see `discoveryFileNameFor`. */
   discoveryFileName: string;
   artifacts?: { x64?: { url?: string }; arm64?: { url?: string } };
   /** The server's command line, with its `--csrf_token`. */
   lsArgs: string[];
-  /** A server program on the host, to be run instead of an installed one. */
+  /** Path of a server program on the host, which is run instead of an installed one. */
   serverPath?: string;
-  /** Never installs, starts or stops anything. */
+  /** Only attaches to a running server: installs, starts and stops none. */
   attachOnly?: boolean;
   displace?: Displace;
   lockTimeoutSec?: number;
@@ -50,41 +50,41 @@ export interface BootstrapParams {
 
 export const DEFAULT_START_TIMEOUT_SEC = 60;
 /**
- * Who waits out the whole lock still has time to start the server, or to say who holds the lock,
- * before the application gives up.
+ * Timeout for the install lock of other connects. After it, there is still time to start the server before the
+ * application gives up.
  */
 export const DEFAULT_LOCK_TIMEOUT_SEC =
   REMOTE_CONNECT_TIMEOUT_SEC - DEFAULT_START_TIMEOUT_SEC - LOGIN_SHELL_ENV_WAIT_SEC;
 export const DEFAULT_HEARTBEAT_SEC = 30;
-/** The longest delay before the script notices that the server has ended. */
+/** Time between two checks of the script whether the server still runs. */
 export const DEFAULT_TICK_SEC = 2;
 export const MAX_LOCK_TIMEOUT_SEC = 24 * 60 * 60;
 export const MAX_START_TIMEOUT_SEC = 3600;
 export const MAX_HEARTBEAT_SEC = 3600;
-/** A keeper renews its claim to a shared home directory this often, */
+/** Time after which a keeper renews its claim to a home directory that several hosts share. */
 export const SHARED_HOME_LEASE_SEC = 30;
-/** other hosts distrust a claim of this age, */
+/** Age at which other hosts regard such a claim as stale. */
 export const SHARED_HOME_STALE_SEC = 180;
-/** and wait this long for a keeper to stop its server. */
+/** Timeout for a keeper on another host to stop its server. */
 export const SHARED_HOME_TAKE_OVER_SEC = 90;
-/** The longest delay before a keeper sees a request to stop. */
+/** Time between two checks of a keeper whether it should stop its server. */
 export const KEEPER_TICK_SEC = 10;
-/** Between SIGTERM and SIGKILL. */
+/** Time between SIGTERM and SIGKILL when a server is stopped. */
 export const SERVER_STOP_GRACE_SEC = 12;
 export const LOG_ROTATE_BYTES = 50 * 2 ** 20;
-/** Linux allows no longer path. */
+/** Characters in the path of a server program, as many as Linux allows. */
 export const MAX_SERVER_PATH = 4096;
 
 /**
- * The user's environment may have switched on shell options: a trace would print the token, and
- * job control would give the server another process id than the one expected.
+ * Turns off shell options that the user's environment may have set: `-x` would print the token, and `-m` would give
+ * the server another process id than expected.
  */
 const SHELL_OPTIONS_OFF = 'set +aCefmvx';
 
-/** The host needs no comments, and some shells read their input byte by byte. */
+/** Joins shell code without comments and empty lines, since some shells read their input byte by byte. */
 const join = (...texts: string[]) => texts.join('\n').replace(/^ *#.*\n|^\n/gm, '');
 
-/** The script that watches one server on its host. */
+/** The keeper's script, which runs on the host as long as its server. */
 export const KEEPER = join(
   SHELL_OPTIONS_OFF,
   `stop_grace=${SERVER_STOP_GRACE_SEC}`,
@@ -98,7 +98,7 @@ const INJECTED_WORDS = Object.entries(LOGIN_SHELL_INJECTED_ENV)
   .map(([name, value]) => `${name}=${shQuote(value)}`)
   .join(' ');
 
-/** One word of a POSIX shell. */
+/** Quotes a text as one word of a POSIX shell. */
 export function shQuote(text: string): string {
   if (text.includes('\0')) throw new Error('shQuote: value contains a NUL character');
   return `'${text.replaceAll("'", "'\\''")}'`;
@@ -157,7 +157,7 @@ ${BODY}vmr_main; exit "$?"
 `;
 }
 
-/** Becomes the server. The token stands on the command line only for servers that need it there. */
+/** The shell function that replaces its process by the server. Only older servers get the token as an argument. */
 function startFunction(lsArgs: string[]): string {
   return `vmr_exec_ls() {
   set -- ${lsArgs.map(shQuote).join(' ')}
@@ -208,7 +208,7 @@ function checkParams(params: BootstrapParams): void {
   checkSeconds('heartbeatSec', params.heartbeatSec, MAX_HEARTBEAT_SEC);
 }
 
-/** A server whose flags disagree with these inputs could never be found by a later connect. */
+/** Checks that the server's flags agree with the other parameters. Otherwise no later connect would find the server. */
 function checkServerArguments(params: BootstrapParams): void {
   const { lsArgs, version, appDataDir, discoveryFileName } = params;
   if (!Array.isArray(lsArgs)) refuse('lsArgs must be an array');
@@ -250,7 +250,7 @@ function checkSeconds(name: string, value: number | undefined, max: number): voi
 
 const formsOf = (name: string) => [`--${name}`, `-${name}`];
 
-/** Reads a flag as the server does: the last one counts. */
+/** The value of a flag. As in the server, the last one counts. */
 function flagValue(args: string[], name: string): string | undefined {
   let value: string | undefined;
   for (const [index, arg] of args.entries()) {

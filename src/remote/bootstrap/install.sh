@@ -1,4 +1,4 @@
-# Puts the server's program in place: by download on the host, or by upload through the input.
+# Installs the server's program: by a download on the host, or by an upload from the application.
 
 vmr_prepare_binary() {
   if [ -z "$vmr_serverpath" ]; then
@@ -12,7 +12,7 @@ vmr_prepare_binary() {
   [ -x "$vmr_bin" ] || vmr_fail INSTALL_FAILED "$vmr_bin is not executable"
 }
 
-# A 64-bit ELF file for this processor, by its first 20 bytes.
+# Whether a file is a 64-bit ELF program for this processor, by its first 20 bytes.
 vmr_is_program() {
   # shellcheck disable=SC2046 # numbers, to be split
   set -- $(od -A n -v -t u1 -N 20 "$1" 2>/dev/null)
@@ -40,7 +40,7 @@ vmr_install() {
   vmr_prune
 }
 
-# What connects that died have left behind.
+# Removes temporary files of connects that were killed.
 vmr_clean_bindir() {
   rm -f "$vmr_bindir"/.exec-test.*
   for vmr_path in "$vmr_bindir"/.partial.*; do
@@ -52,7 +52,7 @@ vmr_clean_bindir() {
   done
 }
 
-# Only a real run tells whether the file system lets programs run.
+# Runs a test program, since only that shows whether the file system is mounted noexec.
 vmr_test_execution() {
   vmr_tmp=$vmr_bindir/.exec-test.$$
   vmr_status=0
@@ -65,8 +65,8 @@ vmr_test_execution() {
     vmr_fail INSTALL_FAILED "cannot run programs from $vmr_bindir (is it on a noexec mount?)"
 }
 
-# Leaves the reason of a failure in vmr_reason. No transfer may stall for long: others wait for the
-# lock. Nor may a redirection lead to a plain connection.
+# Downloads the program. Puts the reason of a failure into vmr_reason. Stalled transfers time out, as other connects
+# wait for the lock. No redirect may lead to an unencrypted connection.
 vmr_download() {
   vmr_emit STATUS downloading
   if command -v curl >/dev/null 2>&1; then
@@ -101,12 +101,12 @@ vmr_download() {
   vmr_is_program "$vmr_tmp"
 }
 
-# The application sends the program, compressed, into the input of this script and ends it.
+# Reads the program from this script's input, which the application compresses and closes at the end.
 vmr_receive_upload() {
   command -v gzip >/dev/null 2>&1 ||
     vmr_fail INSTALL_FAILED "download failed: $vmr_reason (an upload needs gzip)"
   vmr_emit NEED_UPLOAD "$vmr_arch $vmr_reason"
-  # A background job gets no input unless it is handed over.
+  # Shells give background jobs no input, unless it is redirected explicitly.
   exec 4<&0
   gzip -dc <&4 >"$vmr_tmp" 2>/dev/null 4<&- &
   vmr_job=$!
@@ -120,7 +120,7 @@ vmr_receive_upload() {
     vmr_fail INSTALL_FAILED "upload failed: not a linux-$vmr_arch executable"
 }
 
-# An SSH server may take hours to notice that the client's machine sleeps.
+# Waits for the upload, and fails if it stalls. The SSH server may take hours to notice that the user's computer sleeps.
 vmr_watch_upload() {
   vmr_count=0 vmr_idle=0 vmr_last_bytes=0
   while kill -0 "$vmr_job" 2>/dev/null; do
@@ -139,14 +139,14 @@ vmr_watch_upload() {
   done
 }
 
-# Removes old installs: not the two latest, as another application may still need them, nor any that
-# a process runs from.
+# Removes old installs, except for the two latest, which another version of this application may need, and those
+# from which a process runs.
 vmr_prune() {
   for vmr_path in "$HOME"/.ostrel/*/daemon/ls_*.json; do
-    # Its processes can't be seen from here.
+    # The processes of another host can't be checked.
     if (vmr_is_foreign "$vmr_path"); then return 0; fi
   done
-  # Some print no more than this width.
+  # Some versions of ps cut their lines to COLUMNS.
   vmr_processes=$(unset COLUMNS && ps -eo args 2>/dev/null) && [ -n "$vmr_processes" ] || return 0
   vmr_latest=$(vmr_list_latest)
   [ -n "$vmr_latest" ] || return 0
@@ -162,7 +162,7 @@ vmr_prune() {
   vmr_prune_logs
 }
 
-# The names of the two folders with a server that changed last.
+# Prints the names of the two latest installs.
 vmr_list_latest() {
   cd "$vmr_root/bin" || return
   set --

@@ -19,7 +19,7 @@ const releases = createServer((_, response) => response.end(program()));
 before(() => new Promise<void>((resolve) => releases.listen(0, '127.0.0.1', resolve)));
 after(() => releases.close());
 
-/** Hosts download through https only. The script is told otherwise, to reach the server above. */
+/** Sets the download address in the script itself, since `buildBootstrapScript` accepts only https. */
 function downloading(): BootstrapRunOptions {
   const { port } = releases.address() as AddressInfo;
   return {
@@ -28,7 +28,7 @@ function downloading(): BootstrapRunOptions {
   };
 }
 
-/** Nobody listens at that address. */
+/** A download address at which no server listens. */
 const REFUSED: BootstrapRunOptions = {
   params: { serverPath: undefined, artifacts: { [ARCH]: { url: 'https://127.0.0.1:1/' } } },
 };
@@ -63,7 +63,7 @@ describe('an install', ON_LINUX, () => {
     });
   }
 
-  test('asks for an upload where the host has no means to download safely', async () => {
+  test('asks for an upload if the host can’t download safely', async () => {
     const nothing = 'neither curl nor wget is installed';
     const cases: [tools: string[], answer: string][] = [
       [['/bin/gzip'], nothing],
@@ -82,7 +82,7 @@ describe('an install', ON_LINUX, () => {
     }
   });
 
-  test('fails with a reason when the upload brings no program', async () => {
+  test('fails with a reason if the upload is no program', async () => {
     const cut = gzipSync(program()).subarray(0, -20);
     const uploads: [upload: Buffer | undefined, message: string][] = [
       [undefined, `download failed: ${REASON}`],
@@ -122,7 +122,7 @@ describe('an install', ON_LINUX, () => {
     assert.deepEqual(next.statuses, ['checking', 'starting']);
   });
 
-  test('removes old installs but the latest two, and their logs', async () => {
+  test('removes all but the two latest old installs, and their logs', async () => {
     using home = new RemoteHome();
     for (const [age, version] of ['1.2', '1.1', '1.0'].entries()) {
       const name = `${ROOT}/bin/${version}-${ARCH}/language_server`;
@@ -144,7 +144,7 @@ describe('an install', ON_LINUX, () => {
   });
 });
 
-test('a program that the user names has to be one', ON_LINUX, async () => {
+test('a server program that the user names must be executable on the host', ON_LINUX, async () => {
   using home = new RemoteHome();
   home.write('script', '#!/bin/sh\n', 0o755);
   home.write('program', program(), 0o644);

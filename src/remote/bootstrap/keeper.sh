@@ -1,12 +1,12 @@
-# Watches one server on its host for as long as it runs: renews its claim to the home directory that
-# other hosts may share, and stops it when one of them asks.
+# The keeper watches one server as long as it runs. It renews the server's claim to the home directory, which other
+# hosts may share, and stops the server when one of them requests it.
 
 unset VMR_KEEPER
 vmr_printf=$(command -v printf)
 disc=$1 host=$2 server=$3 lease_sec=$4 tick=$5 start_limit=$6 pattern=$7
 own="$host $server"
 
-# Whether a process of that number and start time runs.
+# Whether the process with this id and start time still runs.
 runs() {
   vmr_stat "$1" && [ "$vmr_started" = "$2" ]
 }
@@ -25,13 +25,14 @@ stop_server() {
   done
 }
 
-# Another server has taken the file over; the one that is stopped removes it all the same.
+# Stops this server after another one has replaced the discovery file. The old server removes the file when it exits, so
+# it is written again.
 leave_to_other() {
   stop_server
   if [ ! -e "$disc" ]; then vmr_write_note "$disc" "$text"; fi
 }
 
-# Whether the line names another keeper of this server that still runs.
+# Whether a line of the `.keeper` note names another running keeper of this server.
 is_kept_by_other() {
   case $1 in "$host "*" $server") ;; *) return 1 ;; esac
   # shellcheck disable=SC2086 # three numbers, to be split
@@ -39,8 +40,8 @@ is_kept_by_other() {
   [ $# -eq 3 ] && runs "$1" "$2"
 }
 
-# Where no note can be written, keepers find each other among the processes. The start time decides:
-# a keeper's subshells look like itself and may have lower numbers.
+# Whether an older keeper of this server runs, for home directories where no notes can be written. Process ids alone
+# don't tell, since a keeper's subshells look the same and may have lower ones.
 is_older_running() {
   for other in $(pgrep -f "vmr-keeper $pattern $host $server " 2>/dev/null); do
     [ "$other" != "$$" ] && vmr_stat "$other" || continue
@@ -85,7 +86,7 @@ while runs "$server" "$server_start"; do
     break
   fi
   text=$({ tr -d '\r\n' <"$disc"; } 2>/dev/null)
-  # Half a text may hold half a number.
+  # A file that is still being written may contain half a process id.
   case $text in '{'*'}') vmr_after_key "$text" pid ;; *) vmr_rest='' ;; esac
   named=${vmr_rest%%[!0-9]*}
   if [ "$named" = "$server" ]; then
@@ -101,7 +102,7 @@ while runs "$server" "$server_start"; do
       vmr_write_note "$disc.lease" "$own $renewals v1"
     fi
   elif [ "$since_start" -gt "$start_limit" ]; then
-    # The start has failed, and no connect is left to deal with it.
+    # The server didn't start properly, and no connect is left to stop it.
     stop_server
     break
   fi

@@ -1,6 +1,6 @@
-# One connect at a time installs, starts or stops a server: the one that made the lock directory.
+# The install lock is a directory. Only the connect that has created it may install, start or stop a server.
 
-# A line that no later process can have, though it may get the same number.
+# Puts a process's host, id and start time into vmr_identity, since process ids are reused.
 vmr_identify() {
   vmr_stat "$1" || :
   vmr_identity="$vmr_here $1 $vmr_started"
@@ -11,7 +11,7 @@ vmr_read_holder() {
   vmr_holder=$vmr_line
 }
 
-# Only this host's processes can be checked: connects wait for holders on other hosts.
+# Whether the connect that holds the lock has ended. One on another host can't be checked and counts as running.
 vmr_holder_has_gone() {
   case $vmr_holder in "$vmr_here "[0-9]*) ;; *) return 1 ;; esac
   vmr_rest=${vmr_holder#"$vmr_here "}
@@ -40,8 +40,8 @@ vmr_take_lock() {
   { vmr_print "$vmr_identity" >"$vmr_lock/pid"; } 2>/dev/null || :
 }
 
-# The lock may have changed hands since its line was read. It is moved away first, so that nobody
-# meets it half removed.
+# Removes the lock of a dead connect, unless another one has taken it meanwhile. The directory is renamed first, so
+# that no connect finds it half removed.
 vmr_break_lock() {
   vmr_break_held=$vmr_lock/break
   vmr_gone=$vmr_holder
@@ -82,7 +82,7 @@ vmr_release_lock() {
   vmr_lock_held=''
 }
 
-# Who only attaches gives a connect that installs or replaces the server some time to finish.
+# Waits for a connect that is installing or replacing the server, before a connect that only attaches.
 vmr_wait_out_lock() {
   vmr_waited=0
   while [ -d "$vmr_lock" ] && [ "$vmr_waited" -lt "$vmr_start_timeout" ]; do

@@ -1,5 +1,5 @@
-# Reads what the user's start-up files add to the environment: a server that is started through ssh
-# should find the same tools as one started from a terminal.
+# Reads the environment of the user's login shell, so that the server finds the same tools as programs that are started
+# in a terminal.
 
 vmr_choose_shell() {
   vmr_entry=$(getent passwd "$(id -u 2>/dev/null)" 2>/dev/null)
@@ -10,7 +10,7 @@ vmr_choose_shell() {
   vmr_shell=/bin/sh
 }
 
-# Leaves the commands that export it in vmr_env, which stays empty when it can't be had in time.
+# Puts commands that export the environment into vmr_env, which stays empty after a failure or timeout.
 vmr_read_login_env() {
   vmr_env='' vmr_reason=''
   vmr_choose_shell
@@ -45,16 +45,16 @@ vmr_read_login_env() {
   fi
 }
 
-# The command has to mean the same in every shell: in csh and fish, quotes, `!`, `$` and backslashes
-# don't. So awk makes these characters from their numbers.
+# The command must mean the same in every shell. Quotes, `!`, `$` and backslashes don't in csh and fish, so awk creates
+# these characters from their codes.
 vmr_print_env_command() {
   vmr_awk=$(command -v awk)
   case $vmr_awk in *[!A-Za-z0-9/._+-]* | '') vmr_awk='awk' ;; esac
   vmr_command="$vmr_awk -v m=$vmr_dump -v c=%c 'function f(s,a,b, i,r){while(i=index(s,a)){r=r substr(s,1,i-1) b;s=substr(s,i+1)}return r s}BEGIN{l=sprintf(c,10);b=sprintf(c,92);print l m sprintf(c,123);for(k in ENVIRON)print k sprintf(c,61) f(f(ENVIRON[k],b,b b),l,b sprintf(c,110));print m sprintf(c,125)}'"
 }
 
-# Becomes the login shell, in a session of its own where that is possible: it gets no terminal, and
-# all that its start-up files start can be ended.
+# Replaces this process by the login shell, if possible in its own session. There it has no terminal, and all processes
+# that its start-up files start can be killed.
 vmr_run_login_shell() {
   umask "$vmr_umask"
   eval "export $vmr_injected_env"
@@ -82,7 +82,7 @@ vmr_wait_for_login_shell() {
   done
 }
 
-# As a terminal that closes, then by force. The shell isn't waited for: it may hang in the kernel.
+# Sends SIGHUP as a closing terminal does, then SIGKILL. Doesn't wait for the shell, which may hang in the kernel.
 vmr_end_login_shell() {
   if [ -n "$vmr_session" ]; then
     kill -HUP "-$vmr_session" 2>/dev/null
@@ -92,14 +92,14 @@ vmr_end_login_shell() {
   kill -KILL "$vmr_job" 2>/dev/null
 }
 
-# Some shells put each of their jobs into a process group of its own.
+# Kills the session's processes in all groups, since some shells start each job in its own group.
 vmr_kill_session() {
   kill -KILL "-$1" 2>/dev/null
   pkill -KILL -s "$1" 2>/dev/null
 }
 
-# Turns the listing into commands that export what is new or changed, and their number. A variable
-# that can't be set is left out without a word.
+# Turns the listed variables into commands that export the new and changed ones, and prints their number at the end.
+# Errors of read-only variables are ignored.
 vmr_parse_env() {
   vmr_skipped="$vmr_dropped_names $vmr_injected_names SSH_AUTH_SOCK SSH_AGENT_PID DISPLAY XAUTHORITY VELMORA_VSCODE_HOST HOME IFS"
   awk -v dump="$vmr_dump" -v skipped="$vmr_skipped" '

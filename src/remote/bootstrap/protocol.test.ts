@@ -62,13 +62,13 @@ const LINES: [text: string, event: unknown][] = [
   ['READY {"csrfToken":"secret"', unknown('READY: discovery data is not valid JSON')],
 ];
 
-test('each line of the script is one event, and everything else is none', () => {
+test('each valid line of the script is one event', () => {
   for (const [text, event] of LINES) {
     assert.deepEqual(parseBootstrapLine(`${MARKER} ${text}`, MARKER), event, text);
   }
 });
 
-test('only the marker makes a line an event, wherever it stands', () => {
+test('a line is an event only with the marker, which may stand anywhere in it', () => {
   const status = { type: 'status', text: 'checking' };
   assert.deepEqual(parseBootstrapLine(`$ ${MARKER} STATUS checking`, MARKER), status);
   assert.equal(parseBootstrapLine('ffffffffffffffff STATUS checking', MARKER), null);

@@ -1,12 +1,12 @@
 /**
- * What the script on an SSH host tells the application. Each event is one line that begins with a
- * marker known only to the two, since whatever the user's start-up files print comes the same way.
+ * The events that the bootstrap script on an SSH host reports to the application. Each is a line that begins with a
+ * random marker, which tells it from the output of the user's start-up files.
  */
 import { createHash, randomBytes } from 'node:crypto';
 import type { LinuxArch } from '../../languageServer/artifacts.ts';
 import type { OtherHost, RemoteErrorCode } from '../errors/remoteError.ts';
 
-/** The failures that the script itself can report. */
+/** The error codes that the script can report. */
 export const BOOTSTRAP_ERROR_CODES = [
   'UNSUPPORTED_HOST',
   'SHARED_HOME_UNSUPPORTED',
@@ -15,11 +15,11 @@ export const BOOTSTRAP_ERROR_CODES = [
   'LS_STOPPED',
 ] as const satisfies RemoteErrorCode[];
 
-/** `ui-bootstrap`: the server's page signs in with one-time tokens. */
+/** Features of the host's server. `ui-bootstrap`: its page signs in with one-time tokens. */
 export const SERVER_FEATURES = ['ui-bootstrap'] as const;
 export type ServerFeature = (typeof SERVER_FEATURES)[number];
 
-/** What the language server writes down about itself, so that later connects find it. */
+/** The language server's discovery file, by which later connects find the server. */
 export interface DiscoveryRecord {
   pid: number;
   httpsPort: number;
@@ -33,7 +33,7 @@ export interface DiscoveryRecord {
 
 export type BootstrapEvent =
   | { type: 'status'; text: string }
-  /** The host can't download the server: the application sends it, or ends the input to refuse. */
+  /** The host can't download the server. The application uploads it, or closes ssh's input to refuse. */
   | { type: 'needUpload'; arch: LinuxArch; reason: string }
   | { type: 'features'; features: ServerFeature[] }
   | { type: 'ready'; discovery: DiscoveryRecord }
@@ -43,22 +43,22 @@ export type BootstrapEvent =
   | { type: 'error'; code: (typeof BOOTSTRAP_ERROR_CODES)[number] | 'UNKNOWN'; message: string };
 
 export const MARKER_PATTERN = /^[0-9a-f]{16,128}$/;
-/** A host's name as the script reports it: it writes `_` for every other character. */
+/** A host's name as the script reports it, which replaces all other characters by `_`. */
 export const HOST_PATTERN = /^[\w./@+:,~-]{1,255}$/;
 export const MAX_PID = 2 ** 31 - 1;
 const CREDENTIAL_IMPORT_TOKEN = /^[\w-]{16,512}$/;
 
-/** Made afresh for each connection attempt. */
+/** A random marker for one connection attempt. */
 export const newMarker = () => randomBytes(12).toString('hex');
 
-/** The language server names the file by the same rule. */
+/** The name of the discovery file. The language server uses the same rule. */
 export const discoveryFileNameFor = (workspaceId: string) =>
   `ls_${createHash('sha256').update(workspaceId).digest('hex').slice(0, 16)}.json`;
 
 const integerIn = (min: number, max: number) => (value: unknown) =>
   Number.isInteger(value) && (value as number) >= min && (value as number) <= max;
 const isFilledText = (value: unknown) => typeof value === 'string' && value !== '';
-/** It becomes a header, and could write lines of its own into the log. */
+/** Allows only printable characters, since the token becomes an HTTP header. */
 const isToken = (value: unknown) => typeof value === 'string' && /^[!-~]{1,1024}$/.test(value);
 
 const REQUIRED_FIELDS = {
@@ -70,9 +70,9 @@ const REQUIRED_FIELDS = {
   csrfToken: isToken,
 };
 
-/** The event of one line, or null for everything that isn't the script's. */
+/** Parses one line of ssh's output. Null if the line isn't an event of the script. */
 export function parseBootstrapLine(line: string, marker: string): BootstrapEvent | null {
-  // Start-up files may leave their last line open: the marker needn't be the first thing.
+  // Start-up files may print text without a line break, so the marker may stand within a line.
   const start = marker ? line.indexOf(`${marker} `) : -1;
   if (start < 0) return null;
   const text = withoutLineEnd(line.slice(start + marker.length + 1));
@@ -103,7 +103,7 @@ export function parseBootstrapLine(line: string, marker: string): BootstrapEvent
   }
 }
 
-/** By hand: a pattern anchored at the end takes quadratic time on a line full of returns. */
+/** Uses no regular expression, which would take quadratic time on a line full of carriage returns. */
 function withoutLineEnd(text: string): string {
   let end = text.length;
   while (end > 0 && (text[end - 1] === '\r' || text[end - 1] === '\n')) end--;
@@ -115,7 +115,7 @@ function parseNeedUpload(payload: string): BootstrapEvent | null {
   return match && { type: 'needUpload', arch: match[1] as LinuxArch, reason: match[2] ?? '' };
 }
 
-/** The payload holds tokens, so no message quotes it. */
+/** Parses the discovery file's text. It contains tokens, so error messages don't quote it. */
 function parseReady(payload: string): BootstrapEvent {
   const invalid = (problem: string): BootstrapEvent => ({
     type: 'error',

@@ -1,8 +1,8 @@
-# The course of one connect. The script is read from the same input that an upload may follow on, so
-# everything is a function, and nothing runs before the last line.
+# The steps of one connect. The script comes through the same input as an upload of the server. So everything is a
+# function, and nothing runs before the shell has read the last line.
 
 vmr_run() {
-  # Start-up files may have left a line open.
+  # The user's start-up files may have printed text without a line break.
   vmr_printf=$(command -v printf)
   vmr_print ''
   set -u
@@ -57,8 +57,8 @@ vmr_find_server() {
   vmr_release_lock
 }
 
-# Under the lock: another connect may have started a server meanwhile. A server that has to go runs
-# on until there is a program to take its place.
+# Runs under the lock, as another connect may have started a server meanwhile. A server that is to be replaced
+# runs on until the new program is installed.
 vmr_attach_or_start() {
   vmr_read_settled
   if vmr_is_ls_pid "$vmr_disc_pid"; then
@@ -66,11 +66,11 @@ vmr_attach_or_start() {
       vmr_attached
       return
     fi
-    # The process of that number may be another one here.
+    # If another host runs the server, its process id may belong to another process here.
     vmr_check_other_host strict
     vmr_prepare_binary
     vmr_emit STATUS replacing
-    # That took long enough for the number to have passed to another process.
+    # During the install the server may have ended, and its process id may belong to another process.
     ! vmr_is_ls_pid "$vmr_rep_pid" || vmr_stop "$vmr_rep_pid" alone
   else
     vmr_check_other_host unlocked
@@ -101,7 +101,7 @@ vmr_probe() {
   command -v awk >/dev/null 2>&1 || vmr_fail UNSUPPORTED_HOST 'awk is required'
 }
 
-# A library that can't be told is given a try.
+# Refuses musl and old versions of glibc. A C library that can't be identified is accepted.
 vmr_probe_libc() {
   vmr_libc=$(getconf GNU_LIBC_VERSION 2>/dev/null)
   case $vmr_libc in
@@ -136,7 +136,7 @@ vmr_set_paths() {
   vmr_disc=$vmr_daemon/$vmr_discname
   vmr_url=$vmr_url_x64 vmr_elf_machine='62 0'
   if [ "$vmr_arch" = arm64 ]; then vmr_url=$vmr_url_arm64 vmr_elf_machine='183 0'; fi
-  # Another account could put a program or a server of its own there.
+  # Another user could put a program or a discovery file there.
   set -- "$vmr_root" "$vmr_root/bin" "$vmr_root/data" "$vmr_daemon" "$vmr_disc"
   [ -n "$vmr_serverpath" ] || set -- "$@" "$vmr_bindir" "$vmr_bin"
   for vmr_path; do
@@ -163,17 +163,17 @@ vmr_nap() {
   sleep "$vmr_nap_sec" 2>/dev/null || sleep 1
 }
 
-# An empty line: the write fails once the application has gone.
+# Sends an empty line as a keep-alive. The write fails once the application has disconnected.
 vmr_beat() {
   vmr_print '' 2>/dev/null || exit 141
 }
 
-# Given a count of naps: a keep-alive whenever a period of them is full.
+# Sends a keep-alive if one is due after that many naps.
 vmr_beat_at() {
   [ $(($1 % (vmr_hb * vmr_naps))) -ne 0 ] || vmr_beat
 }
 
-# Runs a command that may take long, and keeps its exit status in vmr_status.
+# Runs a command that may take long, and puts its exit status into vmr_status.
 vmr_run_long() {
   "$@" </dev/null >/dev/null 2>&1 &
   vmr_job=$!
@@ -192,15 +192,15 @@ vmr_collect() {
   wait "$1" 2>/dev/null || vmr_status=$?
 }
 
-# Words from outside, fit for a message.
+# Puts a text from the system or another host into vmr_text, with `_` for unusual characters.
 vmr_safe() {
   vmr_text=$(vmr_print "$1" | LC_ALL=C tr -c 'A-Za-z0-9._/@+:,~-' _)
-  # For the end of the line.
+  # The line break has also become a `_`.
   vmr_text=${vmr_text%_}
 }
 
-# awk with a function `redact` for texts that may hold a token. Tokens come through the environment,
-# as everybody can read a command line.
+# Runs awk with a function `redact` that removes tokens. They are passed through the environment, as other users
+# can read command lines.
 vmr_redacting_awk() {
   vmr_program=$1
   shift
@@ -223,14 +223,14 @@ vmr_size() {
   vmr_bytes=$((vmr_bytes))
 }
 
-# Seconds since a file was written, by this host's clock; empty when that can't be told.
+# Puts a file's age in seconds into vmr_seconds, which is empty if it is unknown.
 vmr_age() {
   vmr_seconds=''
   vmr_written=$(stat -Lc %Y "$1" 2>/dev/null) && vmr_now=$(date +%s 2>/dev/null) || return 0
   vmr_seconds=$((vmr_now - vmr_written))
 }
 
-# The same in words, to end a sentence with.
+# Puts a file's age into vmr_recorded, as the end of a sentence.
 vmr_record_age() {
   vmr_age "$1"
   vmr_recorded=''
@@ -252,6 +252,6 @@ vmr_cleanup() {
   [ -z "$vmr_break_held" ] || rmdir "$vmr_break_held" 2>/dev/null
   vmr_withdraw_stop
   vmr_release_lock
-  # After a signal, mksh would end as if all were well.
+  # Without this, mksh would exit with 0 after a signal.
   exit "$vmr_ended"
 }

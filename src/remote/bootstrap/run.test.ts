@@ -12,17 +12,17 @@ const ONLY_ROOT = { skip: process.getuid?.() !== 0 && 'only root can be somebody
 
 const LOCK = '.quorvane-hub-server/install.lock.d';
 
-/** Of this process, as the kernel tells it. */
+/** The start time of this process, as in /proc. */
 const startTime = () => readFileSync('/proc/self/stat', 'utf8').split(') ').at(-1)?.split(' ')[19];
 
 describe('a connect', ON_LINUX, () => {
-  test('needs no more of the host than the bare tools', async () => {
+  test('works on a host with only the basic tools', async () => {
     using home = new RemoteHome();
     home.bareTools();
     await new BootstrapRun(home, { shell: ['/bin/sh', '-s'] }).next('ready');
   });
 
-  test('that only attaches says so when no server runs', async () => {
+  test('that only attaches fails if no server runs', async () => {
     using home = new RemoteHome();
     const run = new BootstrapRun(home, { params: { attachOnly: true } });
     const { code, message } = await run.next('error');
@@ -31,7 +31,7 @@ describe('a connect', ON_LINUX, () => {
     assert.equal(home.read('.quorvane-hub-server'), '');
   });
 
-  test('takes nobody else’s process for the server', ONLY_ROOT, async () => {
+  test('doesn’t take another user’s process for the server', ONLY_ROOT, async () => {
     using home = new RemoteHome();
     const names = ['--workspace_id', 'vmr-hub-ssh', '--app_data_dir', 'quorvane', ''];
     const stranger = spawn('sh', ['-c', 'sleep 60; :', ...names], { uid: 65534 });
@@ -42,7 +42,7 @@ describe('a connect', ON_LINUX, () => {
     stranger.kill();
   });
 
-  test('relays what the server wants opened, and no old addresses after attaching', async () => {
+  test('relays addresses that the server wants opened, but no old ones after an attach', async () => {
     using home = new RemoteHome({ firstWords: 'VELMORA_OPEN_URL: https://a.example/first' });
     const first = new BootstrapRun(home, { params: { version: '1.0' } });
     const { httpsPort } = (await first.next('ready')).discovery;
@@ -58,7 +58,7 @@ describe('a connect', ON_LINUX, () => {
     assert.equal((await second.next('openUrl')).url, masked);
   });
 
-  test('ends with the server, at its own will', async () => {
+  test('ends when the server exits', async () => {
     using home = new RemoteHome();
     const run = new BootstrapRun(home);
     process.kill((await run.next('ready')).discovery.pid);
@@ -66,7 +66,7 @@ describe('a connect', ON_LINUX, () => {
     assert.equal(await run.ended, 0);
   });
 
-  test('ends when nobody listens any more, and leaves the server running', async () => {
+  test('ends when the application has disconnected, and leaves the server running', async () => {
     using home = new RemoteHome();
     const run = new BootstrapRun(home, { params: { heartbeatSec: 1 } });
     const { pid } = (await run.next('ready')).discovery;
@@ -77,7 +77,7 @@ describe('a connect', ON_LINUX, () => {
 });
 
 describe('the install lock', ON_LINUX, () => {
-  test('makes connects that come together start one server', async () => {
+  test('makes simultaneous connects start only one server', async () => {
     using home = new RemoteHome();
     const runs = Array.from({ length: 4 }, () => new BootstrapRun(home));
     const pids = await Promise.all(
@@ -87,7 +87,7 @@ describe('the install lock', ON_LINUX, () => {
     assert.equal(runs.filter((run) => run.statuses.includes('starting')).length, 1);
   });
 
-  test('falls to the next connect at once when its holder was killed', async () => {
+  test('is taken over at once from a connect that was killed', async () => {
     using home = new RemoteHome();
     home.loginShell('/bin/bash', '.profile', 'exec sleep 1000');
     const killed = new BootstrapRun(home);
@@ -100,7 +100,7 @@ describe('the install lock', ON_LINUX, () => {
     assert.deepEqual(next.statuses, ['checking', 'starting']);
   });
 
-  test('is free again after a connect that was told to end', async () => {
+  test('is released by a connect that gets SIGTERM', async () => {
     for (const shell of ['sh', 'mksh'].filter((name) => existsSync(`/bin/${name}`))) {
       using home = new RemoteHome();
       home.loginShell('/bin/bash', '.profile', 'exec sleep 1000');
@@ -112,7 +112,7 @@ describe('the install lock', ON_LINUX, () => {
     }
   });
 
-  test('is never taken from another host, nor from who can’t be told', async () => {
+  test('is never taken over from another host or an unknown holder', async () => {
     const cases = [
       ['far-away 1 2', 'host far-away', 'far-away is no longer connecting'],
       [
@@ -139,7 +139,7 @@ describe('the install lock', ON_LINUX, () => {
   });
 });
 
-test('hosts that can’t run the server are told apart', ON_LINUX, async () => {
+test('a host that can’t run the server is refused with the reason', ON_LINUX, async () => {
   const machine = (name: string) => `case $1 in -s) echo Linux ;; -m) echo '${name}' ;; esac`;
   const cases: [command: string, body: string, message: string][] = [
     ['uname', 'echo Dar win', 'unsupported operating system: Dar_win (Linux is required)'],

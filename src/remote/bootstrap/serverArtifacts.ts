@@ -2,9 +2,9 @@ import { linuxServerUrl, resolveStableArtifactDir } from '../../languageServer/a
 import { PUBLIC_ARTIFACT_BASE_URL } from '../../util/services.ts';
 import { errorMessage, RemoteError } from '../errors/remoteError.ts';
 
-/** The release that hosts install; development builds have none of their own and must set it. */
+/** Names the release that hosts install. Development builds must set it, as they have no release of their own. */
 export const SSH_LS_VERSION_ENV = 'VELMORA_SSH_LS_VERSION';
-/** A server program that lies on the host already: nothing is installed then. */
+/** Path of a server program on the host, which is used instead of an installed one. */
 export const SSH_LS_REMOTE_PATH_ENV = 'VELMORA_SSH_LS_REMOTE_PATH';
 
 /** The language server that a connect may install or start on a host. */
@@ -17,7 +17,7 @@ export interface ServerArtifacts {
 
 export interface ArtifactsLookup {
   artifacts: ServerArtifacts;
-  /** Why there are no addresses. A running server can be attached to all the same. */
+  /** Why no download address was found. Connects can still attach to a running server. */
   resolutionError?: string;
 }
 
@@ -26,13 +26,13 @@ export interface ArtifactsOptions {
   env: NodeJS.ProcessEnv;
 }
 
-/** A name that can be a folder on the host: never one made of dots alone. */
+/** Whether a text can be the name of a folder on the host. */
 export const isPlainName = (text: unknown): text is string =>
   typeof text === 'string' && /^[\w.-]{1,128}$/.test(text) && !/^\.+$/.test(text);
 
 const isRemotePath = (path: string) => /^\/[^\u0000-\u001f\u007f]{0,4095}$/.test(path);
 
-/** What is known without asking any service: all that attaching needs. */
+/** The server's version without its download addresses, which is enough to attach to a running server. */
 export function serverArtifactsWithoutLookup({
   appVersion,
   env,
@@ -52,7 +52,7 @@ export function serverArtifactsWithoutLookup({
   return { version, x64: {}, arm64: {}, remotePath };
 }
 
-/** Where hosts download the server. Rejects only when one of the variables is bad. */
+/** Looks up where hosts can download the server. Rejects only if an environment variable is invalid. */
 export async function resolveRemoteServerArtifacts({
   isForemark,
   resolveStableDir = resolveStableArtifactDir,

@@ -1,6 +1,10 @@
 # Several hosts may share one home directory: each sees the same files, but only its own processes.
-# Notes beside the discovery file say which host runs the server that the file names, and whether
-# that server lives. Hosts with other versions of this application read and write them too.
+# Notes beside the discovery file name the host that runs the server, and show that the server is alive. Other versions
+# of this application read and write them, too:
+# - `.host`: the server's host and process id.
+# - `.lease`: the same and a counter, which the server's keeper raises as long as the server runs.
+# - `.stop`: the server that its keeper should stop, as another host takes over.
+# - `.keeper`: the keeper's own process.
 
 vmr_record_host() {
   [ -n "$vmr_here" ] || return 0
@@ -8,7 +12,7 @@ vmr_record_host() {
   [ "$vmr_line" = "$vmr_here $1" ] || vmr_write_note "$vmr_disc.host" "$vmr_here $1" || :
 }
 
-# Whether another host runs the server of a discovery file, and which.
+# Whether another host runs the server of a discovery file. Puts that host into vmr_other_host.
 vmr_is_foreign() {
   [ -n "$vmr_here" ] || return 1
   vmr_first_line "$1.host"
@@ -19,7 +23,7 @@ vmr_is_foreign() {
   vmr_read_disc "$1" && [ "$vmr_disc_pid" = "$vmr_other_pid" ]
 }
 
-# live, stale, or unknown when no keeper ever spoke for that server.
+# Puts the state of the other host's claim into vmr_lease_state: live, stale, or unknown if there was never one.
 vmr_read_lease() {
   vmr_lease_state=unknown
   vmr_first_line "$vmr_disc.lease"
@@ -34,8 +38,8 @@ vmr_may_take_over() {
   [ -n "$vmr_to_pid" ] && [ "$vmr_to_host $vmr_to_pid" = "$vmr_other_note" ]
 }
 
-# Modes: `unlocked` looks and refuses, `locked` takes over where that is allowed, `strict` refuses
-# whoever claims the file.
+# Fails the connect if another host runs the server. `unlocked` lets a connect pass that may take the server over,
+# `locked` then takes it over, and `strict` never allows that.
 vmr_check_other_host() {
   vmr_is_foreign "$vmr_disc" || return 0
   vmr_read_lease
@@ -62,7 +66,7 @@ vmr_take_over() {
   fi
   vmr_emit STATUS 'taking over'
   if [ "$vmr_lease_state" = live ]; then
-    # Noted first, so that an interruption takes the request back.
+    # Set before the request is written, so that an interrupted connect withdraws it.
     vmr_stop_note=$vmr_other_note
     vmr_write_note "$vmr_disc.stop" "$vmr_other_note" ||
       vmr_fail INSTALL_FAILED "cannot write $vmr_disc.stop"
@@ -80,14 +84,14 @@ vmr_claims_remain() {
   [ "$vmr_line" = "$vmr_other_note" ]
 }
 
-# Waits until the other host's notes have gone, or nobody renews them. The server removes its
-# discovery file as its shutdown begins; its keeper removes the notes once the process has ended.
+# Waits until the other host's notes are removed or no longer renewed. The server removes its discovery file when its
+# shutdown begins. Its keeper removes the notes when the process has ended.
 vmr_wait_for_keeper() {
   vmr_waited=0 vmr_unchanged=0
   while vmr_claims_remain; do
     if [ -z "$vmr_new_lease" ] || [ "$vmr_new_lease" = "$vmr_lease" ]; then
       vmr_unchanged=$((vmr_unchanged + 1))
-      # Clocks of two hosts may differ.
+      # Counts by this host's clock, as file times may come from another.
       [ "$vmr_unchanged" -le $((vmr_lease_sec + 5)) ] || return 0
     elif [ "$vmr_lease_state" = stale ]; then
       vmr_lease_state=live vmr_lease=$vmr_new_lease
@@ -118,8 +122,8 @@ vmr_keep_attached() {
   vmr_spawn_keeper "$vmr_disc_pid"
 }
 
-# The keeper's text goes through the environment: its arguments then stand at the front of its
-# command line, of which some tools read only the beginning.
+# Starts a keeper for a server. Its script is passed through the environment, so that its arguments stand at the
+# beginning of its command line, as some tools read no more.
 vmr_spawn_keeper() {
   [ -n "$vmr_here" ] || return 0
   [ -n "$vmr_pattern" ] ||

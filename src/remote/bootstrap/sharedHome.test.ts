@@ -7,7 +7,7 @@ import { BootstrapRun, DISCOVERY_PATH } from '../../../test/bootstrapRun.ts';
 import { ON_LINUX, RemoteHome } from '../../../test/remoteHome.ts';
 import { until } from '../../../test/until.ts';
 
-/** Keepers do in a second what they otherwise do in ten. */
+/** Settings that shorten the intervals of keepers to a second. */
 const QUICK = { ktick: 1, lease_sec: 1 };
 const NOTES = ['host', 'lease', 'stop', 'keeper'];
 const noteOf = (name: string) => `${DISCOVERY_PATH}.${name}`;
@@ -17,7 +17,7 @@ const NAMESPACES = [...asRoot, '--uts', '--pid', '--mount'];
 const canIsolate =
   spawnSync('unshare', [...NAMESPACES, '--fork', '--mount-proc', 'true']).status === 0;
 
-/** A host with a name and a process list of its own, and the files of this machine. */
+/** A host with its own name and process list that shares this machine's files. */
 class Host {
   readonly #child;
   readonly #pid: Promise<string>;
@@ -35,7 +35,7 @@ class Host {
     });
   }
 
-  /** The command line of a shell there. */
+  /** The command line of a shell on the host. */
   async shell(): Promise<string[]> {
     const user = asRoot.length > 0 ? ['--user', '--preserve-credentials'] : [];
     const names = [...user, '--uts', '--pid', '--mount'];
@@ -48,7 +48,7 @@ class Host {
 }
 
 describe('hosts that share a home directory', ON_LINUX, () => {
-  test('leave each other’s server alone until the user moves it', {
+  test('leave each other’s server alone until the user takes it over', {
     skip: !canIsolate,
   }, async () => {
     using home = new RemoteHome();
@@ -84,7 +84,7 @@ describe('hosts that share a home directory', ON_LINUX, () => {
     );
   });
 
-  /** A server of another host that nobody answers for. */
+  /** Writes the notes of a server on another host, and dates its claim back. */
   const abandon = (home: RemoteHome, lease?: string) => {
     home.write(DISCOVERY_PATH, '{"pid": 77, "lsVersion": "1", "csrfToken": "x"}');
     home.write(noteOf('host'), 'far-away 77\n');
@@ -105,7 +105,7 @@ describe('hosts that share a home directory', ON_LINUX, () => {
     assert.deepEqual(moved.statuses, ['checking', 'taking over', 'starting']);
   });
 
-  test('take over by themselves when the other’s keeper has long been silent', async () => {
+  test('take over without a question if the other host’s claim is stale', async () => {
     using home = new RemoteHome();
     abandon(home, 'far-away 77 5 v1\n');
     const moved = new BootstrapRun(home, { settings: QUICK });
@@ -118,7 +118,7 @@ describe('hosts that share a home directory', ON_LINUX, () => {
     ]);
   });
 
-  test('believe a keeper that speaks up while they wait', async () => {
+  test('accept a claim that is renewed while they wait', async () => {
     using home = new RemoteHome();
     abandon(home, 'far-away 77 5 v1\n');
     const run = new BootstrapRun(home);
@@ -127,7 +127,7 @@ describe('hosts that share a home directory', ON_LINUX, () => {
     assert.equal((await run.next('otherHost')).otherHost.state, 'live');
   });
 
-  test('take a request back when the other server doesn’t stop', async () => {
+  test('withdraw their request if the other server doesn’t stop', async () => {
     using home = new RemoteHome();
     abandon(home);
     home.write(noteOf('lease'), 'far-away 77 5 v1\n');
@@ -144,7 +144,7 @@ describe('hosts that share a home directory', ON_LINUX, () => {
 });
 
 describe('the keeper', ON_LINUX, () => {
-  test('clears up after its server, and one is enough', async () => {
+  test('is the only one of its server, and removes the notes at the end', async () => {
     using home = new RemoteHome();
     const first = new BootstrapRun(home, { settings: QUICK });
     const { pid } = (await first.next('ready')).discovery;
@@ -162,7 +162,7 @@ describe('the keeper', ON_LINUX, () => {
     );
   });
 
-  test('stops its server when another one has taken its place', async () => {
+  test('stops its server when another server has replaced it', async () => {
     using home = new RemoteHome();
     const run = new BootstrapRun(home, { settings: QUICK });
     await run.next('ready');
@@ -170,11 +170,11 @@ describe('the keeper', ON_LINUX, () => {
     const text = '{"pid": 77, "lsVersion": "1", "csrfToken": "x"}';
     writeFileSync(home.path(DISCOVERY_PATH), text);
     await run.next('serverGone');
-    // The server has removed the file, which isn't its own any more.
+    // The old server removes the file when it exits, though the file names the new server.
     await until('the discovery file to return', () => home.read(DISCOVERY_PATH) === `${text}\n`);
   });
 
-  test('stops a server that doesn’t come up when nobody is left to wait for it', async () => {
+  test('stops a server that doesn’t start up if its connect is gone', async () => {
     using home = new RemoteHome({ noPortLine: true });
     const run = new BootstrapRun(home, { settings: { ...QUICK, start_timeout: 5 } });
     await until('a keeper', () => home.processes().some(({ args }) => args.includes('vmr-keeper')));

@@ -1,6 +1,6 @@
-# Starts the server so that it outlives the connection, and stops it.
+# Starts the server in such a way that it outlives the connection, and stops it.
 
-# A line of the script's own in the server's log.
+# Writes a line of this script into the server's log.
 vmr_note() {
   { vmr_print "quorvane: $1" >>"$vmr_log"; } 2>/dev/null || :
 }
@@ -31,15 +31,16 @@ vmr_start() {
   [ "$vmr_tokvia" != env ] || vmr_ui=ui-bootstrap
 }
 
-# By their full paths: the server runs with the login shell's search path.
+# Finds the programs that detach the server from the connection. Their full paths are needed, since the server is
+# started with the PATH of the login shell.
 vmr_find_detachers() {
   vmr_setsid=$(vmr_find setsid)
   vmr_detach=${vmr_setsid:-$(vmr_find nohup)}
-  # Some shells make their background jobs deaf to Ctrl+C, and all that those start: the server's terminals.
+  # Some shells make background jobs ignore SIGINT, which the server's terminals would inherit.
   vmr_hearing=$(vmr_find env)
-  # It would take such a program for a variable.
+  # `env` would take a path with a "=" for a variable.
   case $vmr_bin in *=*) vmr_hearing='' ;; esac
-  # Perl is where env is too old for that.
+  # Where `env` is too old for this option, Perl can do the same.
   "$vmr_hearing" --default-signal=INT,QUIT true 2>/dev/null || vmr_hearing=$(vmr_find perl)
 }
 
@@ -48,7 +49,7 @@ vmr_find() {
   case $vmr_path in /*) vmr_print "$vmr_path" ;; esac
 }
 
-# On the command line everybody can read the token: only older servers get it there.
+# Only older servers get their token as an argument, since other users can read command lines.
 vmr_choose_token_route() {
   vmr_tokvia=none
   [ -n "$vmr_tok" ] || return 0
@@ -56,13 +57,13 @@ vmr_choose_token_route() {
   if vmr_takes_env_token "$vmr_bin"; then vmr_tokvia='env'; fi
 }
 
-# The job becomes the server, so that its process id is the one in the discovery file.
+# Starts the server without a process in between, so that $! is the process id in the discovery file.
 vmr_spawn() {
   vmr_size "$vmr_log"
   vmr_log_from=$vmr_bytes
   vmr_become_server </dev/null >/dev/null 2>&1 &
   vmr_server=$!
-  # At once: hosts that share the home directory see the server even if this connection breaks.
+  # Written at once, so that hosts with the same home directory know of the server even if this connection breaks.
   mkdir -p "$vmr_daemon" 2>/dev/null
   vmr_record_host "$vmr_server"
   vmr_spawn_keeper "$vmr_server"
@@ -76,13 +77,14 @@ vmr_become_server() {
     # shellcheck disable=SC2086 # names, to be split
     unset $vmr_dropped_names
   fi
-  # They end with this connection.
+  # The forwarded agent and display end with this connection.
   unset SSH_AUTH_SOCK DISPLAY XAUTHORITY
   export VELMORA_VSCODE_HOST=1
   vmr_exec_ls
 }
 
-# Succeeds once the discovery file names the spawned server with the token that it was sent.
+# Succeeds when the discovery file names the spawned server and its token. A server that has ignored the token is
+# started once more, with the token as an argument.
 vmr_has_started() {
   vmr_read_disc "$vmr_disc" && [ "$vmr_disc_pid" = "$vmr_server" ] && vmr_is_ls_pid "$vmr_server" ||
     return 1
@@ -97,7 +99,7 @@ vmr_has_started() {
   return 1
 }
 
-# One bad variable of the login shell is enough to end a server, then and at every later connect.
+# Starts the server again without the login shell's environment, in which a single variable may have made it exit.
 vmr_start_again_or_fail() {
   vmr_collect "$vmr_server"
   if [ -n "$vmr_env" ]; then
@@ -109,7 +111,8 @@ vmr_start_again_or_fail() {
   vmr_read_last_line
   case $vmr_status in
     126 | 127)
-      # A whole program that can't run lacks a library; any other is replaced by the next connect.
+      # A complete program that can't run lacks a library. An incomplete one is removed, so that the next connect
+      # installs it again.
       if [ -z "$vmr_serverpath" ] && ! vmr_is_installed; then rm -rf "$vmr_bin"; fi
       vmr_fail LS_START_FAILED "the language server could not be run (exit code $vmr_status): $vmr_line"
       ;;
@@ -121,8 +124,8 @@ vmr_is_installed() {
   [ -f "$vmr_bin" ] && [ -x "$vmr_bin" ] && vmr_is_program "$vmr_bin"
 }
 
-# The last words of the spawned server. Tokens are masked first and the line is cut second: half a
-# token would stay.
+# Puts the last line that the server has logged into vmr_line. Tokens are removed before the line is cut, as half a
+# token wouldn't be recognised.
 vmr_read_last_line() {
   vmr_line=$(
     tail -c "+$((vmr_log_from + 1))" "$vmr_log" 2>/dev/null | LC_ALL=C tr -c '\n -~' ' ' |
@@ -131,13 +134,12 @@ vmr_read_last_line() {
   vmr_line=${vmr_line:-(no output)}
 }
 
-# Stops a server, with all its processes unless told to signal it alone: then it ends its agents
-# itself, in order.
+# Stops a server and all its processes. With `alone`, only the server gets SIGTERM and ends its agents itself.
 vmr_stop() {
   vmr_stat "$1" || return 0
   vmr_target=$1
   if [ -n "$vmr_setsid" ] && [ "${2-}" != alone ]; then vmr_target=-$1; fi
-  # Without its name, a group would be taken for the signal.
+  # With the signal's name, `kill` can't take a negative process group for a signal.
   kill -TERM "$vmr_target" 2>/dev/null || kill "$1" 2>/dev/null || return 0
   vmr_left=$((vmr_stop_grace * vmr_naps))
   while vmr_stat "$1"; do

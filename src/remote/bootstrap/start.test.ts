@@ -49,7 +49,7 @@ describe('the login shell', ON_LINUX, () => {
     assert.equal(startsOf(home)[0]?.env.FROM_SHELL, 'one\n\\two\n\nend');
   });
 
-  test('is given up in time, with all that it has started', async () => {
+  test('times out, and is killed with all processes that it has started', async () => {
     using home = new RemoteHome();
     home.loginShell('/bin/bash', '.profile', "trap '' HUP; setsid sleep 1000 & sleep 1001 & wait");
     const run = new BootstrapRun(home, { settings: { env_timeout: 1 } });
@@ -60,7 +60,7 @@ describe('the login shell', ON_LINUX, () => {
     assert.ok(!home.processes().some(({ args }) => args[1] === '1001'));
   });
 
-  test('is forgotten when the server can’t live with its environment', async () => {
+  test('has its environment ignored if the server exits with it', async () => {
     using home = new RemoteHome();
     const { HUB_STANDIN_LS } = home.scripted({ exitAtStart: 3 });
     home.loginShell('/bin/bash', '.profile', `export HUB_STANDIN_LS='${HUB_STANDIN_LS}' ADDED=1`);
@@ -76,7 +76,7 @@ describe('the login shell', ON_LINUX, () => {
 });
 
 describe('the server', ON_LINUX, () => {
-  test('of an older release finds its token among its arguments', async () => {
+  test('of an older release gets its token as an argument', async () => {
     using home = new RemoteHome();
     const serverPath = remoteServerProgram({ isOld: true });
     const run = new BootstrapRun(home, { params: { serverPath } });
@@ -87,7 +87,7 @@ describe('the server', ON_LINUX, () => {
     assert.equal(start?.env.VELMORA_SERVER_CSRF_TOKEN, undefined);
   });
 
-  test('that overlooks its token in the environment is started again with an argument', async () => {
+  test('that ignores the token in its environment is started again with an argument', async () => {
     using home = new RemoteHome({ ignoresToken: 'in environment' });
     const run = new BootstrapRun(home);
     assert.equal((await run.next('ready')).discovery.csrfToken, TOKEN);
@@ -97,7 +97,7 @@ describe('the server', ON_LINUX, () => {
     );
   });
 
-  test('hears Ctrl+C, and with it its terminals, whatever shell has started it', async () => {
+  test('doesn’t ignore Ctrl+C, nor do its terminals, whatever shell has started it', async () => {
     const shells = ['bash', 'dash', 'mksh'].filter((name) => existsSync(`/bin/${name}`));
     for (const [shell, hasOldEnv] of [...shells.map((name) => [name, false]), ['sh', true]]) {
       using home = new RemoteHome();
@@ -106,7 +106,7 @@ describe('the server', ON_LINUX, () => {
       if (hasOldEnv) home.command('env', 'exit 125');
       await new BootstrapRun(home, { shell: [`${shell}`, '-s'] }).next('error');
       const [, ignored = ''] = home.read('ignored').split('\t');
-      // The last digit holds SIGINT and SIGQUIT.
+      // The last hexadecimal digit contains the bits of SIGINT and SIGQUIT.
       assert.match(ignored, /[0189]\n$/, `${shell}, ${hasOldEnv}`);
     }
   });
@@ -119,7 +119,7 @@ describe('the server', ON_LINUX, () => {
     assert.equal(startsOf(home).length, 1);
   });
 
-  test('that doesn’t come up is reported with its last words, never with a token', async () => {
+  test('that doesn’t start up is reported with the last line of its log, without tokens', async () => {
     const words = `${'x'.repeat(290)}${TOKEN} and more`;
     const cases: [script: ServerScript, message: string][] = [
       [{ ignoresToken: 'everywhere' }, 'the language server did not take its token'],
@@ -143,7 +143,7 @@ describe('the server', ON_LINUX, () => {
     }
   });
 
-  test('that doesn’t come up is stopped with all that it has started', async () => {
+  test('that doesn’t start up is killed with all its processes', async () => {
     using home = new RemoteHome({ noPortLine: true });
     home.write('node', `#!/bin/sh\nsleep 1002 &\nexec '${process.execPath}' "$@"\n`, 0o755);
     home.env.HUB_NODE = home.path('node');
@@ -152,7 +152,7 @@ describe('the server', ON_LINUX, () => {
     await until('its child to end', () => !home.processes().some(({ args }) => args[1] === '1002'));
   });
 
-  test('is replaced on demand, but only the one that was meant', async () => {
+  test('is replaced on request, but only if its process and version are the expected ones', async () => {
     using home = new RemoteHome();
     const old = new BootstrapRun(home, { params: { version: '1.0' } });
     const { pid } = (await old.next('ready')).discovery;

@@ -1,4 +1,4 @@
-/** Shell scripts are imported as their text. */
+/** Importing a shell script gives its text. */
 declare module '*.sh' {
   const text: string;
   export default text;
