@@ -55,7 +55,7 @@ export class StatusReports {
   readonly #link: Link;
   /** The latest report of each kind and conversation, in the order of writing. */
   readonly #remembered = new Map<string, ActuatorStatusReport>();
-  /** There were too many fences: one over the whole actuator stands for all of them. */
+  /** There were too many pauses to report one by one, so the whole actuator is reported as paused. */
   #collapsed = false;
   #lastObservedMs = 0;
   #initialStatus: ActuatorStatusReport | undefined;

@@ -102,7 +102,7 @@ export class WcvBrowserRegistry {
 
   /** The open tabs by key, in the order in which they were created. */
   readonly entries = new Map<string, WcvTabEntry>();
-  /** The same tabs by the id of their page. */
+  /** The open tabs by the id of their page. */
   readonly byWebContentsId = new Map<number, WcvTabEntry>();
   readonly #panes = new WeakMap<HubWindow, BrowserPane>();
 

@@ -29,7 +29,7 @@ export interface AgentRow {
   paused: boolean;
 }
 
-/** Something an agent did, for the host to show. Positions are points of the displays. */
+/** An agent's action, as the host shows it to the user. Positions are points of the displays. */
 export interface AgentActivity {
   /** The action's type in lower case, or `click_ref`, `screenshot` or `done`. */
   kind: string;

@@ -79,7 +79,7 @@ export class Batch {
   /** The batch ends with a screenshot of the display. */
   #capture: boolean;
   #screenshots = 0;
-  /** Something was done whose effect may take a moment to show. */
+  /** An action was performed whose effect may take a moment to show. */
   #unsettled = false;
   /** Nothing of the desktop may be read any more. */
   #blind = false;

@@ -28,7 +28,7 @@ export interface ComputerActuatorRegistration {
   /** Hands the agent its app back. */
   resumeAgent(actorId: string): Promise<void>;
   reportHealth(health: ComputerHealth): Promise<void>;
-  /** For changes that shouldn't wait for the next look. Never fails. */
+  /** Reports a change of the surface now, instead of at the next regular check. Never fails. */
   refreshHello(): Promise<void>;
   setEnabled(on: boolean): Promise<void>;
   state(): ComputerActuatorState;

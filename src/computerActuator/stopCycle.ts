@@ -164,7 +164,7 @@ export class StopCycle {
     await within(FENCED_SETTLE_MS, Promise.race([this.#allAnswered(), this.#nextPause.promise]));
   }
 
-  /** Also requests that come meanwhile, which the pause cuts off as well. */
+  /** Resolves when all requests that the pause cut off are answered, also those that came during the wait. */
   async #allAnswered(): Promise<void> {
     const { runs, answers } = this.#actuator;
     for (;;) {

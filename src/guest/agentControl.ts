@@ -31,7 +31,7 @@ export const registerGuestAgentOwnershipPredicate = (predicate: GuestPredicate) 
 /** Calls the listener whenever an agent's control of a guest is asserted, so several times for one take-over. */
 export const onGuestAgentControlArmed = (listener: GuestListener) => join(armedListeners, listener);
 
-/** Calls the listener when an agent no longer drives a guest, to undo what was set for the agent. */
+/** Calls the listener when the Hub page that ran a guest's agent has gone, to undo what it had set for the agent. */
 export const onGuestAgentLeft = (listener: GuestListener) => join(leftListeners, listener);
 
 export const isGuestAgentControlled = (guestId: number): boolean =>

@@ -19,7 +19,7 @@ const ALL_OPERATIONS = 0xffff;
 /** Timeout for the page's answer to one step of a drag. */
 const DRAG_OP_TIMEOUT_MS = 100;
 
-/** Something from outside that is dragged over the tab. */
+/** A step of a drag that began outside the tab, such as one of files from the file manager. */
 export interface CatcherDrag extends CatcherPoint {
   phase: 'enter' | 'over' | 'leave' | 'drop';
   types: string[];

@@ -6,6 +6,6 @@ const ALL_MODIFIERS = 15;
 export const maskModifiers = (modifiers: unknown): number =>
   Number.isFinite(modifiers) ? (modifiers as number) & ALL_MODIFIERS : 0;
 
-/** The same modifiers by the names that `sendInputEvent` takes. */
+/** The modifiers of a bit set, by the names that `sendInputEvent` takes. */
 export const modifierNames = (mask: number): ('alt' | 'control' | 'meta' | 'shift')[] =>
   (['alt', 'control', 'meta', 'shift'] as const).filter((_name, bit) => mask & (1 << bit));

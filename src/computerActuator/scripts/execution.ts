@@ -97,7 +97,7 @@ export class ScriptExecution {
     'expectedDisplayId' | 'expectedWidthPoints' | 'expectedHeightPoints'
   >;
   #lastApp = '';
-  /** There was input since the script last looked. */
+  /** The script has sent input since it last looked at the desktop. */
   #unsettled = false;
 
   constructor(

@@ -105,7 +105,7 @@ function createReports(token: string, binding: Report | undefined) {
         if (send) send(text);
         else if (waiting.length < MAX_WAITING_REPORTS) waiting.push(text);
       }),
-    /** For a page that has moved to another renderer process, whose binding is a new one. */
+    /** Uses the new binding of a page that has moved to another renderer process. */
     sendBy(renewed: Report): void {
       send = renewed;
       const texts = waiting;
@@ -134,7 +134,9 @@ function intercept(
   ) as Record<DialogName, { value: unknown; descriptor: PropertyDescriptor | undefined }>;
   let config: MainWorldDialogConfig | null = firstConfig;
 
-  /** For page scripts that have kept an interceptor after the page got its own functions back. */
+  /**
+   * Calls the page's own function. Its scripts may have kept an interceptor after the page got its functions back.
+   */
   const callOriginal = (name: DialogName, args: unknown[]) =>
     apply(originals[name].value as (...args: unknown[]) => unknown, page, args);
   const report = (dialog: Omit<MainWorldDialogReport, 'token' | 'url'>) =>

@@ -58,19 +58,19 @@ export class DialogInterceptor {
     return this.#nextSync;
   }
 
-  /** For a page that may have moved to another renderer process, which lacks the binding. */
+  /** Called when the page may have moved to another renderer process, which lacks the binding. */
   renewBinding(): Promise<void> {
     this.#isBindingLost = true;
     return this.sync();
   }
 
-  /** For a debugger session that has ended, with the script and binding that it held. */
+  /** Called when the debugger session has ended, and with it the script and the binding. */
   forgetSession(): void {
     this.#hasBinding = false;
     this.#scriptId = undefined;
   }
 
-  /** For a guest that is about to be closed. */
+  /** Called before the guest is closed. */
   dispose(): void {
     void this.#removeScript();
     void this.#removeBinding();

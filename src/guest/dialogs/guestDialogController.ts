@@ -43,7 +43,7 @@ export class GuestDialogController {
     return dialogs.setPolicy(policy);
   }
 
-  /** For a guest whose Hub page, which has set its policy, has closed or reloaded. */
+  /** Ends the guest's policy, as the Hub page that set it has gone. */
   endPolicy(guestId: number): void {
     void this.#dialogs.find(guestId)?.endPolicy();
   }
@@ -58,7 +58,7 @@ export class GuestDialogController {
     return this.#dialogs.find(guest)?.answer(decision) ?? false;
   }
 
-  /** For a guest that is about to be closed: an open dialog would keep it from closing. */
+  /** Called before a guest is closed, since an open dialog would keep it from closing. */
   disposeGuest(guest: WebContents): void {
     if (guest.isDestroyed()) return;
     this.#dialogs.find(guest)?.dispose();

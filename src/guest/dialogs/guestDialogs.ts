@@ -109,7 +109,7 @@ export class GuestDialogs {
     return this.syncContext();
   }
 
-  /** For a tab in which an agent's step has begun or ended. */
+  /** Called when an agent's step has begun or ended in the tab. */
   syncContext(): Promise<boolean> {
     return this.isArmed ? this.#takeOver() : this.#release();
   }

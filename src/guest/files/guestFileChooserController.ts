@@ -61,7 +61,7 @@ export class GuestFileChooserController {
     return choosers.setPolicy(policy);
   }
 
-  /** For a guest whose Hub page, which has set its policy, has closed or reloaded. */
+  /** Ends the guest's policy, as the Hub page that set it has gone. */
   endPolicy(guestId: number): void {
     void this.#choosers.find(guestId)?.setPolicy({ enabled: false, tabKey: undefined });
   }

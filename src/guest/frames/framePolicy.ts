@@ -58,7 +58,7 @@ export function redactFrameUrl(text: string): string {
   return httpUrlOf(url) ? url.origin + pathname : protocol;
 }
 
-/** Undefined means that the caller accepts any origin. */
+/** The origin that the caller expects the frame to have. Undefined if the caller accepts any. */
 export function normalizeExpectedOrigin(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
   if (typeof value !== 'string') throw new Error('expectedOrigin must be a string');

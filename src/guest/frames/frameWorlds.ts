@@ -6,7 +6,7 @@ const PAGE_AGENT_ISOLATED_WORLD_NAME = 'vmr_page_agent';
 
 /** Errors of the DevTools protocol that mean that a step hasn't begun, as its world didn't exist. */
 const NEVER_BEGAN_RE = /cannot find context|frame with the given id was not found/i;
-/** The same, and those that mean that the world went away while the step ran. */
+/** Errors that mean that a step's world didn't exist, or went away while the step ran. */
 const STALE_RE = new RegExp(
   `${NEVER_BEGAN_RE.source}|execution context was destroyed|inspected target navigated`,
   'i',

@@ -21,6 +21,7 @@ export interface OwnerGeometry {
   rect: FrameViewportRect;
 }
 
+/** Whether the value can be the path of a frame's element. */
 export const isValidDomPath = (value: unknown): value is DomPath =>
   Array.isArray(value) &&
   value.length >= 1 &&

@@ -25,7 +25,7 @@ export const isGuestOnProtectedSurface = (guest: WebContents): boolean =>
   isProtectedUrl(guest.getURL()) ||
   liveFramesOf(guest).some(({ url, origin }) => isProtectedUrl(url) || isProtectedUrl(origin));
 
-/** The same for the frame tree of the DevTools protocol. */
+/** Whether a frame in a frame tree of the DevTools protocol shows a protected page. */
 export const hasProtectedCdpFrame = ({
   frame,
   childFrames = [],

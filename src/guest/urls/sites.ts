@@ -42,7 +42,10 @@ function siteHostOf(host: string): string {
   return labels.slice(isBelowSuffix ? -3 : -2).join('.');
 }
 
-/** None of the suffixes has more labels than four, but a page may name hosts of thousands. */
+/**
+ * Whether the host is below one of `SHARED_HOSTING_SUFFIXES`. These have four labels at most, but a page may name hosts
+ * of thousands.
+ */
 const isSharedHost = (labels: string[]) =>
   labels
     .slice(-4)
