@@ -5,8 +5,8 @@ export interface NamedHost {
 }
 
 /** A key for maps: equal for the same host and config file. */
-export const identityOf = ({ host, configFile }: NamedHost) => JSON.stringify([host, configFile]);
+export const keyOfHost = ({ host, configFile }: NamedHost) => JSON.stringify([host, configFile]);
 
 /** Removes duplicates, and keeps the first entry for each host and config file. */
-export const distinct = <T extends NamedHost>(entries: readonly T[]): T[] =>
-  [...Map.groupBy(entries, identityOf).values()].flatMap(([first]) => first ?? []);
+export const uniqueHosts = <T extends NamedHost>(entries: readonly T[]): T[] =>
+  [...Map.groupBy(entries, keyOfHost).values()].flatMap(([first]) => first ?? []);

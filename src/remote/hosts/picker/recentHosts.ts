@@ -1,6 +1,6 @@
 import type { StorageManager } from '../../../store/storageManager.ts';
 import { isRecord } from '../../../util/isRecord.ts';
-import { distinct, identityOf, type NamedHost } from '../namedHost.ts';
+import { keyOfHost, type NamedHost, uniqueHosts } from '../namedHost.ts';
 
 /** Key of the list in the main store. */
 const RECENT_KEY = 'ssh.recentConnections';
@@ -45,9 +45,9 @@ export class RecentSshHosts {
   }
 
   forget(host: string, configFile?: string): Promise<void> {
-    const forgotten = identityOf({ host, configFile });
+    const forgotten = keyOfHost({ host, configFile });
     return this.#update((recent) => {
-      const rest = recent.filter((entry) => identityOf(entry) !== forgotten);
+      const rest = recent.filter((entry) => keyOfHost(entry) !== forgotten);
       return rest.length < recent.length ? rest : undefined;
     });
   }
@@ -94,7 +94,7 @@ export class RecentSshHosts {
 
 const hostsOf = (recent: NamedHost[]) => [...new Set(recent.map(({ host }) => host))];
 
-const newest = (recent: NamedHost[]) => distinct(recent).slice(0, MAX_RECENT);
+const newest = (recent: NamedHost[]) => uniqueHosts(recent).slice(0, MAX_RECENT);
 
 /** Parses one stored entry. Returns an empty array if it is invalid. */
 function toRecent(stored: unknown): NamedHost[] {

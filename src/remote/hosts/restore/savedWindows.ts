@@ -3,7 +3,7 @@ import { isRecord } from '../../../util/isRecord.ts';
 import { replaceFileSync } from '../../../util/replaceFile.ts';
 import { parseWindowState, type WindowState } from '../../../windows/windowGeometry.ts';
 import { parseSshDestination } from '../../destination.ts';
-import { distinct, type NamedHost } from '../namedHost.ts';
+import { type NamedHost, uniqueHosts } from '../namedHost.ts';
 
 /** Format of the file. Files of other versions are ignored. */
 const FILE_VERSION = 1;
@@ -49,7 +49,7 @@ export function writeSavedWindows(file: string, windows: readonly SavedSshWindow
 
 /** Keeps the last window of each host and config file, up to the limit. */
 const latest = (windows: readonly SavedSshWindow[]) =>
-  distinct(windows.toReversed()).slice(0, MAX_RESTORED_WINDOWS).toReversed();
+  uniqueHosts(windows.toReversed()).slice(0, MAX_RESTORED_WINDOWS).toReversed();
 
 function toSavedWindow(entry: unknown): SavedSshWindow[] {
   if (!isRecord(entry) || typeof entry.host !== 'string') return [];

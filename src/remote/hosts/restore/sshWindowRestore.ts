@@ -6,7 +6,7 @@ import type { WindowState } from '../../../windows/windowGeometry.ts';
 import { errorMessage } from '../../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
 import { resolveSshConfigFile } from '../../sshConfig/chosenFile.ts';
-import { identityOf, type NamedHost } from '../namedHost.ts';
+import { keyOfHost, type NamedHost } from '../namedHost.ts';
 import {
   MAX_CHECK_MISSES,
   readSavedWindows,
@@ -76,7 +76,7 @@ export class SshWindowRestore {
     const saved: SavedSshWindow = configFile === undefined ? { host } : { host, configFile };
     this.#tracked.set(window, saved);
     // Replaces a saved window of the same host that couldn't be reopened.
-    this.#pending = this.#pending.filter((each) => identityOf(each) !== identityOf(saved));
+    this.#pending = this.#pending.filter((each) => keyOfHost(each) !== keyOfHost(saved));
     const events: EventEmitter = window;
     for (const event of BOUNDS_EVENTS) events.on(event, () => this.#saveSoon());
     window.on('focus', () => {
