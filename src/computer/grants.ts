@@ -1,7 +1,7 @@
 import { systemPreferences } from 'electron';
 import type { HelperGrants } from '../desktopHost/helper/helperProbe.ts';
 
-/** Reads the Hub's grants without asking the user. That for the screen changes only with a relaunch. */
+/** Reads the Hub's macOS permissions without asking the user. Screen recording counts only after a relaunch. */
 export function hubTccGrants(): HelperGrants {
   return {
     accessibility: systemPreferences.isTrustedAccessibilityClient(false),
