@@ -30,8 +30,8 @@ import {
   actorArgs,
   browserPagesOf,
   displayOf,
+  driverErrorOf,
   elementTargetOf,
-  failure,
   focusedOf,
   INPUT_TIMEOUT_MS,
   imageOf,
@@ -218,7 +218,7 @@ export class MacComputerSurfaceDriver
     if (reply.ok === true) return someText(reply.bundle_id);
     // No other failure means that there is no such app.
     if (reply.error_code === 'APP_NOT_FOUND') return undefined;
-    throw failure(reply);
+    throw driverErrorOf(reply);
   }
 
   async windowScreenshot({
@@ -307,7 +307,7 @@ export class MacComputerSurfaceDriver
   ): Promise<HelperReply> {
     const request = { ...fields, ...(policy && policyArgs(policy)), ...actorArgs(actor) };
     const reply = await this.#helper.call(op, request, timeoutMs);
-    if (reply.ok !== true) throw failure(reply);
+    if (reply.ok !== true) throw driverErrorOf(reply);
     this.#targets.note(op, request, reply);
     return reply;
   }

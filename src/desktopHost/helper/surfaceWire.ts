@@ -69,7 +69,7 @@ export function typeTimeoutMs(text: string): number {
 }
 
 /** The error for a failed reply, whose code and text the model reads as they stand. */
-export function failure(reply: HelperReply): ComputerDriverError {
+export function driverErrorOf(reply: HelperReply): ComputerDriverError {
   const { error_code: code, error, blocked_host, bundle_id, reason } = reply;
   return new ComputerDriverError(
     textOf(code) || 'ACTION_FAILED',
