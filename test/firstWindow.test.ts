@@ -117,7 +117,8 @@ test('a quit while the server starts shows no error, and ends the server', async
 });
 
 test('Ctrl+C in the terminal reaches only the application, which then ends its children', async () => {
-  const hub = await Hub.start();
+  // Windows has no process groups.
+  const hub = await Hub.start({ settings: { platform: 'linux' } });
   // Ctrl+C reaches a whole process group, so no lasting child may be in the application's.
   await hub.until('a group of its own', () => {
     const children = spawnSync('pgrep', ['-g', '0', '-P', String(hub.process.pid)]);

@@ -49,8 +49,7 @@ test('after a crash of the server the window shows the same address on the new o
     hub.output,
     /Language server crashed: exited with code 2\n--- Crash Stack Trace ---\npanic:/,
   );
-  const log = readFileSync(join(hub.userData, 'logs/main.log'), 'utf8');
-  assert.match(log, /goroutine 1 \[running\]/);
+  assert.match(await hub.evaluate(page, 'logs.getElectronLogs()'), /goroutine 1 \[running\]/);
   await hub.quit();
 });
 
