@@ -162,10 +162,10 @@ export async function loadLoginShellEnv(
   budgetMs = LOAD_BUDGET_MS,
 ): Promise<Environment | undefined> {
   if (process.platform === 'win32') return {};
-  const deadline = Date.now() + budgetMs;
+  const deadline = performance.now() + budgetMs;
   const reasons: string[] = [];
   for (const shell of candidateShells()) {
-    const timeoutMs = deadline - Date.now();
+    const timeoutMs = Math.round(deadline - performance.now());
     // A timer may fire a moment early.
     if (timeoutMs < 5) break;
     try {
