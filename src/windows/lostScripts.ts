@@ -27,9 +27,9 @@ function followRequests(session: Session): void {
   followed.add(session);
   const scripts = { urls: ['<all_urls>'], types: ['script' as const] };
   session.webRequest.onErrorOccurred(scripts, ({ url, error, webContents, frame }) => {
+    if (!BROKEN_OFF.test(error)) return;
     // Scripts of embedded frames and of other servers are no reason to reload the Hub page.
     if (frame?.parent !== null || !isSameOrigin(url, frame.url)) return;
-    if (!BROKEN_OFF.test(error)) return;
     if (webContents?.isLoadingMainFrame()) incomplete.add(webContents);
   });
 }
