@@ -34,7 +34,7 @@ describe('a connect', ON_LINUX, () => {
   test('doesn’t take another user’s process for the server', ONLY_ROOT, async () => {
     using home = new RemoteHome();
     const names = ['--workspace_id', 'vmr-hub-ssh', '--app_data_dir', 'quorvane', ''];
-    const stranger = spawn('sh', ['-c', 'sleep 60; :', ...names], { uid: 65534 });
+    const stranger = spawn('sh', ['-c', 'read line', ...names], { uid: 65534 });
     const record = { pid: stranger.pid, lsVersion: '2.0', csrfToken: 'secret' };
     home.write(DISCOVERY_PATH, JSON.stringify(record));
     const run = new BootstrapRun(home, { params: { attachOnly: true } });
