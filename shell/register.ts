@@ -3,13 +3,13 @@ import { registerHooks } from 'node:module';
 import { fileURLToPath } from 'node:url';
 
 const electron = new URL('./electron.ts', import.meta.url).href;
+const originalFs = new URL('./system/originalFs.ts', import.meta.url).href;
 
 /** Whoever asks for `electron`, the application or a package, gets the stand-in. */
 registerHooks({
   resolve(specifier, context, next) {
     if (specifier === 'electron') return { url: electron, shortCircuit: true };
-    // Electron's name for a `fs` that doesn't look into archives. Here there is no other.
-    if (specifier === 'original-fs') return { url: 'node:fs', shortCircuit: true };
+    if (specifier === 'original-fs') return { url: originalFs, shortCircuit: true };
     // Modules name the files beside them whole, so there is nothing to search for.
     if (/^\..*\.[jt]s$/.test(specifier) && context.conditions.includes('import')) {
       const format = specifier.endsWith('.ts') ? 'module-typescript' : undefined;

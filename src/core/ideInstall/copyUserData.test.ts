@@ -11,11 +11,11 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import fs from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { copyUserData, isHalfCopied } from './copyUserData.ts';
+import { plainFs } from './plainFs.ts';
 
 const posix = { skip: process.platform === 'win32' && 'a POSIX shell sets the limit' };
 
@@ -50,10 +50,10 @@ test("files that can't be read or are replaced meanwhile don't stop the copy of 
   const [source, destination] = [join(dir, 'data'), join(dir, 'copy')];
   mkdirSync(join(source, 'deep'), { recursive: true });
   for (const name of ['a', 'deep/locked', 'deep/new', 'z']) writeFileSync(join(source, name), name);
-  const { copyFile } = fs;
+  const { copyFile } = plainFs;
   const warn = t.mock.method(console, 'warn', () => {});
   t.mock.method(console, 'log', () => {});
-  t.mock.method(fs, 'copyFile', async (path: Buffer, to: Buffer) => {
+  t.mock.method(plainFs, 'copyFile', async (path: Buffer, to: Buffer) => {
     const from = String(path);
     // Permissions would not keep the file from a test that runs as root.
     if (from.endsWith('locked')) throw Object.assign(new Error(from), { code: 'EACCES' });
@@ -61,19 +61,16 @@ test("files that can't be read or are replaced meanwhile don't stop the copy of 
     await copyFile(from, to);
   });
   await copyUserData(source, destination);
-  assert.deepEqual(readdirSync(destination, { recursive: true }).sort(), [
-    'a',
-    'deep',
-    'deep/old',
-    'z',
-  ]);
+  const whole = ['a', 'deep', 'deep/old', 'z'];
+  assert.deepEqual(readdirSync(destination, { recursive: true }).sort(), whole);
   assert.match(warn.mock.calls[0]?.arguments[0], /Skipped: .*locked$/);
 
   mkdirSync(join(dir, 'next.partial'));
   writeFileSync(join(dir, 'next.partial', 'half'), '');
+  symlinkSync(join(source, 'deep'), join(dir, 'next.partial', 'link'));
   assert.ok(isHalfCopied(join(dir, 'next')));
   await copyUserData(source, join(dir, 'next'));
-  assert.deepEqual(readdirSync(join(dir, 'next')).sort(), ['a', 'deep', 'z']);
+  assert.deepEqual(readdirSync(join(dir, 'next'), { recursive: true }).sort(), whole);
   assert.ok(!isHalfCopied(join(dir, 'next')));
 });
 
@@ -93,7 +90,7 @@ test(
       writeFileSync(Buffer.concat([Buffer.from(join(dir, folder, '/')), odd]), folder);
     }
     // A file that is always gone when it is copied.
-    const lstat = t.mock.method(fs, 'lstat', async (path: Buffer) => {
+    const lstat = t.mock.method(plainFs, 'lstat', async (path: Buffer) => {
       if (String(path).endsWith('gone')) throw Object.assign(new Error(), { code: 'ENOENT' });
       return lstatSync(path);
     });

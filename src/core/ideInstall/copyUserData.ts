@@ -1,7 +1,5 @@
 import { existsSync } from 'node:fs';
-import { sep } from 'node:path';
-// Electron's `node:fs` takes `*.asar` files, which extensions may hold, for folders.
-import { promises as fs } from 'original-fs';
+import { plainFs as fs, inFolder, remove } from './plainFs.ts';
 
 /** Errors for which a file or folder is skipped, while the copy goes on. */
 const UNREADABLE: readonly unknown[] = ['EACCES', 'EPERM', 'EBUSY', 'EIO'];
@@ -30,19 +28,17 @@ export async function copyUserData(source: string, destination: string): Promise
 /** Copies into a temporary folder and renames it at the end, so that half a copy never passes for a whole one. */
 async function copyAnew(source: Buffer, destination: string): Promise<void> {
   const half = unfinished(destination);
-  const remove = () => fs.rm(half, { recursive: true, force: true });
-  await remove();
+  await remove(half);
   try {
     await copyFolder(source, Buffer.from(half));
     await fs.rename(half, destination);
   } catch (error) {
     // The disk may be full because of this copy.
-    await remove();
+    await remove(half);
     throw error;
   }
 }
 
-/** Paths are buffers, since file names need not be valid UTF-8. */
 async function copyFolder(source: Buffer, destination: Buffer): Promise<void> {
   const copied = new Set<string>();
   for (let pass = 1, isWhole = false; !isWhole && pass <= MAX_PASSES; pass++) {
@@ -65,8 +61,6 @@ async function copyFolder(source: Buffer, destination: Buffer): Promise<void> {
     }
   }
 }
-
-const inFolder = (folder: Buffer, name: Buffer) => Buffer.concat([folder, Buffer.from(sep), name]);
 
 async function copyEntry(source: Buffer, destination: Buffer): Promise<void> {
   const ours = await fs.lstat(source);

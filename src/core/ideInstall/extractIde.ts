@@ -1,15 +1,14 @@
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-// Electron's `node:fs` takes `*.asar` files, which editors hold, for folders.
-import { promises as fs } from 'original-fs';
+import { plainFs as fs, remove } from './plainFs.ts';
 
 /** Runs a tool without a limit for its output: with a warning for every file it would exceed Node's, and be killed. */
 const run = (tool: string, args: string[]) =>
   promisify(execFile)(tool, args, { maxBuffer: Number.POSITIVE_INFINITY });
-const remove = (path: string) => fs.rm(path, { recursive: true, force: true });
 
 /** Installs a downloaded build. A failed installation leaves nothing that looks like an installed IDE. */
 export async function extractIde(
@@ -32,7 +31,7 @@ export async function extractIde(
 }
 
 async function installBundle(archivePath: string, installPath: string): Promise<void> {
-  const folder = await fs.mkdtemp(join(tmpdir(), 'velmora-ide-extract-'));
+  const folder = await mkdtemp(join(tmpdir(), 'velmora-ide-extract-'));
   try {
     await run('unzip', ['-o', '-q', archivePath, '-d', folder]);
     const bundle = (await fs.readdir(folder)).find((name) => name.endsWith('.app'));
