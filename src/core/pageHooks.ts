@@ -4,6 +4,7 @@ import { configureWebviewBrowserContents } from '../guest/configureGuest.ts';
 import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
 import { isScriptJailSession } from '../guest/jail/jailSession.ts';
 import { configureSessionPromptPreload } from '../guest/prompts/guestPromptController.ts';
+import { isAskedForPage } from '../guest/session/requestsForPages.ts';
 import { configureSessionWebAuthn } from '../passkeys/sessionWebAuthn.ts';
 import { isRemoteContents } from '../windows/backends.ts';
 
@@ -38,8 +39,9 @@ export function prepareNewSessionsAndPages(
  * Pages of SSH hosts have the same rule in their own hardening.
  */
 function refuseClientCertificates(): void {
-  app.on('select-client-certificate', (event, contents, _url, _certificates, choose) => {
-    if (!contents || isRemoteContents(contents)) return;
+  app.on('select-client-certificate', (event, contents, server, _certificates, choose) => {
+    // Service workers and the application itself may need one, but not for an icon that a page has named.
+    if (contents ? isRemoteContents(contents) : !isAskedForPage(server)) return;
     event.preventDefault();
     choose();
   });
