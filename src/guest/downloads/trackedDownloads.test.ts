@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { queryObjects } from 'node:v8';
 import type { DownloadItem, WebContents } from 'electron';
 import { opened } from '../../../shell/testing/index.ts';
 import {
@@ -24,7 +25,12 @@ const host = {
 /** Members of a download that its page chooses. */
 let text = 'https://a.test/';
 
-function track(savePath: string, state: 'progressing' | 'completed', cancel = () => {}) {
+function track(
+  savePath: string,
+  state: 'progressing' | 'completed',
+  cancel = () => {},
+  onEnd = () => {},
+) {
   const item = Object.assign(new EventEmitter(), {
     getURL: () => text,
     getURLChain: () => [text],
@@ -36,7 +42,7 @@ function track(savePath: string, state: 'progressing' | 'completed', cancel = ()
     cancel,
   }) as unknown as DownloadItem;
   const owner = { host, webContentsId: 1, isAgentDownload: false };
-  const download = new TrackedWebviewDownload(owner, item, savePath, () => {});
+  const download = new TrackedWebviewDownload(owner, item, savePath, onEnd);
   upsertTrackedDownload(download);
   download.save(item);
   item.emit(state === 'completed' ? 'done' : 'updated', {}, state);
@@ -64,6 +70,18 @@ test('a download’s endless address, name or type is cut before the Hub page ge
   track('/a', 'completed');
   const lengths = heard.map((message) => message.length);
   assert.ok(lengths.length > 0 && Math.max(...lengths) < 110_000, `${lengths} characters`);
+});
+
+test('a finished download does not keep its guest in memory', () => {
+  class Guest {
+    isClosed = false;
+  }
+  const trackOf = (guest: Guest) =>
+    track('/a', 'completed', undefined, () => {
+      guest.isClosed = true;
+    });
+  trackOf(new Guest());
+  assert.equal(queryObjects(Guest, { format: 'count' }), 0);
 });
 
 test('a Hub page can open its own finished downloads whose files still exist', async (t) => {

@@ -58,7 +58,8 @@ export class TrackedWebviewDownload {
   readonly host: WebContents | undefined;
   readonly ownerHostWcId: number | undefined;
   readonly #facts;
-  readonly #onEnd: () => void;
+  /** Dropped once the download is over, as it would keep the guest in memory. */
+  #onEnd: (() => void) | undefined;
   /** Electron's object for the download that is saved. */
   #item: DownloadItem | undefined;
   #stage: Stage = { is: 'started' };
@@ -106,7 +107,8 @@ export class TrackedWebviewDownload {
     this.enter({ is: state }, blockedReason);
     if (state !== 'completed') this.#item?.cancel();
     this.#item = undefined;
-    this.#onEnd();
+    this.#onEnd?.();
+    this.#onEnd = undefined;
     return true;
   }
 
