@@ -52,8 +52,6 @@ export class HostEntry {
   reconnectTimer: NodeJS.Timeout | undefined;
   /** Process id of the server that the windows have shown last, on the host. */
   lastServerPid: number | undefined;
-  /** Fingerprint of that server's certificate. */
-  lastCertificate: string | undefined;
   olderServer: OlderServer | undefined;
   /** Set while the host's server is being stopped. */
   stopPhase: 'asking' | 'stopping' | undefined;

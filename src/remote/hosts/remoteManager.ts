@@ -30,6 +30,7 @@ import { Reconnector } from './connecting/reconnector.ts';
 import { ServerDisplacer } from './connecting/serverDisplacer.ts';
 import { confirmAndStopServer } from './connecting/serverStop.ts';
 import { logError } from './failures.ts';
+import { trustServerCertificate } from './hardening/remoteSession.ts';
 import { type HostEntry, Hosts, type UpLink } from './hostEntry.ts';
 import type { NamedHost } from './namedHost.ts';
 import { chooseConfigFile } from './picker/configFileChooser.ts';
@@ -98,8 +99,11 @@ export class RemoteManager {
         questions,
         onSignedIn: (hostId) => this.#signInReturns.add(hostId),
       }),
-      route: ({ hostId }, socksPort) =>
-        routeSessionThroughSsh(session.fromPartition(partitionFor(hostId)), socksPort),
+      route: ({ hostId }, { socksPort, certificate }) => {
+        const windowSession = session.fromPartition(partitionFor(hostId));
+        trustServerCertificate(windowSession, certificate);
+        return routeSessionThroughSsh(windowSession, socksPort);
+      },
       onConnected: (host, link) => this.#onConnected(host, link),
       onDisconnected: (...drop) => this.#reconnector.onDisconnected(...drop),
     });
@@ -302,9 +306,8 @@ export class RemoteManager {
 
   #onConnected(host: HostEntry, link: UpLink): void {
     const { label } = host;
-    const { url, discovery, expectedVersion, certificate } = link.session;
+    const { url, discovery, expectedVersion } = link.session;
     host.lastServerPid = discovery.pid;
-    host.lastCertificate = certificate;
     this.questions.closeDisplaceQuestion(host);
     this.#reconnector.connected(host);
     console.log(`[SSH] Connected to ${label} at ${url}`);

@@ -49,7 +49,7 @@ interface HostConnectorOptions {
   createConnection: CreateConnection;
   prompts: Pick<PromptTurns, 'watch'>;
   /** Sends the requests of a host's windows through its new connection. Awaited before any window loads. */
-  route: (host: HostEntry, socksPort: number) => Promise<void>;
+  route: (host: HostEntry, session: SshSession) => Promise<void>;
   onConnected: (host: HostEntry, link: UpLink) => void;
   /** Called when a host's connection was lost. */
   onDisconnected: (host: HostEntry, error: RemoteError, sessionMs: number) => void;
@@ -228,7 +228,7 @@ export class HostConnector {
         }
         host.olderServer = { kind: 'busy', server: older, terminals };
       }
-      await route(host, session.socksPort);
+      await route(host, session);
       check();
       const { origin } = new URL(session.url);
       const up: UpLink = { state: 'up', connection, session, origin, since: Date.now() };

@@ -9,7 +9,7 @@ import { startShell } from '../../../../test/shell.ts';
 import { certFingerprint256 } from '../../../util/lsTrust.ts';
 import { registerRemoteWindow } from '../../../windows/backends.ts';
 import { HANG_LIMIT_MS } from '../../../windows/pageRecovery.ts';
-import { hardenRemoteSession } from './remoteSession.ts';
+import { hardenRemoteSession, trustServerCertificate } from './remoteSession.ts';
 import { hardenRemoteWindow } from './remoteWindow.ts';
 
 const certificate = makeCertificate();
@@ -33,7 +33,6 @@ before(async () => {
   session.registerPreloadScript({ type: 'frame', filePath: '/nowhere' });
   hardenRemoteSession(session, {
     allowedOrigin: () => origin,
-    certificate: () => certFingerprint256(certificate.cert),
     onBlocked: () => assert.fail('a failed report'),
     askMicrophone: (page) => {
       asked.push(page);
@@ -42,6 +41,7 @@ before(async () => {
     microphoneRefused: () => isRefused,
   });
   assert.deepEqual(session.getPreloadScripts(), []);
+  trustServerCertificate(session, certFingerprint256(certificate.cert));
   window = new BrowserWindow({ webPreferences: { partition } });
   registerRemoteWindow(window, { kind: 'ssh', hostId: '0123456789ab', label: 'box' });
   hardenRemoteWindow(window);
@@ -112,14 +112,18 @@ test("the user can close a host's window whose page hangs", async (t) => {
   assert.equal(hanging.isDestroyed(), true);
 });
 
-test("another server on the port of a host's server is refused", async () => {
-  const own = origin;
+test("another server on the port of a host's server is refused", async (t) => {
   const stranger = createServer(makeCertificate(), (_request, response) => response.end('Hello'));
+  t.after(() => stranger.close());
   await once(stranger.listen(0, '127.0.0.1'), 'listening');
-  origin = `https://127.0.0.1:${(stranger.address() as AddressInfo).port}`;
-  await assert.rejects(sessions.fromPartition(partition).fetch(`${origin}/`), /ERR_CERT/);
-  origin = own;
-  stranger.close();
+  const { port } = stranger.address() as AddressInfo;
+  // Without a known certificate, that of the first answer counts.
+  for (const known of [certFingerprint256(certificate.cert), undefined]) {
+    const session = sessions.fromPartition(`trust-${known}`);
+    trustServerCertificate(session, known);
+    await session.fetch(`${origin}/`);
+    await assert.rejects(session.fetch(`https://127.0.0.1:${port}/`), /ERR_CERT/);
+  }
 });
 
 test("a host's page gets no client certificate of this computer", async () => {

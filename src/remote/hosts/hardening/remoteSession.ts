@@ -10,8 +10,6 @@ import { shouldBlockRemoteRequest } from './requestFilter.ts';
 interface RemoteSessionPolicy {
   /** Origin of the host's page. Undefined while the host isn't connected. */
   allowedOrigin(): string | undefined;
-  /** Fingerprint of the certificate of the host's server. Undefined before the first connect. */
-  certificate(): string | undefined;
   onBlocked(url: string): void;
   /** Asks the user whether the page's host may use the microphone. */
   askMicrophone(contents: WebContents): Promise<boolean>;
@@ -37,23 +35,23 @@ export function hardenRemoteSession(session: Session, policy: RemoteSessionPolic
   markRemoteSession(session);
   const current = () => policies.get(session) as RemoteSessionPolicy;
   filterRequests(session, current);
-  trustServerCertificate(session, current);
   decidePermissions(session, current);
   refuseDevices(session);
 }
 
 /**
- * Accepts only the self-signed certificate that the host's server had at the connect. Once ssh has ended, any program
- * on this computer can listen on its port, and Chromium repeats interrupted requests there. Chromium caches each
- * verdict, so the check must also be right while the host isn't connected.
+ * Accepts only the self-signed certificate that the host's server had at the connect. If none could be read then, the
+ * first one that a page gets counts. The check must outlive the connection: once ssh has ended, any program on this
+ * computer can listen on its port, and Chromium repeats interrupted requests there.
  */
-function trustServerCertificate(session: Session, policy: () => RemoteSessionPolicy): void {
+export function trustServerCertificate(session: Session, fingerprint?: string): void {
   const [ACCEPT, REFUSE, AS_CHROMIUM] = [0, -2, -3];
+  let expected = fingerprint;
   session.setCertificateVerifyProc(({ hostname, certificate }, callback) => {
     if (hostname !== '127.0.0.1') return callback(AS_CHROMIUM);
-    const expected = policy().certificate();
-    const isExpected = !expected || certFingerprint256(certificate.data) === expected;
-    callback(isExpected ? ACCEPT : REFUSE);
+    const shown = certFingerprint256(certificate.data);
+    expected ??= shown;
+    callback(shown === expected ? ACCEPT : REFUSE);
   });
 }
 

@@ -164,7 +164,6 @@ export class SshWindows {
     const session = sessions.fromPartition(partitionFor(hostId));
     hardenRemoteSession(session, {
       allowedOrigin,
-      certificate: () => hosts.get(hostId)?.lastCertificate,
       onBlocked: (address) => logBlockedRequest(hosts.get(hostId) ?? host, address),
       askMicrophone: (page) => questions.askMicrophone(hostId, label, page),
       microphoneRefused: () => questions.isMicrophoneRefused(hostId),
