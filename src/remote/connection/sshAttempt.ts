@@ -70,7 +70,7 @@ interface SshAttemptOptions extends SshRunOptions {
   destination: string;
   label: string;
   log: ConnectionLog;
-  /** Off after a port forward of the user's own configuration failed. */
+  /** False for a second attempt, after a port forward of the user's configuration has failed. */
   exitOnForwardFailure: boolean;
 }
 

@@ -343,7 +343,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     this.#transport = transport;
     const reached = new TunnelledServer(transport, discovery);
     if (reached.hasHttpPort) await this.#waitHealthy(reached, serverOf(discovery));
-    // Only a healthy server surely listens on this port, too.
+    // Read last, since a server that is still starting may not listen on its HTTPS port yet.
     const certificate = await serverCertificate(socksPort, discovery.httpsPort);
     const url = `https://127.0.0.1:${discovery.httpsPort}/`;
     const expectedVersion = server.artifacts.version;
@@ -460,7 +460,7 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
   }
 
   async #endAll(): Promise<void> {
-    // First, as the application may be quitting.
+    // ssh is signalled first, as the application may be quitting.
     const stopped = this.#attempt?.stop();
     this.#closing.abort();
     await Promise.all([stopped, this.#closeTransport()]);
