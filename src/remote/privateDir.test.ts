@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { restoreEnvironment } from '../../test/environment.ts';
-import { checkPrivate, makePrivateDir, removeLeftPrivateDirs } from './privateDir.ts';
+import { checkPrivate, makePrivateDir, removeLeftoverPrivateDirs } from './privateDir.ts';
 
 restoreEnvironment();
 
@@ -54,6 +54,6 @@ test('folders that a crash has left are removed, and no others', async (t) => {
   const { pid: ended } = spawnSync('true');
   const names = [`vmr-ssh-${ended}-abcdef`, `vmr-ssh-${process.ppid}-abcdef`, 'bin'];
   for (const name of names) mkdirSync(join(userData, name, 'config'), { recursive: true });
-  await removeLeftPrivateDirs(userData);
+  await removeLeftoverPrivateDirs(userData);
   assert.deepEqual(readdirSync(userData).toSorted(), names.slice(1).toSorted());
 });

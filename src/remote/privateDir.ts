@@ -49,7 +49,7 @@ export async function makePrivateDir(
 }
 
 /** Removes private folders that a crashed application has left, which may hold copies of ssh's configuration. */
-export async function removeLeftPrivateDirs(userDataDir: string): Promise<void> {
+export async function removeLeftoverPrivateDirs(userDataDir: string): Promise<void> {
   for (const base of placesOf(userDataDir)) {
     const { real, why } = await checkPrivate(base);
     if (why) continue;

@@ -3,7 +3,7 @@ import type { Readable } from 'node:stream';
 import { whySpawnFailed } from '../../util/childProcesses.ts';
 import { RemoteError } from '../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../errors/sanitizeRemoteText.ts';
-import { sshConfigProblem, unfitSettings, usesProxy } from '../ssh/sshFailures.ts';
+import { overridesFor, sshConfigProblem, usesProxy } from '../ssh/sshFailures.ts';
 import { signalChild, trackChild } from './children.ts';
 import { describeExit } from './hostTexts.ts';
 
@@ -43,7 +43,7 @@ export async function checkConfig(
   const problem = code === 255 ? sshConfigProblem(stderr) : undefined;
   if (problem === undefined) {
     const isWhole = code === 0 && dump.length <= MAX_CONFIG_DUMP_CHARS;
-    return { proxied: isWhole && usesProxy(dump), overrides: isWhole ? unfitSettings(dump) : [] };
+    return { proxied: isWhole && usesProxy(dump), overrides: isWhole ? overridesFor(dump) : [] };
   }
   const lines = stderr.split(/[\r\n]+/).filter((line) => line.trim());
   for (const line of lines.slice(0, MAX_CONFIG_ERROR_LINES_LOGGED)) {

@@ -19,7 +19,7 @@ export const describeStatus = (word: string, label: string) =>
   Object.hasOwn(STATUS_TEXTS, word) ? STATUS_TEXTS[word]?.(label) : undefined;
 
 /** Whether a status text means that the running server is stopped and another one started. */
-export const tellsOfRestart = (status: string, label: string) =>
+export const isRestartStatus = (status: string, label: string) =>
   ['replacing', 'taking over'].some((word) => describeStatus(word, label) === status);
 
 /** ssh's exit status, with the last line that it wrote to stderr. */

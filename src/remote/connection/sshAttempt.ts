@@ -102,7 +102,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
   readonly #configCopy: ConfigCopy;
   readonly #stopping = new AbortController();
   readonly #reached = Promise.withResolvers<ReachedServer>();
-  readonly #over = Promise.withResolvers<RemoteError>();
+  readonly #lost = Promise.withResolvers<RemoteError>();
   readonly #mayReport = atMostIn(60_000, MAX_REPORTS_A_MINUTE);
   #socksPort = 0;
   #child?: ChildProcessWithoutNullStreams;
@@ -134,8 +134,8 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
   }
 
   /** Why the server got lost after it had been reached. ssh itself may still run. */
-  get over(): Promise<RemoteError> {
-    return this.#over.promise;
+  get lost(): Promise<RemoteError> {
+    return this.#lost.promise;
   }
 
   async run(): Promise<ReachedServer> {
@@ -325,7 +325,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
   #finish(error: RemoteError): void {
     this.#isOver = true;
     this.#reached.reject(error);
-    this.#over.resolve(error);
+    this.#lost.resolve(error);
   }
 
   /** Reports an error and kills ssh, which would go on. */

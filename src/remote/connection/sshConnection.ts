@@ -290,15 +290,15 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     const { attempt, reached } = await this.#runSsh();
     const session = await Promise.race([
       this.#openSession(reached),
-      attempt.over.then((error) => Promise.reject(error)),
+      attempt.lost.then((error) => Promise.reject(error)),
     ]);
     // Another program may have taken ssh's port and answered in the server's place.
-    if (attempt.sshExited) throw await attempt.over;
+    if (attempt.sshExited) throw await attempt.lost;
     this.#throwIfClosed();
     this.#features = reached.features;
     this.#session = session;
     this.#state = 'ready';
-    void attempt.over.then((error) => this.#drop(error));
+    void attempt.lost.then((error) => this.#drop(error));
     return session;
   }
 

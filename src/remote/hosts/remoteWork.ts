@@ -12,7 +12,7 @@ import {
   getLocalHubPageWindows,
   type HubWindow,
 } from '../../windows/registry.ts';
-import { removeLeftPrivateDirs } from '../privateDir.ts';
+import { removeLeftoverPrivateDirs } from '../privateDir.ts';
 import { openRemoteUrl } from './hardening/remoteWindow.ts';
 import { HostStores, type HostStoresOptions } from './hostStores.ts';
 import { registerSshBridgeIpc } from './picker/sshBridgeIpc.ts';
@@ -49,7 +49,7 @@ export class RemoteWork {
     // On macOS, the quit for an update closes the windows before `before-quit` comes.
     autoUpdater.on('before-quit-for-update', () => this.#restore?.freezeForUpdate());
     registerSshBridgeIpc(manager);
-    void removeLeftPrivateDirs(app.getPath('userData'));
+    void removeLeftoverPrivateDirs(app.getPath('userData'));
     const { hostQuestions } = manager.questions;
     hostQuestions.onBeforeAsk(closeContextMenu);
     const hostStores = new HostStores({ folder: app.getPath('userData'), mainStore, publish });

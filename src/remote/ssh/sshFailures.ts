@@ -123,7 +123,7 @@ const UNFIT_SETTINGS = new Map([
 ]);
 
 /** The options that overrule unfit settings in the output of `ssh -G`. Older versions of ssh don't know all of them. */
-export const unfitSettings = (dump: string) =>
+export const overridesFor = (dump: string) =>
   splitLines(dump).flatMap((line) => UNFIT_SETTINGS.get(line) ?? []);
 
 /** Whether ssh only warns of an old option. An error about an invalid value differs by a full stop at its end. */

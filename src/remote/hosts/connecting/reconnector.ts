@@ -1,6 +1,6 @@
 import { type BrowserWindow, powerMonitor } from 'electron';
 import { windowsForHost } from '../../../windows/backends.ts';
-import { tellsOfRestart } from '../../connection/hostTexts.ts';
+import { isRestartStatus } from '../../connection/hostTexts.ts';
 import { RemoteError, toRemoteError } from '../../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
 import { userMessage } from '../../errors/userTexts.ts';
@@ -81,7 +81,7 @@ export class Reconnector {
     }
     windows.showPage(host, { state: 'connecting' });
     const onStatus = (text: string) => {
-      if (tellsOfRestart(text, host.label)) windows.showPage(host, { state: 'restarting' });
+      if (isRestartStatus(text, host.label)) windows.showPage(host, { state: 'restarting' });
     };
     try {
       await displacer.connectOrTakeOver(host, { promptParent: window, onStatus });
