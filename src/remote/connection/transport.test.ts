@@ -156,7 +156,7 @@ test("a plug-in's old long polls make room for newer requests", async (t) => {
   const { sidecars, close } = await openTransport('223344556677', await new Forwarder().listen());
   const ask = (path: string, plugin = 'polls') =>
     sidecars.fetch(url + path, new Request(`plugin://${plugin}/`));
-  const waits = Array.from({ length: 5 }, () => ask('/never'));
+  const waits = Array.from({ length: 6 }, () => ask('/never'));
   const ended: number[] = [];
   for (const [i, wait] of waits.entries()) wait.catch(() => ended.push(i));
   // The first answer shows that the session is open, and that all long polls have been sent.

@@ -194,8 +194,8 @@ test("long polls don't block further requests to a plug-in's server", async (t) 
   answers['/wait'] = (_request, response) => held.push(response);
   const ask = (path: string) => handlePluginRequest(new Request(`plugin://news${path}`));
   // The frames that sent these requests may be gone, which Chromium doesn't tell.
-  const waits = Array.from({ length: 5 }, () => ask('/wait?token=secret'));
-  await until('all that wait', () => held.length === 5);
+  const waits = Array.from({ length: 6 }, () => ask('/wait?token=secret'));
+  await until('all that wait', () => held.length === 6);
   assert.equal((await ask('/soon')).status, 200);
   const { now } = performance;
   t.mock.method(performance, 'now', () => now.call(performance) + 60_000);

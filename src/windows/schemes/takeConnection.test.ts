@@ -18,15 +18,18 @@ test('a request that finds all connections taken gets one, also if no later one 
   for (const wait of waits) wait[Symbol.dispose]();
 });
 
-test('only GET requests are aborted, as all others do some work for their page', (t) => {
+test('only GET requests are aborted, and only when no connection is free', (t) => {
   let now = 0;
   t.mock.method(performance, 'now', () => now);
   const take = (method: string) => takeConnection('http://127.0.0.1:1', method);
-  const [post, poll, ...others] = ['POST', 'GET', 'GET', 'GET', 'GET'].map(take);
+  const waits = ['POST', 'GET', 'GET', 'GET', 'GET'].map(take);
+  const aborted = () => waits.map(({ signal }) => signal.aborted).indexOf(true);
   now = 60_000;
-  const late = take('GET');
-  assert.deepEqual([post?.signal.aborted, poll?.signal.aborted], [false, true]);
-  for (const wait of [post, poll, ...others, late]) wait?.[Symbol.dispose]();
+  waits.push(take('GET'));
+  assert.equal(aborted(), -1);
+  waits.push(take('GET'));
+  assert.equal(aborted(), 1);
+  for (const wait of waits) wait[Symbol.dispose]();
 });
 
 test('all requests that a page makes at once are answered, however slow their server is', (t) => {

@@ -31,15 +31,14 @@ export function takeConnection(server: string, method = 'GET'): Connection {
   const { gets, others } = queue;
   queues.set(server, queue);
   const madeAt = performance.now();
-  // One connection stays free, as Chromium may be reading a streamed answer on it.
-  makeRoom(queue, madeAt, MAX_CONNECTIONS - 1);
   const own = new AbortController();
   if (method === 'GET') gets.set(own, madeAt);
   else others.add(own);
+  const makeRoom = () => abortLongPoll(queue, madeAt);
+  makeRoom();
   // The other requests may still be too new to abort, so they are checked again later.
-  const lookAgain = () => makeRoom(queue, madeAt, MAX_CONNECTIONS + 1);
   const timer =
-    sizeOf(queue) > MAX_CONNECTIONS ? setInterval(lookAgain, CHECK_INTERVAL_MS).unref() : undefined;
+    sizeOf(queue) > MAX_CONNECTIONS ? setInterval(makeRoom, CHECK_INTERVAL_MS).unref() : undefined;
   return {
     signal: own.signal,
     [Symbol.dispose]() {
@@ -52,11 +51,11 @@ export function takeConnection(server: string, method = 'GET'): Connection {
 
 const sizeOf = ({ gets, others }: Queue) => gets.size + others.size;
 
-/** Aborts the oldest GET request for one that was made at `madeAt`, if at least `tooMany` requests wait. */
-function makeRoom(queue: Queue, madeAt: number, tooMany: number): void {
+/** Aborts the oldest GET request for one that was made at `madeAt`, if more wait than there are connections. */
+function abortLongPoll(queue: Queue, madeAt: number): void {
   const { gets, answeredAt } = queue;
   const [oldest] = gets;
-  if (!oldest || sizeOf(queue) < tooMany) return;
+  if (!oldest || sizeOf(queue) <= MAX_CONNECTIONS) return;
   const [request, since] = oldest;
   const patience = madeAt - since > POLLING_AFTER_MS ? POLLING_AFTER_MS : POLLING_TOGETHER_AFTER_MS;
   if (performance.now() - Math.max(since, answeredAt) <= patience) return;
