@@ -3,7 +3,7 @@ import { hasLiveFrames } from '../guest/liveFrames.ts';
 import { getActiveLsPort } from '../languageServer/endpoint.ts';
 import { WINDOW_ORIGIN } from '../util/product.ts';
 import { DEV_URL } from '../util/runMode.ts';
-import type { SenderEvent } from '../windows/ipc/registerHandlers.ts';
+import type { SenderEvent } from '../windows/ipc/channelHandlers.ts';
 import { isMainFrame } from '../windows/ipc/senders.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../windows/registry.ts';
 

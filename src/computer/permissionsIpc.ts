@@ -3,7 +3,7 @@ import { onDocumentGone } from '../guest/documentEnd.ts';
 import { lifecycle } from '../util/lifecycle.ts';
 import { PRODUCT_DISPLAY_NAME } from '../util/product.ts';
 import { within } from '../util/within.ts';
-import { type Guard, type Handlers, registerHandlers } from '../windows/ipc/registerHandlers.ts';
+import { type Guard, type Handlers, handleChannels } from '../windows/ipc/channelHandlers.ts';
 import { desktopHelperPath, helperEnv } from './environment.ts';
 import { hubTccGrants } from './grants.ts';
 import { resolveGuideApp } from './guideApp.ts';
@@ -26,7 +26,7 @@ export function registerComputerPermissionsIpc(computerUse: ComputerUse): void {
     'computer-permissions:close-guide': () => permissions.closeGuide(),
     'computer-permissions:relaunch': relaunch,
   };
-  registerHandlers(ipcMain, handlers, { hub: hubOnly });
+  handleChannels(ipcMain, handlers, { hub: hubOnly });
 }
 
 const hubOnly: Guard = (_channel, event) => {

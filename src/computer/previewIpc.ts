@@ -4,9 +4,9 @@ import { onDocumentGone } from '../guest/documentEnd.ts';
 import {
   type Guard,
   type Handlers,
-  registerHandlers,
+  handleChannels,
   type SenderEvent,
-} from '../windows/ipc/registerHandlers.ts';
+} from '../windows/ipc/channelHandlers.ts';
 import { isMainFrame } from '../windows/ipc/senders.ts';
 import { isFromHub, isHubPage } from './hubPages.ts';
 import type { PreviewViewers } from './previewViewers.ts';
@@ -33,7 +33,7 @@ export function registerComputerPreviewIpc(options: ComputerIpcOptions): void {
     'computer-preview:get-active': () => viewers?.isActive,
     'computer-preview:get-active-agents': () => viewers?.activeAgents,
   };
-  registerHandlers(ipcMain, handlers, { hub: only(viewers, isFromHub) });
+  handleChannels(ipcMain, handlers, { hub: only(viewers, isFromHub) });
 }
 
 /** Serves the Stop buttons. They do nothing, and never fail, if no agent can use this computer. */
@@ -48,9 +48,9 @@ export function registerComputerStopIpc(isOn: boolean, options: ComputerIpcOptio
   };
   // Whatever the window shows: agents go on while the language server is away, and must be stoppable.
   const isHubWindow = (event: SenderEvent) => isMainFrame(event) && isHubPage(event.sender);
-  if (isOn) return registerHandlers(ipcMain, handlers, { hub: only(viewers, isHubWindow) });
+  if (isOn) return handleChannels(ipcMain, handlers, { hub: only(viewers, isHubWindow) });
   const idle = Object.fromEntries(Object.keys(handlers).map((channel) => [channel, () => {}]));
-  registerHandlers(ipcMain, idle, { hub: () => {} });
+  handleChannels(ipcMain, idle, { hub: () => {} });
 }
 
 const only =

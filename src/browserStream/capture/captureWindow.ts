@@ -5,7 +5,7 @@ import { isRecord } from '../../util/isRecord.ts';
 import { getPageScriptPath } from '../../util/paths.ts';
 import { within } from '../../util/within.ts';
 import { registerAuxWindow } from '../../windows/auxWindows.ts';
-import type { SenderEvent } from '../../windows/ipc/registerHandlers.ts';
+import type { SenderEvent } from '../../windows/ipc/channelHandlers.ts';
 import { isMainFrame } from '../../windows/ipc/senders.ts';
 import { failed } from '../refusal.ts';
 import {

@@ -4,7 +4,7 @@
  */
 import type { WebContents } from 'electron';
 import { isRemoteContents } from '../../windows/backends.ts';
-import type { Guard, Handler, Handlers } from '../../windows/ipc/registerHandlers.ts';
+import type { Guard, Handler, Handlers } from '../../windows/ipc/channelHandlers.ts';
 import { isMainFrame } from '../../windows/ipc/senders.ts';
 import {
   resolveHubWindowFromCatcherWebContents,

@@ -1,6 +1,6 @@
 import { ipcMain } from 'electron';
 import { guestPromptController } from '../../guest/prompts/guestPromptController.ts';
-import { registerHandlers } from '../../windows/ipc/registerHandlers.ts';
+import { handleChannels } from '../../windows/ipc/channelHandlers.ts';
 import { hubPageOnly } from '../../windows/ipc/senders.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import type { WcvZOrderController } from '../zOrderController.ts';
@@ -18,7 +18,7 @@ export function registerWcvIpcHandlers(
     ...stackHandlers(registry, controller),
     ...catcherHandlers(controller),
   };
-  registerHandlers(ipcMain, handlers, { hub: hubPageOnly, catcher: catcherPageOnly });
+  handleChannels(ipcMain, handlers, { hub: hubPageOnly, catcher: catcherPageOnly });
   guestPromptController.setPromptVisibilityListener((tabKey, open) => {
     controller.setHumanPromptOpen(tabKey, open);
   });

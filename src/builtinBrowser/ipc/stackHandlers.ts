@@ -1,7 +1,7 @@
 /** The Hub page's calls for keyboard focus, for a tab's navigation and input, and for agents' steps. */
 import type { Size } from 'electron';
 import { isRecord } from '../../util/isRecord.ts';
-import type { Handlers } from '../../windows/ipc/registerHandlers.ts';
+import type { Handlers } from '../../windows/ipc/channelHandlers.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { acknowledgeRemoteControlCommand, pushCursorState } from '../remoteControl.ts';
 import { mayOpen } from '../stack/navigation.ts';

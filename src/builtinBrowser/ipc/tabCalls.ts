@@ -2,7 +2,7 @@
 import type { WebContents } from 'electron';
 import { waitForWebContentsCanExecuteJs } from '../../guest/scripts/isolatedWorlds.ts';
 import { within } from '../../util/within.ts';
-import type { Handler, SenderEvent } from '../../windows/ipc/registerHandlers.ts';
+import type { Handler, SenderEvent } from '../../windows/ipc/channelHandlers.ts';
 import { isLocalHubTopFrame } from '../../windows/ipc/senders.ts';
 import { type HubWindow, resolveHubWindowFromWebContents } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';

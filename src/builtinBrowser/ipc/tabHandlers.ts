@@ -4,7 +4,7 @@ import { isGuestAgentControlled } from '../../guest/agentControl.ts';
 import { guestWebMcpController } from '../../guest/pageTools/guestWebMcpController.ts';
 import { isRecord } from '../../util/isRecord.ts';
 import { unexpected } from '../../util/unexpected.ts';
-import type { Handlers } from '../../windows/ipc/registerHandlers.ts';
+import type { Handlers } from '../../windows/ipc/channelHandlers.ts';
 import { isLocalHubTopFrame } from '../../windows/ipc/senders.ts';
 import { getHubCatcherView, getHubClipView, type HubWindow } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { app, dialog, type OpenDialogOptions } from 'electron';
-import type { Handler, Handlers, SenderEvent } from '../../windows/ipc/registerHandlers.ts';
+import type { Handler, Handlers, SenderEvent } from '../../windows/ipc/channelHandlers.ts';
 import { windowForSender } from '../../windows/ipc/senders.ts';
 import { isValidWebContentsId } from '../agentControl.ts';
 import { configuredWebviewOf } from '../configuredGuests.ts';

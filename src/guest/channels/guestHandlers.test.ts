@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { app, BaseWindow, dialog, type IpcMain, session, type WebContents } from 'electron';
 import { getAppDataDir } from '../../util/paths.ts';
-import { registerHandlers } from '../../windows/ipc/registerHandlers.ts';
+import { handleChannels } from '../../windows/ipc/channelHandlers.ts';
 import { localOnly } from '../../windows/ipc/senders.ts';
 import { type ConfiguredWebviewState, configuredWebviews } from '../configuredGuests.ts';
 import type { GuestControllers, GuestMemory } from './controllers.ts';
@@ -91,7 +91,7 @@ function prepare(from: object = {}): Call {
     removeAllListeners() {},
   };
   const guards = { local: localOnly, hub: () => {} };
-  registerHandlers(ipcMain as unknown as IpcMain, guestHandlers(memory, controllers), guards);
+  handleChannels(ipcMain as unknown as IpcMain, guestHandlers(memory, controllers), guards);
   const event = { sender: hubPage, senderFrame: hubPage.mainFrame, ...from };
   return async (channel, ...args) => registered.get(channel)?.(event, ...args);
 }

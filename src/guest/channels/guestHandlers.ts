@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import type { Handler, Handlers, SenderEvent } from '../../windows/ipc/registerHandlers.ts';
+import type { Handler, Handlers, SenderEvent } from '../../windows/ipc/channelHandlers.ts';
 import { isLocalHubTopFrame, isMainFrame } from '../../windows/ipc/senders.ts';
 import { isValidWebContentsId } from '../agentControl.ts';
 import {

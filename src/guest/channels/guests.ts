@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron';
-import type { SenderEvent } from '../../windows/ipc/registerHandlers.ts';
+import type { SenderEvent } from '../../windows/ipc/channelHandlers.ts';
 import { isValidWebContentsId } from '../agentControl.ts';
 import { getConfiguredWebview, isOwnedBrowserGuestWebContents } from '../configuredGuests.ts';
 

@@ -1,4 +1,4 @@
-import type { Handler, Handlers } from '../../windows/ipc/registerHandlers.ts';
+import type { Handler, Handlers } from '../../windows/ipc/channelHandlers.ts';
 import { isMainFrame } from '../../windows/ipc/senders.ts';
 import { findGuestSecurity, type GuestSecurity } from '../security/securityState.ts';
 import { findOwnedGuest } from './guests.ts';

@@ -2,7 +2,7 @@ import { Menu, type MenuItemConstructorOptions, type WebContents } from 'electro
 import { isRemoteContents } from '../backends.ts';
 import { interruptionLimits } from '../interruptions.ts';
 import type { HubWindow } from '../registry.ts';
-import type { Handlers } from './registerHandlers.ts';
+import type { Handlers } from './channelHandlers.ts';
 import { getTargetHubWindow, windowForSender } from './senders.ts';
 
 /** A menu item as the page describes it. */

@@ -6,7 +6,7 @@ import { atMostIn } from '../../util/rateLimits.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { openExternalSafely } from '../externalLinks.ts';
 import { setExtensionAuthorities } from '../schemes/pluginProxy.ts';
-import type { Handlers } from './registerHandlers.ts';
+import type { Handlers } from './channelHandlers.ts';
 
 /** What pages of SSH hosts need from the connection to their host. */
 export interface RemoteLinks {

@@ -2,7 +2,7 @@ import { systemPreferences } from 'electron';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { openExternalSafely } from '../externalLinks.ts';
 import { interruptionLimits } from '../interruptions.ts';
-import type { Handlers, SenderEvent } from './registerHandlers.ts';
+import type { Handlers, SenderEvent } from './channelHandlers.ts';
 import { isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
 
 /** Addresses of the system's privacy settings for the microphone. */

@@ -6,7 +6,7 @@ import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { bringToFront } from '../bringToFront.ts';
 import { interruptionLimits, limitEachPage } from '../interruptions.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../registry.ts';
-import type { Handlers } from './registerHandlers.ts';
+import type { Handlers } from './channelHandlers.ts';
 import { windowForSender } from './senders.ts';
 
 // Limits for notifications of SSH hosts' pages.

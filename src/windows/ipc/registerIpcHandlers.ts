@@ -5,11 +5,11 @@ import type { StorageManager } from '../../store/storageManager.ts';
 import { isRemoteContents } from '../backends.ts';
 import type { HubWindow } from '../registry.ts';
 import { updateTrayAgentCount } from '../tray.ts';
+import { type Handlers, handleChannels } from './channelHandlers.ts';
 import { ContextMenus } from './contextMenus.ts';
 import { linkHandlers, type RemoteLinks } from './linkHandlers.ts';
 import { microphoneHandlers } from './microphoneHandlers.ts';
 import { notificationHandlers } from './notifications.ts';
-import { type Handlers, registerHandlers } from './registerHandlers.ts';
 import { hubPageOnly, localOnly } from './senders.ts';
 import { type PageStore, storageHandlers } from './storageHandlers.ts';
 import { themeColorHandlers } from './themeColor.ts';
@@ -59,7 +59,7 @@ export function registerIpcHandlers(deps: IpcHandlerDeps) {
     ...themeColorHandlers(storage),
     ...deps.guests,
   };
-  registerHandlers(ipcMain, handlers, { local: localOnly, hub: hubPageOnly });
+  handleChannels(ipcMain, handlers, { local: localOnly, hub: hubPageOnly });
   return { closeContextMenu: (window: HubWindow) => contextMenus.closeIn(window) };
 }
 

@@ -8,7 +8,7 @@ import {
   type HubWindow,
   resolveHubWindowFromWebContents,
 } from '../registry.ts';
-import type { Guard, SenderEvent } from './registerHandlers.ts';
+import type { Guard, SenderEvent } from './channelHandlers.ts';
 
 /** Refuses pages of SSH hosts. */
 export const localOnly: Guard = (channel, { sender }) => {

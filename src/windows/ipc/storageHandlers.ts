@@ -2,7 +2,7 @@ import type { WebContents } from 'electron';
 import type { Changes, Items, StorageManager } from '../../store/storageManager.ts';
 import { isRecord } from '../../util/isRecord.ts';
 import { isRemoteContents } from '../backends.ts';
-import type { Handlers } from './registerHandlers.ts';
+import type { Handlers } from './channelHandlers.ts';
 import { isLocalHubTopFrame } from './senders.ts';
 
 /** The store that a page may use: the main store, or that of its SSH host. */

@@ -2,7 +2,7 @@ import type { StorageManager } from '../../store/storageManager.ts';
 import { unexpected } from '../../util/unexpected.ts';
 import { resolveHubWindowFromWebContents } from '../registry.ts';
 import { HUB_SURFACE_COLOR_STORAGE_KEY, setHubCurtainColor } from '../surfaces.ts';
-import type { Handlers } from './registerHandlers.ts';
+import type { Handlers } from './channelHandlers.ts';
 
 /** Gives a window the background colour of its page, and saves the colour for new windows. */
 export const themeColorHandlers = (storage: StorageManager): Handlers => ({

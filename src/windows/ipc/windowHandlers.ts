@@ -4,7 +4,7 @@ import { getHubWebContents, type HubWindow, hasCustomWindowControls } from '../r
 import { isDebugConsoleEnabled } from '../windowControls.ts';
 import { titleBarOverlayHeight } from '../windowGeometry.ts';
 import { applyHubWindowZoom, type ZoomAction } from '../zoom.ts';
-import type { Handlers, SenderEvent } from './registerHandlers.ts';
+import type { Handlers, SenderEvent } from './channelHandlers.ts';
 import { getTargetHubWindow, isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
 
 /** Let pages control their window. */

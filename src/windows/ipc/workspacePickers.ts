@@ -5,7 +5,7 @@ import {
   getDistroHome,
   windowsToDistroPath,
 } from '../../languageServer/wsl/paths.ts';
-import type { Handlers } from './registerHandlers.ts';
+import type { Handlers } from './channelHandlers.ts';
 
 /** Let the user choose workspace folders. */
 export const workspaceHandlers: Handlers = {

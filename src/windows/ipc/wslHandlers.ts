@@ -1,7 +1,7 @@
 import { getActiveWslDistro, listWslDistros } from '../../languageServer/wsl/distros.ts';
 import { isWslAvailable } from '../../languageServer/wsl/tool.ts';
 import { relaunchWithWslDistro } from '../wslMenus.ts';
-import type { Handlers } from './registerHandlers.ts';
+import type { Handlers } from './channelHandlers.ts';
 
 const UNAVAILABLE = { available: false, activeDistro: null, distros: [] };
 

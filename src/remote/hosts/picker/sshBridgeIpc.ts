@@ -1,7 +1,7 @@
 import { ipcMain, type WebContents } from 'electron';
 import { isRecord } from '../../../util/isRecord.ts';
 import { isRemoteContents, remoteBackendOf } from '../../../windows/backends.ts';
-import { type Guard, registerHandlers } from '../../../windows/ipc/registerHandlers.ts';
+import { type Guard, handleChannels } from '../../../windows/ipc/channelHandlers.ts';
 import { isLocalHubTopFrame, windowForSender } from '../../../windows/ipc/senders.ts';
 import { RemoteError } from '../../errors/remoteError.ts';
 import type { NamedHost } from '../namedHost.ts';
@@ -30,7 +30,7 @@ const sshOnly: Guard = (channel, { sender }) => {
 
 /** Registers the IPC handlers with which Hub pages work with SSH hosts. */
 export function registerSshBridgeIpc(manager: RemoteManager): void {
-  registerHandlers(
+  handleChannels(
     ipcMain,
     {
       'ssh:get-state': (event) => {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import type { IpcMain } from 'electron';
-import { type Guard, type Handlers, registerHandlers } from './registerHandlers.ts';
+import { type Guard, type Handlers, handleChannels } from './channelHandlers.ts';
 
 type Invoke = (event: object, ...args: unknown[]) => Promise<unknown>;
 
@@ -35,7 +35,7 @@ test("a refused sender gets an error, null or nothing, and its handler isn't cal
       event.returnValue = prompt;
     },
   };
-  registerHandlers(ipcMain, handlers, { local: localOnly });
+  handleChannels(ipcMain, handlers, { local: localOnly });
   const connect = invokes.get('wsl:connect') as Invoke;
   await assert.rejects(connect(sender(false), 'a'), { message: 'wsl:connect is refused' });
   await connect(sender(true), 'b');
@@ -56,7 +56,7 @@ test('handlers that are registered again replace the earlier ones', async () => 
   const { ipcMain, invokes, listeners } = openIpc();
   const heard: string[] = [];
   const register = (name: string) =>
-    registerHandlers(
+    handleChannels(
       ipcMain,
       {
         'notification:send': () => name,
@@ -73,7 +73,7 @@ test('handlers that are registered again replace the earlier ones', async () => 
 
 test("a handler for an unknown channel, or without its guard, can't be registered", () => {
   const { ipcMain } = openIpc();
-  const register = (channel: string) => () => registerHandlers(ipcMain, { [channel]: () => {} });
+  const register = (channel: string) => () => handleChannels(ipcMain, { [channel]: () => {} });
   assert.throws(register('no:such-channel'), /No page knows the channel/);
   assert.throws(register('wsl:connect'), /needs a guard for "local" callers/);
 });

@@ -22,11 +22,7 @@ type Registrar = Pick<IpcMain, 'handle' | 'removeHandler' | 'on' | 'removeAllLis
  * Registers a handler for each channel, with the guard that `channelRules` asks for, and replaces earlier handlers. A
  * refused `invoke` rejects, a refused synchronous message returns null, and other refused messages are ignored.
  */
-export function registerHandlers(
-  ipcMain: Registrar,
-  handlers: Handlers,
-  guards: Guards = {},
-): void {
+export function handleChannels(ipcMain: Registrar, handlers: Handlers, guards: Guards = {}): void {
   for (const [channel, handler] of Object.entries(handlers)) {
     const rule = channelRules.get(channel);
     if (!rule) throw new Error(`No page knows the channel ${channel}`);
