@@ -25,7 +25,8 @@ type Registrar = Pick<IpcMain, 'handle' | 'removeHandler' | 'on' | 'removeAllLis
 export function handleChannels(ipcMain: Registrar, handlers: Handlers, guards: Guards = {}): void {
   for (const [channel, handler] of Object.entries(handlers)) {
     const rule = channelRules.get(channel);
-    if (!rule) throw new Error(`No page knows the channel ${channel}`);
+    if (!rule)
+      throw new Error(`No page knows the channel ${channel}: channels.ts has no row for it`);
     const guard = rule.from === 'any' ? () => {} : guards[rule.from];
     if (!guard) throw new Error(`${channel} needs a guard for "${rule.from}" callers`);
 
