@@ -16,10 +16,12 @@ const TESTS = [
   './shell/register.ts',
   '--test',
   '--test-timeout=120000',
+  // Else a server that a failed test has left open would keep its file's process alive.
+  '--test-force-exit',
   ...process.argv.slice(2),
 ];
 
-/** A test that never ends would otherwise hold up the run for good. When cut off, it is named. */
+/** Limit of a whole run. Node names the tests that were still running then. */
 const MAX_RUN_MS = 30 * 60_000;
 
 function run([command = '', ...args]: string[]): void {
