@@ -6,7 +6,8 @@ const NULL_BODY_STATUSES: readonly number[] = [101, 204, 205, 304];
 
 /** Bytes of all request bodies together. They are kept in memory until they are complete and sent. */
 const MAX_BODY_BYTES = 512 * 2 ** 20;
-/** Bodies up to this size are always accepted, so that one page's endless upload blocks no other request. */
+/** Further bytes that only small bodies may use, so that one page's endless upload blocks no other request. */
+const RESERVED_BYTES = 64 * 2 ** 20;
 const SMALL_BODY_BYTES = 2 ** 16;
 let bodyBytes = 0;
 
@@ -33,9 +34,8 @@ export function fetchWithoutFollowing(
     for await (const chunk of Readable.fromWeb(body, { signal })) {
       ownBytes += chunk.length;
       bodyBytes += chunk.length;
-      if (bodyBytes > MAX_BODY_BYTES && ownBytes > SMALL_BODY_BYTES) {
-        throw new Error('Too much to send at once');
-      }
+      const reserved = ownBytes > SMALL_BODY_BYTES ? 0 : RESERVED_BYTES;
+      if (bodyBytes > MAX_BODY_BYTES + reserved) throw new Error('Too much to send at once');
       chunks.push(chunk);
     }
     return Buffer.concat(chunks);

@@ -135,7 +135,7 @@ test('a redirect with an invalid address fails only its own request', async (t) 
   await assert.rejects(answer, TypeError);
 });
 
-test('endless uploads neither fill the memory nor hold up small requests', {
+test('uploads can neither fill the memory nor block small requests', {
   timeout: 20_000,
 }, async (t) => {
   const sent: number[] = [];
@@ -144,11 +144,15 @@ test('endless uploads neither fill the memory nor hold up small requests', {
     return Object.assign(new EventEmitter(), { setHeader() {}, abort() {}, end });
   });
   const given = new AbortController();
-  /** Sends so many megabytes, then neither ends nor goes on. */
+  let stalled = 0;
+  /** Sends so many megabytes, then stalls. */
   const upload = (megabytes: number, signal?: AbortSignal) => {
     const body = new ReadableStream({
-      pull: (controller) =>
-        megabytes-- > 0 ? controller.enqueue(MEGABYTE) : new Promise(() => {}),
+      pull(controller) {
+        if (megabytes-- > 0) return controller.enqueue(MEGABYTE);
+        stalled++;
+        return new Promise(() => {});
+      },
     });
     const init = { method: 'POST', body, duplex: 'half', signal } as const;
     return fetchWithoutFollowing('http://127.0.0.1/', new Request('plugin://my-sidecar/', init));
@@ -156,10 +160,17 @@ test('endless uploads neither fill the memory nor hold up small requests', {
   const tooMuch = { message: 'Too much to send at once' };
   const first = upload(200, given.signal);
   await assert.rejects(upload(600), tooMuch);
-  const small = new Request('plugin://my-sidecar/', { method: 'POST', body: 'small' });
-  void fetchWithoutFollowing('http://127.0.0.1/', small);
+  const send = (body: string) => {
+    const init = { method: 'POST', body, signal: given.signal };
+    return fetchWithoutFollowing('http://127.0.0.1/', new Request('plugin://my-sidecar/', init));
+  };
+  send('small').catch(() => {});
   await until('the small request', () => sent.length > 0);
   assert.deepEqual(sent, [5]);
+  upload(310, given.signal).catch(() => {});
+  await until('both uploads', () => stalled === 2);
+  const many = Array.from({ length: 1100 }, () => send('x'.repeat(2 ** 16)));
+  await assert.rejects(Promise.all(many), tooMuch);
   given.abort(new Error('given up'));
   await assert.rejects(first, { message: 'given up' });
 });
