@@ -4,6 +4,7 @@ import type { EventOrder } from '../page/eventOrder.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
 import type { World } from '../page/worlds.ts';
+import { guarded } from '../state.ts';
 import { type IpcReceiver, ipcMain } from './ipc.ts';
 import { MessagePortMain } from './ports.ts';
 import { RECEIVER } from './preloadSource.ts';
@@ -185,8 +186,13 @@ export class DocumentMessages {
     return new Promise((resolve) => {
       const event = this.#event();
       Object.defineProperty(event, 'returnValue', { set: resolve });
-      const heard = this.#allReceivers.map((ipc) => ipc.emit(channel, event, ...args));
-      if (!heard.includes(true)) resolve(undefined);
+      let isHeard = false;
+      for (const ipc of this.#allReceivers) {
+        guarded(() => {
+          isHeard = ipc.emit(channel, event, ...args) || isHeard;
+        });
+      }
+      if (!isHeard) resolve(undefined);
     });
   }
 
