@@ -1,7 +1,7 @@
 /**
- * Stands where the application imports `electron`. What these hand out has files of its own:
- * `WebFrameMain` is in page/frames.ts, `Debugger` and `NavigationHistory` are in contents, `WebRequest`,
- * `ClientRequest` and `DownloadItem` in session.
+ * The module that the application gets when it imports `electron`. Classes that it exports only as objects have files
+ * of their own: `WebFrameMain` is in page/frames.ts, `Debugger` and `NavigationHistory` are in contents,
+ * `WebRequest`, `ClientRequest` and `DownloadItem` in session.
  */
 import { app } from './app/app.ts';
 import { screen } from './app/screen.ts';

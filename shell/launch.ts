@@ -1,11 +1,11 @@
-/** How a process of the stand-in shell is started: the application's folder is its first argument. */
+/** The script that runs an application on the stand-in shell. Its first argument is the application's folder. */
 export const SHELL_ENTRY = 'shell/run.ts';
 export const SHELL_NODE_OPTIONS = [
   '--disable-warning=ExperimentalWarning',
-  // In MiB: loading many modules would fill a small nursery again and again.
+  // In MiB. With the small default, loading the modules causes many garbage collections.
   '--max-semi-space-size=64',
   '--import',
   './shell/register.ts',
 ];
-/** Compiled modules are kept between runs. */
+/** Keeps compiled modules between runs. */
 export const SHELL_ENVIRONMENT = { NODE_COMPILE_CACHE: 'node_modules/.cache/node' };

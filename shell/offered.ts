@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 
-/** Names that the runtime itself asks any object for. */
+/** Members that Node reads of any object. */
 const ASKED_BY_RUNTIME = new Set(['then', 'toJSON', 'constructor', 'domain', 'asymmetricMatch']);
 
 function refuse(message: (key: string) => Error): object {
@@ -15,8 +15,8 @@ function refuse(message: (key: string) => Error): object {
 }
 
 /**
- * Base of everything that poses as a part of Electron: a member that isn't offered throws and names
- * itself, so that nobody takes silence for success.
+ * Base class of the parts of `electron`. A member that the shell doesn't offer throws an error with its name, rather
+ * than being undefined.
  */
 export class Offered extends EventEmitter {
   constructor() {
@@ -34,12 +34,12 @@ const gone = Object.create(
   { isDestroyed: { value: () => true } },
 );
 
-/** From now on every member but `isDestroyed` and the event methods throws, as in Electron. */
+/** Makes every member but `isDestroyed` and the event methods throw, as Electron does for destroyed objects. */
 export function markDestroyed(object: Offered): void {
   Object.setPrototypeOf(object, gone);
 }
 
-/** A module of Electron that is a plain record: what isn't in it throws as well. */
+/** Makes a module of `electron` from a plain object. Members that the object lacks throw. */
 export function offer<T extends object>(name: string, members: T): T {
   return new Proxy(members, {
     get(target, key, receiver) {
@@ -51,7 +51,7 @@ export function offer<T extends object>(name: string, members: T): T {
   });
 }
 
-/** To be called by a member that the other platforms lack. */
+/** Throws on platforms where Electron doesn't have the member. */
 export function onlyOn(platforms: NodeJS.Platform[], member: string): void {
   if (!platforms.includes(process.platform)) throw new TypeError(`${member} is not a function`);
 }

@@ -5,12 +5,12 @@ import { fileURLToPath } from 'node:url';
 const electron = new URL('./electron.ts', import.meta.url).href;
 const originalFs = new URL('./system/originalFs.ts', import.meta.url).href;
 
-/** Whoever asks for `electron`, the application or a package, gets the stand-in. */
+/** Gives the application and its packages the stand-in shell when they import `electron`. */
 registerHooks({
   resolve(specifier, context, next) {
     if (specifier === 'electron') return { url: electron, shortCircuit: true };
     if (specifier === 'original-fs') return { url: originalFs, shortCircuit: true };
-    // Modules name the files beside them whole, so there is nothing to search for.
+    // Relative imports name the whole file, so there is nothing to search for.
     if (/^\..*\.[jt]s$/.test(specifier) && context.conditions.includes('import')) {
       const format = specifier.endsWith('.ts') ? 'module-typescript' : undefined;
       return { url: new URL(specifier, context.parentURL).href, format, shortCircuit: true };
@@ -18,7 +18,7 @@ registerHooks({
     return next(specifier, context);
   },
   load(url, context, next) {
-    // As the build for Electron does it: a shell script is imported as its text.
+    // Shell scripts are imported as text, as in the bundle for Electron.
     if (url.endsWith('.sh')) {
       return asModule(`export default ${JSON.stringify(readFileSync(fileURLToPath(url), 'utf8'))}`);
     }
@@ -30,8 +30,8 @@ registerHooks({
 const asModule = (source: string) => ({ format: 'module', source, shortCircuit: true }) as const;
 
 /**
- * An import of `node:http` reads all its members, and three of them load the whole of `fetch`: a tenth
- * of the application's start.
+ * `node:http` without three of its members, which load the whole of `fetch`. An import reads all members, and that
+ * takes a tenth of the application's start.
  */
 function lightHttp(): string {
   const { WebSocket, CloseEvent, MessageEvent, ...light } = Object.getOwnPropertyDescriptors(

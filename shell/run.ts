@@ -14,16 +14,16 @@ import { SHELL_ENVIRONMENT } from './launch.ts';
 import { startupMark } from './startup.ts';
 import { later, state } from './state.ts';
 
-/** What a test may choose for a run, beside the switches. */
+/** Settings of a run that a test may choose, beside the switches. */
 export interface RunSettings extends Partial<Run> {
   platform?: NodeJS.Platform;
   systemVersion?: string;
   resourcesPath?: string;
-  /** The application's first module: its source, unless the build for Electron is to be tried. */
+  /** The application's entry point. By default its source, not the bundle for Electron. */
   main?: string;
 }
 
-/** What a run tells its test at the end. */
+/** The run's last message to its test. */
 export interface Ending {
   leftovers: string[];
   errorBoxes: typeof errorBoxes;
@@ -34,7 +34,7 @@ const [, , folder = '.', ...args] = process.argv;
 const appPath = resolve(folder);
 const settings: RunSettings = JSON.parse(process.env.HUB_SHELL_RUN ?? '{}');
 delete process.env.HUB_SHELL_RUN;
-// Meant for this process alone: programs that the application starts would leave files where they work.
+// Programs that the application starts must not write cache files into their working folder.
 delete process.env.NODE_COMPILE_CACHE;
 
 const manifest = JSON.parse(readFileSync(join(appPath, 'package.json'), 'utf8'));
@@ -48,7 +48,7 @@ const {
 Object.assign(run, { appPath, name: manifest.productName, version: manifest.version }, chosen);
 readSwitches(args);
 const engineOptions = () => ({ userData: pathOf('userData'), screen: run.screen, switches });
-// All else loads while Chromium starts.
+// The other modules load while Chromium starts.
 const early = await EarlyEngine.begin(`${appPath} ${main}`, engineOptions());
 const { app, quitOnSignals } = await import('./app/app.ts');
 const { webContents } = await import('./contents/contents.ts');
@@ -65,7 +65,7 @@ Object.assign(process, {
 });
 Object.defineProperty(process.versions, 'electron', { value: '45.8.3', enumerable: true });
 
-/** Told now: a test that is gone has no channel any more. */
+/** Checked now, since the channel closes when the test ends. */
 const isTest = process.connected === true;
 quitOnSignals();
 listenToDriver();
@@ -76,10 +76,10 @@ await import(pathToFileURL(join(appPath, main)).href);
 startupMark('process');
 
 let isEnding = false;
-/** A run that breaks down sooner isn't followed by another. */
+/** If a run fails sooner, the application isn't started again. */
 const SHORTEST_RUN_S = 10;
 
-// The application's first turn is over: switches and schemes are as it wants them.
+// By now the application has set its switches and declared its schemes.
 later(async () => {
   state.engine = await early.finish(engineOptions());
   state.isStarting = false;
@@ -107,14 +107,14 @@ async function finish(code: number): Promise<void> {
 function end(code: number, leftovers: string[]): void {
   const { relaunchArgs } = app;
   const ending: Ending = { leftovers, errorBoxes, relaunchArgs };
-  // What breaks down at once would do so for ever.
+  // An application that fails at once would be started again for ever.
   const isLasting = code === 0 || process.uptime() > SHORTEST_RUN_S;
   if (relaunchArgs && isLasting && !isTest) startAgain(relaunchArgs);
-  // The process may only end once the message has left it.
+  // Exits once the message has been sent.
   tellDriver({ ending }, () => process.exit(code));
 }
 
-/** The next run waits for the lock, which this one holds to its end. */
+/** Starts the next run, which waits until this one has released the instance lock. */
 function startAgain(args: string[]): void {
   const script = import.meta.filename;
   spawn(process.execPath, [...process.execArgv, script, ...args], {
@@ -124,7 +124,7 @@ function startAgain(args: string[]): void {
   }).unref();
 }
 
-/** What is still there a moment after all should have ended: a quick quit overtakes what is closing. */
+/** What is left after a few seconds. After a quick quit, pages and processes may still be closing. */
 async function afterAMoment(list: () => string[]): Promise<string[]> {
   let left = list();
   for (let patience = 100; left.length > 0 && patience > 0; patience--) {
@@ -146,7 +146,7 @@ function liveChildren(): string[] {
       .filter(Boolean)
       .map((command) => `live child ${command}`);
   } catch {
-    // No such files on this system, or a child that ended meanwhile.
+    // This system has no such files, or a child process has ended meanwhile.
     return [];
   }
 }

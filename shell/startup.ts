@@ -1,14 +1,14 @@
-/** Milestones of a start, in this order: each ends the phase of its name. */
+/** Phases of a start, in order. */
 type Phase = 'process' | 'engine' | 'server' | 'page';
 
 const ends = new Map<Phase, number>();
 
-/** Only the first time counts: the first page that comes from a server is the one waited for. */
+/** Notes the end of a phase. Only the first call counts, as further windows load pages, too. */
 export function startupMark(phase: Phase): void {
   if (!ends.has(phase)) ends.set(phase, performance.now());
 }
 
-/** How long each phase of the start took, in milliseconds, and the start as a whole. */
+/** The duration of each phase and of the whole start, in milliseconds. */
 export function startupPhases(): Record<Phase | 'all', number> {
   let before = 0;
   const phases = [...ends].map(([phase, end]) => {

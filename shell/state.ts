@@ -1,15 +1,15 @@
 import type { PageFocus } from './contents/focus.ts';
 import type { Engine } from './engine/engine.ts';
 
-/** What the shell's parts must know of each other while the application runs. */
+/** State that several parts of the shell share while the application runs. */
 interface RunState {
   engine: Engine | undefined;
-  /** An application has begun to load and isn't ready yet. */
+  /** Whether the application's modules have begun to load and Electron isn't ready yet. */
   isStarting: boolean;
-  /** Every open top-level window, in the order of creation. */
+  /** All open windows, in the order of creation. */
   windows: Set<ShellWindow>;
   focused: ShellWindow | undefined;
-  /** Things that should not have happened, for the tests to see. */
+  /** Errors that tests get at the end of the run. */
   faults: string[];
 }
 
@@ -19,11 +19,11 @@ export interface ShellWindow {
   destroy(): void;
   isVisible(): boolean;
   focus(): void;
-  /** Whether the page lies somewhere in the window. */
+  /** Whether the page is part of the window, shown or hidden. */
   holds(contents: object): boolean;
-  /** Whether it isn't hidden there. */
+  /** Whether the window shows the page. */
   shows(contents: object): boolean;
-  /** The page that gets the keyboard with the window. */
+  /** The page that gets the keyboard focus together with the window. */
   keyPage: PageFocus | undefined;
   isFullScreen(): boolean;
   setFullScreen(on: boolean): void;
@@ -43,12 +43,12 @@ export function runningEngine(): Engine {
   return state.engine;
 }
 
-/** Emits what Electron emits in a turn of its own, after the call that caused it. */
+/** For events that Electron emits only after the call that caused them has returned. */
 export function later(action: () => void): void {
   setImmediate(action);
 }
 
-/** Whatever listeners throw is an uncaught error in a turn of its own: what follows must go on. */
+/** Calls listeners. What they throw becomes an uncaught exception later, so that the caller's own work goes on. */
 export function guarded(action: () => void): void {
   try {
     action();

@@ -53,7 +53,7 @@ async function count() {
     contents: webContents.getAllWebContents().length,
     pages: engine.pages.size,
     frames: engine.interceptor.frames.size,
-    sessions: engine.browser.siblings,
+    sessions: engine.browser.sessionCount,
     themed: nativeTheme.listenerCount('updated'),
     partition: session.fromPartition('many').eventNames().length,
   };

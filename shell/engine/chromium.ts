@@ -3,22 +3,25 @@ import { randomUUID } from 'node:crypto';
 import { accessSync, constants, existsSync, mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { keepText, keptText } from '../keptTexts.ts';
 import { startupMark } from '../startup.ts';
+import { cachedText, cacheText } from '../textCache.ts';
 import { type Commands, Connection } from './devtools.ts';
 
 type Version = Commands['Browser.getVersion']['returnType'];
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
-/** Electron restricts no cookies of third parties; Chromium does until told otherwise. */
+/** Allows third-party cookies, as Electron does. Chromium blocks them by default. */
 const PREFERENCES = { profile: { cookie_controls_mode: 0, block_third_party_cookies: false } };
 
-/** Whoever asks to capture a tab gets the one with this title, without a question. */
+/** Chromium lets pages capture the tab with this title without asking the user. */
 export const CAPTURED_TITLE = `captured-${randomUUID()}`;
 
-/** Of several switches that hold a list only the last counts, so the application's are joined in. */
-const LISTS: Record<string, string[]> = {
+/**
+ * Switches that hold a list. Chromium reads only the last of several equal switches, so the application's values are
+ * added here.
+ */
+const LIST_SWITCHES: Record<string, string[]> = {
   'disable-features': [
     'BackForwardCache',
     'RenderDocument',
@@ -48,25 +51,25 @@ const SWITCHES: Record<string, string> = {
   'disable-print-preview': '',
   'disable-infobars': '',
   'auto-select-tab-capture-source-by-title': CAPTURED_TITLE,
-  // A browser tries a page that failed again by itself, Electron never does.
+  // Chromium reloads a failed page by itself, Electron never does.
   'disable-auto-reload': '',
-  // Else a click is lost that comes before a new document has been painted.
+  // Without this a click is lost if it comes before a new document has been painted.
   'allow-pre-commit-input': '',
   'password-store': 'basic',
   'blink-settings':
     'primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
 };
 
-/** Switches of the application that only Electron understands. */
-const NOT_CHROMIUM = new Set(['user-data-dir', 'ozone-platform', 'headless', 'no-sandbox']);
+/** Switches of the application that Chromium doesn't get. */
+const ELECTRON_SWITCHES = new Set(['user-data-dir', 'ozone-platform', 'headless', 'no-sandbox']);
 
-/** How long the browser may take to save its data at the end. */
+/** Time that Chromium has to save its data when it is closed. */
 const ENDING_MS = 8_000;
 
 export interface ChromiumOptions {
   userData: string;
   screen: { width: number; height: number };
-  /** Where all traffic of the default session goes. */
+  /** Port of the SOCKS server for the traffic of the default session. */
   proxyPort: number;
   switches: ReadonlyMap<string, string>;
 }
@@ -94,19 +97,19 @@ export function chromiumArguments(options: ChromiumOptions, root = process.getui
   switches.set('screen-info', `{${screen.width}x${screen.height}}`);
   switches.set('proxy-server', `socks5://127.0.0.1:${proxyPort}`);
   switches.set('proxy-bypass-list', '<-loopback>');
-  // Chromium refuses to start for root otherwise. The application never sees this switch.
+  // Chromium refuses to start for root without it. The application never sees this switch.
   if (root) switches.set('no-sandbox', '');
   for (const [name, value] of options.switches) {
-    if (!NOT_CHROMIUM.has(name) && !(name in LISTS)) switches.set(name, value);
+    if (!ELECTRON_SWITCHES.has(name) && !(name in LIST_SWITCHES)) switches.set(name, value);
   }
-  for (const [name, own] of Object.entries(LISTS)) {
+  for (const [name, own] of Object.entries(LIST_SWITCHES)) {
     const asked = options.switches.get(name)?.split(',') ?? [];
     switches.set(name, [...own, ...asked].filter(Boolean).join(','));
   }
   return [...switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`));
 }
 
-/** In any other locale the browser can't read the names of folders that hold more than ASCII. */
+/** Gives Chromium a UTF-8 locale. In any other it can't read folder names with non-ASCII characters. */
 function withUnicode(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || '';
   return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: 'C.UTF-8' };
@@ -116,7 +119,7 @@ export class Chromium {
   readonly path: string;
   readonly connection: Connection;
   readonly process: ChildProcess;
-  /** Resolves when the browser has ended, whoever wanted it. */
+  /** Resolves when Chromium has ended, also by a crash. */
   readonly ended: Promise<void>;
 
   constructor(options: ChromiumOptions) {
@@ -130,7 +133,7 @@ export class Chromium {
     }
     this.process = spawn(path, chromiumArguments(options), {
       env: withUnicode(process.env),
-      // A key press in the terminal ends a whole group, and this must outlive the application's quit.
+      // Ctrl+C in a terminal ends a whole process group, and Chromium must outlive the application's quit.
       detached: true,
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     });
@@ -140,26 +143,23 @@ export class Chromium {
     this.connection = new Connection(input as Writable, output as Readable);
   }
 
-  /**
-   * What the browser says of itself. An earlier run may have heard it already, so that nobody has to
-   * wait for the start.
-   */
+  /** Chromium's version and user agent. They are cached between runs, so that a start needn't wait for Chromium. */
   async about(): Promise<Version> {
     const { mtimeMs, size } = statSync(this.path);
     const key = `${this.path} ${mtimeMs} ${size}`;
     const asked = this.connection.browser.send('Browser.getVersion').then((version) => {
       startupMark('engine');
-      keepText(key, JSON.stringify(version));
+      cacheText(key, JSON.stringify(version));
       return version;
     });
-    const kept = keptText(key);
+    const kept = cachedText(key);
     if (!kept) return asked;
-    // A browser that doesn't start ends the run elsewhere.
+    // `ended` tells the run of a Chromium that doesn't start.
     asked.catch(() => {});
     return JSON.parse(kept);
   }
 
-  /** Ends the browser, which saves the default session's data first. */
+  /** Closes Chromium, which saves the default session's data first. */
   async close(): Promise<void> {
     if (this.process.exitCode !== null || this.process.signalCode !== null) return;
     const limit = setTimeout(() => this.process.kill('SIGKILL'), ENDING_MS);

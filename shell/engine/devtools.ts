@@ -25,10 +25,10 @@ interface Message {
   error?: { message: string };
 }
 
-/** Over a longer command the browser closes the pipe, and all its pages with it. */
+/** Chromium closes the pipe, and with it all pages, if a command is longer. */
 const MAX_COMMAND_BYTES = 99 * 1024 * 1024;
 
-/** The DevTools pipe of one browser: messages end in a zero byte, sessions share the pipe. */
+/** The DevTools pipe to Chromium, which all protocol sessions share. A zero byte ends each message. */
 export class Connection {
   readonly browser: Session;
   #sessions = new Map<string | undefined, Session>();
@@ -44,19 +44,18 @@ export class Connection {
     input.on('error', () => {});
   }
 
-  /** The session of that id. Its events are heard from the moment this returns. */
+  /** Creates the object for a protocol session. It gets events from now on. */
   session(id: string | undefined): Session {
     const session = new Session(this, id);
     this.#sessions.set(id, session);
     return session;
   }
 
-  /** How many sessions are open. */
   get size(): number {
     return this.#sessions.size;
   }
 
-  /** The number of the call. */
+  /** Sends a command, and returns its id. */
   write(method: string, params: unknown, sessionId: string | undefined): number {
     const id = ++this.#lastId;
     const text = JSON.stringify({ id, method, params, sessionId });
@@ -91,9 +90,9 @@ export class Connection {
 
   #dispatch(message: Message): void {
     const { id, method, sessionId, error } = message;
-    // An event that was too long to be read.
+    // An event that was too long to be parsed.
     if (id === undefined && !method) return;
-    // For a session that is gone the browser answers itself, without naming it: its owner knows the call.
+    // Chromium answers commands for a closed session without its id. Only that session knows the command's id.
     const receivers =
       error && !sessionId ? this.#sessions.values() : [this.#sessions.get(sessionId)];
     for (const session of receivers) session?.receive(message);
@@ -101,17 +100,17 @@ export class Connection {
 }
 
 /**
- * Texts have an end at half a gigabyte. The body of a request stands in its events twice, at up to six
- * times its size, so a large one is left out: the event then only says that there is one, as with files.
+ * Length from which request bodies are removed from a message. Events contain a body twice, at up to six times its
+ * size, and a string can't be longer than half a gigabyte. The event still says that the request has a body.
  */
-const LARGE = 32 * 1024 * 1024;
-const BODIES = ['"postData":"', '"bytes":"'];
+const LARGE_MESSAGE_BYTES = 32 * 1024 * 1024;
+const BODY_KEYS = ['"postData":"', '"bytes":"'];
 const { MAX_STRING_LENGTH } = constants;
-const [QUOTE, STROKE] = Buffer.from('"\\');
+const [QUOTE, BACKSLASH] = Buffer.from('"\\');
 
 function parse(message: Buffer): Message {
-  if (message.length < LARGE) return JSON.parse(message.toString());
-  const lean = BODIES.reduce(withoutTexts, message);
+  if (message.length < LARGE_MESSAGE_BYTES) return JSON.parse(message.toString());
+  const lean = BODY_KEYS.reduce(withoutTexts, message);
   if (lean.length > MAX_STRING_LENGTH) return withoutContent(lean);
   const parsed: Message = JSON.parse(lean.toString());
   const { request } = (parsed.params ?? {}) as { request?: Partial<Protocol.Network.Request> };
@@ -120,7 +119,7 @@ function parse(message: Buffer): Message {
   return parsed;
 }
 
-/** Leaves of an answer that is too long for any text what its caller must hear. */
+/** An error for the sender of a command whose answer is too long for a string. */
 function withoutContent(message: Buffer): Message {
   const [, id] = /^\{"id":(\d+)/.exec(message.toString('latin1', 0, 50)) ?? [];
   const [, sessionId] =
@@ -132,14 +131,14 @@ function withoutContent(message: Buffer): Message {
   };
 }
 
-/** Empties all texts that stand behind a key. */
+/** Empties all strings that follow a key. */
 function withoutTexts(message: Buffer, key: string): Buffer {
   const kept: Buffer[] = [];
   let at = 0;
   for (let found = message.indexOf(key); found >= 0; found = message.indexOf(key, at)) {
     const begin = found + key.length;
     kept.push(message.subarray(at, begin));
-    for (at = begin; message[at] !== QUOTE; at += 1) if (message[at] === STROKE) at += 1;
+    for (at = begin; message[at] !== QUOTE; at += 1) if (message[at] === BACKSLASH) at += 1;
   }
   return Buffer.concat([...kept, message.subarray(at)]);
 }
@@ -148,17 +147,17 @@ const ENDED = Symbol('ended');
 const EVERY = Symbol('every event');
 
 export const CRASHED = 'The page crashed';
-/** Said for a moment after a document has come, until the browser has heard of it too. */
+/** Chromium's error in the short time between a new document and the browser process's notice of it. */
 const TOO_EARLY = 'Not attached to an active page';
 const RETRY_MS = 1;
 const MAX_ATTEMPTS = 1000;
-/** What a crashed page would answer neither now nor when it is back. */
-const IN_PAGE = new Set<string>(['Runtime.evaluate', 'Runtime.callFunctionOn']);
+/** Commands that a crashed page can't answer, also once it has a new renderer process. */
+const SCRIPT_COMMANDS = new Set<string>(['Runtime.evaluate', 'Runtime.callFunctionOn']);
 const ADD_SCRIPT = 'Page.addScriptToEvaluateOnNewDocument';
-/** What counts for all further documents of a session. */
-const LASTING = /\.(enable|add\w+|set\w+)$/;
+/** Commands whose effect lasts for all further documents of a session. */
+const SETTING_COMMANDS = /\.(enable|add\w+|set\w+)$/;
 
-/** One protocol session: the browser's, a page's, or a frame's. */
+/** A protocol session: Chromium's own, or that of a page or a frame. */
 export class Session {
   readonly id: string | undefined;
   #connection: Connection;
@@ -166,12 +165,12 @@ export class Session {
   #events = new EventEmitter().setMaxListeners(0);
   #gone: string | undefined;
   #isCrashed = false;
-  /** Whether lasting words that a crash has swallowed are said again to the page's next process. */
-  repeatsItself = false;
-  #swallowed: Call[] = [];
-  /** The frame whose document was there first: one that is made of its own markup. */
+  /** Whether settings that a crash has swallowed are sent again to the page's next renderer process. */
+  resendsSettings = false;
+  #lostSettings: Call[] = [];
+  /** The frame of this session if its document existed before the session, as with `srcdoc`. */
   readyFrame: string | undefined;
-  /** Hands on each event: a page keeps those of all its sessions in one order. */
+  /** Calls the listeners of an event. A page replaces this, to keep the events of all its sessions in order. */
   deliver: (event: () => void) => void = guarded;
 
   constructor(connection: Connection, id: string | undefined) {
@@ -183,7 +182,7 @@ export class Session {
     method: M,
     ...params: Commands[M]['paramsType']
   ): Promise<Commands[M]['returnType']> {
-    const reason = this.#gone ?? (this.#isCrashed && IN_PAGE.has(method) && CRASHED);
+    const reason = this.#gone ?? (this.#isCrashed && SCRIPT_COMMANDS.has(method) && CRASHED);
     if (reason) return Promise.reject(new Error(`${method}: ${reason}`));
     return new Promise((resolve, reject) => {
       this.#write({ method, params: params[0], attempts: 0, resolve, reject });
@@ -195,12 +194,15 @@ export class Session {
     this.#calls.set(this.#connection.write(call.method, call.params, this.id), call);
   }
 
-  /** Sends without anybody waiting: the page may be gone, and then it doesn't matter. */
+  /** Sends a command and ignores its answer, also that the page is gone. */
   post<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
     this.send(method, ...params).catch(() => {});
   }
 
-  /** Runs a script in each new document before the page's own. Gives its id, unless the page is gone. */
+  /**
+   * Runs a script in each new document before the page's own scripts. Returns the script's id, or nothing if the page
+   * is gone.
+   */
   addScript(source: string, worldName?: string): Promise<string | undefined> {
     const script = { source, worldName, runImmediately: this.readyFrame !== undefined };
     return this.send(ADD_SCRIPT, script).then(
@@ -214,45 +216,43 @@ export class Session {
     return () => this.#events.off(event, listener as (params: unknown) => void);
   }
 
-  /** Hears of every event, whatever its name. */
   onEvery(listener: (method: string, params: object) => void): void {
     this.#events.on(EVERY, listener);
   }
 
-  /** Whether a crash has swallowed lasting words, which the next document should come after. */
-  get owesWords(): boolean {
-    return this.#swallowed.length > 0;
+  /** Whether settings that a crash has swallowed must still be sent, before the next document. */
+  get hasUnsentSettings(): boolean {
+    return this.#lostSettings.length > 0;
   }
 
-  /** Runs once the session answers no more, for whatever reason. */
+  /** Calls the listener when the session has closed for any reason. */
   onEnd(listener: () => void): void {
     this.#events.once(ENDED, listener);
   }
 
-  /** How many sessions share the pipe. */
-  get siblings(): number {
+  /** Number of open sessions of the whole pipe. */
+  get sessionCount(): number {
     return this.#connection.size;
   }
 
-  /** A session that hangs below this one. */
   child(id: string): Session {
     return this.#connection.session(id);
   }
 
-  /** Drops the session and fails all that still waits on it. */
+  /** Closes the session, and rejects its pending commands. */
   close(reason: string): void {
     this.#connection.drop(this, reason);
   }
 
-  /** A dead page never answers: whoever waits must hear of its end from here. */
+  /** Rejects all pending commands, as a dead page never answers them. */
   fail(reason: string, forGood = true): void {
     if (forGood) this.#gone = reason;
-    const calls = [...this.#swallowed.splice(0), ...this.#calls.values()];
+    const calls = [...this.#lostSettings.splice(0), ...this.#calls.values()];
     this.#calls.clear();
     for (const call of calls) {
-      const isRepeated = !forGood && this.repeatsItself && LASTING.test(call.method);
-      if (isRepeated) this.#swallowed.push(call);
-      // Whoever wants to take a script back needs the answer, as late as it comes.
+      const isRepeated = !forGood && this.resendsSettings && SETTING_COMMANDS.test(call.method);
+      if (isRepeated) this.#lostSettings.push(call);
+      // The script's id is needed to remove the script, so its answer may come late.
       if (!isRepeated || call.method !== ADD_SCRIPT)
         call.reject(new Error(`${call.method}: ${reason}`));
     }
@@ -263,11 +263,11 @@ export class Session {
     if (id === undefined) {
       if (method === 'Inspector.targetReloadedAfterCrash') {
         this.#isCrashed = false;
-        for (const call of this.#swallowed.splice(0)) this.#write(call);
+        for (const call of this.#lostSettings.splice(0)) this.#write(call);
       }
       if (method === 'Inspector.targetCrashed') {
         this.#isCrashed = true;
-        // At once, since an event that waits for an answer would hold this one back.
+        // Not through `deliver`, where an event that waits for an answer could hold this one back.
         this.fail(CRASHED, false);
       }
       this.deliver(() => {

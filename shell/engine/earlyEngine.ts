@@ -2,25 +2,25 @@ import { existsSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import { keepText, keptText } from '../keptTexts.ts';
+import { cachedText, cacheText } from '../textCache.ts';
 import { Engine, type EngineOptions } from './engine.ts';
 
 /**
- * Chromium takes as long to start as the application's modules take to load. So it starts before
- * them, with the switches that they asked for in the last run.
+ * Starts Chromium while the application's modules load, which takes as long. Chromium gets the switches that the
+ * application asked for in its last run.
  */
 export class EarlyEngine {
   #key: string;
   #switches: ReadonlyMap<string, string> | undefined;
   #engine: Engine | undefined;
 
-  /** Settles once Chromium has been given its first work. */
   static async begin(application: string, options: EngineOptions): Promise<EarlyEngine> {
     const early = new EarlyEngine(application, options);
     const switches = early.#switches;
-    // Beside a running application this one ends at once, and may not touch the other's profile.
+    // If the application is running already, this start will end at once, and must not touch the running one's
+    // profile.
     if (switches && !existsSync(join(options.userData, 'SingletonLock'))) {
-      // What is wrong will show again when the application has had its say.
+      // `finish` starts Chromium again, and reports the error.
       early.#engine = await Engine.start({ ...options, switches }).catch(() => undefined);
     }
     return early;
@@ -28,15 +28,15 @@ export class EarlyEngine {
 
   private constructor(application: string, options: EngineOptions) {
     this.#key = `switches of ${application} ${JSON.stringify([...withoutFolder(options)])}`;
-    const kept = keptText(this.#key);
+    const kept = cachedText(this.#key);
     if (kept) this.#switches = new Map(JSON.parse(kept));
   }
 
-  /** The engine that the application wants, now that it has said so. */
+  /** Returns an engine with the switches that the application has set meanwhile. */
   async finish(options: EngineOptions): Promise<Engine> {
     const switches = withoutFolder(options);
     if (!isDeepStrictEqual(switches, this.#switches)) {
-      keepText(this.#key, JSON.stringify([...switches]));
+      cacheText(this.#key, JSON.stringify([...switches]));
     } else if (this.#engine && (await hasProfile(this.#engine, options.userData))) {
       this.#engine.interceptor.holdSchemes();
       return this.#engine;
@@ -46,19 +46,19 @@ export class EarlyEngine {
   }
 }
 
-/** Each run of a test has its own folder for user data. */
+/** The switches without the folder for user data, as each run of a test has its own. */
 function withoutFolder({ switches }: EngineOptions): Map<string, string> {
   return new Map([...switches].filter(([name]) => name !== 'user-data-dir'));
 }
 
 /**
- * Of two starts in the same moment one may get the application's lock and the other the profile, whose
- * Chromium alone lives on. The other start then gives way, and this waits until it has.
+ * Whether this Chromium owns the profile. Of two starts at the same moment, one may get the application's lock and
+ * the other the profile, in which only one Chromium stays alive. Then this waits until the other start has given up.
  */
 async function hasProfile({ pid, ended }: Engine, userData: string): Promise<boolean> {
   const lock = join(userData, 'Chromium', 'SingletonLock');
   const begin = Date.now();
-  // A Chromium behind a script of somebody's own may have another id, and simply goes on.
+  // If HUB_CHROMIUM names a script, Chromium's process id is unknown here. So this goes on after a while.
   let patienceMs = 2_000;
   let hasEnded = false;
   void ended.then(() => {
@@ -72,7 +72,7 @@ async function hasProfile({ pid, ended }: Engine, userData: string): Promise<boo
   return !hasEnded;
 }
 
-/** The running process that a lock of Chromium's names, a link to "host-pid". */
+/** The process that owns Chromium's lock file, a link to "host-pid", if that process is running. */
 function ownerOf(lock: string): number | undefined {
   try {
     const pid = Number(readlinkSync(lock).replace(/.*-/, ''));

@@ -12,39 +12,39 @@ export interface Target {
   session: Session;
 }
 
-/** What keeps the pages of one session apart from all others. */
+/** Chromium's browser context of an Electron session. It separates the session's pages from all others. */
 export interface BrowserContext {
-  /** None for the browser's own context, the only one that outlives a run. */
+  /** Missing for Chromium's default context, the only one whose data outlives a run. */
   id?: string;
   forwarder: Forwarder;
-  /** The session's own say in its requests: its hooks and its schemes. */
+  /** Decides about the session's requests: its hooks and custom schemes. */
   judge?: Step;
 }
 
 export type EngineOptions = Omit<ChromiumOptions, 'proxyPort'>;
 
-/** Pages that stand ready while the application still starts: its first window has three. */
+/** Number of pages that are created while the application still starts. Its first window needs three. */
 const SPARE_PAGES = 3;
 
-/** The Chromium behind the application, and what makes its pages. */
+/** The running Chromium, and the creation of its pages. */
 export class Engine {
   readonly defaultContext: BrowserContext;
   readonly pages = new Set<Page>();
   readonly interceptor: Interceptor;
   readonly userData: string;
-  /** Those that Chromium runs with, but for its own. */
+  /** The application's switches that Chromium was started with. */
   readonly switches: ReadonlyMap<string, string>;
-  /** What must be saved while Chromium still answers. */
-  readonly beforeEnd = new Set<() => Promise<void>>();
-  /** Chromium's own, before anybody puts the application's name into it. */
+  /** Functions that save data while Chromium still runs. */
+  readonly beforeClose = new Set<() => Promise<void>>();
+  /** Chromium's user agent, without the application's name. */
   userAgent = '';
   version = '';
   #contexts = new Map<string | undefined, BrowserContext>();
   #chromium: Chromium;
   #sessions = new Map<string, Session>();
-  #making = new Set<Promise<unknown>>();
+  #creations = new Set<Promise<unknown>>();
   #spares: Promise<Target>[] = [];
-  #made = new Set<string>();
+  #ownTargets = new Set<string>();
 
   private constructor(chromium: Chromium, forwarder: Forwarder, options: EngineOptions) {
     this.userData = options.userData;
@@ -86,7 +86,7 @@ export class Engine {
     const { userAgent, product } = await chromium.about();
     Object.assign(engine, { userAgent, version: product.split('/')[1] });
     engine.#spares = Array.from({ length: SPARE_PAGES }, () => engine.#createTarget());
-    // Whoever takes one hears of its failure.
+    // The caller of `createTarget` gets the error.
     for (const spare of engine.#spares) spare.catch(() => {});
     return engine;
   }
@@ -114,7 +114,10 @@ export class Engine {
     return this.#chromium.process.pid;
   }
 
-  /** A page in a window of its own, since one behind another tab would be hidden. It is still held. */
+  /**
+   * Creates a page that is paused before its first document. It has its own window, as Chromium hides tabs behind
+   * others.
+   */
   createTarget(browserContextId?: string): Promise<Target> {
     const spare = browserContextId ? undefined : this.#spares.shift();
     return spare ?? this.#createTarget(browserContextId);
@@ -127,15 +130,15 @@ export class Engine {
       newWindow: true,
       background: true,
     });
-    const noted = created.then(({ targetId }) => this.#made.add(targetId)).catch(() => {});
-    this.#making.add(noted);
-    const { targetId } = await created.finally(() => this.#making.delete(noted));
+    const noted = created.then(({ targetId }) => this.#ownTargets.add(targetId)).catch(() => {});
+    this.#creations.add(noted);
+    const { targetId } = await created.finally(() => this.#creations.delete(noted));
     const session = this.#sessions.get(targetId);
     if (!session) throw new Error('The page was closed while it was being made');
     return { id: targetId, session };
   }
 
-  /** A further session of a page, beside the shell's own. */
+  /** Opens a second protocol session for a page. */
   async openSession(targetId: string): Promise<Session> {
     const params = { targetId, flatten: true };
     const { sessionId } = await this.browser.send('Target.attachToTarget', params);
@@ -143,23 +146,23 @@ export class Engine {
   }
 
   async close(): Promise<void> {
-    await Promise.allSettled([...this.beforeEnd].map((save) => save()));
+    await Promise.allSettled([...this.beforeClose].map((save) => save()));
     await this.#chromium.close();
   }
 
   #attached({ targetInfo, sessionId }: Attached): void {
     const { targetId } = targetInfo;
-    // Whoever opened a further session listens to it himself.
+    // This session was opened by `openSession`, whose caller listens to it.
     if (this.#sessions.has(targetId)) return;
-    // Heard from now on: the page's first events may stand in the very same chunk.
+    // Created at once, as the page's first events may be in the same chunk of the pipe.
     this.#sessions.set(targetId, this.#chromium.connection.session(sessionId));
     void this.#judgeWindow(targetInfo);
   }
 
-  /** A window that nobody here has made: its opener's rules decide about it. */
+  /** Lets the opener decide about a window that Chromium has opened by itself. */
   async #judgeWindow({ targetId, openerId }: Protocol.Target.TargetInfo): Promise<void> {
-    if (!openerId) await Promise.all(this.#making);
-    if (this.#made.delete(targetId)) return;
+    if (!openerId) await Promise.all(this.#creations);
+    if (this.#ownTargets.delete(targetId)) return;
     const session = this.#sessions.get(targetId) as Session;
     const pages = [...this.pages];
     const opener =
@@ -167,7 +170,7 @@ export class Engine {
     if (!opener) return session.post('Runtime.runIfWaitingForDebugger');
     opener.sessions.order.run(() => {
       if (opener.receiveWindow({ id: targetId, session })) return;
-      // Closing alone would freeze the opener, which waits for the new window to run.
+      // The opener waits until the new window runs, so closing alone would freeze the opener.
       session.post('Runtime.runIfWaitingForDebugger');
       this.browser.post('Target.closeTarget', { targetId });
     });

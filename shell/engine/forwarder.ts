@@ -10,22 +10,21 @@ export interface Address {
   port: number;
 }
 
-/** A proxy on the way to the network. */
 export interface Proxy extends Address {
   kind: 'socks' | 'http';
 }
 
-/** Judges a WebSocket before its server sees anything. A secure one shows no handshake. */
+/** Decides whether a WebSocket may connect. Its handshake is unknown if the connection is encrypted. */
 export type SocketJudge = (address: Address, handshake: string | undefined) => Promise<boolean>;
 
 const VERSION = 5;
 const CONNECT = 1;
-const KINDS = { ipv4: 1, name: 3, ipv6: 4 };
-const NO_ADDRESS = [0, KINDS.ipv4, 0, 0, 0, 0, 0, 0];
+const ADDRESS_TYPES = { ipv4: 1, name: 3, ipv6: 4 };
+const NO_ADDRESS = [0, ADDRESS_TYPES.ipv4, 0, 0, 0, 0, 0, 0];
 const SUCCEEDED = Buffer.from([VERSION, 0, ...NO_ADDRESS]);
 const UNREACHABLE = Buffer.from([VERSION, 4, ...NO_ADDRESS]);
 const MAX_HEAD_BYTES = 256 * 1024;
-/** A secure WebSocket's greeting offers this protocol alone, every other one HTTP/2 as well. */
+/** TLS extension that offers HTTP/1.1 alone. Only WebSockets send it, all other requests offer HTTP/2 as well. */
 const ONLY_HTTP1 = '\0\x09\x08http/1.1';
 
 const REASONS: Record<string, ErrorReason> = {
@@ -39,17 +38,16 @@ const REASONS: Record<string, ErrorReason> = {
 };
 
 /**
- * The way of one browsing session to the network: a SOCKS server of our own, because Chromium fixes a
- * session's proxy for good and lets nobody close its connections. Host names that end in `.test` lead
- * to this machine.
+ * A SOCKS server for the connections of one browser context. Chromium can't change a context's proxy later, nor close
+ * its connections. Host names that end in `.test` lead to this computer.
  */
 export class Forwarder {
-  /** The proxy that leads to an address, or none for the direct way. */
+  /** Returns the proxy for an address, or nothing for a direct connection. */
   proxyFor: (address: Address) => Proxy | undefined = () => undefined;
   judgeSocket: SocketJudge | undefined;
   #server: Server = createServer((client) => {
     this.#keep(client);
-    // Whoever breaks off or speaks something else has closed its own connection only.
+    // The client has closed the connection, or doesn't speak SOCKS.
     this.#serve(client).catch(() => client.destroy());
   });
   #sockets = new Set<Socket>();
@@ -65,14 +63,14 @@ export class Forwarder {
     for (const socket of this.#sockets) socket.destroy();
   }
 
-  /** Why nobody could be reached there last: Chromium only hears that its proxy had no success. */
+  /** Why the last connection to a server failed. Chromium only learns that its proxy had no success. */
   whyUnreachable(url: string): ErrorReason | undefined {
     const { hostname, port, protocol } = new URL(url);
     const host = hostname.replace(/^\[|\]$/g, '');
     return this.#failures.get(`${host}:${port || (protocol === 'https:' ? 443 : 80)}`);
   }
 
-  /** A connection for the shell's own requests, on the same way as those of the pages. */
+  /** Opens a connection through the session's proxy. */
   async connect(address: Address): Promise<Socket> {
     const proxy = this.proxyFor(address);
     const { host, port } = proxy ?? address;
@@ -80,7 +78,8 @@ export class Forwarder {
     this.#keep(socket);
     try {
       await once(socket, 'connect');
-      if (proxy) await (proxy.kind === 'http' ? tunnel : throughSocks)(socket, address);
+      if (proxy)
+        await (proxy.kind === 'http' ? connectThroughHttp : connectThroughSocks)(socket, address);
       return socket;
     } catch (error) {
       socket.destroy();
@@ -95,34 +94,38 @@ export class Forwarder {
   }
 
   async #serve(client: Socket): Promise<void> {
-    const [version, methods = 0] = await take(client, 2);
+    const [version, methods = 0] = await readBytes(client, 2);
     if (version !== VERSION) throw new Error('Not a SOCKS greeting');
-    await take(client, methods);
+    await readBytes(client, methods);
     client.write(Buffer.from([VERSION, 0]));
     const address = await readTarget(client);
-    const place = `${address.host}:${address.port}`;
-    this.#failures.delete(place);
+    const endpoint = `${address.host}:${address.port}`;
+    this.#failures.delete(endpoint);
     const upstream = await this.connect(address).catch((error: NodeJS.ErrnoException) => {
-      this.#failures.set(place, REASONS[error.code ?? ''] ?? 'ConnectionFailed');
+      this.#failures.set(endpoint, REASONS[error.code ?? ''] ?? 'ConnectionFailed');
       return undefined;
     });
-    // Read on, or its end would go unseen.
+    // Without reading on, the socket would never notice that the client has closed it.
     if (!upstream) return void client.resume().end(UNREACHABLE);
-    const part = () => {
+    const closeBoth = () => {
       client.destroy();
       upstream.destroy();
     };
-    client.on('close', part);
-    upstream.on('close', part);
-    if (client.destroyed) return part();
+    client.on('close', closeBoth);
+    upstream.on('close', closeBoth);
+    if (client.destroyed) return closeBoth();
     client.write(SUCCEEDED);
     upstream.pipe(client);
-    if (this.judgeSocket && !(await this.#admits(client, address, this.judgeSocket))) return part();
+    if (this.judgeSocket && !(await this.#isAllowed(client, address, this.judgeSocket)))
+      return closeBoth();
     client.pipe(upstream);
   }
 
-  /** Looks at what the client says first, and leaves it there to be read. */
-  async #admits(client: Socket, address: Address, judge: SocketJudge): Promise<boolean> {
+  /**
+   * Checks whether the connection is for a WebSocket, and if so whether it is allowed. What it reads stays in the
+   * socket.
+   */
+  async #isAllowed(client: Socket, address: Address, judge: SocketJudge): Promise<boolean> {
     const head = await peekHead(client);
     const text = head.toString('latin1');
     if (text.startsWith('GET '))
@@ -131,15 +134,15 @@ export class Forwarder {
   }
 }
 
-/** Exactly so many bytes, as soon as they have come. */
-async function take(socket: Socket, length: number): Promise<Buffer> {
+/** Reads exactly this number of bytes. */
+async function readBytes(socket: Socket, length: number): Promise<Buffer> {
   let bytes = Buffer.alloc(0);
   while (bytes.length < length) bytes = Buffer.concat([bytes, await nextChunk(socket)]);
   if (bytes.length > length) socket.unshift(bytes.subarray(length));
   return bytes.subarray(0, length);
 }
 
-/** What comes next. Then the socket stands still, so that nothing is lost between two readers. */
+/** Reads the next chunk, then pauses the socket, so that no data is lost between two readers. */
 function nextChunk(socket: Socket): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const settle = (chunk?: Buffer | boolean) => {
@@ -154,22 +157,22 @@ function nextChunk(socket: Socket): Promise<Buffer> {
 }
 
 async function readTarget(client: Socket): Promise<Address> {
-  const [version, command, , kind] = await take(client, 4);
+  const [version, command, , kind] = await readBytes(client, 4);
   if (version !== VERSION || command !== CONNECT) throw new Error('Not a SOCKS request');
-  return { host: await readHost(client, kind), port: (await take(client, 2)).readUInt16BE() };
+  return { host: await readHost(client, kind), port: (await readBytes(client, 2)).readUInt16BE() };
 }
 
 async function readHost(client: Socket, kind: number | undefined): Promise<string> {
-  if (kind === KINDS.ipv4) return (await take(client, 4)).join('.');
-  if (kind === KINDS.name) {
-    const [length = 0] = await take(client, 1);
-    return (await take(client, length)).toString('latin1');
+  if (kind === ADDRESS_TYPES.ipv4) return (await readBytes(client, 4)).join('.');
+  if (kind === ADDRESS_TYPES.name) {
+    const [length = 0] = await readBytes(client, 1);
+    return (await readBytes(client, length)).toString('latin1');
   }
-  const bytes = await take(client, 16);
+  const bytes = await readBytes(client, 16);
   return Array.from({ length: 8 }, (_, i) => bytes.readUInt16BE(2 * i).toString(16)).join(':');
 }
 
-/** The head of a plain request or the whole greeting of a secure one, still unread. */
+/** Reads the head of an HTTP request or a whole TLS greeting, and puts it back into the socket. */
 async function peekHead(client: Socket): Promise<Buffer> {
   let head = await nextChunk(client);
   while (!isWholeHead(head) && head.length < MAX_HEAD_BYTES) {
@@ -186,26 +189,35 @@ function isWholeHead(head: Buffer): boolean {
   return head.includes('\r\n\r\n') || !'GET '.startsWith(head.toString('latin1', 0, 4));
 }
 
-async function throughSocks(socket: Socket, { host, port }: Address): Promise<void> {
+async function connectThroughSocks(socket: Socket, { host, port }: Address): Promise<void> {
   socket.write(Buffer.from([VERSION, 1, 0]));
-  const [version, method] = await take(socket, 2);
+  const [version, method] = await readBytes(socket, 2);
   if (version !== VERSION || method !== 0) throw new Error('The proxy refuses to talk');
-  // Unresolved: only the proxy may know what a name leads to.
+  // The name is sent unresolved, as only the proxy may know its address.
   const name = Buffer.from(host, 'latin1');
-  const request = [VERSION, CONNECT, 0, KINDS.name, name.length, ...name, port >> 8, port & 255];
+  const request = [
+    VERSION,
+    CONNECT,
+    0,
+    ADDRESS_TYPES.name,
+    name.length,
+    ...name,
+    port >> 8,
+    port & 255,
+  ];
   socket.write(Buffer.from(request));
-  const [, reply, , kind] = await take(socket, 4);
+  const [, reply, , kind] = await readBytes(socket, 4);
   await readHost(socket, kind);
-  await take(socket, 2);
+  await readBytes(socket, 2);
   if (reply !== 0) throw new Error(`The proxy found no way: ${reply}`);
 }
 
-async function tunnel(socket: Socket, { host, port }: Address): Promise<void> {
+async function connectThroughHttp(socket: Socket, { host, port }: Address): Promise<void> {
   const target = `${isIP(host) === 6 ? `[${host}]` : host}:${port}`;
   socket.write(`CONNECT ${target} HTTP/1.1\r\nHost: ${target}\r\n\r\n`);
   let head = '';
   while (!head.endsWith('\r\n\r\n')) {
-    head += (await take(socket, 1)).toString('latin1');
+    head += (await readBytes(socket, 1)).toString('latin1');
     if (head.length > MAX_HEAD_BYTES) throw new Error('The proxy talks too much');
   }
   if (!/^HTTP\/1\.\d 2/.test(head)) throw new Error(`The proxy refuses: ${head.split('\r\n')[0]}`);

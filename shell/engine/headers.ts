@@ -1,4 +1,4 @@
-/** Headers as the application is told them. */
+/** Headers as Electron passes them to the application. */
 export type Headers = Record<string, string | string[]>;
 
 interface Entry {
@@ -11,7 +11,10 @@ export const toEntries = (headers: Headers): Entry[] =>
     [value].flat().map((single) => ({ name, value: `${single}` })),
   );
 
-/** Each name as it came first, with all its values. Servers choose the names: any may come. */
+/**
+ * Groups the values of each header, under the spelling that came first. Servers choose the names, so a name may be
+ * "__proto__".
+ */
 export function fromEntries(entries: Entry[]): Record<string, string[]> {
   const headers = new Map<string, [name: string, values: string[]]>();
   for (const { name, value } of entries) {
@@ -22,7 +25,7 @@ export function fromEntries(entries: Entry[]): Record<string, string[]> {
   return Object.fromEntries(headers.values());
 }
 
-/** As Node's own messages have them: one text for each name, but for cookies. */
+/** Headers as in Node's `IncomingMessage`: one string for each name, but a list for `set-cookie`. */
 export const joined = (headers: Headers): Headers =>
   Object.fromEntries(
     Object.entries(lowered(headers)).map(([name, value]) => [

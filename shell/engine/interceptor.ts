@@ -8,13 +8,13 @@ type Paused = Protocol.Fetch.RequestPausedEvent;
 type Pattern = Protocol.Fetch.RequestPattern;
 type Changes<T> = Omit<T, 'requestId'>;
 
-/** True of the body as it was sent only. */
+/** Headers that are wrong once Chromium has decoded the body. */
 const ENCODING = /^content-(encoding|length)$/i;
 
-/** A request that stands still until somebody decides about it. */
+/** A paused request, which waits for a decision. */
 export class HeldRequest {
   readonly event: Paused;
-  /** The page whose frame asks. None for workers, and for a window that nobody allowed. */
+  /** Missing for workers, and for a window that no opener has allowed. */
   readonly page: Page | undefined;
   readonly context: BrowserContext;
   #browser: Session;
@@ -26,7 +26,7 @@ export class HeldRequest {
     this.#browser = browser;
   }
 
-  /** Whether the server has answered: each request may be held once before that and once after. */
+  /** Whether this is the response. Each request may be paused before it is sent and when its response arrives. */
   get isAnswered(): boolean {
     const { responseStatusCode, responseErrorReason } = this.event;
     return responseStatusCode !== undefined || responseErrorReason !== undefined;
@@ -40,11 +40,11 @@ export class HeldRequest {
   }
   fulfill(answer: Changes<Protocol.Fetch.FulfillRequestRequest>): void {
     const { requestId } = this.event;
-    // An answer may be too long for the engine.
+    // The answer may be too long for the DevTools pipe.
     const fail = () => this.fail('Failed');
     this.#browser.send('Fetch.fulfillRequest', { ...answer, requestId }).catch(fail);
   }
-  /** Gives the server's document under other headers, as if it had come so. */
+  /** Passes on the server's document with other headers. */
   async replace(answer: Changes<Protocol.Fetch.FulfillRequestRequest>): Promise<void> {
     const { requestId } = this.event;
     try {
@@ -54,17 +54,17 @@ export class HeldRequest {
       const text = base64Encoded ? body : Buffer.from(body).toString('base64');
       this.fulfill({ ...answer, responseHeaders, body: text });
     } catch {
-      // The page has moved on meanwhile, or its renderer has gone.
+      // The page has navigated away, or its renderer process is gone.
       this.fail('Aborted');
     }
   }
-  /** Any reason but "Aborted" puts an error page in the place of the old document. */
+  /** Fails the request. Any reason but "Aborted" replaces the old document with an error page. */
   fail(errorReason: Protocol.Network.ErrorReason): void {
     this.#browser.post('Fetch.failRequest', { errorReason, requestId: this.event.requestId });
   }
 }
 
-/** Decides about a request and says so with true, or leaves it to the next step. */
+/** Decides about a request and returns true, or leaves it to the next step. */
 export type Step = (request: HeldRequest) => boolean | Promise<boolean>;
 
 const STEPS: Step[] = [
@@ -74,17 +74,17 @@ const STEPS: Step[] = [
 ];
 const MAX_ASKERS = 1000;
 
-/** The one place where requests of all pages and workers are held, judged and answered. */
+/** Pauses the requests of all pages and workers, and runs the steps that decide about them. */
 export class Interceptor {
-  /** The page of each frame, by the frame's id, whatever process shows it. Pages keep it up. */
+  /** The page of each frame, by the frame's id. Pages keep this up to date. */
   readonly frames = new Map<string, Page>();
   #browser: Session;
   #contextFor: (id: string | undefined) => BrowserContext;
-  /** Of those that asked last, since the last words of a page come when it is gone. */
+  /** The contexts of the last frames and workers, as some requests of a page come after its end. */
   #askers = new Map<string, BrowserContext>();
-  /** What is held, by who asked for it: each request that stops here costs half a millisecond. */
+  /** Patterns of requests to pause, by the module that needs them. Each pause costs half a millisecond. */
   #patterns = new Map<unknown, Pattern[]>([
-    // Never without: a document that loads unseen stays so.
+    // Always, since a document that has loaded unseen can't be checked any more.
     [
       'documents',
       [
@@ -101,18 +101,18 @@ export class Interceptor {
     this.holdSchemes();
   }
 
-  /** Called again once the application has declared its schemes. */
+  /** Pauses requests for custom schemes. To be called again once the application has declared them. */
   holdSchemes(): void {
     this.hold('schemes', schemePatterns());
   }
 
-  /** Holds requests like these from now on, until the same asker wants others or none. */
+  /** Pauses requests that match the patterns. Replaces the same asker's earlier patterns. */
   hold(asker: unknown, patterns: Pattern[]): void {
     this.#patterns.set(asker, patterns);
     this.#enable();
   }
 
-  /** Known of every frame that has asked for anything, also when it is gone. */
+  /** The browser context of a frame, also after the frame's end. */
   contextOfFrame(frameId: string): BrowserContext | undefined {
     return this.frames.get(frameId)?.context ?? this.#askers.get(frameId);
   }
@@ -136,7 +136,9 @@ export class Interceptor {
     if (this.#askers.size > MAX_ASKERS) this.#askers.delete(oldest);
   }
 
-  /** Shared and service workers have no frame: their requests carry their own target's id. */
+  /**
+   * The context of a worker. Shared and service workers have no frame: their requests carry the id of their target.
+   */
   async #contextOf(targetId: string): Promise<BrowserContext> {
     const known = this.#askers.get(targetId);
     if (known) return known;
@@ -149,7 +151,7 @@ export class Interceptor {
   }
 }
 
-/** Gives an unreachable server its real error, by which pages and the application know it. */
+/** Replaces Chromium's error about its proxy with the real one, by which pages and the application recognise it. */
 function explainFailure(request: HeldRequest): boolean {
   const { responseErrorReason, request: asked } = request.event;
   if (!responseErrorReason) return false;
@@ -161,7 +163,7 @@ function explainFailure(request: HeldRequest): boolean {
 function vetoNavigation(request: HeldRequest): boolean | Promise<boolean> {
   if (request.isAnswered || request.event.resourceType !== 'Document') return false;
   if (request.page) return request.page.judge(request);
-  // No page of ours: a window that a link is opening, and that nobody allowed.
+  // No opener has allowed this window.
   request.fail('Aborted');
   return true;
 }

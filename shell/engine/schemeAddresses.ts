@@ -1,9 +1,9 @@
-/** Declared before the engine starts. */
+/** The custom schemes of the application, which declares them before Chromium starts. */
 export const customSchemes = new Set<string>();
 
 /**
- * Chromium knows no further schemes: it refuses frames and fetches of them. Inside it,
- * `scheme://authority/` is therefore `https://authority.scheme.invalid/`.
+ * Converts an address with a custom scheme for Chromium, which refuses frames and fetches with unknown schemes.
+ * There, `scheme://authority/` is `https://authority.scheme.invalid/`.
  */
 export function addressInEngine(url: string): string {
   const [, scheme = '', authority, rest] = /^([\w+.-]+):\/\/([^/?#]*)(.*)$/s.exec(url) ?? [];
@@ -16,7 +16,7 @@ export function addressInApplication(url: string): string {
   return customSchemes.has(scheme) ? `${scheme}://${authority}${rest}` : url;
 }
 
-/** What the engine must show the shell of each scheme. Images come under their own address. */
+/** Patterns of requests for custom schemes. Chromium requests images under their original address. */
 export const schemePatterns = () =>
   [...customSchemes].flatMap((scheme) => [
     { urlPattern: `${scheme}://*` },

@@ -293,7 +293,7 @@ export class Page extends EventEmitter<PageEvents> {
 
   async navigate(url: string, referrer?: string): Promise<Commands['Page.navigate']['returnType']> {
     await this.#prepared;
-    if (this.sessions.page?.owesWords) this.#recovery ??= this.#recover();
+    if (this.sessions.page?.hasUnsentSettings) this.#recovery ??= this.#recover();
     await this.#recovery;
     return this.navigations.lead(url, () => this.send('Page.navigate', { url, referrer }));
   }

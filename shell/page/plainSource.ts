@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { stripTypeScriptTypes } from 'node:module';
-import { keepText, keptText } from '../keptTexts.ts';
+import { cachedText, cacheText } from '../textCache.ts';
 
 /**
  * A TypeScript file's code without its types. Node needs a fifth of a second to load what strips
@@ -8,9 +8,9 @@ import { keepText, keptText } from '../keptTexts.ts';
  */
 export function plainSource(file: URL): string {
   const source = readFileSync(file, 'utf8');
-  const kept = keptText(source);
+  const kept = cachedText(source);
   if (kept !== undefined) return kept;
   const plain = stripTypeScriptTypes(source);
-  keepText(source, plain);
+  cacheText(source, plain);
   return plain;
 }

@@ -71,7 +71,7 @@ export class PageSessions {
 
   #take(session: Session): void {
     session.deliver = this.order.run;
-    session.repeatsItself = true;
+    session.resendsSettings = true;
     const children = new Map<string, Session>();
     const leave = (sessionId: string) => {
       const gone = children.get(sessionId);

@@ -25,7 +25,7 @@ export async function keepCookies(engine: Engine, context: BrowserContext, folde
     saved = text;
   };
   const timer = setInterval(() => save().catch(() => {}), SAVE_MS).unref();
-  engine.beforeEnd.add(async () => {
+  engine.beforeClose.add(async () => {
     clearInterval(timer);
     await save();
   });

@@ -1,5 +1,5 @@
+import { type Answer, answerHere } from '../engine/answerHere.ts';
 import type { HeldRequest } from '../engine/interceptor.ts';
-import { type Answer, answerHere } from '../engine/ownRoad.ts';
 import { addressInApplication } from '../engine/schemeAddresses.ts';
 
 type Offers = Pick<Electron.Protocol, 'handle' | 'unhandle' | 'isProtocolHandled'>;

@@ -185,7 +185,7 @@ test('a lasting session keeps its cookies between runs, but for those that end w
     const context = await engine.createContext();
     await keepCookies(engine, context, folder);
     await change(context.id);
-    await Promise.all([...engine.beforeEnd].map((save) => save()));
+    await Promise.all([...engine.beforeClose].map((save) => save()));
   };
   const url = 'https://good.test/';
   const expires = Date.now() / 1000 + 1000;

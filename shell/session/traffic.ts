@@ -1,10 +1,10 @@
 import type { IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
+import { type Answer, answerHere, isAnsweredHere } from '../engine/answerHere.ts';
 import type { Headers } from '../engine/headers.ts';
 import * as headerList from '../engine/headers.ts';
 import type { HeldRequest } from '../engine/interceptor.ts';
-import { type Answer, answerHere, isAnsweredHere } from '../engine/ownRoad.ts';
 import { addressInEngine } from '../engine/schemeAddresses.ts';
 import { state } from '../state.ts';
 import { Client, type Outgoing, toResponse, type Way } from './client.ts';

@@ -164,7 +164,7 @@ export const commands = {
   /** What is left once all rubbish is gone, for which the count sees first. */
   left: () => {
     const emitters = queryObjects(EventEmitter, { format: 'count' });
-    const sessions = state.engine?.browser.siblings ?? 0;
+    const sessions = state.engine?.browser.sessionCount ?? 0;
     return { emitters, sessions, 'KB of heap': process.memoryUsage().heapUsed / 1024 };
   },
   quit: () => app.quit(),

@@ -9,7 +9,7 @@ import { type Headers as HeaderList, toEntries } from './headers.ts';
 import type { HeldRequest } from './interceptor.ts';
 import { addressInApplication, addressInEngine } from './schemeAddresses.ts';
 
-/** Answers a request. The length of its body isn't in its headers, but may be known. */
+/** Answers a request. `length` is that of the body, which isn't in the request's headers. */
 export type Answer = (request: Request, length?: string) => Response | Promise<Response>;
 
 interface Ticket {
@@ -17,10 +17,16 @@ interface Ticket {
   answer: Answer;
 }
 
-/** Matters between Chromium and this server. The cookies are those of other loopback servers. */
-const OWN_HEADERS = new Set(['accept-encoding', 'connection', 'content-length', 'cookie', 'host']);
-/** The body is a decoded one, of whatever length. Cookies would land on the loopback address. */
-const LEFT_OUT = /^(content-(encoding|length)|set-cookie)$/;
+/** Headers that concern only Chromium and this server. The cookies belong to other servers on this computer. */
+const PRIVATE_HEADERS = new Set([
+  'accept-encoding',
+  'connection',
+  'content-length',
+  'cookie',
+  'host',
+]);
+/** Headers that Chromium must not get: the body is decoded already, and cookies would count for 127.0.0.1. */
+const DROPPED_HEADERS = /^(content-(encoding|length)|set-cookie)$/;
 const BODILESS = [204, 205, 304];
 
 const tickets = new Map<string, Ticket>();
@@ -28,9 +34,9 @@ const server = createServer((request, response) => void serve(request, response)
 let listening: Promise<unknown> | undefined;
 
 /**
- * Answers a held request from here instead of its server. Documents are answered whole: `'self'` in
- * their policy means the address they came from. All else gets a loopback address, which its page
- * doesn't notice, so bodies stream both ways.
+ * Answers a paused request in place of its server. A document is answered whole, as `'self'` in its policy means the
+ * address that it came from. Any other request is sent to a server on 127.0.0.1, which its page doesn't notice, so
+ * that bodies can stream in both directions.
  */
 export async function answerHere(
   request: HeldRequest,
@@ -59,14 +65,14 @@ export async function answerHere(
       body: Buffer.from(await response.arrayBuffer()).toString('base64'),
     });
   } catch (error) {
-    // Only some errors can be named to the engine.
+    // Chromium takes only a fixed set of errors.
     const navigation = request.page?.navigations.find(request.event.networkId);
     if (navigation) navigation.error = (error as Error).message;
     request.fail('Failed');
   }
 }
 
-/** Whether the answer that a request has got came from here. */
+/** Whether a response came from this module. */
 export const isAnsweredHere = (request: HeldRequest) =>
   server.listening && request.event.request.url.startsWith(`${origin()}/`);
 
@@ -94,7 +100,7 @@ async function serve(incoming: IncomingMessage, outgoing: ServerResponse): Promi
     if (!response.body || BODILESS.includes(response.status)) return void outgoing.end();
     await pipeline(Readable.fromWeb(response.body as ReadableStream), outgoing);
   } catch {
-    // The request fails without an answer.
+    // The page gets a network error.
     outgoing.destroy();
   }
 }
@@ -113,14 +119,14 @@ function toRequest(url: string, incoming: IncomingMessage, signal: AbortSignal):
 function toRequestHeaders(sent: NodeJS.Dict<string | string[]>): Headers {
   const headers = new Headers();
   for (const [name, value] of Object.entries(sent)) {
-    if (OWN_HEADERS.has(name.toLowerCase())) continue;
+    if (PRIVATE_HEADERS.has(name.toLowerCase())) continue;
     for (const single of [value ?? ''].flat()) headers.append(name, addressInApplication(single));
   }
   return headers;
 }
 
 function toAnswerHeaders(url: string, { headers }: Response): [string, string][] {
-  const kept = [...headers].filter(([name]) => !LEFT_OUT.test(name));
+  const kept = [...headers].filter(([name]) => !DROPPED_HEADERS.test(name));
   return kept.map(([name, value]) => [
     name,
     name === 'location' ? addressInEngine(new URL(value, url).href) : value,

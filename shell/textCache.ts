@@ -7,8 +7,8 @@ const FOLDER = join(process.env.NODE_COMPILE_CACHE ?? tmpdir(), 'kept-texts');
 
 const pathOf = (key: string) => join(FOLDER, createHash('sha256').update(key).digest('hex'));
 
-/** What an earlier run has found out and needn't again. The key names all that it depends on. */
-export function keptText(key: string): string | undefined {
+/** Returns a text that an earlier run has cached. The key must contain all that the text depends on. */
+export function cachedText(key: string): string | undefined {
   try {
     return readFileSync(pathOf(key), 'utf8');
   } catch {
@@ -16,7 +16,7 @@ export function keptText(key: string): string | undefined {
   }
 }
 
-export function keepText(key: string, text: string): void {
+export function cacheText(key: string, text: string): void {
   const path = pathOf(key);
   mkdirSync(FOLDER, { recursive: true });
   // Another run may be reading or writing the same file.
