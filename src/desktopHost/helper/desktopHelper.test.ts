@@ -68,6 +68,15 @@ test('a helper that hangs is replaced, and all its calls fail', async () => {
   assert.deepEqual(exits, ['code=null, signal=SIGKILL']);
 });
 
+test('a request has all of its time once the earlier ones are served', async () => {
+  const { run } = start();
+  await run('');
+  const answerAfter = (ms: number) => `return new Promise((resolve) => setTimeout(resolve, ${ms}))`;
+  const earlier = run(answerAfter(200));
+  assert.equal((await run(answerAfter(400), 300)).ok, true);
+  assert.equal((await earlier).ok, true);
+});
+
 test('a helper that does not answer an abort is killed, however long its work may take', async () => {
   const { helper, run } = start();
   const work = run('for (;;);');

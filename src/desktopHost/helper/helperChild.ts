@@ -129,14 +129,15 @@ export class HelperChild {
   }
 
   /**
-   * Never rejects. A program that doesn't reply in time is killed, which fails its other calls too. The timeout
-   * begins anew if the computer has slept, or if the program is still busy with earlier requests.
+   * Never rejects. A program that doesn't reply in time is killed, which fails its other calls too. The time
+   * begins when the earlier requests are served, and anew if the computer has slept.
    */
   call(id: number, op: string, fields: object, timeoutMs: number): Promise<HelperReply> {
     return new Promise((resolve) => {
       const waiting = { id, op, timeoutMs, sentAtMs: performance.now(), resolve };
       this.#waiting.set(id, waiting);
-      this.#startTimer(waiting);
+      if (this.#isParallel || op === 'abort') this.#startTimer(waiting);
+      else this.#startNextTimer();
       this.send({ ...fields, id, op });
     });
   }
@@ -168,27 +169,36 @@ export class HelperChild {
     this.#process?.kill();
   }
 
+  /** Starts the timer of the request whose turn it is. */
+  #startNextTimer(): void {
+    const [next] = this.#waiting.values();
+    if (next && !next.timer) this.#startTimer(next);
+  }
+
   #startTimer(waiting: Waiting): void {
     const { timeoutMs } = waiting;
     const dueAtMs = Date.now() + timeoutMs;
     waiting.timer = setTimeout(() => {
       const hasSlept = Date.now() > dueAtMs + MAX_TIMER_LAG_MS;
-      if (hasSlept || !this.#hadItsTurn(waiting)) this.#startTimer(waiting);
+      if (hasSlept) this.#startTimer(waiting);
       else this.#timeOut(waiting);
     }, timeoutMs);
   }
 
-  #hadItsTurn({ id, op }: Waiting): boolean {
-    const isOldest = () => [...this.#waiting.keys()].every((other) => other >= id);
-    return this.#isParallel || op === 'abort' || isOldest();
-  }
-
-  #timeOut({ id, op, timeoutMs, sentAtMs, resolve }: Waiting): void {
-    this.#waiting.delete(id);
-    resolve(helperFailure(`helper op '${op}' timed out after ${timeoutMs}ms`));
+  #timeOut({ id, op, timeoutMs, sentAtMs }: Waiting): void {
+    this.#settle(id, helperFailure(`helper op '${op}' timed out after ${timeoutMs}ms`));
     // A program that serves requests side by side may be slow with this one alone.
     const isAlive = this.#isParallel && this.#heardAtMs > sentAtMs;
     if (!isAlive) this.#process?.kill('SIGKILL');
+  }
+
+  #settle(id: number, reply: HelperReply): void {
+    const waiting = this.#waiting.get(id);
+    if (!waiting) return;
+    this.#waiting.delete(id);
+    clearTimeout(waiting.timer);
+    waiting.resolve(reply);
+    this.#startNextTimer();
   }
 
   #startFailed({ message }: Error): void {
@@ -220,11 +230,6 @@ export class HelperChild {
     if (!isRecord(message)) return log(`non-object line: ${line.slice(0, EXCERPT_CHARS)}`);
     // Every message with an `event` is one, whatever its other fields say.
     if (typeof message.event === 'string') return onEvent(message as HelperEvent);
-    const { id } = message;
-    const waiting = typeof id === 'number' && this.#waiting.get(id);
-    if (!waiting) return;
-    this.#waiting.delete(id as number);
-    clearTimeout(waiting.timer);
-    waiting.resolve(message as HelperReply);
+    if (typeof message.id === 'number') this.#settle(message.id, message as HelperReply);
   }
 }
