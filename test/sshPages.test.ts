@@ -105,19 +105,17 @@ test("a host's page can't cover a question of the application", ON_LINUX, async 
   await using host = await SshHost.start();
   const hub = await SshHub.start();
   await hub.connect(host);
-  const { page } = await hub.hostWindow(host);
+  const { page, window } = await hub.hostWindow(host);
   const box = (text: string) =>
     hub.until(text, async () => {
       const boxes = await hub.ask('boxes');
       assert.ok(boxes.length < 2, 'one box covers another');
       return boxes.find(({ message, detail }) => `${message} ${detail}`.includes(text));
     });
-  await hub.evaluate(
-    page,
-    `void sshRemote.stopServer();
-    setTimeout(() => alert([confirm('Go on?'), confirm('Sure?')]));`,
-  );
+  await hub.evaluate(page, 'void sshRemote.stopServer()');
   await box('Stop the Quorvane server');
+  const boxes = "alert([confirm('Go on?'), confirm('Sure?')])";
+  await hub.evaluate(page, `void setTimeout(() => ${boxes})`);
   await hub.ask('answerBox', 'Cancel');
   const own = await box('Go on?');
   assert.equal(own.message, 'The page from box says:');
@@ -131,7 +129,11 @@ test("a host's page can't cover a question of the application", ON_LINUX, async 
 
   // A box closes with its document.
   for (const endPage of [
-    () => hub.ask('press', 'CmdOrCtrl+R'),
+    async () => {
+      // Only macOS lets its user reload a page that shows a box.
+      await hub.ask('act', window, 'focus');
+      await hub.ask('press', 'CmdOrCtrl+R');
+    },
     async () => hub.signalSsh('SIGKILL'),
   ]) {
     const { page: shown } = await hub.hostWindow(host);

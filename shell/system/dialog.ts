@@ -1,4 +1,5 @@
 import { Offered, offer } from '../offered.ts';
+import { later, state } from '../state.ts';
 import type { BaseWindow } from '../windows/windows.ts';
 
 export interface MessageBox {
@@ -22,6 +23,19 @@ function parentIn(args: unknown[]): BaseWindow | undefined {
   return parent;
 }
 
+/**
+ * Takes the focus from a dialog's window, which keeps it only on macOS. Returns the function that gives it back a moment
+ * later.
+ */
+function takeFocus(window = state.focused as BaseWindow | undefined): () => void {
+  if (process.platform === 'darwin' || !window?.isFocused()) return () => {};
+  const blur = setImmediate(() => window.isDestroyed() || window.blur());
+  return () => {
+    clearImmediate(blur);
+    later(() => state.focused || window.isDestroyed() || window.focus());
+  };
+}
+
 /** The button that the user presses with the Escape key. */
 function cancelIdOf({ cancelId, buttons = [] }: Electron.MessageBoxOptions): number {
   return (
@@ -43,10 +57,12 @@ function showMessageBox(...args: BoxArguments): Promise<Electron.MessageBoxRetur
       const index = openBoxes.indexOf(box);
       if (index < 0) return;
       openBoxes.splice(index, 1);
+      returnFocus();
       resolve({ response, checkboxChecked });
     };
     const box: MessageBox = { options, window, answer };
     openBoxes.push(box);
+    const returnFocus = takeFocus(window);
     options.signal?.addEventListener('abort', () => answer(cancelIdOf(options)), { once: true });
   });
 }
@@ -76,12 +92,13 @@ type FileDialogArguments =
   [Electron.BaseWindow, Electron.OpenDialogOptions] | [Electron.OpenDialogOptions];
 
 function showOpenDialog(...args: FileDialogArguments): Promise<Electron.OpenDialogReturnValue> {
-  parentIn(args);
+  const returnFocus = takeFocus(parentIn(args));
   return new Promise((resolve) => {
     const dialog: FileDialog = {
       options: args.at(-1) as Electron.OpenDialogOptions,
       choose(filePaths) {
         openFileDialogs.splice(openFileDialogs.indexOf(dialog), 1);
+        returnFocus();
         resolve({ canceled: filePaths.length === 0, filePaths });
       },
     };

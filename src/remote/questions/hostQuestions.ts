@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import {
   type BaseWindow,
   dialog,
@@ -7,6 +8,8 @@ import {
 
 /** Time during which answers to a new question don't count. Longer than a double click and the delay of key repeat. */
 const HOST_QUESTION_ARMING_MS = 500;
+/** Time that a window has to get the focus back after a message box has closed. */
+const FOCUS_LIMIT_MS = 300;
 
 /**
  * Shows the message boxes of each window one after another. Hosts can choose when a question appears, and so catch a
@@ -77,6 +80,7 @@ export class HostQuestions {
       if (isOver()) return undefined;
       const box = { ...options, signal: over.signal };
       const { answer, isEarly } = await this.show(window, () => dialog.showMessageBox(window, box));
+      await regainFocus(window);
       return isOver() || isEarly ? undefined : answer;
     };
     try {
@@ -133,4 +137,13 @@ async function showAfter<T>(
 ): Promise<T> {
   if (earlier) await earlier;
   return show();
+}
+
+/**
+ * Waits until a window has the focus back from its message box, which takes a moment except on macOS. Without the
+ * focus, the page couldn't show a box or open a link.
+ */
+async function regainFocus(window: BaseWindow): Promise<void> {
+  if (window.isDestroyed() || window.isFocused()) return;
+  await once(window, 'focus', { signal: AbortSignal.timeout(FOCUS_LIMIT_MS) }).catch(() => {});
 }

@@ -113,12 +113,13 @@ test("the user is asked once about a host's microphone access, and only in the f
 test("a host's page has the focus again when its box has closed", async (t) => {
   registerRemoteWindow(window, { kind: 'ssh', ...host });
   window.focus();
-  const shown = questions.showPageBox(window.webContents, { isQuestion: true, text: 'Delete?' });
-  window.blur();
+  const box = { isQuestion: true, text: 'Delete?' };
+  const answer = questions
+    .showPageBox(window.webContents, box)
+    .then((isAgreed) => ({ isAgreed, isFocused: window.isFocused() }));
+  await turn();
   await press(t, 'OK');
-  assert.equal(await Promise.race([shown, turn('waits')]), 'waits');
-  window.focus();
-  assert.equal(await shown, true);
+  assert.deepEqual(await answer, { isAgreed: true, isFocused: true });
 });
 
 test("a host's sign-ins need the user's consent, and are refused without a window", async (t) => {

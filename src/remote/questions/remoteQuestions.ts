@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import type { BaseWindow, MessageBoxOptions, WebContents } from 'electron';
 import { remoteBackendOf } from '../../windows/backends.ts';
 import { interruptionLimits } from '../../windows/interruptions.ts';
@@ -17,9 +16,6 @@ import {
   type PageBox,
   pageSheet,
 } from './sheets.ts';
-
-/** Time that a window has to get the focus back after a message box has closed. */
-const FOCUS_LIMIT_MS = 300;
 
 /** The host that a question is about. */
 interface QuestionedHost {
@@ -143,7 +139,9 @@ export class RemoteQuestions {
     const window = resolveHubWindowFromWebContents(page);
     const { hostId = '', label = '' } = remoteBackendOf(page) ?? {};
     const closed = this.#options.closedSignalOf(hostId);
-    if (!window || !closed || !this.#mayShowBox(page)) return false;
+    if (!window || !closed) return false;
+    // While the window shows a question of the application, it has no focus itself.
+    if (!this.hostQuestions.isBusy(window) && !this.#mayShowBox(page)) return false;
     const ending = new AbortController();
     const close = () => ending.abort();
     openPageBoxes.set(page, ending);
@@ -152,7 +150,6 @@ export class RemoteQuestions {
     const isAgreed = await this.#ask(window, { ...pageSheet(label, box), signal });
     page.off('render-process-gone', close);
     openPageBoxes.delete(page);
-    if (!signal.aborted) await regainFocus(window);
     return isAgreed ?? false;
   }
 
@@ -212,13 +209,4 @@ export class RemoteQuestions {
       return undefined;
     }
   }
-}
-
-/**
- * Waits until a window has the focus back from its message box, which on Linux takes a moment. Without the focus, the
- * page couldn't show a second box or open a link.
- */
-async function regainFocus(window: BaseWindow): Promise<void> {
-  if (window.isDestroyed() || window.isFocused()) return;
-  await once(window, 'focus', { signal: AbortSignal.timeout(FOCUS_LIMIT_MS) }).catch(() => {});
 }
