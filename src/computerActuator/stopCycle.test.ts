@@ -240,6 +240,21 @@ test('a Stop during the lift fences the surface again', async () => {
   ]);
 });
 
+test('the server hears at once of a Stop during the lift, whatever the agents ask meanwhile', async () => {
+  const { surface, registration, request, journal } = await clicking();
+  surface.onClearAbort = () => {
+    surface.onClearAbort = undefined;
+    void registration.stop();
+    request('b 1', typing);
+    // Until the request has come.
+    return pause(100);
+  };
+  surface.userInput('mouse');
+  const isReported = () => journal().includes('USER_STOP user Stop @time');
+  await until('the report', isReported, { limitMs: 1500 });
+  await until('the resume', () => journal().at(-1) === resumed);
+});
+
 test('an executor that restarts during the lift does not stay fenced', async () => {
   const { surface, registration, run } = await desktop();
   registration.pauseAgent('b');

@@ -142,7 +142,7 @@ export class StopCycle {
       lifted.push({ actorId });
     }
     // If the executor had to be killed for that, the last runs are cut off only now.
-    await this.#fencedSettled();
+    if (actuator.pause === pause) await this.#fencedSettled();
     if (actuator.pause !== pause || this.#queue.length > 0 || !actuator.stream) {
       // The lifts may have overtaken a newer fence.
       driver.abort();
