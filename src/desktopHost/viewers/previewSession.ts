@@ -3,8 +3,9 @@ import type { PreviewStream } from '../preview/previewStream.ts';
 
 /** Requests of each kind that a viewer may send within a second. */
 const MAX_ASKS_PER_SECOND = 4;
-/** Messages that are read at all. A large one can take a millisecond and a half of the event loop. */
-const MAX_MESSAGES_PER_SECOND = 50;
+/** Longer messages are read only a few times in a second: each can take a millisecond of the event loop. */
+const SHORT_MESSAGE_CHARS = 1000;
+const MAX_LONG_MESSAGES_PER_SECOND = 10;
 
 /** How long a remote device may take to connect: without a limit it could keep others out for years. */
 const CONNECT_TIMEOUT_MS = 60_000;
@@ -32,7 +33,6 @@ export class PreviewSession {
   readonly mids: readonly string[];
   readonly remote: PreviewSessionOptions['remote'];
   readonly slots: readonly VideoSlot[];
-  readonly maySendMessage = atMostPerSecond(MAX_MESSAGES_PER_SECOND);
   readonly mayAskForKeyframe = atMostInAnySecond(MAX_ASKS_PER_SECOND);
   readonly mayReportLoss = atMostInAnySecond(MAX_ASKS_PER_SECOND);
   readonly mayControl = atMostInAnySecond(MAX_ASKS_PER_SECOND);
@@ -40,6 +40,7 @@ export class PreviewSession {
   /** The viewer's data channel is open. */
   isOpen = false;
   readonly #createdAtMs = performance.now();
+  readonly #mayReadLong = atMostPerSecond(MAX_LONG_MESSAGES_PER_SECOND);
 
   constructor({ id, mids, expiresAtMs, remote }: PreviewSessionOptions) {
     this.id = id;
@@ -55,6 +56,11 @@ export class PreviewSession {
     if (this.remote && !this.isOpen && isLate) return 'never connected';
     if (this.expiresAtMs > Date.now()) return undefined;
     return this.remote ? 'deadline' : 'no renew';
+  }
+
+  /** Whether the viewer's message may be read. A short one always may, since it can be a Stop. */
+  mayRead(message: string): boolean {
+    return message.length <= SHORT_MESSAGE_CHARS || this.#mayReadLong();
   }
 
   /** Whether the viewer may know of the agents of that conversation. */

@@ -260,8 +260,11 @@ test("viewers' requests are served, though only a few in a second", async (t) =>
   assert.equal(count('keyframe s0'), 5);
   assert.equal(log.filter((line) => line.includes('dropped a viewer message')).length, 1);
   calls.length = 0;
-  for (let i = 0; i < 100; i++) ask({ t: 'stopAll' });
-  assert.ok(count('stopAll') <= 50);
+  for (let i = 0; i < 100; i++) {
+    ask({ t: 'stopAgent', actorId: 'a', more: 'x'.repeat(1000) });
+    ask({ t: 'stopAll' });
+  }
+  assert.deepEqual(['stopAgent', 'stopAll'].map(count), [10, 100]);
 
   said.length = 0;
   for (const widthPx of [1, 1, 2, 2]) send(stream(0), frame(true, { widthPx }));

@@ -450,7 +450,7 @@ export class RtcSender {
 
   #onMessage(sessionId: string, data: string): void {
     const session = this.#sessions.get(sessionId);
-    if (!session?.maySendMessage()) return;
+    if (!session?.mayRead(data)) return;
     const message = parseViewerMessage(data);
     if (!message) {
       if (this.#mayLogRefusal()) this.#log('dropped a viewer message (not allowed)');
