@@ -26,5 +26,8 @@ test("only the language server's certificates are accepted on the loopback addre
   const [pinned = ''] = PINNED_LS_CERTS_PEM;
   assert.equal(verdict('127.0.0.1', pinned), 0);
   assert.equal(verdict('localhost', readFileSync(foreign, 'utf8')), -2);
+  // Chromium accepts certificates that Node can't parse.
+  const odd = '-----BEGIN CERTIFICATE-----\nMAA=\n-----END CERTIFICATE-----\n';
+  assert.equal(verdict('127.0.0.1', odd), -2);
   assert.equal(verdict('elsewhere.example', pinned), -3);
 });

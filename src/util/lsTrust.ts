@@ -1,4 +1,4 @@
-import { X509Certificate } from 'node:crypto';
+import { createHash, X509Certificate } from 'node:crypto';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { isIP } from 'node:net';
@@ -55,8 +55,14 @@ export function resolvePinnedCerts(pinned = PINNED_LS_CERTS_PEM, env = process.e
   }
 }
 
+/**
+ * The fingerprint of a PEM certificate, in Node's format. `X509Certificate` would throw for some certificates that
+ * Chromium accepts, and strange servers choose theirs.
+ */
 export function certFingerprint256(pem: string): string {
-  return new X509Certificate(pem).fingerprint256;
+  const der = Buffer.from(pem.replace(/-----.+?-----/g, ''), 'base64');
+  const hash = createHash('sha256').update(der).digest('hex').toUpperCase();
+  return hash.replace(/..(?=.)/g, '$&:');
 }
 
 export function decideTlsTrust(
