@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Offered } from '../offered.ts';
 import type { Page } from '../page/page.ts';
-import { WORLD } from '../page/pageScripts.ts';
+import { SHELL_WORLD } from '../page/pageScripts.ts';
 
 type Called = Protocol.Runtime.ConsoleAPICalledEvent;
 type Level = Electron.WebContentsConsoleMessageEventParams['level'];
@@ -22,7 +22,7 @@ export function followConsole(contents: Offered, page: Page): void {
       place: { url?: string; lineNumber?: number } = {},
     ) => {
       const world = page.worlds.at(session, worldId);
-      if (world?.name === WORLD) return;
+      if (world?.name === SHELL_WORLD) return;
       contents.emit('console-message', {
         ...line,
         lineNumber: (place.lineNumber ?? 0) + 1,

@@ -291,7 +291,7 @@ export class WebContents extends Offered implements Offers {
   }
   stop(): void {
     // Else the load would begin again.
-    this.#page.takeAcceptance(this.getURL());
+    this.#page.takeAcceptedCertificate(this.getURL());
     this.#page.post('Page.stopLoading');
   }
   close(): void {

@@ -85,7 +85,7 @@ export class Debugger extends Offered implements Offers {
     const send = () => target.send(command, params as never);
     const { url } = params as { url?: string };
     const leads = command === 'Page.navigate' && url !== undefined;
-    const answer = leads ? this.#page.navigations.lead(url, send) : send();
+    const answer = leads ? this.#page.navigations.loadForApplication(url, send) : send();
     const result = await answer.catch(async (error) => {
       if (error.message.endsWith(CRASHED)) await this.#page.untilRevived();
       throw error;

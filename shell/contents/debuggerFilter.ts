@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Events } from '../engine/devtools.ts';
 import { STOP } from '../messaging/preloadSource.ts';
-import { isOwnWorld, SECRET } from '../page/pageScripts.ts';
+import { isShellWorld, SECRET } from '../page/pageScripts.ts';
 
 type ParamsOf<E extends keyof Events> = Events[E][0];
 
@@ -22,9 +22,9 @@ export class DebuggerFilter {
 
   #rules: { [E in keyof Events]?: (params: ParamsOf<E>) => boolean } = {
     'Runtime.executionContextCreated': ({ context: { id, name } }) => {
-      if (isOwnWorld(name)) this.#ownWorlds.add(id);
+      if (isShellWorld(name)) this.#ownWorlds.add(id);
       else this.#ownWorlds.delete(id);
-      return !isOwnWorld(name);
+      return !isShellWorld(name);
     },
     'Runtime.executionContextDestroyed': ({ executionContextId }) =>
       !this.#ownWorlds.delete(executionContextId),

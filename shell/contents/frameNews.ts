@@ -1,6 +1,6 @@
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
-import { pageScript, REPORT, WORLD } from '../page/pageScripts.ts';
+import { pageScript, REPORT_BINDING, SHELL_WORLD } from '../page/pageScripts.ts';
 
 /** Runs a script of the shell's in every frame, which reports texts by the function it is named. */
 export function watchFrames(
@@ -9,10 +9,10 @@ export function watchFrames(
   name: string,
   heard: (text: string, frame: WebFrameMain | undefined) => void,
 ): void {
-  const binding = `${name}${REPORT}`;
+  const binding = `${name}${REPORT_BINDING}`;
   page.sessions.prepare((session) => {
-    session.post('Runtime.addBinding', { name: binding, executionContextName: WORLD });
-    void session.addScript(pageScript(`../contents/${file}`, name, binding), WORLD);
+    session.post('Runtime.addBinding', { name: binding, executionContextName: SHELL_WORLD });
+    void session.addScript(pageScript(`../contents/${file}`, name, binding), SHELL_WORLD);
     session.on('Runtime.bindingCalled', ({ name: called, payload, executionContextId }) => {
       if (called !== binding) return;
       heard(payload, page.frames.get(page.worlds.at(session, executionContextId)?.frameId));

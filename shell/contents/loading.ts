@@ -63,7 +63,7 @@ export class Loading {
   /** Whether the next document of the main frame has yet to come. */
   get isWaitingForResponse(): boolean {
     const isAsked = this.#load !== undefined && !this.#load.hasDocument;
-    return isAsked || this.#coming > 0 || this.#page.navigations.isMovingMainFrame;
+    return isAsked || this.#coming > 0 || this.#page.navigations.isNavigatingMainFrame;
   }
   get #isAwaited(): boolean {
     return this.#load !== undefined || this.#coming > 0;
@@ -88,7 +88,7 @@ export class Loading {
     try {
       return await worlds.run(frames.main, scripts, settings);
     } catch (error) {
-      await this.#page.untilEndIsTold();
+      await this.#page.untilCrashIsReported();
       throw error;
     }
   }
@@ -153,7 +153,7 @@ export class Loading {
       if (loading) return this.#amidLoad(() => contents.emit('did-start-loading'));
       const load = this.#load;
       const isUndecided = load?.hasBegun && !load.hasDocument && !load.failure;
-      if (isUndecided && this.#page.takeAcceptance(load.url)) {
+      if (isUndecided && this.#page.takeAcceptedCertificate(load.url)) {
         // After a crash the engine drops the first page whose certificate it was told to accept.
         load.hasBegun = false;
         return this.#start(load);

@@ -123,7 +123,7 @@ export class NavigationHistory extends Offered implements Offers {
     const { navigations } = this.#page;
     await this.#messages.runScripts(false);
     for (const [index, { url, title }] of entries.entries()) {
-      navigations.pastDocument = `<title>${asText(title)}</title><link rel="icon" href="data:,">`;
+      navigations.placeholderDocument = `<title>${asText(title)}</title><link rel="icon" href="data:,">`;
       if (isSameDocument(url, entries[index - 1]?.url)) {
         await this.#evaluate(
           `history.pushState(null, '', ${JSON.stringify(addressInEngine(url))})`,
@@ -138,7 +138,7 @@ export class NavigationHistory extends Offered implements Offers {
     }
     const steps = end + 1 - entries.length;
     if (steps < 0) await this.#evaluate(moveWithinDocument(steps));
-    navigations.pastDocument = undefined;
+    navigations.placeholderDocument = undefined;
     await this.#messages.runScripts(true);
   }
 

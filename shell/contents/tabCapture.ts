@@ -75,7 +75,7 @@ async function holdTitle(source: Page): Promise<(() => Promise<unknown>) | undef
   };
   // Chromium looks for the title only once, and then waits for ever: no other document should come
   // in that very moment.
-  const isReady = async () => (await hasTitle(source)) && !source.navigations.isMovingMainFrame;
+  const isReady = async () => (await hasTitle(source)) && !source.navigations.isNavigatingMainFrame;
   if ((await until(isReady)) || (await hasTitle(source))) return giveBack;
   void giveBack();
   return undefined;

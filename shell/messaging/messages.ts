@@ -95,7 +95,7 @@ export class PageMessages {
       return;
     }
     const registered = [...this.#registered.keys()].map((session) => this.#register(session));
-    await this.#page.prepareFurther(Promise.all(registered));
+    await this.#page.holdLoadsUntil(Promise.all(registered));
   }
 
   #begin(): void {
@@ -242,7 +242,7 @@ export class PageMessages {
 
   /** While the main frame moves on, the page repeats its question by a dialog. */
   #isDeaf(session: Session): boolean {
-    return session === this.#page.sessions.page && this.#page.navigations.isMovingMainFrame;
+    return session === this.#page.sessions.page && this.#page.navigations.isNavigatingMainFrame;
   }
 
   #repeat(frame: WebFrameMain, id: number): Promise<unknown> | undefined {

@@ -1,13 +1,13 @@
 /**
- * A way for the shell's own scripts to ask it something while the page stands still. The answer is
- * undefined only where a sandbox allows no dialogs.
+ * Lets the shell's scripts ask the shell something and wait for its answer, by `window.prompt`. The answer is
+ * undefined only in a sandbox that allows no dialogs.
  */
 function createAsk(secret: string): (question: object) => unknown {
   const { parse, stringify } = JSON;
   const { min, random } = Math;
   const prompt = window.prompt.bind(window);
   const now = performance.now.bind(performance);
-  /** Whether dialogs were refused here again and again. */
+  /** Whether this frame can't show dialogs. */
   let isMute = false;
   /** Chromium cuts the text of a dialog after 10,240 characters. */
   const most = 3000;
@@ -22,15 +22,15 @@ function createAsk(secret: string): (question: object) => unknown {
       if (answer) {
         isMute = false;
         if (answer.nonce === nonce) return answer.value;
-        // Meant for a dialog that stood here a moment ago.
+        // An answer to an earlier dialog in the same place.
         continue;
       }
-      // Too soon for anybody to have seen a dialog: a sandbox, or a page that is on the move.
+      // The dialog was refused before it could show: the frame is sandboxed, or the page is navigating.
       if (now() - asked < 0.5) refusals += 1;
       isMute ||= refusals > 5;
       if (isMute) return undefined;
-      // A frame in another process may have put its own dialog into the place of this one. Chance
-      // decides who asks again first.
+      // A dialog of a frame in another process may have replaced this one. The random pause decides which frame asks
+      // again first.
       for (const end = now() + pause * random(); now() < end; );
     }
   };

@@ -1,13 +1,12 @@
-/** Values as text, as Electron copies them between processes: what can't be copied throws. */
+/** Converts values to text and back, as Electron copies them between processes. Values that can't be copied throw. */
 export interface Codec {
   encode(value: unknown): string;
   decode(text: string): unknown;
 }
 
 /**
- * Runs in Node and, sent as source text, inside pages: it may use nothing but its arguments and what
- * both have. Anything beyond JSON becomes an object whose key `$` names the kind; real keys that
- * begin with `$` get one more.
+ * Runs in Node and, sent as source text, in pages. So it may use only its arguments and what both have. Values that
+ * JSON lacks become an object whose key `$` names the kind. Real keys that begin with `$` get another one.
  */
 export function createCodec(
   toBase64: (bytes: Uint8Array) => string,
@@ -99,7 +98,7 @@ export function createCodec(
     const record = {};
     seen.push(record);
     for (const [key, item] of Object.entries(value)) {
-      // Defined, not set: `__proto__` is an ordinary key here.
+      // Not by an assignment, since `__proto__` is an ordinary key here.
       Object.defineProperty(record, key[0] === '$' ? key.slice(1) : key, {
         value: unpack(item, seen),
         enumerable: true,
@@ -161,9 +160,9 @@ export function createCodec(
   };
 }
 
-/** The codec of the application's process. */
+/** The codec for the main process. */
 export const codec = createCodec(
   (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
-  // A copy, since small buffers share their memory with others.
+  // Copied, since small buffers share their memory with others.
   (text) => new Uint8Array(Buffer.from(text, 'base64')),
 );

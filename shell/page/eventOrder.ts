@@ -1,18 +1,18 @@
 import { guarded } from '../state.ts';
 
-/** Lets things happen one after the other, also when one of them has to wait for something. */
+/** Runs callbacks in order, also if one of them has to wait for something. */
 export class EventOrder {
   #waiting: (() => void)[] = [];
   #holds = 0;
   #isCatchingUp = false;
 
-  /** Now, or once nothing holds it back any more. */
+  /** Runs the callback now, or after those that wait. */
   readonly run = (step: () => void): void => {
     if (this.#holds > 0 || this.#isCatchingUp) this.#waiting.push(step);
     else guarded(step);
   };
 
-  /** Holds back all that comes later until this has ended, well or not. `next` comes first then. */
+  /** Delays all later callbacks until the promise has settled, then runs `next` first. */
   async hold(until: Promise<unknown>, next: () => void = () => {}): Promise<void> {
     this.#waiting.unshift(next);
     this.#holds += 1;

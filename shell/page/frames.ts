@@ -5,7 +5,7 @@ import type { MessagePortMain } from '../messaging/ports.ts';
 import { markDestroyed, Offered } from '../offered.ts';
 import type { PageSessions } from './sessions.ts';
 
-/** What can be done with a frame, whoever does it. */
+/** What `WebFrameMain` needs of its page. */
 export interface FrameActions {
   run(frame: WebFrameMain, code: string, userGesture: boolean): Promise<unknown>;
   send(frame: WebFrameMain, channel: string, args: unknown[], ports?: MessagePortMain[]): void;
@@ -20,7 +20,7 @@ interface FrameState {
   name: string;
   parent: WebFrameMain | null;
   children: Set<WebFrameMain>;
-  /** Whether its process has crashed, and no other shows it yet. */
+  /** Whether the frame's renderer process has crashed, and no other shows the frame yet. */
   isLost: boolean;
 }
 
@@ -43,7 +43,7 @@ type Offers = Pick<
   | 'postMessage'
 >;
 
-/** One object for each frame of a page, kept while the frame lives, whatever process shows it. */
+/** A frame of a page. It stays the same object while the frame exists, whatever process shows it. */
 export class WebFrameMain extends Offered implements Offers {
   #state: FrameState;
 
@@ -69,20 +69,20 @@ export class WebFrameMain extends Offered implements Offers {
     return this.#state.id;
   }
   get parent(): Electron.WebFrameMain | null {
-    return real(this.#live.parent);
+    return asElectron(this.#live.parent);
   }
   get top(): Electron.WebFrameMain | null {
     const { parent } = this.#live;
-    return parent ? parent.top : real(this);
+    return parent ? parent.top : asElectron(this);
   }
   get frames(): Electron.WebFrameMain[] {
-    return [...this.#live.children].map((frame) => real(frame));
+    return [...this.#live.children].map((frame) => asElectron(frame));
   }
   get framesInSubtree(): Electron.WebFrameMain[] {
     const below = this.frames.flatMap((frame) =>
       frame.isDestroyed() ? [frame] : frame.framesInSubtree,
     );
-    return [real<WebFrameMain>(this), ...below];
+    return [asElectron<WebFrameMain>(this), ...below];
   }
   get processId(): number {
     return this.#live.tree.processOf(this);
@@ -119,17 +119,17 @@ export class WebFrameMain extends Offered implements Offers {
   }
 }
 
-function real<T extends WebFrameMain | null>(frame: T) {
+function asElectron<T extends WebFrameMain | null>(frame: T) {
   return frame as unknown as T extends null ? null : Electron.WebFrameMain;
 }
 
-/** Told of each frame by its id, whatever process shows it. */
+/** Gets the id of each frame that is added or removed. */
 interface FrameTable {
   entered(id: string): void;
   left(id: string): void;
 }
 
-/** The frames of one page. The main frame exists before Chromium has given it an id. */
+/** The frames of a page. The main frame exists before Chromium has given it an id. */
 export class FrameTree {
   readonly main = this.#create('', null);
   actions: FrameActions | undefined;
@@ -145,15 +145,15 @@ export class FrameTree {
         this.attach(frameId, parentFrameId);
       });
       session.on('Target.attachedToTarget', ({ targetInfo: { targetId, url } }) => {
-        // Its document was there first: no navigation will tell of it.
+        // The frame's document existed before its session, so there is no event of its navigation.
         if (url && this.get(targetId)?.url === '') this.movedWithin(targetId, url);
       });
       session.on('Page.frameDetached', ({ frameId, reason }) => {
-        // A swap only means that another process shows the frame from now on.
+        // After a swap another process shows the frame.
         if (reason !== 'swap') this.detach(frameId);
       });
       session.on('Runtime.executionContextCreated', ({ context: { origin, auxData } }) => {
-        // Only here does a sandboxed document show that it belongs to nobody.
+        // Only this event has the opaque origin of a sandboxed document.
         const frame = auxData?.isDefault ? this.get(auxData.frameId) : undefined;
         if (frame) WebFrameMain.stateOf(frame).origin = toOrigin(origin);
       });
@@ -166,14 +166,14 @@ export class FrameTree {
     });
   }
 
-  /** Called once, as soon as the page's target is known. */
+  /** Sets the id of the main frame, once Chromium has created the page. */
   nameMain(id: string): void {
     WebFrameMain.stateOf(this.main).id = id;
     this.#frames.set(id, this.main);
     this.#table.entered(id);
   }
 
-  /** The ids of a frame and of all that it lies in, the innermost first. */
+  /** The ids of a frame and all its ancestors, the frame's own first. */
   static upFrom(frame: WebFrameMain): string[] {
     const ids: string[] = [];
     let at: WebFrameMain | null = frame;
@@ -189,13 +189,16 @@ export class FrameTree {
     return tree.get(id) === frame;
   }
 
-  /** Chromium tells no ids, but each process of a page has a session of its own. */
+  /**
+   * A number for the frame's process. The protocol has no process ids, but each process of a page has its own
+   * session.
+   */
   processOf(frame: WebFrameMain): number {
     const session = this.#sessions.of(FrameTree.upFrom(frame));
     return session ? this.#sessions.all.indexOf(session) + 1 : 0;
   }
 
-  /** The outermost frame of a session's process. */
+  /** The outermost frame that a session's process shows. */
   shownBy(session: Session): WebFrameMain {
     return this.get(this.#sessions.frameOfSession(session)) ?? this.main;
   }

@@ -1,4 +1,4 @@
-/** Tells the shell before an element fills the screen, so that the page can keep its size. */
+/** Tells the shell before an element enters fullscreen, so that the page can keep its size. */
 function announceFullscreen(ask: (question: object) => unknown): void {
   const { apply } = Reflect;
   Element.prototype.requestFullscreen = new Proxy(Element.prototype.requestFullscreen, {
@@ -7,7 +7,7 @@ function announceFullscreen(ask: (question: object) => unknown): void {
       return apply(request, element, args);
     },
   });
-  // Its older names lead here too, and so past whoever guards it.
+  // The older names call the function above too, and so any guard that the application has put before it.
   const older = {
     value(this: Element) {
       this.requestFullscreen().catch(() => {});

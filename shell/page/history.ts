@@ -5,33 +5,35 @@ import { addressInApplication } from '../engine/schemeAddresses.ts';
 import type { PageSessions } from './sessions.ts';
 
 interface Entry extends Pick<Protocol.Page.NavigationEntry, 'id' | 'url' | 'title'> {
-  /** Where the page was scrolled to: the engine's own text for it isn't to be had. */
+  /** The scroll position, as Chromium's own text for this isn't available. */
   pageState?: string;
 }
 
 const BLANK: Entry = { id: 0, url: 'about:blank', title: '' };
-/** How long the browser may take to enter a new document into its history. */
-const PATIENCE_MS = 5_000;
+/** Time that Chromium may take to add a new document to its history. */
+const HISTORY_TIMEOUT_MS = 5_000;
 
-/** The addresses that a page has shown, as the application may ask for them at any moment. */
+/** A copy of the page's history, since the application reads it synchronously. */
 export class PageHistory {
   entries: Entry[] = [];
   index = -1;
   #sessions: PageSessions;
   #begun: Promise<void> | undefined;
-  /** Whether the browser's list was read when the page had moved on already, which is yet to be told. */
+  /**
+   * Whether Chromium's history already had a newer document when it was read. That document's event is still to come.
+   */
   #isAhead = false;
 
   constructor(sessions: PageSessions) {
     this.#sessions = sessions;
   }
 
-  /** Settles once the blank page that stood here first is forgotten. */
+  /** Resolves once Chromium's history no longer contains the blank page that every page begins with. */
   get begun(): Promise<void> {
     return this.#begun ?? Promise.resolve();
   }
 
-  /** Settles once the new address is the current entry. The page's first one can't be anything else. */
+  /** Resolves once the new address is the current entry. For the page's first address, this is at once. */
   async committed(url: string): Promise<void> {
     if (this.#begun) {
       await this.#begun;
@@ -44,7 +46,7 @@ export class PageHistory {
     void this.begin(url);
   }
 
-  /** Forgets the blank page that stood before the first address. */
+  /** Removes the blank page before the first address from Chromium's history. */
   begin(url: string): Promise<void> {
     this.#begun ??= this.#forgetBlankPage(url);
     return this.#begun;
@@ -60,19 +62,18 @@ export class PageHistory {
     if (entry) entry.pageState = btoa(JSON.stringify(position));
   }
 
-  /** Loads the document of an entry again. */
   async go(index: number): Promise<void> {
     await this.#begun;
-    // The first entry may still have no id here.
+    // The first entry may still lack its id.
     if (this.entries[index]?.id === 0) await this.read();
     const entry = this.entries[index];
     if (entry)
       await this.#sessions.page?.send('Page.navigateToHistoryEntry', { entryId: entry.id });
   }
 
-  /** Settles once the browser has come to that place in its list. */
+  /** Resolves once Chromium's history is at this entry. */
   async reached(index: number): Promise<void> {
-    const deadline = Date.now() + PATIENCE_MS;
+    const deadline = Date.now() + HISTORY_TIMEOUT_MS;
     do {
       const answer = await this.#sessions.page?.send('Page.getNavigationHistory');
       if (answer?.currentIndex === index) return;
@@ -80,7 +81,7 @@ export class PageHistory {
     } while (Date.now() < deadline);
   }
 
-  /** Forgets all but the address that the page shows. */
+  /** Removes all entries but the current one. */
   clear(): void {
     this.entries = this.entries.slice(this.index, this.index + 1);
     this.index = this.entries.length - 1;
@@ -88,13 +89,14 @@ export class PageHistory {
   }
 
   async #forgetBlankPage(url: string): Promise<void> {
-    // Sooner, the reset would keep the blank page and drop the new one.
-    if (await this.#ask(url, BLANK)) this.#sessions.page?.post('Page.resetNavigationHistory');
+    // If sent too early, the command would keep the blank page and remove the new one.
+    if (await this.#readFromChromium(url, BLANK))
+      this.#sessions.page?.post('Page.resetNavigationHistory');
   }
 
-  /** Takes over the browser's list, once it has the address or an even newer one. */
+  /** Updates the copy, once Chromium's history has reached the address or a newer one. */
   async read(url?: string): Promise<void> {
-    const answer = await this.#ask(url, this.entries[this.index]);
+    const answer = await this.#readFromChromium(url, this.entries[this.index]);
     if (!answer) return;
     const before = this.entries;
     this.index = answer.currentIndex;
@@ -106,19 +108,22 @@ export class PageHistory {
     });
   }
 
-  /** Right after a commit the browser may still name the old entry. */
-  async #ask(
+  /**
+   * Reads Chromium's history until it is up to date: right after a navigation, its current entry may still be the old
+   * one.
+   */
+  async #readFromChromium(
     url?: string,
     shown?: Entry,
   ): Promise<Commands['Page.getNavigationHistory']['returnType'] | undefined> {
-    const deadline = Date.now() + PATIENCE_MS;
+    const deadline = Date.now() + HISTORY_TIMEOUT_MS;
     do {
       const answer = await this.#sessions.page
         ?.send('Page.getNavigationHistory')
         .catch(() => undefined);
       const current = answer?.entries[answer.currentIndex];
       const address = addressInApplication(current?.url ?? '');
-      // The page may have moved on since.
+      // The page may have navigated again meanwhile.
       const isNewer =
         shown && (address !== shown.url || (shown.id > 0 && current?.id !== shown.id));
       if (current && (!url || address === url || isNewer)) return answer;

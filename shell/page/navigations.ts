@@ -13,7 +13,7 @@ export interface Navigation {
   frame: WebFrameMain;
   isMainFrame: boolean;
   isSameDocument: boolean;
-  /** The frame that has begun it, as far as the protocol tells. None if the application has. */
+  /** The frame that has started the navigation, as far as the protocol tells. Null if it was the application. */
   initiator: WebFrameMain | null;
   loaderId: string;
   status?: number;
@@ -37,28 +37,30 @@ interface NavigationEvents {
   loading: [boolean];
 }
 
-/** What a page loads, frame by frame: turns the protocol's events into what happened, in order. */
+/** Follows the navigations of a page's frames: turns protocol events into Electron's, in order. */
 export class Navigations extends EventEmitter<NavigationEvents> {
-  /** The page's address, "" until its first document has come. */
   url = '';
   readonly history: PageHistory;
-  /** What stands for the documents of a restored history. Nobody hears of them. */
-  pastDocument: string | undefined;
+  /**
+   * HTML that each address of a restored history gets while the history is being restored. Meanwhile no events are
+   * emitted.
+   */
+  placeholderDocument: string | undefined;
   #frames: FrameTree;
   #sessions: PageSessions;
-  /** Under way, by the id of what loads them. */
+  /** The running navigations, by loader id. */
   #current = new Map<string, Navigation>();
   #committed: Navigation | undefined;
   #loadingFrames = new Set<string>();
-  /** Where frames were sent by the page itself, until that has begun. */
-  #asked = new Map<string, { url: string; by: WebFrameMain }>();
-  /** Frames of whose next move within their document the engine has told already. */
+  /** Navigations that pages have requested and that haven't started yet, by frame id. */
+  #announced = new Map<string, { url: string; by: WebFrameMain }>();
+  /** Frames whose next navigation within their document has already been reported. */
   #movingWithin = new Set<string>();
-  /** Addresses that the application loads just now. */
-  #own: string[] = [];
+  /** Addresses that the application is loading. */
+  #applicationLoads: string[] = [];
   #certificateErrors = new Map<string, string>();
-  /** What a refused certificate has ended, until its error page is on its way. */
-  #refused: Navigation | undefined;
+  /** A navigation that a refused certificate has ended, until its error page loads. */
+  #refusedCertificate: Navigation | undefined;
 
   constructor(frames: FrameTree, sessions: PageSessions) {
     super();
@@ -76,51 +78,51 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     return [...this.#loadingFrames].some((id) => this.#frames.isMain(id));
   }
 
-  /** Whether the document is the engine's own about a load that has failed. */
-  get showsFailure(): boolean {
+  /** Whether the page shows Chromium's error page for a failed navigation. */
+  get showsErrorPage(): boolean {
     return this.#committed?.error !== undefined;
   }
 
-  /** Where a window that has shown nothing yet is on its way to, "" if nowhere. */
+  /** The address that a new window is loading first. Empty if there is none, or the window has shown a document. */
   get firstUrl(): string {
-    return this.url ? '' : (this.#mainMoves.at(-1)?.url ?? '');
+    return this.url ? '' : (this.#mainNavigations.at(-1)?.url ?? '');
   }
 
-  /** Meanwhile the page's own session answers hardly anything. */
-  get isMovingMainFrame(): boolean {
-    return this.#mainMoves.length > 0;
+  /** Whether the main frame is loading a document. Meanwhile the page's session answers hardly anything. */
+  get isNavigatingMainFrame(): boolean {
+    return this.#mainNavigations.length > 0;
   }
 
-  get #mainMoves(): Navigation[] {
+  get #mainNavigations(): Navigation[] {
     return [...this.#current.values()].filter(({ isMainFrame }) => isMainFrame);
   }
 
-  /** Whether the main frame is on its way to an address. */
-  leadsTo(url: string): boolean {
+  /** Whether the main frame is loading this address. */
+  isNavigatingTo(url: string): boolean {
     const without = (address: string) => address.split('#')[0];
-    return this.#mainMoves.some((navigation) => without(navigation.url) === without(url));
+    return this.#mainNavigations.some((navigation) => without(navigation.url) === without(url));
   }
 
   find(loaderId: string | undefined): Navigation | undefined {
     return this.#current.get(loaderId ?? '');
   }
 
-  /** The application has refused it: nothing more will be heard of it. */
+  /** Removes a navigation that the application has refused, as it has no further events. */
   drop({ loaderId }: Navigation): void {
     this.#current.delete(loaderId);
   }
 
-  /** The page has refused to be left: the engine says nothing of it. */
-  stay(): void {
-    for (const navigation of this.#mainMoves) {
+  /** Ends the navigation of a page that has refused to be left, as Chromium sends no event for that. */
+  refusedToLeave(): void {
+    for (const navigation of this.#mainNavigations) {
       this.#current.delete(navigation.loaderId);
       this.#fail(navigation, 'net::ERR_ABORTED');
-      this.left(navigation.frame.frameToken);
+      this.stoppedLoading(navigation.frame.frameToken);
     }
   }
 
-  /** A refused certificate ends a load as if somebody had cancelled it: the reason is kept here. */
-  noteCertificate(url: string, error: string | undefined): void {
+  /** Remembers certificate errors. Chromium only says that the load was cancelled. */
+  noteCertificateError(url: string, error: string | undefined): void {
     const { origin } = new URL(url);
     if (error) this.#certificateErrors.set(origin, error);
     else this.#certificateErrors.delete(origin);
@@ -133,10 +135,10 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       const isWithin = this.#sessions.of(FrameTree.upFrom(frame)) === session;
       const { parent } = WebFrameMain.stateOf(frame);
       const nearest = (reason === 'initialFrameNavigation' && parent) || frame;
-      this.#asked.set(frameId, { url, by: isWithin ? nearest : this.#frames.shownBy(session) });
+      this.#announced.set(frameId, { url, by: isWithin ? nearest : this.#frames.shownBy(session) });
     });
     session.on('Page.frameStartedNavigating', (event) => this.#started(event));
-    session.on('Page.frameStartedLoading', ({ frameId }) => this.#entered(frameId));
+    session.on('Page.frameStartedLoading', ({ frameId }) => this.#startedLoading(frameId));
     session.on('Page.frameStoppedLoading', ({ frameId }) => this.#stopped(frameId));
     session.on('Network.responseReceived', ({ requestId, response }) => {
       const navigation = this.#current.get(requestId);
@@ -152,16 +154,16 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     if (session.readyFrame) void this.#awaitReady(session, session.readyFrame);
     if (!isPage) return;
     session.on('Inspector.targetCrashed', () => {
-      for (const id of [...this.#loadingFrames]) this.left(id);
+      for (const id of [...this.#loadingFrames]) this.stoppedLoading(id);
     });
     session.on('Page.domContentEventFired', () => {
       if (this.url) this.emit('dom-ready');
     });
-    // Also for the page that stands for a failed load, as in Electron.
+    // Also for an error page, as in Electron.
     session.on('Page.loadEventFired', () => {
       const navigation = this.#committed;
       if (!navigation) return;
-      // What the application does next may already make a second entry.
+      // The application may add a second entry in this event.
       void this.#sessions.order.hold(this.history.begun, () => this.emit('loaded', navigation));
     });
   }
@@ -169,12 +171,12 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   #started(event: Protocol.Page.FrameStartedNavigatingEvent): void {
     const { frameId, loaderId, navigationType } = event;
     const frame = this.#frames.get(frameId);
-    if (!frame || this.pastDocument !== undefined || event.url === NOWHERE) return;
-    if (this.#refused?.frame === frame) {
-      const refused = this.#refused;
-      this.#refused = undefined;
+    if (!frame || this.placeholderDocument !== undefined || event.url === NOWHERE) return;
+    if (this.#refusedCertificate?.frame === frame) {
+      const refused = this.#refusedCertificate;
+      this.#refusedCertificate = undefined;
       this.#current.delete(refused.loaderId);
-      // The same once more, for its error page alone: nobody hears of that.
+      // The same address again, only to show its error page. It gets no events.
       if (refused.url === addressInApplication(event.url)) {
         this.#current.set(loaderId, refused);
         return;
@@ -188,49 +190,54 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       isSameDocument: navigationType === 'sameDocument' || navigationType === 'historySameDocument',
       initiator: this.#initiatorOf(event, frame),
     };
-    this.#asked.delete(frameId);
+    this.#announced.delete(frameId);
     if (navigation.isSameDocument) {
       this.#movingWithin.add(frameId);
     } else {
       this.#current.set(loaderId, navigation);
-      this.#entered(frameId);
+      this.#startedLoading(frameId);
     }
     this.emit('started', navigation);
   }
 
-  /** Loads an address for the application, which needn't be asked about it. */
-  async lead<T>(url: string, load: () => Promise<T>): Promise<T> {
+  /**
+   * Calls `load`, and marks the address as the application's own choice: it isn't asked whether it allows the
+   * navigation.
+   */
+  async loadForApplication<T>(url: string, load: () => Promise<T>): Promise<T> {
     const address = URL.parse(url)?.href ?? url;
-    this.#own.push(address);
+    this.#applicationLoads.push(address);
     try {
       return await load();
     } finally {
-      // In its turn, since the start may not have been told yet.
-      this.#sessions.order.run(() => this.#own.splice(this.#own.indexOf(address), 1));
+      // In order, since the event of the navigation's start may not have been handled yet.
+      this.#sessions.order.run(() =>
+        this.#applicationLoads.splice(this.#applicationLoads.indexOf(address), 1),
+      );
     }
   }
 
   /**
-   * A frame in another process says that it wants to lead the page away, but at times too late. So
-   * what the application hasn't asked for counts as the page's doing.
+   * The frame that has started a navigation. A frame in another process may announce it too late. So a navigation
+   * that the application hasn't started counts as the page's.
    */
   #initiatorOf(
     { frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent,
     frame: WebFrameMain,
   ): WebFrameMain | null {
-    const asked = this.#asked.get(frameId);
+    const asked = this.#announced.get(frameId);
     const announced = asked?.url === url ? asked.by : null;
     if (navigationType !== 'differentDocument') return announced;
-    if (this.#own.includes(url)) return null;
-    return announced ?? (this.#own.length === 0 ? frame : null);
+    if (this.#applicationLoads.includes(url)) return null;
+    return announced ?? (this.#applicationLoads.length === 0 ? frame : null);
   }
 
-  /** Nobody is to hear any more. */
-  end(): void {
+  /** Ends the loading state without events. */
+  dispose(): void {
     this.#loadingFrames.clear();
   }
 
-  /** A document that was there before its session says nothing of its end. */
+  /** Waits for the load of a document that existed before its session, as there is no event for it. */
   async #awaitReady(session: Session, frameId: string): Promise<void> {
     const expression = `document.readyState === 'complete' || new Promise((resolve) => {
       addEventListener('load', resolve);
@@ -239,45 +246,48 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     this.#sessions.order.run(() => this.#stopped(frameId));
   }
 
-  #entered(frameId: string): void {
-    // The process of a document that is gone may still tell of the frames in it: nobody would stop them.
-    if (this.pastDocument !== undefined || !this.#frames.get(frameId)) return;
+  #startedLoading(frameId: string): void {
+    // The process of an old document may still report its frames, but never that they have stopped.
+    if (this.placeholderDocument !== undefined || !this.#frames.get(frameId)) return;
     const wasLoading = this.isLoading;
     this.#loadingFrames.add(frameId);
     if (!wasLoading) this.emit('loading', true);
   }
 
   #stopped(frameId: string): void {
-    // The page itself has an event of its own for that.
+    // The main frame has `Page.loadEventFired`.
     const isMain = this.#frames.isMain(frameId);
     if (!isMain) this.emit('frame-loaded');
-    // A page that is on its way elsewhere by now goes on loading.
-    if (!isMain || !this.isMovingMainFrame) this.left(frameId);
+    // A page that navigates again meanwhile is still loading.
+    if (!isMain || !this.isNavigatingMainFrame) this.stoppedLoading(frameId);
   }
 
-  /** The frame loads no more, or is gone. */
-  left(frameId: string): void {
+  /** Called when a frame has stopped loading or is gone. */
+  stoppedLoading(frameId: string): void {
     if (this.#loadingFrames.delete(frameId) && !this.isLoading) this.emit('loading', false);
   }
 
   #requestFailed(requestId: string, errorText: string, cancelled: boolean): void {
     const navigation = this.#current.get(requestId);
-    // Else the page that tells of the error is on its way.
+    // Otherwise an error page is loading.
     if (!navigation || navigation.error) return;
     const certificateError = this.#certificateErrors.get(new URL(navigation.url).origin);
     navigation.error = certificateError ?? errorText;
-    // A refused certificate ends like a cancelled load; any other error still commits its page.
+    // A refused certificate ends the navigation like a cancel. After any other error, Chromium loads an error page.
     if (!cancelled && !certificateError) return;
     if (certificateError && navigation.isMainFrame) return this.#showError(navigation);
     this.#current.delete(requestId);
     if (certificateError) this.#fail(navigation, certificateError);
   }
 
-  /** Else the old document would stay, under the name of the refused server. */
+  /**
+   * Loads the address again to show its error page. Otherwise the old document would stay under the refused server's
+   * address.
+   */
   #showError(navigation: Navigation): void {
-    if (this.#mainMoves.at(-1) !== navigation)
+    if (this.#mainNavigations.at(-1) !== navigation)
       return void this.#current.delete(navigation.loaderId);
-    this.#refused = navigation;
+    this.#refusedCertificate = navigation;
     this.#sessions.page?.post('Page.navigate', { url: addressInEngine(navigation.url) });
   }
 
@@ -287,7 +297,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   }
 
   #navigated(frame: Protocol.Page.Frame): void {
-    // The page about a failed load stands under that one's address.
+    // An error page has the address of the failed navigation.
     const url = addressInApplication(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
     this.#frames.navigated({ ...frame, url });
     const navigation = this.#current.get(frame.loaderId);
@@ -307,20 +317,20 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     else tell();
   }
 
-  /** The application may ask for the history as soon as it hears of an address. */
+  /** The application may read the history in the event's listener, so the event waits for it. */
   #tellWithHistory(url: string, tell: () => void): void {
     void this.#sessions.order.hold(this.history.committed(url), tell);
   }
 
   #movedWithin(frameId: string, url: string): void {
     const frame = this.#frames.get(frameId);
-    if (!frame || this.pastDocument !== undefined) return;
+    if (!frame || this.placeholderDocument !== undefined) return;
     this.#frames.movedWithin(frameId, url);
     const isMainFrame = this.#frames.isMain(frameId);
     if (isMainFrame) this.url = url;
     const loaderId = this.#committed?.loaderId ?? '';
     const move = { url, frame, isMainFrame, isSameDocument: true, initiator: frame, loaderId };
-    // The engine tells only of the moves that it makes itself.
+    // Chromium reports the start only if it has made the navigation itself, not a script.
     if (!this.#movingWithin.delete(frameId)) this.emit('started', move);
     const tell = () => this.emit('moved-within', move);
     if (isMainFrame) this.#tellWithHistory(url, tell);

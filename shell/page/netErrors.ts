@@ -1,6 +1,6 @@
 import codes from './netErrors.json' with { type: 'json' };
 
-/** The number of an error of Chromium's network stack. The protocol only gives names. */
+/** Chromium's number for a network error, as the protocol has only names. */
 export function netErrorCode(name: string): number {
   return (codes as Record<string, number>)[name] ?? -2;
 }

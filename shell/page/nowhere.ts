@@ -1,2 +1,2 @@
-/** An address whose requests all fail, so that frames stay where they are. */
+/** An address whose requests are always aborted. A navigation to it leaves the frame's document in place. */
 export const NOWHERE = 'https://nowhere.invalid/';

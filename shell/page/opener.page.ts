@@ -1,4 +1,6 @@
-/** Asks the shell before a page opens a window, since a refused one must give null at once. */
+/**
+ * Asks the shell before a page opens a window, as `window.open` must return null at once if the window is refused.
+ */
 function guardOpener(ask: (question: object) => unknown): void {
   const { apply } = Reflect;
   const resolve = (url: string | undefined) => {
@@ -12,7 +14,7 @@ function guardOpener(ask: (question: object) => unknown): void {
       );
       const question = { ask: 'open', url: resolve(url), frameName, features };
       if (ask(question) === false) return null;
-      // Without this the window would be a tab before the page, which it would hide.
+      // Chromium would otherwise open a tab in the page's own window, and hide the page.
       const shown = features.includes('popup') ? features : `popup,${features}`;
       return apply(open, self, [url, frameName, shown]);
     },

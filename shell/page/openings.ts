@@ -11,20 +11,20 @@ export interface WindowRequest {
   opener: WebFrameMain;
 }
 
-/** A window that is on its way, and whether a script has been allowed to open it. */
+/** A requested window, and whether a script has been allowed to open it. */
 interface Opening {
   request: WindowRequest;
   isAllowed: boolean;
 }
 
-/** Names that stand for a window which is already there. */
+/** Names of windows that exist already. */
 const OWN_NAMES = ['_self', '_parent', '_top'];
 
-/** What a page has asked to be shown in windows of their own, until these have come. */
+/** The windows that a page has requested and that haven't opened yet. */
 export class Openings {
   readonly #frames: FrameTree;
   #openings: Opening[] = [];
-  /** What scripts were allowed, by the process they run in: their window comes before they go on. */
+  /** Allowed requests of scripts, by renderer process. A script waits until its window has opened. */
   #allowed = new Map<Session, WindowRequest>();
 
   constructor(

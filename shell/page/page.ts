@@ -10,7 +10,7 @@ import { FrameTree } from './frames.ts';
 import { type Navigation, Navigations } from './navigations.ts';
 import { NOWHERE } from './nowhere.ts';
 import { Openings, type WindowRequest } from './openings.ts';
-import { pageScript, REPORT, WORLD } from './pageScripts.ts';
+import { pageScript, REPORT_BINDING, SHELL_WORLD } from './pageScripts.ts';
 import { Questions } from './questions.ts';
 import { PageSessions } from './sessions.ts';
 import { PageSurface } from './surface.ts';
@@ -26,33 +26,32 @@ interface PageEvents {
   closed: [];
 }
 
-/** A window that a page has opened. It waits for what is said about it. */
+/** A window that a page has opened. It is paused until `resume`. */
 export interface OpenedWindow {
   target: Target;
   context: BrowserContext;
 }
 
-/** Questions that the page waits on: true lets it go on. */
+/** Decisions of the application that the page waits for. */
 export interface PageRules {
-  /** The page as the application sees it. */
   readonly contents: Electron.WebContents;
   mayNavigate(navigation: Navigation, redirected: boolean): boolean;
   mayOpen(request: WindowRequest): boolean;
-  /** Shows a window that was allowed: the one that has come, or a new one. */
+  /** Shows an allowed window: the one that Chromium has opened, or a new one. */
   open(request: WindowRequest, window?: OpenedWindow): void;
-  /** The page itself would rather stay. */
+  /** Asks the application when the page's `beforeunload` wants to stay. */
   mayLeave(): boolean;
   mayTrust(url: string, error: string): Promise<boolean>;
 }
 
-/** One real page of Chromium, with what must be known of it at once. */
+/** A real page of Chromium, with the state that the application reads synchronously. */
 export class Page extends EventEmitter<PageEvents> {
   readonly sessions = new PageSessions();
   readonly frames = new FrameTree(this.sessions, {
     entered: (id) => this.#engine.interceptor.frames.set(id, this),
     left: (id) => {
       this.#engine.interceptor.frames.delete(id);
-      this.navigations.left(id);
+      this.navigations.stoppedLoading(id);
     },
   });
   readonly navigations = new Navigations(this.frames, this.sessions);
@@ -61,11 +60,13 @@ export class Page extends EventEmitter<PageEvents> {
   readonly surface: PageSurface;
   title = '';
   crashed = false;
-  /** Whether an element of the page fills the screen. */
   isFullscreen = false;
-  /** The script that has opened this page stands still, and its process can't stop once more. */
+  /**
+   * Whether the script that has opened this page is still waiting for it. Its renderer process can't be paused again
+   * meanwhile.
+   */
   holdsOpener = false;
-  /** Known as soon as the page's target is. */
+  /** Undefined until the context has been created. */
   context: BrowserContext | undefined;
   #engine: Engine;
   #rules: PageRules;
@@ -74,24 +75,24 @@ export class Page extends EventEmitter<PageEvents> {
   #prepared: Promise<unknown> = this.#opened.promise;
   #waiting: ((session: Session) => void)[] | undefined = [];
   #closed = false;
-  /** Whether it is being closed, unless it refuses. */
+  /** Whether the page is closing. It may still refuse. */
   #isLeaving = false;
-  /** Settles when a crashed page has a renderer again, or ends. */
+  /** Resolves when a crashed page has a new renderer process, or closes. */
   #revival: PromiseWithResolvers<void> | undefined;
   #recovery: Promise<void> | undefined;
   #accepted: string | undefined;
-  /** Settles at the next crash. */
+  /** Resolves at the next crash. */
   #crash = Promise.withResolvers<void>();
-  /** Those that the page's session knows of, and those that the application does. */
+  /** Number of crashes that the page's session has seen, and that the application has been told of. */
   #crashes = { seen: 0, told: 0 };
   #openings = new Openings(this.sessions, this.frames, this.questions, (request) =>
     this.#rules.mayOpen(request),
   );
 
-  /** Makes a page, or takes one that another page has opened. That stays held until `resume`. */
+  /** Creates a page, or adopts one that another page has opened and that stays paused until `resume`. */
   constructor(engine: Engine, rules: PageRules, from: Promise<BrowserContext> | OpenedWindow) {
     super();
-    // As many as wait for an answer when the page crashes.
+    // One listener for each call that waits while the page is crashed.
     this.setMaxListeners(0);
     this.#engine = engine;
     this.surface = new PageSurface(this, engine.browser);
@@ -102,7 +103,7 @@ export class Page extends EventEmitter<PageEvents> {
     if ('target' in from) {
       this.holdsOpener = true;
       this.context = from.context;
-      this.#take(from.target);
+      this.#adopt(from.target);
       return;
     }
     this.#create(from).catch((error) => {
@@ -118,7 +119,7 @@ export class Page extends EventEmitter<PageEvents> {
     return this.#target?.id;
   }
 
-  /** Whether the page has asked for a window that hasn't come yet. */
+  /** Whether the page has requested a window that hasn't opened yet. */
   get opensWindow(): boolean {
     return !this.#openings.isEmpty;
   }
@@ -130,11 +131,11 @@ export class Page extends EventEmitter<PageEvents> {
       this.#engine.browser.post('Target.closeTarget', { targetId: target.id });
       return;
     }
-    this.#take(target);
+    this.#adopt(target);
     await this.#resume(target.session);
   }
 
-  #take(target: Target): void {
+  #adopt(target: Target): void {
     this.#target = target;
     this.frames.nameMain(target.id);
     this.sessions.open(target.session);
@@ -148,19 +149,20 @@ export class Page extends EventEmitter<PageEvents> {
     session.post('Runtime.runIfWaitingForDebugger');
     this.holdsOpener = false;
     this.emit('resumed');
-    // Answered only when the page has taken in all of the above, or has ended already.
+    // Answered once the page has handled all commands above, or is gone.
     await session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     this.#opened.resolve();
   }
 
-  /** Lets a page go on that another one has opened. */
+  /** Lets a page run that another page has opened. */
   resume(url: string): void {
     const { page } = this.sessions;
     if (!page) return;
     if (url === 'about:blank') this.navigations.url = url;
-    // Else the first document would take over the window of the blank one, without scripts of ours.
+    // Without this the first document would reuse the global object of the blank one, and the shell's scripts
+    // wouldn't run.
     else page.post('Runtime.evaluate', { expression: 'document.open();document.close()' });
-    // It may be closed at any moment.
+    // The page may close at any moment.
     this.#resume(page).catch(() => {});
   }
 
@@ -168,10 +170,10 @@ export class Page extends EventEmitter<PageEvents> {
     session.post('Page.enable');
     session.post('Runtime.enable');
     session.post('Network.enable', { maxPostDataSize: 1 });
-    session.post('Runtime.addBinding', { name: REPORT, executionContextName: WORLD });
+    session.post('Runtime.addBinding', { name: REPORT_BINDING, executionContextName: SHELL_WORLD });
     void session.addScript(pageScript('opener.page.ts', 'guardOpener'));
     void session.addScript(pageScript('fullscreen.page.ts', 'announceFullscreen'));
-    void session.addScript(pageScript('watcher.page.ts', 'watchPage', REPORT), WORLD);
+    void session.addScript(pageScript('watcher.page.ts', 'watchPage', REPORT_BINDING), SHELL_WORLD);
     if (customSchemes.size > 0) {
       const schemes = [...customSchemes];
       void session.addScript(pageScript('../session/schemes.page.ts', 'leadToSchemes', schemes));
@@ -181,14 +183,14 @@ export class Page extends EventEmitter<PageEvents> {
     session.post('Security.setOverrideCertificateErrors', { override: true });
     session.on('Security.certificateError', (event) => void this.#certificateError(event));
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name !== REPORT || this.navigations.pastDocument !== undefined) return;
+      if (name !== REPORT_BINDING || this.navigations.placeholderDocument !== undefined) return;
       const { title, icons, isFullscreen, scroll } = JSON.parse(payload);
       if (isFullscreen !== undefined) return this.#fullscreenChanged(isFullscreen);
       if (scroll) return this.navigations.history.scrolled(scroll);
-      // Electron's page about a failure is an empty one.
-      if (this.navigations.showsFailure) return;
+      // Electron shows an empty page after a failure.
+      if (this.navigations.showsErrorPage) return;
       if (icons) return void this.emit('icons', icons);
-      // The shell has put it there for a moment, and then the old one back.
+      // The shell sets this title for a moment, and then the old one again.
       if (title === CAPTURED_TITLE || title === this.title) return;
       this.title = title;
       this.emit('title', title);
@@ -199,7 +201,7 @@ export class Page extends EventEmitter<PageEvents> {
       this.#revival ??= Promise.withResolvers();
       this.#crash.resolve();
       this.#crash = Promise.withResolvers();
-      // Its last words were asked for in vain.
+      // The page has crashed in its `beforeunload`.
       if (this.#isLeaving) this.close();
     });
     session.on('Inspector.targetReloadedAfterCrash', () => {
@@ -210,7 +212,7 @@ export class Page extends EventEmitter<PageEvents> {
 
   #fullscreenChanged(isFullscreen: boolean): void {
     this.surface.isFullscreen = isFullscreen;
-    // It may have been asked for in vain.
+    // Unchanged if the request was refused.
     if (isFullscreen === this.isFullscreen) return;
     this.isFullscreen = isFullscreen;
     this.emit('fullscreen', isFullscreen);
@@ -224,7 +226,7 @@ export class Page extends EventEmitter<PageEvents> {
     };
     this.navigations.on('committed', arrived);
     this.navigations.on('failed', (navigation) => {
-      if (this.navigations.showsFailure) arrived(navigation);
+      if (this.navigations.showsErrorPage) arrived(navigation);
     });
     this.questions.answer('fullscreen', () => {
       this.surface.isFullscreen = true;
@@ -233,7 +235,7 @@ export class Page extends EventEmitter<PageEvents> {
     this.questions.answer('leave', () => {
       const mayLeave = this.#rules.mayLeave();
       this.#isLeaving &&= mayLeave;
-      if (!mayLeave) this.navigations.stay();
+      if (!mayLeave) this.navigations.refusedToLeave();
       return mayLeave;
     });
     this.questions.answer('navigate', ({ url }: { url: string }, frame) => {
@@ -243,7 +245,7 @@ export class Page extends EventEmitter<PageEvents> {
     });
   }
 
-  /** Uses the page's session: now, or as soon as the page is there, in the order asked. */
+  /** Calls the action with the page's session: now, or once the page exists, in the order of the calls. */
   use(action: (session: Session) => void): void {
     if (this.#waiting) this.#waiting.push(action);
     else if (this.#target) action(this.#target.session);
@@ -256,7 +258,7 @@ export class Page extends EventEmitter<PageEvents> {
     return new Promise((resolve, reject) => {
       const fail = () => reject(new Error(`${method}: The page is gone`));
       if (this.#closed) return fail();
-      // It may end before it has opened.
+      // The page may close before it has opened.
       if (this.#waiting) void this.#opened.promise.then(() => this.#closed && fail());
       this.use((session) => session.send(method, ...params).then(resolve, reject));
     });
@@ -266,13 +268,13 @@ export class Page extends EventEmitter<PageEvents> {
     this.send(method, ...params).catch(() => {});
   }
 
-  /** A protocol session for another client. What it says at once counts for the next load. */
+  /** Opens a protocol session for another client. The next load waits for the client's first commands. */
   openSession(): Promise<Session> {
     const opening = this.#prepared.then(() => {
       if (!this.#target) throw new Error('The page is gone');
       return this.#engine.openSession(this.#target.id);
     });
-    void this.prepareFurther(opening.catch(() => {}));
+    void this.holdLoadsUntil(opening.catch(() => {}));
     return opening;
   }
   closeSession(session: Session): void {
@@ -281,10 +283,10 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   /**
-   * A new document may come in another process, which knows only what this one has taken in. Settles
-   * once it has, or has crashed: then the page takes it in when it moves on.
+   * Delays loads until the page has handled certain commands, since the next document may come in another process,
+   * which doesn't get what is sent too late. After a crash, the page gets them with its next load.
    */
-  prepareFurther(ready: Promise<unknown>): Promise<unknown> {
+  holdLoadsUntil(ready: Promise<unknown>): Promise<unknown> {
     const prepared = this.#prepared;
     const taken = this.crashed ? prepared : Promise.race([ready, this.#crash.promise]);
     this.#prepared = taken.then(() => prepared);
@@ -295,25 +297,27 @@ export class Page extends EventEmitter<PageEvents> {
     await this.#prepared;
     if (this.sessions.page?.hasUnsentSettings) this.#recovery ??= this.#recover();
     await this.#recovery;
-    return this.navigations.lead(url, () => this.send('Page.navigate', { url, referrer }));
+    return this.navigations.loadForApplication(url, () =>
+      this.send('Page.navigate', { url, referrer }),
+    );
   }
 
   /**
-   * After a crash before its first document, the page knows nothing of what it was told. Its next
-   * process hears that amid a load only too late, so it first gets a blank document.
+   * Loads a blank page after a crash before the first document. The new renderer process gets the lost settings only
+   * while it loads, too late for a real document.
    */
   async #recover(): Promise<void> {
     const { navigations } = this;
-    const { pastDocument } = navigations;
-    navigations.pastDocument = '';
-    // It may crash again, and then the next load tries it again.
+    const { placeholderDocument } = navigations;
+    navigations.placeholderDocument = '';
+    // If the page crashes again, the next load tries again.
     await this.send('Page.navigate', { url: 'about:blank' }).catch(() => {});
     await this.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    navigations.pastDocument = pastDocument;
+    navigations.placeholderDocument = placeholderDocument;
     this.#recovery = undefined;
   }
 
-  /** Waits for the main frame's next document, also for one that nobody else hears of. */
+  /** Waits until the main frame's next document has loaded, also if no event is emitted for it. */
   untilLoaded(): Promise<void> {
     return new Promise((resolve) => {
       this.use((session) => {
@@ -325,50 +329,50 @@ export class Page extends EventEmitter<PageEvents> {
     });
   }
 
-  /** Another client has ended what the shell had said about the page too. */
+  /** Sends the overrides again that another client's end has removed. */
   restoreOverrides(): void {
     if (this.#closed) return;
     this.surface.restore();
     this.emit('overrides-lost');
   }
 
-  /** Lets the page have its last words. Then it vanishes, or at once if it never was there. */
+  /** Closes the page without asking it. Its unload handlers run. */
   close(): void {
     const { targetId } = this;
     this.#isLeaving = true;
-    // Chromium breaks down over one that a frame of another site has open.
+    // Chromium crashes if a frame of another site has a dialog open.
     this.sessions.page?.post('Page.handleJavaScriptDialog', { accept: false });
     if (targetId) this.#engine.browser.post('Target.closeTarget', { targetId });
     else later(() => this.vanished());
   }
 
-  /** As a user closes it: one that has something to lose may ask to stay. */
-  leave(): void {
-    // One that is under way has nothing to lose yet, and would answer only when it has arrived.
-    if (this.crashed || this.navigations.isMovingMainFrame || !this.targetId) this.close();
+  /** Closes the page as a user does: its `beforeunload` may refuse. */
+  requestClose(): void {
+    // A page that is still loading would answer only after its load.
+    if (this.crashed || this.navigations.isNavigatingMainFrame || !this.targetId) this.close();
     else {
       this.#isLeaving = true;
       this.post('Page.close');
     }
   }
 
-  /** Ends the page, whatever it has to say. */
-  end(): void {
+  /** Closes the page, and counts it as gone without waiting for Chromium. */
+  destroy(): void {
     this.close();
     later(() => this.vanished());
   }
 
-  /** The page is gone, by our wish or its own. */
+  /** Called when the page is gone for any reason. */
   vanished(): void {
     if (this.#closed) return;
     this.#closed = true;
     this.#engine.pages.delete(this);
     this.sessions.close('The page is gone');
     this.#opened.resolve();
-    this.navigations.end();
+    this.navigations.dispose();
     this.#revived();
     this.emit('closed');
-    // A load that ends with the page is no news any more.
+    // A load that fails because the page is gone is not reported.
     this.navigations.removeAllListeners();
     this.frames.clear();
   }
@@ -378,17 +382,17 @@ export class Page extends EventEmitter<PageEvents> {
     this.#revival = undefined;
   }
 
-  /** A crashed page answers nobody before it is back. */
+  /** Resolves when the page has a renderer process, as a crashed page answers no commands. */
   async untilRevived(): Promise<void> {
     await this.#revival?.promise;
   }
 
-  /** Whoever waits for an answer of the page may know of its end before the application does. */
-  async untilEndIsTold(): Promise<void> {
+  /** Resolves once the application has been told of the last crash. A failed command may show the crash earlier. */
+  async untilCrashIsReported(): Promise<void> {
     if (this.#crashes.seen > this.#crashes.told) await once(this, 'crashed');
   }
 
-  /** The renderer is gone. The browser knows why, and tells it last. */
+  /** Reports a crash. Chromium's browser process sends the reason after the page's own event. */
   lostRenderer(reason: 'crashed' | 'killed'): void {
     this.sessions.order.run(() => {
       this.#crashes.told += 1;
@@ -397,7 +401,7 @@ export class Page extends EventEmitter<PageEvents> {
     });
   }
 
-  /** A window has come that the page has asked for. False if it is to be closed again. */
+  /** Takes a window that the page has opened. Returns false if it must be closed again. */
   receiveWindow(target: Target): boolean {
     const opening = this.#openings.take();
     if (!opening || !this.context) return false;
@@ -406,12 +410,12 @@ export class Page extends EventEmitter<PageEvents> {
       this.#rules.open(request, { target, context: this.context });
       return true;
     }
-    // A link's window is a tab before its page: it would hide that, and gets one of its own.
+    // A link opens a tab in the page's own window, and would hide the page. So the link gets a new page.
     if (this.#rules.mayOpen(request)) this.#rules.open(request);
     return false;
   }
 
-  /** Decides about the request for a document, in its turn among the page's events. */
+  /** Decides whether a document may load. Runs in order with the page's other events. */
   judge(request: HeldRequest): Promise<boolean> {
     return new Promise((resolve) => {
       this.sessions.order.run(() => resolve(this.#judge(request)));
@@ -420,12 +424,12 @@ export class Page extends EventEmitter<PageEvents> {
 
   #judge(request: HeldRequest): boolean {
     const { networkId, redirectedRequestId } = request.event;
-    const document = this.navigations.pastDocument;
+    const document = this.navigations.placeholderDocument;
     if (document !== undefined) {
       const body = Buffer.from(document).toString('base64');
       const responseHeaders = [
         { name: 'content-type', value: 'text/html; charset=utf-8' },
-        // The way back is to find the real one.
+        // Going back later must load the real document.
         { name: 'cache-control', value: 'no-store' },
       ];
       request.fulfill({ responseCode: 200, responseHeaders, body });
@@ -451,8 +455,8 @@ export class Page extends EventEmitter<PageEvents> {
     return true;
   }
 
-  /** Whether the application has accepted the certificate of that server last. True once. */
-  takeAcceptance(url: string): boolean {
+  /** Whether the application's last decision was to accept this server's certificate. Resets the answer. */
+  takeAcceptedCertificate(url: string): boolean {
     const isIt = this.#accepted === URL.parse(url)?.origin;
     if (isIt) this.#accepted = undefined;
     return isIt;
@@ -461,7 +465,7 @@ export class Page extends EventEmitter<PageEvents> {
   async #certificateError(event: Protocol.Security.CertificateErrorEvent): Promise<void> {
     const { eventId, errorType, requestURL } = event;
     const trusted = await this.#rules.mayTrust(requestURL, errorType);
-    this.navigations.noteCertificate(requestURL, trusted ? undefined : errorType);
+    this.navigations.noteCertificateError(requestURL, trusted ? undefined : errorType);
     if (trusted) this.#accepted = new URL(requestURL).origin;
     const action = trusted ? 'continue' : 'cancel';
     this.post('Security.handleCertificateError', { eventId, action });

@@ -1,28 +1,31 @@
 import { randomUUID } from 'node:crypto';
 import { plainSource } from './plainSource.ts';
 
-/** Marks the shell's questions among a page's own dialogs. */
+/** Begins the text of each dialog by which the shell's scripts ask the shell. */
 export const SECRET = randomUUID();
-/** Names the shell's world in a page, and the function it reports by. */
-export const WORLD = `shell-${randomUUID()}`;
-export const REPORT = `report${SECRET.replaceAll('-', '')}`;
+/** Name of the shell's isolated world in each page. */
+export const SHELL_WORLD = `shell-${randomUUID()}`;
+export const REPORT_BINDING = `report${SECRET.replaceAll('-', '')}`;
 
-/** The world of the preload scripts, and its number in Electron. */
+/** Name of the isolated world of preload scripts. */
 export const PRELOAD_WORLD = `preload-${SECRET}`;
 const PRELOAD_WORLD_ID = 999;
 
-/** A name that no other client of the page can hit upon. "" stands for the page's own world. */
+/**
+ * Name of the isolated world with this number in Electron. Random, so that no other client uses it. Empty for the
+ * page's own world.
+ */
 export function numberedWorld(id: number): string {
   if (id === 0) return '';
   return id === PRELOAD_WORLD_ID ? PRELOAD_WORLD : `world-${id}-${SECRET}`;
 }
 
-/** Whether a script world is the shell's, not one that the application has made by the protocol. */
-export function isOwnWorld(name: string): boolean {
-  return name === WORLD || name.endsWith(SECRET);
+/** Whether an isolated world is the shell's own. The application may create others over the protocol. */
+export function isShellWorld(name: string): boolean {
+  return name === SHELL_WORLD || name.endsWith(SECRET);
 }
 
-/** The source of a page script whose one function gets a way to ask the shell, and the arguments. */
+/** The source of a page script that calls the file's one function with `ask` and the given arguments. */
 export function pageScript(file: string, name: string, ...args: unknown[]): string {
   const [ask, source] = ['ask.page.ts', file].map((path) =>
     plainSource(new URL(path, import.meta.url)),

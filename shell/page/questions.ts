@@ -8,15 +8,15 @@ type Opening = Protocol.Page.JavascriptDialogOpeningEvent;
 type Answer = (question: never, frame: WebFrameMain) => unknown;
 
 /**
- * What the shell's own scripts in a page ask while the page stands still. They do so by a dialog,
- * since nothing else works in every frame, under every policy and during a navigation.
+ * Answers questions of the shell's scripts in pages. They ask by a dialog (`ask.page.ts`), as nothing else works in
+ * every frame, under every policy and during a navigation.
  */
 export class Questions {
   #sessions: PageSessions;
   #frames: FrameTree;
   #answers = new Map<string, Answer>();
   #open: Opening | undefined;
-  /** Long questions come in parts. */
+  /** The parts of long questions, by question. */
   #parts = new Map<number, string[]>();
 
   constructor(sessions: PageSessions, frames: FrameTree) {
@@ -32,14 +32,14 @@ export class Questions {
     });
   }
 
-  /** Says who answers the questions of one kind. The page gets the answer as JSON. */
+  /** Sets the function that answers one kind of question. The page gets the answer as JSON. */
   answer(kind: string, answer: Answer): void {
     this.#answers.set(kind, answer);
   }
 
   /**
-   * A dialog that another process has put into the place of the open one can't be answered any more.
-   * It closes when the page sets out for another address, if only for one that leads nowhere.
+   * Closes a dialog of another process that has replaced the open one, and can't be answered any more. Only a
+   * navigation closes it.
    */
   #closeReplacement(): void {
     this.#sessions.page?.post('Page.navigate', { url: NOWHERE });
@@ -58,7 +58,7 @@ export class Questions {
     const { ask, ...question } = this.#wholeOf(asked);
     const frame = this.#frames.get(frameId) ?? this.#frames.main;
     const answer = await this.#answers.get(ask)?.(question as never, frame);
-    // Another process may have put its own question into the place of this one.
+    // Another process may have replaced the dialog meanwhile.
     if (this.#open !== opening) return;
     const promptText = JSON.stringify({ nonce, value: answer ?? null });
     this.#sessions.page?.post('Page.handleJavaScriptDialog', { accept: true, promptText });

@@ -1,7 +1,7 @@
 import type { Session } from '../engine/devtools.ts';
 import { EventOrder } from './eventOrder.ts';
 
-/** What a session must know before its first document. One of them is the page's own. */
+/** Sets up a session before its first document. `isPage` is true for the page's own session. */
 type Preparation = (session: Session, isPage: boolean) => void;
 
 interface FrameSession {
@@ -10,12 +10,12 @@ interface FrameSession {
 }
 
 /**
- * All protocol sessions of one page: its own, and one for each frame that lives in another process.
- * Each is born held and gets the same preparations, since nothing is inherited.
+ * All protocol sessions of a page: its own, and one for each frame in another process. Each starts paused and is set
+ * up alike, as sessions inherit no settings.
  */
 export class PageSessions {
   readonly order = new EventOrder();
-  /** Protocol domains by which the application's debugger takes part: their questions are its own. */
+  /** Protocol domains that the application's debugger has enabled. It handles their pauses itself. */
   readonly debugged = new Set<string>();
   #page: Session | undefined;
   #frames = new Map<string, FrameSession>();
@@ -29,28 +29,30 @@ export class PageSessions {
     return this.#page ? [this.#page, ...frames] : frames;
   }
 
-  /** Prepares the sessions that are there and all that come. */
+  /** Sets up all present and future sessions. */
   prepare(preparation: Preparation): void {
     this.#preparations.push(preparation);
     for (const session of this.all) preparation(session, session === this.#page);
   }
 
-  /** Takes in the page's own session. It stays held. */
+  /** Adds the page's own session, which stays paused. */
   open(session: Session): void {
     this.#page = session;
-    this.#take(session);
+    this.#adopt(session);
   }
 
-  /** The session that shows a frame: its own, or that of the nearest frame around it. */
+  /**
+   * The session for a frame, given the ids of the frame and its ancestors: its own, or that of its nearest ancestor.
+   */
   of(frameIds: Iterable<string>): Session | undefined {
     return this.#nearest(frameIds)?.session ?? this.#page;
   }
-  /** The frame that has this session, unless it is the main one. */
+  /** The id of the nearest frame that has its own session. Nothing for the page's session. */
   frameOf(frameIds: Iterable<string>): string | undefined {
     return this.#nearest(frameIds)?.frameId;
   }
 
-  /** The frame that a session was made for, unless it is the page's own. */
+  /** The frame that a session was opened for. Nothing for the page's own session. */
   frameOfSession(session: Session): string | undefined {
     return [...this.#frames.values()].find((one) => one.session === session)?.frameId;
   }
@@ -69,7 +71,7 @@ export class PageSessions {
     this.#frames.clear();
   }
 
-  #take(session: Session): void {
+  #adopt(session: Session): void {
     session.deliver = this.order.run;
     session.resendsSettings = true;
     const children = new Map<string, Session>();
@@ -82,23 +84,23 @@ export class PageSessions {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = session.child(sessionId);
       children.set(sessionId, child);
-      // A filter would keep the sessions of workers away, and with them the way to let those run.
+      // Workers can't be filtered out, as they start paused and need a command to run.
       if (targetInfo.type !== 'iframe') {
         const detach = () => {
           session.post('Target.detachFromTarget', { sessionId });
           leave(sessionId);
         };
-        // A service worker that loses its session before it has answered stands still for good.
+        // A service worker whose session closes before its answer stays paused for good.
         void child.send('Runtime.runIfWaitingForDebugger').then(detach, detach);
         return;
       }
       if (targetInfo.url) child.readyFrame = targetInfo.targetId;
       this.#frames.set(sessionId, { session: child, frameId: targetInfo.targetId });
-      this.#take(child);
+      this.#adopt(child);
       child.post('Runtime.runIfWaitingForDebugger');
     });
     session.on('Target.detachedFromTarget', ({ sessionId }) => leave(sessionId));
-    // Nobody tells of a frame or worker whose outer frame has gone first.
+    // There is no event for a frame or worker whose outer frame is gone first.
     session.onEnd(() => {
       for (const sessionId of children.keys()) leave(sessionId);
     });
@@ -108,7 +110,7 @@ export class PageSessions {
       flatten: true,
     });
     for (const preparation of this.#preparations) preparation(session, session === this.#page);
-    // Scripts that are added from now on count for the next document, as everywhere.
+    // Scripts that are added later run in the next document, as in all sessions.
     session.readyFrame = undefined;
   }
 }

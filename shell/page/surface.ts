@@ -2,15 +2,15 @@ import { setTimeout } from 'node:timers/promises';
 import type { Session } from '../engine/devtools.ts';
 import type { Page } from './page.ts';
 
-/** How long a picture may take before it is asked for again. */
-const FIRST_PATIENCE_MS = 50;
-const LAST_PATIENCE_MS = 5_000;
+/** Time after which a screenshot is requested again. It doubles with each request. */
+const FIRST_CAPTURE_MS = 50;
+const LONGEST_CAPTURE_MS = 5_000;
 
-/** How long a page may take to shrink again that has filled the screen, and how often it is told. */
+/** Time that a page may take to leave fullscreen, and the number of times that it is told to. */
 const SHRINK_MS = 100;
 const SHRINK_ATTEMPTS = 20;
 
-/** What can be seen of a page: its size, its zoom, and whether an element of it fills the screen. */
+/** The size, zoom and fullscreen state of a page. */
 export class PageSurface {
   #page: Page;
   #browser: Session;
@@ -33,7 +33,7 @@ export class PageSurface {
     return this.#zoom;
   }
 
-  /** A zoomed page is a smaller one with larger pixels. */
+  /** Chromium gets a zoom as a smaller page with larger pixels. */
   set zoom(zoom: number) {
     if (zoom === this.#zoom) return;
     this.#zoom = zoom;
@@ -42,7 +42,7 @@ export class PageSurface {
   }
 
   setSize(width: number, height: number): void {
-    // Chromium refuses an empty page: it keeps its last size.
+    // Chromium refuses an empty size.
     if (width < 1 || height < 1) return;
     const size = { width: Math.round(width), height: Math.round(height) };
     if (size.width === this.#size.width && size.height === this.#size.height) return;
@@ -51,15 +51,15 @@ export class PageSurface {
   }
 
   /**
-   * Chromium gives a fullscreen element the whole screen. The page is to have the size of its view
-   * then as well, so this is said before the element gets there.
+   * Chromium gives a fullscreen element the whole screen, Electron the size of its view. So this must be set before
+   * the element enters fullscreen.
    */
   set isFullscreen(is: boolean) {
     if (is === this.#isFullscreen) return;
     this.#isFullscreen = is;
     this.#override();
     if (is) return;
-    // A window takes no size before it is an ordinary one again.
+    // A fullscreen window ignores a new size.
     this.#withWindow((windowId) => {
       const bounds = { windowState: 'normal' } as const;
       this.#browser.post('Browser.setWindowBounds', { windowId, bounds });
@@ -68,28 +68,28 @@ export class PageSurface {
     this.#shrink().catch(() => {});
   }
 
-  /** Called once the page is there. */
   open(): void {
     this.#resize();
   }
 
-  /** Called when another client of the page has removed what was said about it. */
+  /** Sets the overrides again that another client has removed. */
   restore(): void {
     if (this.#zoom === 1 && !this.#isFullscreen) return;
-    // Set again as it was, it would bring back the size but not the scale.
+    // Without this, the same override would restore the size but not the scale.
     this.#page.post('Emulation.clearDeviceMetricsOverride');
     this.#override();
   }
 
-  /** A picture of the page as PNG. With a zoom it can be a point larger than the view. */
+  /** A screenshot as PNG. If the page is zoomed, it can be a pixel larger than the view. */
   async capture(): Promise<Buffer> {
     const settings = { format: 'png', optimizeForSpeed: true } as const;
     const asked: Promise<{ data: string }>[] = [];
-    // A page that was never painted leaves a request hanging, or refuses it; a further one wakes it.
-    for (let patience = FIRST_PATIENCE_MS; ; patience *= 2) {
+    // A page that hasn't been painted yet leaves the request unanswered or refuses it. A further request wakes the
+    // page.
+    for (let patience = FIRST_CAPTURE_MS; ; patience *= 2) {
       asked.push(this.#page.send('Page.captureScreenshot', settings));
       const answer = Promise.any(asked).catch(({ errors }: AggregateError) => {
-        if (patience > LAST_PATIENCE_MS || !/Unable to capture/.test(errors.at(-1)))
+        if (patience > LONGEST_CAPTURE_MS || !/Unable to capture/.test(errors.at(-1)))
           throw errors[0];
         return setTimeout(patience);
       });
@@ -116,7 +116,7 @@ export class PageSurface {
     });
   }
 
-  /** Chromium may leave the page as large as the screen until its window gets yet another size. */
+  /** Changes the window's size until the page follows, as Chromium may leave it as large as the screen. */
   async #shrink(): Promise<void> {
     for (let attempt = 0; attempt < SHRINK_ATTEMPTS && !this.#isFullscreen; attempt++) {
       await setTimeout(SHRINK_MS, undefined, { ref: false });
@@ -134,13 +134,13 @@ export class PageSurface {
       this.#page.post('Emulation.clearDeviceMetricsOverride');
       return;
     }
-    // Without a size of its own it follows the window.
+    // With the size 0, the page follows its window.
     const size = this.#isFullscreen ? this.#layout : { width: 0, height: 0 };
     const metrics = { ...size, deviceScaleFactor: this.#zoom, mobile: false };
     this.#page.post('Emulation.setDeviceMetricsOverride', metrics);
   }
 
-  /** At once if it can be, since a picture may be asked for next. */
+  /** Synchronous if the window is known, since a screenshot may be requested next. */
   #withWindow(action: (windowId: number) => void): void {
     if (this.#windowId !== undefined) return action(this.#windowId);
     const { targetId } = this.#page;

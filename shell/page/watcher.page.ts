@@ -1,16 +1,16 @@
 /**
- * The shell's own eyes in every frame, in a world that the page can't reach. `ask` waits for an
- * answer, `binding` takes what needs none.
+ * Reports changes of a page to the shell, from an isolated world in every frame. `ask` waits for an answer, `binding`
+ * names the function for messages without one.
  */
 function watchPage(ask: (question: object) => unknown, binding: string): void {
   const globals = globalThis as unknown as Record<string, (message: string) => void>;
   const report = globals[binding] as (message: string) => void;
 
-  // The protocol announces neither titles and icons nor changes of them.
+  // The protocol has no events for the title and the icons.
   if (self === top) {
     let title = '';
     const tell = () => {
-      // As much as Chromium keeps of it.
+      // Chromium's own limit.
       const kept = document.title.slice(0, 4096);
       if (kept === title) return;
       title = kept;
@@ -46,7 +46,7 @@ function watchPage(ask: (question: object) => unknown, binding: string): void {
     addEventListener('load', tellIcons);
   }
 
-  // Addresses without a request (mailto:, data:, unknown schemes) can be held back nowhere else.
+  // Navigations without a network request (mailto:, data:, unknown schemes) can only be stopped here.
   navigation.addEventListener('navigate', (event) => {
     const { url, sameDocument } = event.destination;
     const isDownload = event.downloadRequest !== null;

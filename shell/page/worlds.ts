@@ -8,24 +8,24 @@ import type { PageSessions } from './sessions.ts';
 
 type Evaluation = Commands['Runtime.evaluate']['returnType'];
 
-/** One script world of a document. Its number may be used again, its unique id never is. */
+/** A JavaScript world of a document. `id` may be used again later, `uniqueId` never is. */
 export interface World {
   session: Session;
   frameId: string;
   id: number;
   uniqueId: string;
-  /** "" for the page's own. */
+  /** Empty for the page's own world. */
   name: string;
 }
 
 interface Settings {
-  /** The number of an isolated world, 0 for the page's own. */
+  /** Number of an isolated world, or 0 for the page's own. */
   world?: number;
   userGesture?: boolean;
   awaitPromise?: boolean;
 }
 
-/** Runs on a value in its own world, which it leaves as text and without loss. */
+/** Runs in the page, and returns a value as text of the codec. */
 const COPY = `function () {
 ${createCodec}
 return createCodec((bytes) => bytes.toBase64(), () => undefined).encode(this);
@@ -36,7 +36,7 @@ return createCodec((bytes) => bytes.toBase64(), () => undefined).encode(this);
 const SCRIPT_FAILED =
   'Script failed to execute, this normally means an error was thrown. Check the renderer console for the error.';
 
-/** The script worlds of all documents that a page's frames show now. */
+/** The JavaScript worlds of all documents that a page shows. */
 export class Worlds extends EventEmitter<{ created: [World]; gone: [World] }> {
   #sessions: PageSessions;
   #worlds = new WeakMap<Session, Map<number, World>>();
@@ -59,7 +59,7 @@ export class Worlds extends EventEmitter<{ created: [World]; gone: [World] }> {
     return this.#worlds.get(session)?.get(id);
   }
 
-  /** Runs scripts one after the other in a world and gives a copy of the last one's result. */
+  /** Runs scripts in order, and returns a copy of the last one's result. */
   async run(frame: WebFrameMain, scripts: string[], settings: Settings = {}): Promise<unknown> {
     let result: unknown;
     for (const script of scripts) {
@@ -76,14 +76,14 @@ export class Worlds extends EventEmitter<{ created: [World]; gone: [World] }> {
   ): Promise<{ session: Session; evaluation: Evaluation }> {
     const session = this.#sessions.of(FrameTree.upFrom(frame));
     if (!session) throw new Error('The frame is gone');
-    // Sent within this very call if it can be, so that it stays in line with messages.
+    // Sent synchronously if possible, to keep its order with messages.
     const place = this.#placeOf(frame, world) ?? (await this.#open(session, frame, world));
     const settings = { expression, userGesture, awaitPromise, ...place };
     return { session, evaluation: await session.send('Runtime.evaluate', settings) };
   }
 
   #placeOf(frame: WebFrameMain, world: number): { uniqueContextId?: string } | undefined {
-    // Where code of the main frame runs if nothing else is said, whatever document that shows then.
+    // By default, code runs in the main frame's current document.
     if (world === 0 && !frame.parent) return {};
     const known = this.find(frame, numberedWorld(world));
     return known && { uniqueContextId: known.uniqueId };
@@ -123,8 +123,8 @@ export class Worlds extends EventEmitter<{ created: [World]; gone: [World] }> {
   }
 }
 
-/** What `Runtime.evaluate` has brought, as Electron hands it to the application. */
-export async function copyResult(session: Session, evaluation: Evaluation): Promise<unknown> {
+/** Copies the result of `Runtime.evaluate` as Electron does. */
+async function copyResult(session: Session, evaluation: Evaluation): Promise<unknown> {
   const { result, exceptionDetails } = evaluation;
   if (exceptionDetails) throw await toError(session, exceptionDetails);
   const { objectId, unserializableValue, value } = result;
@@ -153,7 +153,7 @@ async function toError(
   { text, exception }: Protocol.Runtime.ExceptionDetails,
 ): Promise<unknown> {
   const description = exception?.description ?? String(exception?.value ?? text);
-  // A rejection brings its reason, whereas an error of the script itself stays in the page.
+  // A rejected promise passes its reason to the application, an exception stays in the page.
   if (!text.includes('promise')) return new Error(SCRIPT_FAILED, { cause: description });
   if (!exception) return new Error(description);
   return copyResult(session, { result: exception }).catch(() => new Error(description));

@@ -134,7 +134,7 @@ function askApplication(
 ): Promise<boolean> | boolean {
   const event = preventable();
   const { promise, resolve } = Promise.withResolvers<boolean>();
-  const isMainFrame = navigations.leadsTo(url);
+  const isMainFrame = navigations.isNavigatingTo(url);
   contents.emit('certificate-error', event, url, error, certificate, resolve, isMainFrame);
   return event.defaultPrevented && promise;
 }

@@ -75,7 +75,7 @@ export class Downloads {
     if (responseStatusCode) Object.assign(trace, describeContent(fromEntries(responseHeaders)));
     // No document will come, which is no reason to load it again.
     if (/^attachment/i.test(trace.disposition)) {
-      this.#engine.interceptor.frames.get(event.frameId)?.takeAcceptance(request.url);
+      this.#engine.interceptor.frames.get(event.frameId)?.takeAcceptedCertificate(request.url);
     }
     const [oldest = ''] = this.#traces.keys();
     if (this.#traces.size > MAX_TRACES) this.#traces.delete(oldest);

@@ -355,13 +355,13 @@ export class BrowserWindow
 
   /** Its page may ask to stay, and ends with the window. */
   protected override leave(): void {
-    this.#page.leave();
+    this.#page.requestClose();
   }
 
   override destroy(): void {
     const page = this.#page;
     super.destroy();
-    page.end();
+    page.destroy();
   }
 
   get #page(): Page {
