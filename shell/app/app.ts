@@ -2,7 +2,7 @@ import { whenContentsCreated } from '../contents/contents.ts';
 import { processMetrics } from '../contents/process.ts';
 import { Offered, onlyOn, preventable } from '../offered.ts';
 import { whenSessionCreated } from '../session/session.ts';
-import { nameProduct, userAgentFallback } from '../session/userAgent.ts';
+import { setProductName, userAgentFallback } from '../session/userAgent.ts';
 import { later, state } from '../state.ts';
 import { commandLine } from './commandLine.ts';
 import { dock } from './dock.ts';
@@ -51,7 +51,7 @@ export class App extends Offered implements Offers {
 
   constructor() {
     super();
-    nameProduct(() => `${this.run.name}/${this.run.version}`);
+    setProductName(() => `${this.run.name}/${this.run.version}`);
     whenSessionCreated((session) => this.emit('session-created', session));
     whenContentsCreated((contents) => this.emit('web-contents-created', {}, contents));
   }

@@ -176,7 +176,9 @@ export class Page extends EventEmitter<PageEvents> {
     void session.addScript(pageScript('watcher.page.ts', 'watchPage', REPORT_BINDING), SHELL_WORLD);
     if (customSchemes.size > 0) {
       const schemes = [...customSchemes];
-      void session.addScript(pageScript('../session/schemes.page.ts', 'leadToSchemes', schemes));
+      void session.addScript(
+        pageScript('../session/schemes.page.ts', 'redirectCustomSchemes', schemes),
+      );
     }
     if (!isPage) return;
     session.post('Security.enable');

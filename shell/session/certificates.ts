@@ -14,18 +14,18 @@ import { preventable } from '../offered.ts';
 import { netErrorCode } from '../page/netErrors.ts';
 import type { Page } from '../page/page.ts';
 import { runningEngine } from '../state.ts';
-import type { Way } from './client.ts';
+import type { SessionNetwork } from './client.ts';
 
 export type VerifyProc = Parameters<Electron.Session['setCertificateVerifyProc']>[0];
 
-/** What became of a certificate: "engine" leaves it to whatever would have happened anyway. */
+/** The decision about a certificate. "engine" leaves it to Chromium. */
 export type Verdict = 'accept' | 'refuse' | 'engine';
 
 const VERDICTS: Record<number, Verdict> = { 0: 'accept', [-3]: 'engine' };
 const HANDSHAKE_MS = 5_000;
 const UNKNOWN_AUTHORITY = 'net::ERR_CERT_AUTHORITY_INVALID';
 
-/** Node's reasons, in Chromium's words. Any other means an authority that nobody knows. */
+/** Chromium's errors for Node's codes. Any other code counts as an unknown authority. */
 const ERRORS: Record<string, string> = {
   CERT_HAS_EXPIRED: 'net::ERR_CERT_DATE_INVALID',
   CERT_NOT_YET_VALID: 'net::ERR_CERT_DATE_INVALID',
@@ -33,14 +33,17 @@ const ERRORS: Record<string, string> = {
   CERT_REVOKED: 'net::ERR_CERT_REVOKED',
 };
 
-/** Authorities that tests have made, as PEM texts: servers that they vouch for are good ones. */
+/** Certificates of authorities that tests have created, as PEM. Certificates that these have signed are valid. */
 export const testAuthorities: string[] = [];
 
-/** All authorities that Chromium knows. To read them takes a tenth of a second, and few need them. */
+/** All authorities that Chromium trusts. Loaded only when needed, as this takes a tenth of a second. */
 let everyAuthority: SecureContext | undefined;
 
-/** A secure connection on the session's way, whoever answers there, and what is wrong with it. */
-export async function shakeHands(
+/**
+ * Opens a TLS connection through the session's proxy, also to a server with an invalid certificate. Returns the
+ * certificate and its error.
+ */
+export async function connectTls(
   forwarder: Forwarder,
   host: string,
   port: number,
@@ -64,7 +67,7 @@ export async function shakeHands(
     everyAuthority ??= createSecureContext({
       ca: [...rootCertificates, ...getCACertificates('system')],
     });
-    return shakeHands(forwarder, host, port, everyAuthority);
+    return connectTls(forwarder, host, port, everyAuthority);
   }
   return { socket, error, certificate: describe(shown) };
 }
@@ -74,7 +77,7 @@ function errorOf({ authorizationError: reason }: TLSSocket): string {
   return code ? (ERRORS[code] ?? UNKNOWN_AUTHORITY) : 'net::OK';
 }
 
-/** Chromium has a switch for single keys that it is to let pass. */
+/** Whether Chromium's switch for single public keys allows this certificate. */
 function isAllowedKey({ publicKey }: X509Certificate): boolean {
   const allowed = runningEngine().switches.get('ignore-certificate-errors-spki-list');
   if (!allowed) return false;
@@ -82,8 +85,8 @@ function isAllowedKey({ publicKey }: X509Certificate): boolean {
   return allowed.split(',').includes(createHash('sha256').update(key).digest('base64'));
 }
 
-/** What the session's own check says, which is asked about good certificates too. */
-export async function judge(
+/** Asks the session's `setCertificateVerifyProc`, which Electron calls for valid certificates, too. */
+export async function verifyCertificate(
   proc: VerifyProc,
   certificate: Electron.Certificate,
   hostname: string,
@@ -107,21 +110,21 @@ export async function judge(
 
 /** Whether a page may use a server whose certificate Chromium has refused. */
 export async function mayTrust(
-  way: Way,
+  network: SessionNetwork,
   page: Page,
   url: string,
   refusal: string,
 ): Promise<boolean> {
   const { hostname, port } = new URL(url);
-  const { forwarder } = await way.context();
-  // Chromium doesn't show a certificate before it was accepted, so a handshake of our own reads it.
-  const shaken = await shakeHands(forwarder, hostname, Number(port) || 443).catch(() => undefined);
+  const { forwarder } = await network.context();
+  // Chromium doesn't pass on a certificate before it is accepted, so the shell reads it over a connection of its own.
+  const shaken = await connectTls(forwarder, hostname, Number(port) || 443).catch(() => undefined);
   if (!shaken) return false;
   const { certificate } = shaken;
   shaken.socket.destroy();
-  // Only the shell knows the authorities of tests.
+  // Chromium doesn't know the tests' authorities.
   const error = testAuthorities.length > 0 ? shaken.error : `net::${refusal}`;
-  const verdict = await judge(way.verifyProc(), certificate, hostname, error);
+  const verdict = await verifyCertificate(network.verifyProc(), certificate, hostname, error);
   if (verdict !== 'engine') return verdict === 'accept';
   return error === 'net::OK' || askApplication(page, url, error, certificate);
 }

@@ -3,10 +3,10 @@ import { pipeline, Readable } from 'node:stream';
 import { createBrotliDecompress, createUnzip, createZstdDecompress } from 'node:zlib';
 import type { BrowserContext } from '../engine/engine.ts';
 import { type Headers, lowered, toEntries } from '../engine/headers.ts';
-import { judge, shakeHands, type VerifyProc } from './certificates.ts';
+import { connectTls, type VerifyProc, verifyCertificate } from './certificates.ts';
 
-/** The way of one session to the network, its word on certificates and its name for itself. */
-export interface Way {
+/** What the shell needs of a session to send requests for it. */
+export interface SessionNetwork {
   context(): Promise<BrowserContext>;
   verifyProc(): VerifyProc;
   userAgent(): string;
@@ -26,7 +26,7 @@ const DECODERS: Record<string, () => NodeJS.ReadWriteStream & Readable> = {
   zstd: createZstdDecompress,
 };
 
-/** Node's words for failed connections, in Chromium's. */
+/** Chromium's errors for Node's codes. */
 const ERRORS: Record<string, string> = {
   ECONNREFUSED: 'net::ERR_CONNECTION_REFUSED',
   ECONNRESET: 'net::ERR_CONNECTION_RESET',
@@ -36,31 +36,34 @@ const ERRORS: Record<string, string> = {
   ETIMEDOUT: 'net::ERR_CONNECTION_TIMED_OUT',
 };
 
-/** The requests that the shell itself makes for a session, on the same way as the pages'. */
+/** Sends the shell's own requests for a session, through the session's proxy. */
 export class Client {
   #agents: Record<string, Agent>;
-  #way: Way;
+  #network: SessionNetwork;
 
-  constructor(way: Way) {
-    this.#way = way;
-    this.#agents = { 'http:': new WayAgent(way, false), 'https:': new WayAgent(way, true) };
+  constructor(network: SessionNetwork) {
+    this.#network = network;
+    this.#agents = {
+      'http:': new SessionAgent(network, false),
+      'https:': new SessionAgent(network, true),
+    };
   }
 
-  /** Resolves with the answer as it came, redirects too, but with a decoded body. */
+  /** Resolves with the response, also with a redirect. Its body is decoded. */
   send(url: URL, sent: Outgoing): Promise<IncomingMessage> {
     const { method, headers, body, signal } = sent;
     return new Promise((resolve, reject) => {
       const given = lowered(headers);
       const asked = 'accept-encoding' in given;
       const own = {
-        'user-agent': this.#way.userAgent(),
+        'user-agent': this.#network.userAgent(),
         ...(!asked && { 'accept-encoding': Object.keys(DECODERS).join(', ') }),
       };
       const agent = this.#agents[url.protocol];
       const outgoing = request(url, { method, headers: { ...own, ...given }, signal, agent });
       outgoing.on('error', (error: NodeJS.ErrnoException) => {
         const known = ERRORS[error.code ?? ''];
-        // Servers close connections that rest just when the next request sets out.
+        // The server has closed an idle connection just when it was used again.
         const isStale = outgoing.reusedSocket && known === ERRORS.ECONNRESET;
         if (isStale && !(body instanceof Readable)) return resolve(this.send(url, sent));
         reject(known ? new Error(known, { cause: error }) : error);
@@ -74,13 +77,13 @@ export class Client {
   }
 }
 
-class WayAgent extends Agent {
-  #way: Way;
+class SessionAgent extends Agent {
+  #network: SessionNetwork;
   #secure: boolean;
 
-  constructor(way: Way, secure: boolean) {
+  constructor(network: SessionNetwork, secure: boolean) {
     super({ keepAlive: true });
-    this.#way = way;
+    this.#network = network;
     this.#secure = secure;
     if (secure) Object.assign(this, { protocol: 'https:', defaultPort: 443 });
   }
@@ -96,18 +99,18 @@ class WayAgent extends Agent {
   }
 
   async #connect(host: string, port: number) {
-    const { forwarder } = await this.#way.context();
-    // A talk with a proxy leaves the connection standing still. No server speaks first.
+    const { forwarder } = await this.#network.context();
+    // The connection to a proxy leaves the socket paused. No server speaks first.
     if (!this.#secure) return (await forwarder.connect({ host, port })).resume();
-    const { socket, error, certificate } = await shakeHands(forwarder, host, port);
-    const verdict = await judge(this.#way.verifyProc(), certificate, host, error);
+    const { socket, error, certificate } = await connectTls(forwarder, host, port);
+    const verdict = await verifyCertificate(this.#network.verifyProc(), certificate, host, error);
     if (verdict === 'accept' || (verdict === 'engine' && error === 'net::OK')) return socket;
     socket.destroy();
     throw new Error(error === 'net::OK' ? 'net::ERR_CERT_INVALID' : error);
   }
 }
 
-/** Servers encode as they like: whoever reads the answer wants to know nothing of it. */
+/** The response with a decoded body. */
 function decoded(response: IncomingMessage): IncomingMessage {
   const decode = DECODERS[response.headers['content-encoding'] ?? ''];
   if (!decode || response.statusCode === 204 || response.statusCode === 304) return response;
@@ -124,7 +127,7 @@ function decoded(response: IncomingMessage): IncomingMessage {
 
 const EMPTY = [204, 205, 304];
 
-/** The same answer for those who think in terms of `fetch`. */
+/** Converts the response to one of `fetch`. */
 export function toResponse(received: IncomingMessage, headers?: Headers): Response {
   const { statusCode: status = 0, statusMessage: statusText } = received;
   const sent = toEntries(headers ?? (received.headers as Headers));

@@ -8,11 +8,11 @@ type Offers = Pick<Electron.ClientRequest, 'setHeader' | 'write' | 'abort' | 'fo
 
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const MAX_REDIRECTS = 20;
-/** Chromium fails a request that sets one of these. */
-const REFUSED =
+/** Headers that the application can't set. Chromium fails such a request. */
+const FORBIDDEN_HEADERS =
   /^(content-length|cookie2|host|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade)$/i;
 
-/** A request of the application itself. The body is sent once it is complete. */
+/** A request that the application itself sends. The body is sent once it is complete. */
 export class ClientRequest extends Offered implements Offers {
   #options: Options;
   #traffic: Traffic;
@@ -61,7 +61,7 @@ export class ClientRequest extends Offered implements Offers {
   }
 
   async #send(): Promise<void> {
-    const refused = [...this.#headers.keys()].find((name) => REFUSED.test(name));
+    const refused = [...this.#headers.keys()].find((name) => FORBIDDEN_HEADERS.test(name));
     if (refused) throw new Error('net::ERR_INVALID_ARGUMENT');
     const url = this.#url;
     const headers: Record<string, string> = Object.fromEntries(this.#headers);
@@ -111,12 +111,12 @@ export class ClientRequest extends Offered implements Offers {
   }
 }
 
-/** The address comes whole or in parts. */
+/** The address, which may be given whole or in parts. */
 function addressOf({ url, protocol = 'http:', hostname, port, path = '/' }: Options): URL {
   return new URL(url ?? `${protocol}//${hostname}${port ? `:${port}` : ''}${path}`);
 }
 
-/** A fetch on a session's way. As in Electron, a redirect that isn't to be followed fails it. */
+/** A `fetch` for a session. As in Electron, it fails if a redirect isn't to be followed. */
 export async function fetchWith(
   traffic: Traffic,
   input: string | Request,
@@ -128,7 +128,7 @@ export async function fetchWith(
   const outgoing = new ClientRequest({ url, method, redirect, credentials }, traffic);
   headers.forEach((value, name) => void outgoing.setHeader(name, value));
   const body = Buffer.from(await request.arrayBuffer());
-  // The caller's own: a copy falls silent as soon as nobody knows its request any more.
+  // The caller's own signal, as that of the copied request stops working once the request is garbage-collected.
   const signal = () => init?.signal ?? request.signal;
   return new Promise((resolve, reject) => {
     const abort = () => {

@@ -8,7 +8,7 @@ const SAME_SITE: Record<string, Protocol.Network.CookieSameSite> = {
   none: 'None',
 };
 
-/** The cookies of one session, which Chromium keeps. */
+/** The cookies of a session. Chromium stores them. */
 export class CookieJar {
   #context: () => Promise<BrowserContext>;
 
@@ -22,7 +22,7 @@ export class CookieJar {
     return (await stored).cookies;
   }
 
-  /** Each by itself, since Chromium refuses some. */
+  /** Stores each cookie alone, since Chromium may refuse some. */
   async set(cookies: Protocol.Network.CookieParam[]): Promise<void> {
     const { id: browserContextId } = await this.#context();
     const { browser } = runningEngine();
@@ -33,7 +33,7 @@ export class CookieJar {
     );
   }
 
-  /** The Cookie header of a request. */
+  /** The `Cookie` header of a request, empty without cookies. */
   async headerFor(url: URL, isOfThirdParty = false): Promise<string> {
     const fits = ({ domain, path, secure, sameSite }: Protocol.Network.Cookie) =>
       (url.hostname === domain || (domain[0] === '.' && `.${url.hostname}`.endsWith(domain))) &&
@@ -44,7 +44,7 @@ export class CookieJar {
     return cookies.map(({ name, value }) => `${name}=${value}`).join('; ');
   }
 
-  /** Stores what a server's Set-Cookie headers say. */
+  /** Stores cookies from `Set-Cookie` headers. */
   keep(url: URL, headers: string[]): Promise<void> {
     return this.set(headers.map((header) => parseCookie(url, header)));
   }

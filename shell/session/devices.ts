@@ -12,7 +12,7 @@ interface Known {
 export type DeviceKind = keyof Known;
 type Device = Known[DeviceKind];
 
-/** A page that waits for its user to choose. */
+/** A page whose user is choosing a device. */
 interface Choice {
   session: EventEmitter;
   page: Page;
@@ -22,7 +22,7 @@ interface Choice {
 
 const idOf = (device: Device) => ('portId' in device ? device.portId : device.deviceId);
 
-/** Stands for the devices of this machine, which no page ever gets to see: tests plug these in. */
+/** Simulated devices. Tests plug them in, and pages never see the real ones of this computer. */
 class Devices {
   #plugged = new Map<DeviceKind, Device[]>();
   #choices = new Set<Choice>();
@@ -43,8 +43,8 @@ class Devices {
   }
 
   /**
-   * Lets the application choose one for a page. Where it leaves the choice to Electron, the page gets the
-   * first Bluetooth device, and none of the other kinds.
+   * Lets the application choose a device for a page. If it leaves the choice to Electron, the page gets the first
+   * Bluetooth device, and none of the other kinds.
    */
   choose(choice: Choice, answer: (device: Device | null) => void): void {
     const { session, page, frame, kind } = choice;
@@ -68,7 +68,7 @@ class Devices {
     return this.#plugged.get(kind) ?? [];
   }
 
-  /** Only whoever is choosing hears of it. */
+  /** Emits the event of a new or removed device, as Electron does only while a page's user is choosing. */
   #tell(kind: DeviceKind, device: Device, change: 'added' | 'removed'): void {
     for (const { session, page, frame, kind: wanted } of this.#choices) {
       if (wanted !== kind || kind === 'bluetooth') continue;

@@ -14,7 +14,6 @@ type Offers = Pick<
   | 'cancel'
 >;
 
-/** What is known when a download begins. */
 export interface DownloadFacts {
   urlChain: string[];
   filename: string;
@@ -79,14 +78,14 @@ export class DownloadItem extends Offered implements Offers {
     item.emit('updated', {}, 'progressing');
   }
 
-  /** It could be resumed, so it isn't over before somebody cancels it. */
+  /** An interrupted download isn't over, as it could be resumed. */
   static interrupt(item: DownloadItem): void {
     if (item.#state !== 'progressing') return;
     item.#state = 'interrupted';
     item.emit('updated', {}, 'interrupted');
   }
 
-  /** Only the first end counts. */
+  /** Ends the download. Only the first call counts. */
   static finish(item: DownloadItem, state: State): void {
     if (item.#isOver) return;
     item.#isOver = true;

@@ -19,10 +19,10 @@ type Progress = Protocol.Browser.DownloadProgressEvent;
 type Content = Pick<DownloadFacts, 'mimeType' | 'disposition' | 'totalBytes'>;
 type Trace = Content & Pick<DownloadFacts, 'urlChain'>;
 
-/** Asks the application: false if it refuses the download. */
+/** Emits `will-download`. Returns false if the application refuses the download. */
 type Announce = (item: DownloadItem, contents?: Electron.WebContents) => boolean;
 
-/** Documents on their way. Most never become a download, and nobody says so. */
+/** Number of document requests that are remembered. Most don't become a download, and there is no event for that. */
 const MAX_TRACES = 50;
 const TYPES: Record<string, string> = {
   csv: 'text/csv',
@@ -37,13 +37,13 @@ const TYPES: Record<string, string> = {
   zip: 'application/zip',
 };
 
-/** The downloads of one session: Chromium's own, and those that the application asks for. */
+/** The downloads of a session: those that pages start, and those of `downloadURL`. */
 export class Downloads {
   #engine: Engine;
   #context: BrowserContext;
   #announce: Announce;
   #folder: string;
-  /** By the job that loads each. */
+  /** Document requests by the first part of their id, which stays the same for redirects. */
   #traces = new Map<string, Trace>();
   #running = new Map<string, { item: DownloadItem; path: Promise<string | undefined> }>();
 
@@ -64,7 +64,7 @@ export class Downloads {
     });
   }
 
-  /** Remembers of a document what its download won't tell. */
+  /** Remembers what Chromium's event of a download lacks: the redirects and the response's headers. */
   note({ event }: HeldRequest): void {
     const { requestId, resourceType, request, responseStatusCode, responseHeaders = [] } = event;
     if (resourceType !== 'Document') return;
@@ -73,7 +73,7 @@ export class Downloads {
     this.#traces.set(job, trace);
     if (trace.urlChain.at(-1) !== request.url) trace.urlChain.push(request.url);
     if (responseStatusCode) Object.assign(trace, describeContent(fromEntries(responseHeaders)));
-    // No document will come, which is no reason to load it again.
+    // A download ends its navigation without a document. That isn't a reason to load it again.
     if (/^attachment/i.test(trace.disposition)) {
       this.#engine.interceptor.frames.get(event.frameId)?.takeAcceptedCertificate(request.url);
     }
@@ -81,7 +81,7 @@ export class Downloads {
     if (this.#traces.size > MAX_TRACES) this.#traces.delete(oldest);
   }
 
-  /** Downloads for the application, with the session's cookies and without any page. */
+  /** Downloads an address for the application, with the session's cookies and without a page. */
   async fetch(
     traffic: Traffic,
     url: string,
@@ -130,7 +130,7 @@ export class Downloads {
     const item = new DownloadItem({ ...facts, mimeType, filename: suggestedFilename }, () =>
       this.#engine.browser.post('Browser.cancelDownload', cancel),
     );
-    // Known before the application is asked: it may refuse at once.
+    // Added before the application is asked, as it may cancel at once.
     const running = { item, path: Promise.resolve<string | undefined>(undefined) };
     this.#running.set(guid, running);
     running.path = this.#place(item, interceptor.frames.get(frameId)?.contents);
@@ -144,11 +144,11 @@ export class Downloads {
     if (state === 'inProgress') return DownloadItem.progress(item, receivedBytes, totalBytes);
     this.#running.delete(guid);
     if (state === 'completed') await this.#finish(item, filePath, await path);
-    // A cancelled one has said so already.
+    // If it was cancelled, this does nothing.
     else DownloadItem.interrupt(item);
   }
 
-  /** Where the file is to go, as soon as anybody has said so. */
+  /** Asks the application, and then the user if needed, where to save the file. */
   async #place(item: DownloadItem, contents?: Electron.WebContents): Promise<string | undefined> {
     if (!this.#announce(item, contents)) item.cancel();
     if (item.getState() !== 'progressing') return undefined;
@@ -159,13 +159,13 @@ export class Downloads {
     return filePath;
   }
 
-  /** Nothing stands under the file's own name before it is whole. */
+  /** Moves the file to its place, once it is complete. */
   async #finish(item: DownloadItem, file: string, path: string | undefined): Promise<void> {
     if (!path || item.getState() !== 'progressing') return rm(file, { force: true });
     try {
       await mkdir(dirname(path), { recursive: true });
       await rename(file, path).catch(async () => {
-        // On another disk.
+        // `rename` fails if the folder is on another disk.
         await copyFile(file, path);
         await rm(file, { force: true });
       });

@@ -3,18 +3,18 @@ interface Pending {
 }
 
 /**
- * Answers of the application that may take their time. A page can't stand still meanwhile, so it gets
- * a number instead and comes back with it.
+ * Answers that the application may give later. A page can't be blocked meanwhile, so it gets a number and asks again
+ * with it.
  */
 export class LateAnswers {
   #pending = new Map<number, Pending>();
   #lastId = 0;
 
-  /** The answer, if it is given within this call. No answer is a number itself. */
+  /** Returns the answer if it is given synchronously, else a number for `get`. An answer is never a number. */
   begin<T extends boolean | object | null>(ask: (answer: (value: T) => void) => void): T | number {
     const pending: Pending = {};
     ask((value) => {
-      // Only the first one counts.
+      // Only the first answer counts.
       if (!('answer' in pending)) pending.answer = value;
     });
     if ('answer' in pending) return pending.answer as T;
@@ -23,7 +23,7 @@ export class LateAnswers {
     return this.#lastId;
   }
 
-  /** The answer that was still open, or its number again. */
+  /** The answer, or the same number if it is still missing. */
   get(id: number): unknown {
     const pending = this.#pending.get(id);
     if (pending && !('answer' in pending)) return id;

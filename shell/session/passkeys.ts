@@ -2,7 +2,7 @@ import type { EventEmitter } from 'node:events';
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
 
-/** Whoever wants to sign in. */
+/** The page and frame that request a passkey. */
 interface Asker {
   session: EventEmitter;
   page: Page;
@@ -11,7 +11,7 @@ interface Asker {
 
 const authenticators = new WeakMap<Page, string[]>();
 
-/** Gives a page an authenticator of the engine's own, whose user always agrees. */
+/** Adds a virtual authenticator of Chromium to a page. Its user always agrees. */
 export async function addAuthenticator(page: Page, transport: 'usb' | 'internal'): Promise<void> {
   await page.send('WebAuthn.enable', {});
   const { authenticatorId } = await page.send('WebAuthn.addVirtualAuthenticator', {
@@ -31,7 +31,7 @@ export async function removeAuthenticators(page: Page): Promise<void> {
   await page.send('WebAuthn.disable');
 }
 
-/** Lets the application choose among several passkeys. Null ends the page's request. */
+/** Lets the application choose among several passkeys. Null rejects the page's request. */
 export async function choosePasskey(
   { session, page, frame }: Asker,
   relyingPartyId: string,

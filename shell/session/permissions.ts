@@ -13,16 +13,19 @@ type Asked<H extends (...args: never[]) => unknown> = Parameters<H>;
 type Request = Asked<NonNullable<RequestHandler>>;
 type Check = Asked<NonNullable<CheckHandler>>;
 
-interface Wish {
+interface RequestedPermission {
   permission: string;
   mediaTypes?: ('audio' | 'video')[];
 }
-interface Question {
+interface CheckedPermission {
   permission: string;
   mediaType?: 'audio' | 'video';
 }
 
-/** Chromium's own refusals stick, so it never gets to refuse anything itself. */
+/**
+ * Permissions that Chromium grants to all pages. The shell's script asks the application, since Chromium would
+ * remember a refusal.
+ */
 const GRANTED = [
   'geolocation',
   'notifications',
@@ -49,7 +52,7 @@ export function grantAll({ browser }: Engine, { id: browserContextId }: BrowserC
   }
 }
 
-/** What the application has to say about the wishes of a session's pages. Without it all is granted. */
+/** Asks the application's permission handlers. Without a handler, all permissions are granted, as in Electron. */
 export class Permissions {
   requestHandler: RequestHandler = null;
   checkHandler: CheckHandler = null;
@@ -57,9 +60,11 @@ export class Permissions {
 
   serve(session: EventEmitter, page: Page): void {
     page.sessions.prepare((protocol) => {
-      void protocol.addScript(pageScript('../session/wishes.page.ts', 'guardWishes'));
+      void protocol.addScript(pageScript('../session/permissions.page.ts', 'guardPermissions'));
     });
-    page.questions.answer('permission', (wish: Wish, frame) => this.request(page, wish, frame));
+    page.questions.answer('permission', (wish: RequestedPermission, frame) =>
+      this.request(page, wish, frame),
+    );
     page.questions.answer('device', ({ kind }: { kind: DeviceKind }, frame) =>
       this.#late.begin((answer) => devices.choose({ session, page, frame, kind }, answer)),
     );
@@ -67,12 +72,16 @@ export class Permissions {
       this.#late.begin((answer) => void choosePasskey({ session, page, frame }, rpId).then(answer)),
     );
     page.questions.answer('late-answer', ({ id }: { id: number }) => this.#late.get(id));
-    page.questions.answer('permission-check', (question: Question, frame) =>
+    page.questions.answer('permission-check', (question: CheckedPermission, frame) =>
       this.check(page, question, frame),
     );
   }
 
-  request(page: Page, { permission, mediaTypes }: Wish, frame: WebFrameMain): boolean | number {
+  request(
+    page: Page,
+    { permission, mediaTypes }: RequestedPermission,
+    frame: WebFrameMain,
+  ): boolean | number {
     const handler = this.requestHandler;
     if (!handler) return true;
     const { url, parent } = frame;
@@ -86,11 +95,11 @@ export class Permissions {
     );
   }
 
-  check(page: Page, { permission, mediaType }: Question, frame: WebFrameMain): boolean {
+  check(page: Page, { permission, mediaType }: CheckedPermission, frame: WebFrameMain): boolean {
     if (!this.checkHandler) return true;
     const { url, origin, parent } = frame;
     const isForeign = parent !== null && parent.origin !== origin;
-    // Electron names no page for what others embed in it.
+    // Electron passes null for frames of other sites.
     return this.checkHandler(isForeign ? null : page.contents, permission as Check[1], origin, {
       requestingUrl: url,
       isMainFrame: !parent,

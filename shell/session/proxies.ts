@@ -9,8 +9,8 @@ const KINDS: Record<string, Upstream['kind']> = {
 const LOOPBACK = /^(localhost|.*\.localhost|127\.[\d.]+|\[?::1\]?)$/;
 
 /**
- * Which proxy leads to an address. Of several in a row the first one counts: the others would stand in
- * for a dead one. An automatic configuration is only kept, for tests to evaluate.
+ * Returns a function that chooses the proxy for an address. It uses the first proxy of a list, as the others are only
+ * for when that fails. An automatic configuration is ignored.
  */
 export function proxyChooser(
   config: Electron.ProxyConfig,
@@ -28,7 +28,7 @@ export function proxyChooser(
   return (address) => (passedBy(address) ? undefined : proxy);
 }
 
-/** Loopback addresses need no proxy unless the list says so. */
+/** Tests whether an address needs no proxy. Loopback addresses need none unless the list says so. */
 function bypass(list: string): (address: Address) => boolean {
   const rules = list.split(/[,;]/).map((rule) => rule.trim());
   const tests = rules.filter(Boolean).flatMap((rule) => {

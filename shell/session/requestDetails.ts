@@ -3,7 +3,10 @@ import { addressInApplication } from '../engine/schemeAddresses.ts';
 import { WebFrameMain } from '../page/frames.ts';
 import type { RequestDetails } from './webRequest.ts';
 
-/** Frames of a crashed page answer the application nothing, but still ask for their next document. */
+/**
+ * Reads a frame's state directly, as its getters throw once its page has crashed. The frame may still load its next
+ * document.
+ */
 const { stateOf } = WebFrameMain;
 
 const TYPES: Record<string, RequestDetails['resourceType']> = {
@@ -19,14 +22,14 @@ const TYPES: Record<string, RequestDetails['resourceType']> = {
   Ping: 'ping',
   CSPViolationReport: 'cspReport',
 };
-/** What the application is told of a page's or worker's request. */
+/** The details of a request that Electron passes to the hooks of `webRequest`. */
 export function describe({ event, page }: HeldRequest): RequestDetails {
   const { request, requestId, frameId, resourceType } = event;
   const { url, urlFragment = '', method, headers } = request;
   const frame = page?.frames.get(frameId);
   const isDocument = resourceType === 'Document';
   const documentType = frame === page?.frames.main ? 'mainFrame' : 'subFrame';
-  // Its last requests may outlive a page.
+  // A page's last requests may come after its end.
   const contents = page?.contents.isDestroyed() ? undefined : page?.contents;
   return {
     id: Number(/\d+/.exec(requestId)?.[0]),
@@ -41,7 +44,7 @@ export function describe({ event, page }: HeldRequest): RequestDetails {
   };
 }
 
-/** Near enough: only hosts below one public suffix like "co.uk" count as one site too often. */
+/** The last two labels of the host. So different sites below a suffix like "co.uk" count as one. */
 const siteOf = (url: string) => URL.parse(url)?.hostname.split('.').slice(-2).join('.');
 
 export function isOfThirdParty({ frame, url }: RequestDetails): boolean {
@@ -49,10 +52,13 @@ export function isOfThirdParty({ frame, url }: RequestDetails): boolean {
   return siteOf(main ? stateOf(main).url : url) !== siteOf(url);
 }
 
-/** Where a frame was sent last: its first requests come before the news of its document. */
+/**
+ * The last address that each frame has requested, as a document's first requests come before the event of its
+ * navigation.
+ */
 const destinations = new WeakMap<object, string>();
 
-/** Whether a request of a frame, or for one, has to do with another host than the page's own. */
+/** Whether a request belongs to a frame of another host than the page's own. */
 export function isForeign({ event, page }: HeldRequest): boolean {
   let frame: WebFrameMain | null | undefined = page?.frames.get(event.frameId);
   if (!page || !frame) return false;

@@ -6,7 +6,7 @@ import { startShell } from '../../test/shell.ts';
 
 const REQUESTS = 500;
 
-/** What hooks cost each request of a page. */
+/** Measures what the hooks of `webRequest` add to each request of a page. */
 export async function bench(): Promise<void> {
   const { stop } = await startShell();
   const server = createServer((_request, response) => response.end('An answer'));

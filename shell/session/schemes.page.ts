@@ -1,22 +1,25 @@
-/** Leads frames and fetches of custom schemes to the addresses that stand for them here. */
-function leadToSchemes(_ask: unknown, schemes: string[]): void {
+/** Replaces the addresses of custom schemes in frames and fetches as `schemeAddresses.ts` does. */
+function redirectCustomSchemes(_ask: unknown, schemes: string[]): void {
   const pattern = new RegExp(`^(${schemes.join('|')})://([^/?#]*)(.*)$`, 's');
-  const lead = (url: string) => url.replace(pattern, 'https://$2.$1.invalid$3');
+  const toEngineAddress = (url: string) => url.replace(pattern, 'https://$2.$1.invalid$3');
 
   const realFetch = window.fetch;
   window.fetch = (input, init) =>
-    realFetch(typeof input === 'string' || input instanceof URL ? lead(`${input}`) : input, init);
+    realFetch(
+      typeof input === 'string' || input instanceof URL ? toEngineAddress(`${input}`) : input,
+      init,
+    );
 
-  const leadFrames = () => {
+  const redirectFrames = () => {
     for (const frame of document.querySelectorAll('iframe')) {
       const address = frame.src;
-      if (led.get(frame) === address || !pattern.test(address)) continue;
-      led.set(frame, address);
-      frame.contentWindow?.location.replace(lead(address));
+      if (redirected.get(frame) === address || !pattern.test(address)) continue;
+      redirected.set(frame, address);
+      frame.contentWindow?.location.replace(toEngineAddress(address));
     }
   };
-  const led = new WeakMap<HTMLIFrameElement, string>();
-  new MutationObserver(leadFrames).observe(document, {
+  const redirected = new WeakMap<HTMLIFrameElement, string>();
+  new MutationObserver(redirectFrames).observe(document, {
     subtree: true,
     childList: true,
     attributeFilter: ['src'],

@@ -4,7 +4,7 @@ import { addressInApplication } from '../engine/schemeAddresses.ts';
 
 type Offers = Pick<Electron.Protocol, 'handle' | 'unhandle' | 'isProtocolHandled'>;
 
-/** The scheme handlers of one session. */
+/** The handlers of custom schemes of a session. */
 export class Schemes implements Offers {
   #handlers = new Map<string, Answer>();
 
@@ -27,7 +27,7 @@ export class Schemes implements Offers {
     return schemes.#handlers.get(url.slice(0, url.indexOf(':')));
   }
 
-  /** Answers a request to one of the schemes; all others go on. */
+  /** Answers the request if its scheme has a handler. Returns whether it has one. */
   static answer(schemes: Schemes, request: HeldRequest): boolean {
     const url = addressInApplication(request.event.request.url);
     const handler = Schemes.handlerFor(schemes, url);

@@ -7,11 +7,11 @@ import { Offered, offer, preventable } from '../offered.ts';
 import type { Page } from '../page/page.ts';
 import { runningEngine, state } from '../state.ts';
 import { mayTrust, type VerifyProc } from './certificates.ts';
-import type { Way } from './client.ts';
+import type { SessionNetwork } from './client.ts';
 import { fetchWith } from './clientRequest.ts';
 import { Downloads } from './downloads.ts';
-import { keepCookies } from './keptCookies.ts';
 import { grantAll, Permissions } from './permissions.ts';
+import { persistCookies } from './persistentCookies.ts';
 import { proxyChooser } from './proxies.ts';
 import { Schemes } from './schemes.ts';
 import { clearStorage } from './storage.ts';
@@ -42,18 +42,18 @@ type Offers = Pick<
   | 'downloadURL'
 >;
 
-/** One browsing session: a browser context of Chromium, the default one being Chromium's own. */
+/** A session. Each has a browser context of Chromium, and the default session has Chromium's default context. */
 export class Session extends Offered implements Offers {
   readonly partition: string;
   readonly protocol = new Schemes() as Schemes & Electron.Protocol;
   readonly webRequest = new WebRequest(() => this.#holdRequests()) as WebRequest &
     Electron.WebRequest;
-  #way: Way = {
+  #network: SessionNetwork = {
     context: () => Session.contextOf(this),
     verifyProc: () => this.#verify,
     userAgent: () => this.getUserAgent(),
   };
-  #traffic = new Traffic(this.#way, this.webRequest, this.protocol);
+  #traffic = new Traffic(this.#network, this.webRequest, this.protocol);
   #downloads: Downloads | undefined;
   #permissions = new Permissions();
   #verify: VerifyProc = null;
@@ -65,7 +65,7 @@ export class Session extends Offered implements Offers {
   constructor(partition: string) {
     super();
     this.partition = partition;
-    // The application finds its lasting sessions by these folders.
+    // The application finds its persistent sessions by these folders.
     if (this.partition && this.storagePath) mkdirSync(this.storagePath, { recursive: true });
   }
 
@@ -79,7 +79,7 @@ export class Session extends Offered implements Offers {
     return this.partition === '' || this.partition.startsWith('persist:');
   }
 
-  /** Like Chromium's network service, remembers what was said of a certificate. */
+  /** Sets the check of certificates. As in Chromium, its decisions are cached. */
   setCertificateVerifyProc(proc: VerifyProc): void {
     this.#verify =
       proc &&
@@ -94,7 +94,7 @@ export class Session extends Offered implements Offers {
       });
   }
 
-  /** Counts for the connections made from now on. */
+  /** Sets the proxy for new connections. */
   async setProxy(config: Electron.ProxyConfig): Promise<void> {
     const choose = proxyChooser(config);
     const { forwarder } = await Session.contextOf(this);
@@ -109,11 +109,11 @@ export class Session extends Offered implements Offers {
   getUserAgent(): string {
     return this.#userAgent ?? userAgentFallback.get();
   }
-  /** Counts for the pages made from now on. */
+  /** Sets the user agent of new pages. */
   setUserAgent(userAgent: string): void {
     this.#userAgent = userAgent;
   }
-  /** No page is checked here. */
+  /** Does nothing, as pages have no spell checker here. */
   setSpellCheckerLanguages(): void {}
 
   setPermissionRequestHandler(handler: Permissions['requestHandler']): void {
@@ -123,14 +123,14 @@ export class Session extends Offered implements Offers {
     this.#permissions.checkHandler = handler;
   }
 
-  /** Never asked: no page here keeps a device from one visit to the next. */
+  /** Does nothing, as no page keeps access to a device here. */
   setDevicePermissionHandler(): void {}
 
   fetch(input: string | globalThis.Request, init?: RequestInit): Promise<Response> {
     return fetchWith(this.#traffic, input, init);
   }
 
-  /** Contents that were asked for it are told of with it. */
+  /** Downloads an address. `contents` are passed on to the event `will-download`. */
   downloadURL(
     url: string,
     { headers }: Electron.DownloadURLOptions = {},
@@ -160,7 +160,7 @@ export class Session extends Offered implements Offers {
     return session.#preloadScripts;
   }
 
-  /** Chromium's context for the session's pages, made when the first of them needs it. */
+  /** The session's browser context, which is created when it is first needed. */
   static contextOf(session: Session): Promise<BrowserContext> {
     session.#context ??= session.#createContext();
     return session.#context;
@@ -173,7 +173,7 @@ export class Session extends Offered implements Offers {
   async #createContext(): Promise<BrowserContext> {
     const engine = runningEngine();
     const context = this.partition ? await engine.createContext() : engine.defaultContext;
-    if (this.partition && this.storagePath) await keepCookies(engine, context, this.storagePath);
+    if (this.partition && this.storagePath) await persistCookies(engine, context, this.storagePath);
     grantAll(engine, context);
     const downloads = new Downloads(engine, context, (item, contents) => {
       const event = preventable();
@@ -208,7 +208,7 @@ export class Session extends Offered implements Offers {
     });
   }
 
-  /** What the session does for each of its pages, from before their first document on. */
+  /** Connects a new page to the session's permissions and requests, before its first document. */
   static serve(session: Session, page: Page): void {
     session.#permissions.serve(session, page);
     page.sessions.prepare((protocol) => {
@@ -225,14 +225,14 @@ export class Session extends Offered implements Offers {
 
   /** Whether a page may use a server whose certificate Chromium has refused. */
   static trusts(session: Session, page: Page, url: string, refusal: string): Promise<boolean> {
-    return mayTrust(session.#way, page, url, refusal);
+    return mayTrust(session.#network, page, url, refusal);
   }
 }
 
 const sessions = new Map<string, Session>();
 let onCreated: (session: Session) => void = () => {};
 
-/** The application hears of a session inside the very call that first asks for it. */
+/** Sets the function that is called synchronously for each new session. */
 export function whenSessionCreated(listener: (session: Session) => void): void {
   onCreated = listener;
 }
@@ -251,12 +251,12 @@ export const session = offer('session', {
   get defaultSession() {
     return sessionFor('');
   },
-  /** Whether a session keeps a cache is up to Chromium here. */
+  /** Ignores the options, as Chromium decides here whether a session has a cache. */
   fromPartition: (partition: string, _options?: Electron.FromPartitionOptions) =>
     sessionFor(partition),
 });
 
-/** The default session's schemes, and the place to declare them. */
+/** Electron's `protocol`: the default session's custom schemes, and their declaration. */
 export const protocol = offer('protocol', {
   registerSchemesAsPrivileged(schemes: Electron.CustomScheme[]) {
     if (state.engine || customSchemes.size > 0) {

@@ -14,7 +14,7 @@ import { makeCertificate } from '../../test/certificates.ts';
 import { startShell } from '../../test/shell.ts';
 import { until } from '../../test/until.ts';
 import { state, testAuthorities } from '../testing/index.ts';
-import { keepCookies } from './keptCookies.ts';
+import { persistCookies } from './persistentCookies.ts';
 
 protocol.registerSchemesAsPrivileged([{ scheme: 'own', privileges: { standard: true } }]);
 
@@ -183,7 +183,7 @@ test('a lasting session keeps its cookies between runs, but for those that end w
   const folder = mkdtempSync(join(userData, 'kept-'));
   const run = async (change: (browserContextId?: string) => Promise<unknown>) => {
     const context = await engine.createContext();
-    await keepCookies(engine, context, folder);
+    await persistCookies(engine, context, folder);
     await change(context.id);
     await Promise.all([...engine.beforeClose].map((save) => save()));
   };

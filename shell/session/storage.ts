@@ -2,7 +2,7 @@ import type { BrowserContext, Engine } from '../engine/engine.ts';
 
 type Storages = NonNullable<Electron.ClearStorageDataOptions['storages']>;
 
-/** The protocol's names. */
+/** The names of storages in the DevTools protocol. */
 const TYPES: Record<Storages[number], string> = {
   cookies: 'cookies',
   filesystem: 'file_systems',
@@ -13,7 +13,7 @@ const TYPES: Record<Storages[number], string> = {
   cachestorage: 'cache_storage',
 };
 
-/** Forgets what one origin, or all of them, have stored in a context. Only a page can do it. */
+/** Deletes the data of one origin, or of all, in a browser context. The command exists only for pages. */
 export async function clearStorage(
   engine: Engine,
   context: BrowserContext,

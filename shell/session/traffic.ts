@@ -7,20 +7,20 @@ import * as headerList from '../engine/headers.ts';
 import type { HeldRequest } from '../engine/interceptor.ts';
 import { addressInEngine } from '../engine/schemeAddresses.ts';
 import { state } from '../state.ts';
-import { Client, type Outgoing, toResponse, type Way } from './client.ts';
+import { Client, type Outgoing, type SessionNetwork, toResponse } from './client.ts';
 import { CookieJar } from './cookies.ts';
 import { describe, isForeign, isOfThirdParty } from './requestDetails.ts';
 import { Schemes } from './schemes.ts';
-import { type Asker, Sockets } from './sockets.ts';
 import { type RequestDetails, WebRequest } from './webRequest.ts';
+import { type Asker, WebSockets } from './webSockets.ts';
 
 let lastOwnId = 0;
 const CANCELLED = 'net::ERR_BLOCKED_BY_CLIENT';
 
-/** A document has taken in these before anybody may change them: only a new answer can. */
+/** Headers that Chromium applies before it pauses a response. To change them, the document must be answered anew. */
 const POLICY = /^(content-security-policy.*|x-frame-options|cross-origin-.*)$/;
 
-const ENGINES_OWN = /^chrome(-extension)?:/;
+const CHROMIUM_SCHEMES = /^chrome(-extension)?:/;
 
 interface ServerAnswer {
   status: number;
@@ -28,33 +28,33 @@ interface ServerAnswer {
   headers: Headers;
 }
 
-/** What one session does with the requests of its pages, its workers and the application. */
+/** Applies a session's hooks and custom schemes to the requests of its pages, its workers and the application. */
 export class Traffic {
   readonly jar: CookieJar;
-  readonly sockets = new Sockets((...socket) => this.#askAboutSocket(...socket));
+  readonly sockets = new WebSockets((...socket) => this.#askAboutSocket(...socket));
   #client: Client;
   #hooks: WebRequest;
   #schemes: Schemes;
-  /** Kept only if anybody wants to hear of their end. */
-  #underWay = new Map<string, RequestDetails>();
+  /** Running requests by id. Only kept if a hook needs their end. */
+  #running = new Map<string, RequestDetails>();
   #answers = new WeakMap<RequestDetails, ReturnType<typeof statusOf>>();
 
-  constructor(way: Way, hooks: WebRequest, schemes: Schemes) {
+  constructor(network: SessionNetwork, hooks: WebRequest, schemes: Schemes) {
     this.#hooks = hooks;
     this.#schemes = schemes;
-    this.jar = new CookieJar(way.context);
-    this.#client = new Client(way);
+    this.jar = new CookieJar(network.context);
+    this.#client = new Client(network);
   }
 
   judge(request: HeldRequest): boolean | Promise<boolean> {
-    // Parts of Chromium itself, such as its viewer of PDFs: nobody else can fetch them.
-    if (ENGINES_OWN.test(request.event.request.url)) return false;
+    // These are parts of Chromium itself, such as its PDF viewer.
+    if (CHROMIUM_SCHEMES.test(request.event.request.url)) return false;
     if (!request.isAnswered && WebRequest.isIdle(this.#hooks)) {
       return Schemes.answer(this.#schemes, request);
     }
     const judged = request.isAnswered ? this.#judgeAnswer(request) : this.#judgeRequest(request);
     return judged.catch((error) => {
-      // Servers may send anything, and none may end the application by it.
+      // A server may send anything, and no response may end the application.
       state.faults.push(`request of ${request.event.request.url}: ${error}`);
       return refuse(request);
     });
@@ -71,11 +71,11 @@ export class Traffic {
 
     const headers = await this.#headersToSend(details, asked.headers);
     if (!headers) return refuse(request);
-    if (this.#needsOwnRoad(request, headers)) {
+    if (this.#mustFetchHere(request, headers)) {
       const { cookie } = headerList.lowered(headers);
-      const fetchAside: Answer = (copy, length) =>
-        this.#fetchAside(details, copy, { cookie, 'content-length': length });
-      void answerHere(request, details.url, fetchAside, headers);
+      const fetchHere: Answer = (copy, length) =>
+        this.#fetchHere(details, copy, { cookie, 'content-length': length });
+      void answerHere(request, details.url, fetchHere, headers);
       return true;
     }
     if (headerList.isSame(headers, asked.headers)) return false;
@@ -83,10 +83,10 @@ export class Traffic {
     return true;
   }
 
-  /** The request that the pages' protocol sessions know under this id has come to its end. */
+  /** Called when a request has ended. `id` is that of the pages' protocol sessions. */
   ended(id: string, error?: string): void {
-    const details = this.#underWay.get(id);
-    this.#underWay.delete(id);
+    const details = this.#running.get(id);
+    this.#running.delete(id);
     if (!details) return;
     const told = { ...details, timestamp: Date.now(), fromCache: false };
     const answer = this.#answers.get(details);
@@ -98,7 +98,7 @@ export class Traffic {
 
   #follow({ event }: HeldRequest, details: RequestDetails): void {
     if (!event.networkId || !WebRequest.has(this.#hooks, 'onCompleted', 'onErrorOccurred')) return;
-    this.#underWay.set(event.networkId, details);
+    this.#running.set(event.networkId, details);
   }
 
   async #askAboutSocket(url: string, asker?: Asker): Promise<boolean> {
@@ -117,13 +117,13 @@ export class Traffic {
     };
     const answer = await WebRequest.ask(this.#hooks, 'onBeforeRequest', details);
     if (answer?.cancel) return false;
-    // The engine sends its cookies whatever a hook says: without them there is no connection either.
+    // Chromium sends the cookies in any case. So if a hook removes them, the connection is refused.
     const cookie = await this.jar.headerFor(new URL(url), isOfThirdParty(details));
     const headers = await this.#headersToSend(details, cookie ? { Cookie: cookie } : {});
     return headers !== undefined && (!cookie || 'cookie' in headerList.lowered(headers));
   }
 
-  /** A request of the application itself, past its own hooks. Redirects come back as they are. */
+  /** Sends a request of the application, through the session's hooks. Redirects aren't followed. */
   async send(url: URL, outgoing: Outgoing): Promise<IncomingMessage> {
     const { method, headers } = outgoing;
     const details: RequestDetails = {
@@ -154,7 +154,7 @@ export class Traffic {
     return received;
   }
 
-  /** None if the application cancels the request. */
+  /** Asks the hooks which headers to send. Undefined if they cancel the request. */
   async #headersToSend(
     details: RequestDetails,
     headers: Record<string, string>,
@@ -172,17 +172,17 @@ export class Traffic {
   }
 
   /**
-   * Chromium sends the jar's cookies whatever the headers say, and stores what a server sets before
-   * anybody has seen it. The latter is expected to change for foreign frames only.
+   * Whether the shell must send the request itself. Chromium sends its cookies whatever the headers say, and stores a
+   * server's new ones before a hook sees them. The second matters only for frames of other hosts.
    */
-  #needsOwnRoad(request: HeldRequest, headers: Headers): boolean {
+  #mustFetchHere(request: HeldRequest, headers: Headers): boolean {
     const sent = headerList.lowered(request.event.request.headers);
     const left = headerList.lowered(headers);
     const isWithheld = ['cookie', 'authorization'].some((name) => name in sent && !(name in left));
     return isWithheld || (WebRequest.has(this.#hooks, 'onHeadersReceived') && isForeign(request));
   }
 
-  async #fetchAside(
+  async #fetchHere(
     details: RequestDetails,
     request: Request,
     further: Record<string, string | string[] | undefined>,
@@ -191,10 +191,10 @@ export class Traffic {
     const { method, signal, body } = request;
     const known = Object.entries(further).filter(([, value]) => value !== undefined);
     const headers = Object.fromEntries([...request.headers, ...known]) as Headers;
-    // Chromium has compared the page's origin with that of the loopback address.
+    // Chromium has compared the page's origin with the address on 127.0.0.1.
     const isOwn = URL.parse(details.referrer)?.origin === url.origin;
     if (isOwn && headers['sec-fetch-site']) headers['sec-fetch-site'] = 'same-origin';
-    // Part of an encoded body can't be decoded.
+    // A part of an encoded body can't be decoded.
     if (headers.range) headers['accept-encoding'] = 'identity';
     const received = await this.#client.send(url, {
       method,
@@ -214,7 +214,7 @@ export class Traffic {
     return toResponse(received, answer.headers);
   }
 
-  /** None if the application cancels the request. */
+  /** Asks the hooks what the page gets of a response. Undefined if they cancel the request. */
   async #answerToUse(
     details: RequestDetails,
     received: ServerAnswer,
@@ -245,7 +245,7 @@ export class Traffic {
 
   async #judgeAnswer(request: HeldRequest): Promise<boolean> {
     const { responseStatusCode: status } = request.event;
-    // The shell itself has shown its own answers to the hooks.
+    // The hooks have already seen responses that the shell itself has fetched.
     if (!status || isAnsweredHere(request)) return false;
     const {
       responseStatusText: statusText = '',
@@ -300,7 +300,7 @@ function refuse(request: HeldRequest): true {
   return true;
 }
 
-/** As an answer of the server, which a page's own fetch must be allowed to read. */
+/** Redirects the request by a response, with the headers that let a page's own fetch read it. */
 function redirect(request: HeldRequest, url: string): true {
   const { Origin: origin } = request.event.request.headers;
   const headers = {

@@ -5,12 +5,12 @@ import { runningEngine } from '../state.ts';
 let product = () => 'Electron/0.0.0';
 let chosen: string | undefined;
 
-/** Tells whose name stands in the user agent: "Name/1.2.3". */
-export function nameProduct(name: () => string): void {
+/** Sets the function that gives the product in the user agent, such as "Name/1.2.3". */
+export function setProductName(name: () => string): void {
   product = name;
 }
 
-/** What all sessions say that were told nothing else. */
+/** The user agent of sessions that have none of their own. */
 export const userAgentFallback = {
   get: (): string =>
     chosen ??
@@ -23,7 +23,7 @@ export const userAgentFallback = {
   },
 };
 
-/** With an own user agent a page forgets its client hints, so they are told again. */
+/** The protocol's override for a user agent. It removes the client hints, so these are set as well. */
 export function userAgentOverride(
   userAgent: string,
 ): Protocol.Emulation.SetUserAgentOverrideRequest {

@@ -1,7 +1,7 @@
 import { Offered } from '../offered.ts';
 import { guarded } from '../state.ts';
 
-/** What each hook is told, and what it may answer. Those without an answer only watch. */
+/** The details that each hook gets, and its answer. Hooks without an answer only watch. */
 interface Hooks {
   onBeforeRequest: [Electron.OnBeforeRequestListenerDetails, Electron.CallbackResponse];
   onBeforeSendHeaders: [Electron.OnBeforeSendHeadersListenerDetails, Electron.BeforeSendResponse];
@@ -13,7 +13,7 @@ interface Hooks {
   onErrorOccurred: [Electron.OnErrorOccurredListenerDetails, undefined];
 }
 export type HookName = keyof Hooks;
-/** Nobody asks for what is sent with it. */
+/** Details of a request. The stand-in doesn't offer `uploadData`. */
 export type RequestDetails = Omit<Electron.OnBeforeRequestListenerDetails, 'uploadData'>;
 
 type Listener<H extends HookName> = (
@@ -25,7 +25,7 @@ type Setting<H extends HookName> =
   [listener: Listener<H> | null] | [filter: Filter, listener: Listener<H> | null];
 
 interface Hook {
-  fits(details: RequestDetails): boolean;
+  matches(details: RequestDetails): boolean;
   listener: Listener<HookName>;
 }
 
@@ -39,7 +39,7 @@ const WATCHERS: readonly HookName[] = [
 
 type Offers = Pick<Electron.WebRequest, HookName>;
 
-/** The application's hooks into the requests of one session: one listener for each, as in Electron. */
+/** The application's hooks for the requests of a session. As in Electron, each has one listener. */
 export class WebRequest extends Offered implements Offers {
   readonly onBeforeRequest = this.#setter('onBeforeRequest');
   readonly onBeforeSendHeaders = this.#setter('onBeforeSendHeaders');
@@ -64,14 +64,14 @@ export class WebRequest extends Offered implements Offers {
     return names.some((name) => hooks.#hooks.has(name));
   }
 
-  /** What the application says, as late as it likes. Without a hook there is nothing to wait for. */
+  /** Calls a hook and waits for its answer. Returns undefined at once if the hook isn't set or only watches. */
   static ask<H extends HookName>(
     hooks: WebRequest,
     name: H,
     details: RequestDetails & Omit<Hooks[H][0], 'uploadData'>,
   ): Promise<Hooks[H][1] | undefined> | undefined {
     const hook = hooks.#hooks.get(name);
-    if (!hook?.fits(details)) return undefined;
+    if (!hook?.matches(details)) return undefined;
     const tell = (answer: () => void) => guarded(() => hook.listener(details as never, answer));
     if (WATCHERS.includes(name)) return void tell(() => {});
     return new Promise((resolve) => tell(resolve as () => void));
@@ -81,14 +81,14 @@ export class WebRequest extends Offered implements Offers {
     return (...setting: Setting<H>): void => {
       const listener = setting.at(-1) as Listener<HookName> | null;
       const filter = setting.length === 2 ? setting[0] : undefined;
-      if (listener) this.#hooks.set(name, { fits: toTest(filter), listener });
+      if (listener) this.#hooks.set(name, { matches: toTest(filter), listener });
       else this.#hooks.delete(name);
       this.#changed();
     };
   }
 }
 
-function toTest(filter: Filter | undefined): Hook['fits'] {
+function toTest(filter: Filter | undefined): Hook['matches'] {
   if (!filter) return () => true;
   const { types, urls = [], excludeUrls = [] } = filter;
   const wanted = urls.map(toPattern);
@@ -99,7 +99,10 @@ function toTest(filter: Filter | undefined): Hook['fits'] {
     !unwanted.some((pattern) => pattern.test(url));
 }
 
-/** `scheme://host:port/path`, each with stars; `*.` before a host means the host itself as well. */
+/**
+ * Converts a pattern `scheme://host:port/path`, in which each part may contain stars. `*.` before a host also matches
+ * the host itself.
+ */
 function toPattern(text: string): RegExp {
   if (text === '<all_urls>') return /^/;
   const [, scheme = '', host = '', port = '', path = ''] =

@@ -4,11 +4,11 @@ import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
 
 const PORTS: Record<string, number> = { 'ws:': 80, 'wss:': 443 };
-const MAX_KNOWN = 100;
-/** A page's own news travel another way than its connections, and may take so long. */
-const NEWS_MS = 250;
+const MAX_ANNOUNCED = 100;
+/** Time that the event of a page's WebSocket may take to arrive after the connection itself. */
+const ANNOUNCEMENT_MS = 250;
 
-/** Who wants a WebSocket. Of a worker's, nobody is known. */
+/** The page and frame that open a WebSocket. Unknown for workers. */
 export interface Asker {
   page: Page;
   frame: WebFrameMain;
@@ -17,18 +17,18 @@ export interface Asker {
 interface Announced {
   url: URL;
   asker: Asker;
-  /** None before it was judged. */
+  /** Missing until the application has been asked. */
   verdict?: Promise<boolean>;
 }
 
-/** Says whether a WebSocket may go on. */
+/** Asks the application whether a WebSocket may connect. */
 type Ask = (url: string, asker?: Asker) => Promise<boolean>;
 
 /**
- * Judges the WebSockets of a session. The engine holds none of them back, and on the wire a secure one
- * shows only where it leads: the rest is what its page has announced.
+ * Decides about the WebSockets of a session, when they connect to the session's SOCKS server. Chromium can't pause
+ * them, and an encrypted connection shows only its host. The address and the page come from protocol events.
  */
-export class Sockets {
+export class WebSockets {
   #ask: Ask;
   #known: Announced[] = [];
 
@@ -38,14 +38,14 @@ export class Sockets {
 
   announce(url: string, asker: Asker): void {
     this.#known.push({ url: new URL(url), asker });
-    if (this.#known.length > MAX_KNOWN) this.#known.shift();
+    if (this.#known.length > MAX_ANNOUNCED) this.#known.shift();
   }
 
   async judge({ host: bare, port }: Address, handshake = ''): Promise<boolean> {
     const host = bare.includes(':') ? `[${bare}]` : bare;
     const isIt = ({ url }: Announced) =>
       url.hostname === host && (Number(url.port) || PORTS[url.protocol]) === port;
-    for (const end = Date.now() + NEWS_MS; Date.now() < end && !this.#known.some(isIt); ) {
+    for (const end = Date.now() + ANNOUNCEMENT_MS; Date.now() < end && !this.#known.some(isIt); ) {
       await setTimeout(1);
     }
     const known = this.#known.filter(isIt);
@@ -54,7 +54,7 @@ export class Sockets {
       unjudged.verdict = this.#ask(unjudged.url.href, unjudged.asker);
       return unjudged.verdict;
     }
-    // Chromium tries a refused one again.
+    // Chromium tries a refused connection again.
     const verdicts = await Promise.all(known.map(({ verdict }) => verdict));
     if (verdicts.length > 0) return !verdicts.includes(false);
     const [, path = '/'] = /^GET (\S+)/.exec(handshake) ?? [];

@@ -1,29 +1,29 @@
-/** Asks the application before a page uses what it may refuse, and for devices to choose from. */
-function guardWishes(ask: (question: object) => unknown): void {
+/** Asks the application before a page uses a function that needs a permission, and for the choice of a device. */
+function guardPermissions(ask: (question: object) => unknown): void {
   type Call = (...args: never[]) => unknown;
-  type Wish = { permission: string; mediaTypes?: string[] };
+  type RequestedPermission = { permission: string; mediaTypes?: string[] };
   const RETRY_MS = 50;
-  const later = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+  const pause = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
 
-  /** The application may take its time, and the page goes on meanwhile. */
-  const patiently = async (question: object) => {
+  /** Asks the shell, and waits for a late answer without blocking the page. */
+  const askAndWait = async (question: object) => {
     let answer = ask(question);
     while (typeof answer === 'number') {
-      await later();
+      await pause();
       answer = ask({ ask: 'late-answer', id: answer });
     }
     return answer;
   };
-  const isAllowed = async (wish: Wish) =>
-    (await patiently({ ask: 'permission', ...wish })) === true;
-  const isHeld = (permission: string, mediaType?: string) =>
+  const isAllowed = async (wish: RequestedPermission) =>
+    (await askAndWait({ ask: 'permission', ...wish })) === true;
+  const isGranted = (permission: string, mediaType?: string) =>
     ask({ ask: 'permission-check', permission, mediaType }) === true;
   const denied = () => new DOMException('Permission denied', 'NotAllowedError');
 
   const guard = (
     owner: object | undefined,
     name: string,
-    wishOf: (...args: never[]) => Wish,
+    permissionOf: (...args: never[]) => RequestedPermission,
     refuse: (self: unknown, ...args: never[]) => unknown = () => {
       throw denied();
     },
@@ -32,7 +32,7 @@ function guardWishes(ask: (question: object) => unknown): void {
     if (!members?.[name]) return;
     members[name] = new Proxy(members[name], {
       apply: async (call, self, args: never[]) =>
-        (await isAllowed(wishOf(...args)))
+        (await isAllowed(permissionOf(...args)))
           ? Reflect.apply(call, self, args)
           : refuse(self, ...args),
     });
@@ -49,7 +49,7 @@ function guardWishes(ask: (question: object) => unknown): void {
   });
   const { keyboard } = navigator as { keyboard?: object };
   guard(keyboard && Object.getPrototypeOf(keyboard), 'lock', plain('keyboardLock'));
-  // As in Electron: a tab or a screen is another wish than a device.
+  // As in Electron, capturing a tab or a screen has a permission of its own.
   const isCapture = (asked: object = {}) => JSON.stringify(asked).includes('"chromeMediaSource"');
   guard(window.MediaDevices?.prototype, 'getUserMedia', (asked?: MediaStreamConstraints) => ({
     permission: isCapture(asked) ? 'display-capture' : 'media',
@@ -68,8 +68,8 @@ function guardWishes(ask: (question: object) => unknown): void {
   );
   guard(window.Notification, 'requestPermission', plain('notifications'), () => 'denied');
 
-  /** The engine has granted everything, since its own refusals would stick. */
-  const heldAs: Record<string, [permission: string, mediaType?: string]> = {
+  /** Names of permissions for Electron's check. Pages must ask it, since Chromium has granted everything. */
+  const checkNames: Record<string, [permission: string, mediaType?: string]> = {
     camera: ['media', 'video'],
     microphone: ['media', 'audio'],
     'clipboard-write': ['clipboard-sanitized-write'],
@@ -79,7 +79,7 @@ function guardWishes(ask: (question: object) => unknown): void {
       async apply(query, self, args: [PermissionDescriptor]) {
         const status: PermissionStatus = await Reflect.apply(query, self, args);
         const [{ name }] = args;
-        const held = isHeld(...(heldAs[name] ?? [name]));
+        const held = isGranted(...(checkNames[name] ?? [name]));
         return Object.defineProperty(status, 'state', { value: held ? 'granted' : 'denied' });
       },
     });
@@ -91,10 +91,10 @@ function guardWishes(ask: (question: object) => unknown): void {
   }
 
   /**
-   * In bytes. The engine writes the whole body into the event that tells of a request, and ends with all pages
-   * when that grows too long.
+   * Size of a request's body from which it fails. Chromium writes the body into the request's event, and crashes if
+   * that grows too long.
    */
-  const MAX_BODY = 128 * 1024 * 1024;
+  const MAX_BODY_BYTES = 128 * 1024 * 1024;
   const sizeOf = (body: unknown): number => {
     if (body instanceof FormData)
       return [...body.values()].reduce((sum, part) => sum + sizeOf(part), 0);
@@ -103,18 +103,19 @@ function guardWishes(ask: (question: object) => unknown): void {
   };
   window.fetch = new Proxy(window.fetch, {
     apply: async (call, self, args: Parameters<typeof fetch>) => {
-      if (sizeOf(args[1]?.body) > MAX_BODY) throw new TypeError('Failed to fetch');
+      if (sizeOf(args[1]?.body) > MAX_BODY_BYTES) throw new TypeError('Failed to fetch');
       return Reflect.apply(call, self, args);
     },
   });
   XMLHttpRequest.prototype.send = new Proxy(XMLHttpRequest.prototype.send, {
     apply(call, self, args: [body?: unknown]) {
-      if (sizeOf(args[0]) > MAX_BODY) throw new DOMException('Failed to load', 'NetworkError');
+      if (sizeOf(args[0]) > MAX_BODY_BYTES)
+        throw new DOMException('Failed to load', 'NetworkError');
       return Reflect.apply(call, self, args);
     },
   });
 
-  /** The engine's own choice among several passkeys would be the first one. */
+  /** Lets the application choose among several passkeys. Chromium would take the first one. */
   const { CredentialsContainer } = window;
   if (CredentialsContainer) {
     CredentialsContainer.prototype.get = new Proxy(CredentialsContainer.prototype.get, {
@@ -125,7 +126,7 @@ function guardWishes(ask: (question: object) => unknown): void {
           return Reflect.apply(get, self, args);
         }
         const { rpId = location.hostname } = publicKey;
-        const chosen = (await patiently({ ask: 'passkey', rpId })) as { id?: string } | null;
+        const chosen = (await askAndWait({ ask: 'passkey', rpId })) as { id?: string } | null;
         if (!chosen) throw new DOMException('The request was cancelled.', 'NotAllowedError');
         if (!chosen.id) return Reflect.apply(get, self, args);
         const id = Uint8Array.fromBase64(chosen.id);
@@ -137,7 +138,9 @@ function guardWishes(ask: (question: object) => unknown): void {
     });
   }
 
-  /** The machine's own devices stay out of it, and the engine's choosers can't be answered. */
+  /**
+   * Lets the application choose among simulated devices. Chromium's own choosers can't be answered over the protocol.
+   */
   const choosers = {
     hid: 'requestDevice',
     usb: 'requestDevice',
@@ -150,7 +153,7 @@ function guardWishes(ask: (question: object) => unknown): void {
     const members: Record<string, Call> = Object.getPrototypeOf(owner);
     members[name] = new Proxy(members[name] as Call, {
       async apply() {
-        const device = await patiently({ ask: 'device', kind });
+        const device = await askAndWait({ ask: 'device', kind });
         if (kind === 'hid') return device ? [device] : [];
         if (device) return device;
         throw new DOMException('No device selected.', 'NotFoundError');

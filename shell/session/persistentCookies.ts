@@ -3,14 +3,14 @@ import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import type { BrowserContext, Engine } from '../engine/engine.ts';
 
-/** As often as Chromium itself writes them down. */
+/** Interval at which cookies are saved, the same as Chromium's. */
 const SAVE_MS = 30_000;
 
 /**
- * Keeps the cookies of one context in a folder between runs. Chromium forgets all contexts but its own,
- * and can be asked for nothing else of them.
+ * Saves the cookies of a browser context in a folder, and loads those of the last run. Chromium keeps no data of any
+ * context but its default one, and the protocol gives only the cookies.
  */
-export async function keepCookies(engine: Engine, context: BrowserContext, folder: string) {
+export async function persistCookies(engine: Engine, context: BrowserContext, folder: string) {
   const file = join(folder, 'cookies.json');
   const browserContextId = context.id;
   let saved = readSaved(file);
@@ -37,7 +37,7 @@ function readSaved(file: string): string {
     JSON.parse(text);
     return text;
   } catch {
-    // The first run, or one that ended in the middle of writing.
+    // This is the first run, or the last one ended while writing.
     return '[]';
   }
 }
