@@ -38,10 +38,10 @@ export class App extends Offered implements Offers {
   readonly commandLine = commandLine as unknown as Electron.CommandLine;
   readonly run = run;
   aboutPanel: Electron.AboutPanelOptionsOptions = {};
-  /** Without one Windows shows no notifications. */
+  /** Windows shows no notifications of an application without this id. */
   userModelId = '';
   protocolClients = new Set<string>();
-  /** The arguments of the start that is to follow this run. In a test it is up to the test. */
+  /** Arguments for the next start. `run.ts` starts it, except in a test. */
   relaunchArgs: string[] | undefined;
   #ready = Promise.withResolvers<void>();
   #isReady = false;
@@ -134,7 +134,7 @@ export class App extends Offered implements Offers {
     if (event.defaultPrevented) return;
     this.#ending = 'asked';
     if (state.windows.size === 0) this.#end();
-    // The last of them ends the application.
+    // `windowClosed` ends the application after the last one.
     for (const window of state.windows) window.close();
   }
 
@@ -157,7 +157,7 @@ export class App extends Offered implements Offers {
     else this.exit(0);
   }
 
-  /** Called by the shell once Chromium runs. `finish` clears up and ends the process. */
+  /** Called by `run.ts` once Chromium runs. `finish` cleans up and ends the process. */
   start(finish: (code: number) => void): void {
     this.#finish = finish;
     this.#isReady = true;
@@ -165,12 +165,12 @@ export class App extends Offered implements Offers {
     this.emit('ready', {}, {});
   }
 
-  /** Called by the shell when a window stays open, which ends the quit. */
+  /** Called when a window or its page refuses to close, which cancels the quit. */
   closeRefused(): void {
     if (this.#ending === 'asked') this.#ending = 'no';
   }
 
-  /** Called by the shell when a window has closed. */
+  /** Called when a window has closed. */
   windowClosed(): void {
     if (state.windows.size > 0 || this.#ending === 'over') return;
     if (this.#ending === 'asked') this.#end();
@@ -182,8 +182,8 @@ export class App extends Offered implements Offers {
 export const app = new App();
 
 /**
- * As Electron takes them: the first signal of a kind asks for an ordinary quit, the second is deadly.
- * A listener of the application's takes the shell's place.
+ * Handles signals as Electron does: the first of each kind quits the application, the second kills the process. If
+ * the application has its own listener, only that is called.
  */
 export function quitOnSignals(): void {
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {

@@ -1,6 +1,6 @@
 import { offer } from '../offered.ts';
 
-/** The application's own switches. What the shell adds for Chromium is never among them. */
+/** The application's command-line switches, without those that the shell adds for Chromium. */
 export const switches = new Map<string, string>();
 
 export function readSwitches(args: readonly string[]): void {

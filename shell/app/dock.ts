@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { offer } from '../offered.ts';
 
-/** The application's place in the dock of a Mac, of which nothing can be seen here. */
+/** Electron's `app.dock`. It has no effect here. */
 export const dock = offer('app.dock', {
   show: async () => {},
   setMenu: (_menu: Electron.Menu) => {},

@@ -11,10 +11,10 @@ export interface Launch {
 }
 
 /**
- * Runs beside the main thread, which sleeps meanwhile. Text that the system has taken reaches the
- * first process even when this one has ended. A lock this young may not listen yet: try again.
+ * Sends the launch in a worker, while the main thread waits. What the system has accepted reaches the first process
+ * even if this one ends. The first process may not listen yet, so this tries again.
  */
-const SEND = `
+const SEND_LAUNCH = `
 const { workerData: { path, text, state } } = require('node:worker_threads');
 const done = (result) => { Atomics.store(state, 0, result); Atomics.notify(state, 0); };
 const attempt = (left) => {
@@ -28,15 +28,15 @@ const attempt = (left) => {
 attempt(5);
 `;
 const DELIVERED = 1;
-const ANSWER_LIMIT_MS = 5_000;
-/** How long a process that doesn't listen any more may take to end. */
-const ENDING_LIMIT_MS = 10_000;
+const DELIVERY_TIMEOUT_MS = 5_000;
+/** Time that a process which no longer listens may take to exit. */
+const EXIT_TIMEOUT_MS = 10_000;
 const MAX_LAUNCH_BYTES = 1_048_576;
 
 /**
- * Takes the lock of a user-data folder, or hands this launch to the process that holds it. While
- * that one is ending, this waits for its end. Synchronous: whoever loses may exit at once. Returns
- * the end of listening; the lock itself lasts as long as the process.
+ * Takes the lock of a user-data folder, or sends this launch to the process that has the lock. If that process is
+ * quitting, this waits for its end. It is synchronous, since a caller without the lock may exit at once. Returns a
+ * function that stops listening for launches. The lock itself lasts as long as the process.
  */
 export function takeInstanceLock(
   userData: string,
@@ -46,20 +46,20 @@ export function takeInstanceLock(
   const socketPath = socketPathOf(userData);
   const lockPath = join(userData, 'SingletonLock');
   const owner = `${process.pid}-${Date.now()}`;
-  const patience = Date.now() + ENDING_LIMIT_MS;
+  const deadline = Date.now() + EXIT_TIMEOUT_MS;
   try {
     mkdirSync(userData, { recursive: true });
     while (!create(lockPath, owner)) {
       const holder = read(lockPath);
       if (deliver(socketPath, launch)) return undefined;
-      if (!isRunning(holder) || Date.now() > patience) removeStale(lockPath, holder);
+      if (!isRunning(holder) || Date.now() > deadline) removeStale(lockPath, holder);
     }
   } catch {
-    // Electron too says only that it has no lock.
+    // Electron also returns only that there is no lock.
     return undefined;
   }
   process.on('exit', () => {
-    // The lock last: the next process has a socket of the same name.
+    // The lock is removed last, as the next process creates a socket with the same name.
     for (const path of [socketPath, lockPath]) rmSync(path, { force: true });
   });
   rmSync(socketPath, { force: true });
@@ -79,13 +79,13 @@ export function takeInstanceLock(
   return () => server.close();
 }
 
-/** Socket paths must be short, and a user-data folder can lie anywhere. */
+/** The path of the socket for launches. It is a hash, since socket paths must be short. */
 export function socketPathOf(userData: string): string {
   const name = createHash('sha256').update(userData).digest('hex').slice(0, 24);
   return join(tmpdir(), `hub-${name}.sock`);
 }
 
-/** Anybody on this machine may connect, also with nothing to say. */
+/** Checks a launch, as any program on this computer can connect. */
 function parseLaunch(text: string): Launch | undefined {
   try {
     const { argv, workingDirectory } = JSON.parse(text);
@@ -123,17 +123,17 @@ function read(path: string): string | undefined {
 
 function deliver(path: string, launch: Launch): boolean {
   const state = new Int32Array(new SharedArrayBuffer(4));
-  const worker = new Worker(SEND, {
+  const worker = new Worker(SEND_LAUNCH, {
     eval: true,
     execArgv: [],
     workerData: { path, text: JSON.stringify(launch), state },
   });
-  Atomics.wait(state, 0, 0, ANSWER_LIMIT_MS);
+  Atomics.wait(state, 0, 0, DELIVERY_TIMEOUT_MS);
   worker.unref();
   return state[0] === DELIVERED;
 }
 
-/** Two launches may find the same dead lock: only one of them removes that very lock. */
+/** Removes a lock whose process is gone. If two launches do so at once, neither removes the other's new lock. */
 function removeStale(path: string, holder: string | undefined): void {
   const aside = `${path}.${process.pid}`;
   try {
@@ -141,7 +141,7 @@ function removeStale(path: string, holder: string | undefined): void {
     if (read(aside) !== holder) renameSync(aside, path);
     else rmSync(aside);
   } catch (error) {
-    // Another launch may have been faster.
+    // Another launch has removed it meanwhile.
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
   }
 }

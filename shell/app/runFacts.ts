@@ -2,18 +2,18 @@ import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { switches } from './commandLine.ts';
 
-/** What a run is told before the application's first module loads. */
+/** The settings of a run, which are known before the application's first module loads. */
 export interface Run {
   appPath: string;
-  /** The file that was started. */
+  /** Path of the executable. */
   exe: string;
   name: string;
   version: string;
   packaged: boolean;
   screen: { width: number; height: number };
-  /** What stands beside it. */
+  /** Bounds of the displays beside the primary one. */
   furtherDisplays: Electron.Rectangle[];
-  /** What a Mac lets the application do. */
+  /** macOS permissions of the application. */
   grants: { accessibility: boolean; screen: boolean };
 }
 

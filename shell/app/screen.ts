@@ -6,7 +6,7 @@ type Offers = Pick<
   'getAllDisplays' | 'getPrimaryDisplay' | 'getDisplayMatching' | 'getCursorScreenPoint'
 >;
 
-/** The displays of the run. The first one is the primary display. */
+/** Electron's `screen`. */
 class Screen extends Offered implements Offers {
   cursor: Electron.Point = { x: 0, y: 0 };
 
@@ -31,7 +31,7 @@ function displays(): Electron.Display[] {
   return [{ x: 0, y: 0, ...screen }, ...furtherDisplays].map((bounds, n) => display(n + 1, bounds));
 }
 
-/** The display that shows most of the rectangle. */
+/** The display that contains most of a rectangle. */
 export function displayOf(rectangle: Electron.Rectangle): Electron.Display {
   const shown = ({ bounds }: Electron.Display) => overlap(bounds, rectangle);
   return displays().reduce((best, next) => (shown(next) > shown(best) ? next : best));

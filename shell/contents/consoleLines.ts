@@ -13,7 +13,7 @@ const LEVELS: Partial<Record<Called['type'], Level>> = {
   assert: 'error',
 };
 
-/** Tells the application what a page writes to its console, and which errors nobody caught there. */
+/** Emits `console-message` for what a page writes to its console, and for its uncaught errors. */
 export function followConsole(contents: Offered, page: Page): void {
   page.sessions.prepare((session) => {
     const tell = (
@@ -43,7 +43,7 @@ export function followConsole(contents: Offered, page: Page): void {
   });
 }
 
-/** What a value is as text, as the page itself would write it. */
+/** Converts a console argument to text, as the page would. */
 function textOf({ type, subtype, value, description, preview }: Protocol.Runtime.RemoteObject) {
   if (subtype === 'array') return preview?.properties.map((item) => item.value).join(',') ?? '';
   if (type === 'object' && subtype === undefined) return `[object ${description}]`;

@@ -13,7 +13,6 @@ import { Debugger } from './debugger.ts';
 import { followFileChoosers } from './fileChoosers.ts';
 import { PageFind } from './find.ts';
 import { PageFocus } from './focus.ts';
-import { watchFrames } from './frameNews.ts';
 import { followFullscreen } from './fullscreen.ts';
 import { PageInput } from './input.ts';
 import { Loading } from './loading.ts';
@@ -22,9 +21,10 @@ import { Popups } from './popups.ts';
 import { PageProcess } from './process.ts';
 import { followScriptDialogs } from './scriptDialogs.ts';
 import { PageStyles } from './styles.ts';
-import { mayCapture, serveCaptures } from './tabCapture.ts';
+import { allowCapture, serveCaptures } from './tabCapture.ts';
 import { followTheme } from './theme.ts';
 import { PageUserAgent } from './userAgent.ts';
+import { watchFrames } from './watchFrames.ts';
 import { PageZoom } from './zoom.ts';
 
 type Offers = Pick<
@@ -111,7 +111,7 @@ export function whenContentsCreated(listener: (contents: WebContents) => void): 
   onCreated = listener;
 }
 
-/** A page as the application sees it: every question is answered at once, from what is known. */
+/** Electron's `webContents`. It answers synchronously, from state that the shell keeps of the page. */
 export class WebContents extends Offered implements Offers {
   #id = ++lastId;
   #session: Session;
@@ -163,7 +163,7 @@ export class WebContents extends Offered implements Offers {
       };
       return { webContents: popup as unknown as Electron.WebContents, load };
     });
-    // Before the session's guards, which ask the application first.
+    // Before the session's scripts, so that these ask the application first.
     serveCaptures(this.#page);
     Session.serve(this.#session, this.#page);
     this.#userAgent = new PageUserAgent(this.#page, this.#session.getUserAgent());
@@ -175,13 +175,13 @@ export class WebContents extends Offered implements Offers {
     this.#page.frames.actions = {
       run: (frame, code, userGesture) => this.#page.worlds.run(frame, [code], { userGesture }),
       send: (...message) => this.#messages.send(...message),
-      // To a page whose work is never slowed down the engine says that it is seen, wherever it lies.
+      // Without background throttling, Chromium tells a page that it is visible, even if it is hidden.
       isSeen: () =>
         !backgroundThrottling ||
         [...state.windows].some((window) => window.isVisible() && window.shows(this)),
     };
     this.#loading = new Loading(this, this.#page);
-    // Finding it out costs time, and nobody asks for the processes of the application's own pages.
+    // Finding the process takes time, and the application needs it only for pages with a partition.
     if (this.#session.partition) this.#process = new PageProcess(this.#page);
     this.#find = new PageFind(this, this.#page);
     this.#history = new NavigationHistory(this.#page, this.#loading, this.#messages);
@@ -201,7 +201,7 @@ export class WebContents extends Offered implements Offers {
     onCreated(this);
   }
 
-  /** The real page behind the contents, for the rest of the shell. */
+  /** The page behind these contents, for other parts of the shell. */
   static pageOf(contents: WebContents): Page {
     return contents.#page;
   }
@@ -229,7 +229,7 @@ export class WebContents extends Offered implements Offers {
     return null;
   }
 
-  /** The frame that has opened this page, while that shows its document. */
+  /** The frame that has opened this page, or null once that frame has another document. */
   get opener(): Electron.WebFrameMain | null {
     const opener = this.#opener?.isDestroyed() ? null : this.#opener;
     return opener as unknown as Electron.WebFrameMain | null;
@@ -242,7 +242,7 @@ export class WebContents extends Offered implements Offers {
     return this.#history as unknown as Electron.NavigationHistory;
   }
 
-  /** Messages of this page alone: its handlers come before `ipcMain`'s. */
+  /** Messages of this page. Its handlers come before those of `ipcMain`. */
   get ipc(): IpcReceiver {
     return this.#messages.ipc;
   }
@@ -290,7 +290,7 @@ export class WebContents extends Offered implements Offers {
     this.#loading.reload(true);
   }
   stop(): void {
-    // Else the load would begin again.
+    // Otherwise the load would start again.
     this.#page.takeAcceptedCertificate(this.getURL());
     this.#page.post('Page.stopLoading');
   }
@@ -308,9 +308,9 @@ export class WebContents extends Offered implements Offers {
     return picture.crop(part ?? { x: 0, y: 0, ...surface.size });
   }
   getMediaSourceId(requester: Electron.WebContents): string {
-    return mayCapture((requester as unknown as WebContents).#page, this.#page);
+    return allowCapture((requester as unknown as WebContents).#page, this.#page);
   }
-  /** Every picture is a new one. */
+  /** Does nothing, as each capture paints the page anew. */
   invalidate(): void {}
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
@@ -326,7 +326,7 @@ export class WebContents extends Offered implements Offers {
     return this.#loading.runScripts(codes, { world, userGesture });
   }
 
-  /** There are none to see: only whether they are open. */
+  /** The developer tools have no window here, only this state. */
   openDevTools(): void {
     if (!this.#hasDevTools) this.toggleDevTools();
   }
@@ -335,7 +335,7 @@ export class WebContents extends Offered implements Offers {
   }
   toggleDevTools(): void {
     this.#hasDevTools = !this.#hasDevTools;
-    // They take the page's one connection.
+    // Electron allows one debugger session for each page, and the tools take it.
     if (this.#hasDevTools) this.#debugger.detach();
     const event = this.#hasDevTools ? 'devtools-opened' : 'devtools-closed';
     later(() => this.emit(event));
@@ -367,7 +367,7 @@ export class WebContents extends Offered implements Offers {
   setZoomMode(mode: Parameters<Electron.WebContents['setZoomMode']>[0]): void {
     this.#zoom.mode = mode;
   }
-  /** Nobody can pinch here. */
+  /** Does nothing, as no touch pad reaches a page here. */
   async setVisualZoomLevelLimits(): Promise<void> {}
 
   insertCSS(css: string, options?: Electron.InsertCSSOptions): Promise<string> {
@@ -382,10 +382,10 @@ export class WebContents extends Offered implements Offers {
   }
 
   focus(): void {
-    this.#focus.take();
+    this.#focus.focus();
   }
   isFocused(): boolean {
-    return this.#focus.isHere;
+    return this.#focus.isFocused;
   }
   sendInputEvent(event: Parameters<PageInput['send']>[0]): void {
     this.#input.send(event);
@@ -411,7 +411,7 @@ export class WebContents extends Offered implements Offers {
     this.#edit('selectAll');
   }
 
-  /** Nothing sounds here, and peers find all addresses: both are only kept. */
+  /** The next two settings are only stored: pages play no sound here, and WebRTC always uses all addresses. */
   setAudioMuted(muted: boolean): void {
     this.#isMuted = muted;
   }
@@ -436,14 +436,14 @@ export class WebContents extends Offered implements Offers {
     this.#ignoresMenu = ignore;
   }
 
-  /** The page also sees a key go down, which has no name. */
+  /** Runs an editing command. The page also gets a `keydown` without a key. */
   #edit(command: string): void {
     this.#page.post('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
   #listen(): void {
     const page = this.#page;
-    // They may still be on their way when the page is closed.
+    // These events may arrive after the page has been closed.
     const tell = (...event: [string, ...unknown[]]) => this.isDestroyed() || this.emit(...event);
     page.on('icons', (urls) => tell('page-favicon-updated', {}, urls));
     page.on('title', (title) => tell('page-title-updated', preventable(), title, true));

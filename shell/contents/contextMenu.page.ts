@@ -1,10 +1,10 @@
-/** Reports where a context menu is wanted and on what, unless the page shows one of its own. */
+/** Reports where the user wants a context menu and on what, unless the page prevents it. */
 function watchContextMenus(_ask: unknown, binding: string): void {
   const globals = globalThis as unknown as Record<string, (message: string) => void>;
   const report = globals[binding] as (message: string) => void;
   addEventListener('contextmenu', (event) => {
     const menu = JSON.stringify(describe(event));
-    // Once all have heard of it.
+    // After all listeners of the page.
     setTimeout(() => {
       if (!event.defaultPrevented) report(menu);
     });

@@ -1,8 +1,8 @@
 import { type Offered, preventable } from '../offered.ts';
 import type { Page } from '../page/page.ts';
-import { watchFrames } from './frameNews.ts';
+import { watchFrames } from './watchFrames.ts';
 
-/** Tells the application where a page wants a context menu, and on what. */
+/** Emits `context-menu`. */
 export function followContextMenus(contents: Offered, page: Page): void {
   watchFrames(page, 'contextMenu.page.ts', 'watchContextMenus', (menu, frame) => {
     contents.emit('context-menu', preventable(), {

@@ -7,8 +7,8 @@ import type { PageInput } from './input.ts';
 
 type Offers = Pick<Electron.Debugger, 'attach' | 'detach' | 'isAttached' | 'sendCommand'>;
 
-/** Commands that can end an override, which then ends for everybody. */
-const ENDS: Record<
+/** Commands that can remove an override. Chromium then removes it for all clients, also for the shell. */
+const REMOVES_OVERRIDE: Record<
   string,
   (params: { enabled?: boolean; media?: string; features?: unknown[] }) => boolean
 > = {
@@ -17,13 +17,13 @@ const ENDS: Record<
   'Emulation.setEmulatedMedia': ({ media, features = [] }) => !media && features.length === 0,
 };
 
-/** The application's own protocol session of a page, with those that hang below it. */
+/** The application's debugger: a protocol session of its own, with child sessions. */
 export class Debugger extends Offered implements Offers {
   #page: Page;
   #input: PageInput;
   #session: Promise<Session> | undefined;
   #children = new Map<string, { session: Session; frameId: string }>();
-  /** Ids of sessions in whose process the application chooses files itself, "" for its first one. */
+  /** Ids of the sessions in whose processes the application answers file choosers. Empty for the main session. */
   #choosesFiles = new Set<string>();
   #overridesMetrics = false;
   #filter = new DebuggerFilter();
@@ -42,14 +42,14 @@ export class Debugger extends Offered implements Offers {
     this.#session = opening;
     opening.then(
       (session) => this.#session === opening && this.#forward(session),
-      // Nothing was ever there to attach to.
+      // The page closed before its debugger session opened.
       () => {},
     );
   }
   isAttached(): boolean {
     return this.#session !== undefined;
   }
-  /** Also the shell's own doing, when somebody else needs the page or it has ended. */
+  /** Also called by the shell, when the developer tools open or the page closes. */
   detach(): void {
     if (!this.#session) return;
     this.#session.then(
@@ -77,7 +77,7 @@ export class Debugger extends Offered implements Offers {
     const target = sessionId ? this.#children.get(sessionId)?.session : session;
     if (!target) throw new Error('No target available');
     const command = method as keyof Commands;
-    // A client without a scale of its own takes pictures without any.
+    // A screenshot of another client would ignore the page's zoom.
     const isZoomed = this.#page.surface.zoom !== 1 && !this.#overridesMetrics;
     if (command === 'Page.captureScreenshot' && !sessionId && isZoomed) {
       return this.#page.send(command, params as never);
@@ -90,13 +90,15 @@ export class Debugger extends Offered implements Offers {
       if (error.message.endsWith(CRASHED)) await this.#page.untilRevived();
       throw error;
     });
-    // What the engine told before its answer comes first here too, however long it was held back.
+    // Events that came before the answer are emitted first, even if they were delayed.
     await new Promise<void>((resolve) => this.#page.sessions.order.run(resolve));
     this.#follow(command, params, sessionId);
     return result;
   }
 
-  /** Whether the application answers where a document asks for files, named by its process's frame. */
+  /**
+   * Whether the application answers the file choosers of a process, given the frame that the process was created for.
+   */
   choosesFilesOf(frameId: string | undefined): boolean {
     if (!frameId) return this.#choosesFiles.has('');
     const child = [...this.#children].find(([, one]) => one.frameId === frameId);
@@ -113,7 +115,7 @@ export class Debugger extends Offered implements Offers {
       if (params.enabled) this.#choosesFiles.add(sessionId);
       else this.#choosesFiles.delete(sessionId);
     }
-    if (ENDS[command]?.(params)) this.#page.restoreOverrides();
+    if (REMOVES_OVERRIDE[command]?.(params)) this.#page.restoreOverrides();
   }
 
   #forward(session: Session, id = '', filter = this.#filter): void {

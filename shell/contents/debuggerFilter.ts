@@ -5,7 +5,7 @@ import { isShellWorld, SECRET } from '../page/pageScripts.ts';
 
 type ParamsOf<E extends keyof Events> = Events[E][0];
 
-/** What the page does can go through wrappers of the shell. */
+/** Events whose stack trace may contain the shell's functions. */
 interface Traced {
   stackTrace?: Protocol.Runtime.StackTrace;
   initiator?: Protocol.Network.Initiator;
@@ -13,11 +13,11 @@ interface Traced {
 
 const isOwnSource = (url: string) => url.startsWith('shell-internal:');
 
-/** Tells what of a session's events the application may see: nothing that is the shell's own doing. */
+/** Hides the shell's own scripts and questions from the application's debugger. */
 export class DebuggerFilter {
   #ownWorlds = new Set<number>();
   #isOwnPause = false;
-  /** The shell's own scripts ask by a dialog, which is none of the application's to answer. */
+  /** Whether a dialog is open by which the shell's scripts ask the shell. The application can't answer it. */
   isShellAsking = false;
 
   #rules: { [E in keyof Events]?: (params: ParamsOf<E>) => boolean } = {

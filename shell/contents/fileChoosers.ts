@@ -3,7 +3,7 @@ import type { Page } from '../page/page.ts';
 import { dialog } from '../system/dialog.ts';
 import type { Debugger } from './debugger.ts';
 
-/** Shows the system's picker where a page asks for files, unless the application answers itself. */
+/** Shows an open dialog when a page asks for files, unless the application's debugger answers. */
 export function followFileChoosers(page: Page, connection: Debugger): void {
   page.sessions.prepare((session) => {
     session.post('Page.setInterceptFileChooserDialog', { enabled: true });

@@ -1,10 +1,10 @@
-/** Finds text in one document. The ranges found last stay in the world that this runs in. */
+/** The state of a search, which stays in the isolated world of these functions. */
 interface Found {
   foundRanges?: Range[];
   foundStyle?: CSSStyleSheet;
 }
 
-/** Marks all matches and tells how many there are. */
+/** Highlights all matches, and returns their number. */
 function markMatches(text: string, matchCase: boolean): number {
   const fold = (value: string) => (matchCase ? value : value.toLowerCase());
   const ranges = textBlocks().flatMap((nodes) => {
@@ -35,7 +35,7 @@ function markMatches(text: string, matchCase: boolean): number {
   return ranges.length;
 }
 
-/** Shows one of the matches and gives its place in the document's view. */
+/** Scrolls to a match and highlights it. Returns its place in the view. */
 function showMatch(index: number) {
   const range = (globalThis as Found).foundRanges?.[index];
   paint('found-active', range ? [range] : []);
@@ -44,7 +44,7 @@ function showMatch(index: number) {
   return { x, y, width, height };
 }
 
-/** Takes all marks away. A match may stay as the document's selection. */
+/** Removes all highlights. A match may stay selected. */
 function endFind(kept: number, isActivated: boolean): void {
   const range = (globalThis as Found).foundRanges?.[kept];
   delete (globalThis as Found).foundRanges;
@@ -55,7 +55,7 @@ function endFind(kept: number, isActivated: boolean): void {
   if (isActivated) range.startContainer.parentElement?.closest('a')?.click();
 }
 
-/** The visible text, in pieces that a line break would part. */
+/** The visible text nodes, grouped by block, as a match can't extend over two blocks. */
 function textBlocks(): Text[][] {
   const blocks = new Map<Element, Text[]>();
   const walker = document.createTreeWalker(document, NodeFilter.SHOW_TEXT);

@@ -3,12 +3,12 @@ import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
 import { plainSource } from '../page/plainSource.ts';
 
-/** No number that the application could give a world of its own. */
+/** Number of the search's isolated world. The application can't use a negative one. */
 const FIND_WORLD = -1;
 
 type StopAction = Parameters<Electron.WebContents['stopFindInPage']>[0];
 
-/** Searches a page with all its frames. One search goes on until it is stopped or another begins. */
+/** Searches a page and all its frames. */
 export class PageFind {
   #contents: Offered;
   #page: Page;
@@ -75,13 +75,13 @@ export class PageFind {
     return this.#page.frames.main.framesInSubtree as unknown as WebFrameMain[];
   }
 
-  /** A frame may go, or show no document yet: then there is nothing to find in it. */
+  /** Runs a call in a frame. If the frame is gone or shows no document, it has no matches. */
   #run(frame: WebFrameMain, call: string): Promise<unknown> {
     const script = `${plainSource(new URL('./find.page.ts', import.meta.url))}\n${call}`;
     return this.#page.worlds.run(frame, [script], { world: FIND_WORLD }).catch(() => undefined);
   }
 
-  /** Requests are answered in their order. */
+  /** Runs searches in the order of their calls. */
   #next(work: () => Promise<void>): void {
     this.#work = this.#work.then(work).catch(() => {});
   }

@@ -2,10 +2,10 @@ import type { Offered } from '../offered.ts';
 import type { Page } from '../page/page.ts';
 import { state } from '../state.ts';
 
-/** The one page that has the keyboard, if the application has it at all. */
+/** The page that has the keyboard focus, if a window of the application has it. */
 let focused: PageFocus | undefined;
 
-/** A page's share in the keyboard. Windows remember which of their pages had it last. */
+/** The keyboard focus of a page. Each window remembers which of its pages had it last. */
 export class PageFocus {
   readonly contents: Offered;
   #page: Page;
@@ -22,19 +22,19 @@ export class PageFocus {
     });
   }
 
-  get isHere(): boolean {
+  get isFocused(): boolean {
     return focused === this;
   }
 
-  /** Brings the page's window to the front as well, unless that is hidden. */
-  take(): void {
+  /** Focuses the page, and also its window unless that is hidden. */
+  focus(): void {
     const window = [...state.windows].find((each) => each.holds(this.contents));
     if (window?.shows(this.contents)) window.keyPage = this;
     window?.focus();
     if (!window || (window === state.focused && window.keyPage === this)) PageFocus.move(this);
   }
 
-  /** A page that its window doesn't show any more has no keyboard, and nobody gets it instead. */
+  /** Removes the focus from pages that their windows no longer show. No other page gets it instead. */
   static leaveHidden(): void {
     for (const window of state.windows) {
       const { keyPage } = window;
@@ -48,14 +48,14 @@ export class PageFocus {
     this.#page.post('Emulation.setFocusEmulationEnabled', { enabled: true });
   }
 
-  /** Both pages hear of it within the call. */
+  /** Moves the focus. Emits `blur` and `focus` synchronously. */
   static move(to: PageFocus | undefined): void {
     const from = focused;
     if (from === to) return;
     focused = to;
     from?.contents.emit('blur');
     if (!to) return;
-    // It can't be taken back: once a page has got input, it keeps a focus of its own.
+    // Never disabled again: once a page has got input, it keeps a focus of its own.
     to.#emulate();
     to.contents.emit('focus');
   }

@@ -2,12 +2,12 @@ import type { Offered } from '../offered.ts';
 import type { Page } from '../page/page.ts';
 import { state } from '../state.ts';
 
-/** The window of a page fills the screen while one of the page's elements does. */
+/** Puts a page's window into fullscreen while an element of the page is. */
 export function followFullscreen(contents: Offered, page: Page): void {
   let ownsScreen = false;
   page.on('fullscreen', (isFullscreen) => {
     const window = [...state.windows].find((candidate) => candidate.holds(contents));
-    // A window that was there before stays there afterwards.
+    // A window that was in fullscreen before stays there.
     if (isFullscreen) ownsScreen = window?.isFullScreen() === false;
     if (ownsScreen) window?.setFullScreen(isFullscreen);
     const event = isFullscreen ? 'enter-html-full-screen' : 'leave-html-full-screen';

@@ -8,11 +8,11 @@ type KeyEvent = Protocol.Input.DispatchKeyEventRequest;
 type SentEvent =
   Electron.MouseInputEvent | Electron.MouseWheelInputEvent | Electron.KeyboardInputEvent;
 
-/** The protocol's bits for the keys that are held. */
+/** Bits of the modifier keys in the protocol. */
 const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 } as const;
 type Modifier = keyof typeof MODIFIERS;
 
-/** The names of mouse events here and in the protocol. */
+/** Electron's names of mouse events, by those of the protocol. */
 const MOUSE_TYPES = {
   mousePressed: 'mouseDown',
   mouseReleased: 'mouseUp',
@@ -29,8 +29,8 @@ const PROTOCOL_MOUSE_TYPES: Record<string, MouseEvent['type']> = {
 };
 
 /**
- * All input of a page, whoever it comes from: a user's, the application's own, or that of its
- * debugger. The application sees each event first and may keep it from the page.
+ * All input of a page, whether it comes from the user, the application or its debugger. The application gets each
+ * event first, and may prevent it.
  */
 export class PageInput {
   #contents: Offered;
@@ -41,30 +41,30 @@ export class PageInput {
     this.#page = page;
   }
 
-  /** Coordinates are the page's own, which are larger than the view's when it is zoomed in. */
+  /** Sends a mouse event, with coordinates in CSS pixels of the page. */
   async mouse(event: MouseEvent): Promise<void> {
     if (this.offer('Input.dispatchMouseEvent', event)) {
       await this.#page.send('Input.dispatchMouseEvent', event);
     }
   }
 
-  /** `takeShortcut` tells whether a menu of the window has used the key. */
+  /** Sends a key event. `takeShortcut` returns whether a menu of the window has used the key. */
   async key(event: KeyEvent, takeShortcut = () => false): Promise<void> {
     if (!this.#offerKey(event, takeShortcut)) return;
-    // No page can keep its user in fullscreen.
+    // Escape always leaves fullscreen, even if the page would prevent it.
     const leaves = event.key === 'Escape' && event.type !== 'keyUp' && this.#page.isFullscreen;
     if (leaves) this.#page.post('Runtime.evaluate', { expression: 'document.exitFullscreen()' });
     else await this.#page.send('Input.dispatchKeyEvent', event);
   }
 
-  /** Shows the application a command of the protocol. False keeps it from the page. */
+  /** Emits Electron's events for an input command. Returns false if the application prevents it. */
   offer(method: string, params: object): boolean {
     if (method === 'Input.dispatchMouseEvent') return this.#offerMouse(params as MouseEvent);
     if (method === 'Input.dispatchKeyEvent') return this.#offerKey(params as KeyEvent);
     return true;
   }
 
-  /** An event as the application itself makes one. */
+  /** Sends an event of `sendInputEvent`. */
   send(event: SentEvent): void {
     const modifiers = bitsOf(event.modifiers ?? []);
     if ('keyCode' in event) {
@@ -84,7 +84,7 @@ export class PageInput {
       button,
       clickCount,
       modifiers,
-      // Up is positive here, down in the page.
+      // In Electron, up is positive, in the page down.
       ...(type === 'mouseWheel' && { deltaX: -(wheel.deltaX ?? 0), deltaY: -(wheel.deltaY ?? 0) }),
     }).catch(() => {});
   }
@@ -109,7 +109,7 @@ export class PageInput {
   #offerKey(pressed: KeyEvent, takeShortcut = () => false): boolean {
     const { type, key = '', code = '', text, autoRepeat = false, modifiers = 0 } = pressed;
     const held = namesOf(modifiers);
-    // Editing commands come as keys without a name.
+    // Editing commands are key events without a key.
     if (type !== 'char' && key) {
       const event = preventable();
       this.#contents.emit('before-input-event', event, {

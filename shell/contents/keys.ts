@@ -1,4 +1,4 @@
-/** Keys that are no single character: their virtual key code, and the text they type. */
+/** Keys that aren't a single character, with their virtual key code and the text that they type. */
 const NAMED_KEYS: Record<string, { keyCode: number; text?: string }> = {
   Enter: { keyCode: 13, text: '\r' },
   Tab: { keyCode: 9 },
@@ -13,7 +13,7 @@ const NAMED_KEYS: Record<string, { keyCode: number; text?: string }> = {
   F12: { keyCode: 123 },
 };
 
-/** A key of a US keyboard: the signs that it types, its name, and its virtual key code. */
+/** A key of a US keyboard: its characters, its code, and its virtual key code. */
 type SignKey = [signs: string, code: string, keyCode: number];
 
 const SIGN_KEYS: SignKey[] = [
@@ -34,7 +34,7 @@ const SIGN_KEYS: SignKey[] = [
   ),
 ];
 
-/** What the protocol must know of a key, by its name or its character. */
+/** Describes a key for the protocol, by its name or its character. */
 export function keyDescription(key: string, shifted: boolean) {
   const named = NAMED_KEYS[key];
   if (named) return { key, code: key, ...named };

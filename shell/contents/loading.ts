@@ -14,32 +14,32 @@ interface PendingLoad {
   url: string;
   start(): Promise<Started | undefined>;
   loaderId?: string;
-  /** Whether its start has been told. */
+  /** Whether `did-start-navigation` has been emitted. */
   hasBegun?: boolean;
-  /** Whether a document has come of it, be it the engine's own about a failure. */
+  /** Whether a document has arrived, which may be an error page. */
   hasDocument?: boolean;
   failure?: Failure;
   resolve(): void;
   reject(error: Error): void;
 }
 
-/** The engine's own viewer of PDFs gets its frame without a request that could be held. */
-const VIEWER = /^chrome-extension:/;
+/** Chromium's PDF viewer loads in its frame without a request that could be paused. */
+const PDF_VIEWER = /^chrome-extension:/;
 
 const ABORTED: Failure = { code: -3, description: 'ERR_ABORTED' };
 const FAILED: Failure = { code: -2, description: 'ERR_FAILED' };
 const INVALID: Failure = { code: -300, description: 'ERR_INVALID_URL' };
 
-/** What the contents load, and the events that tell of it. */
+/** The loads of a page that the application has started, and the events of all its navigations. */
 export class Loading {
   #contents: Offered;
   #page: Page;
   #load: PendingLoad | undefined;
   #idle = Promise.withResolvers<void>();
-  /** Whether the application hears of a load amid the engine's work on it, when none may begin. */
+  /** Whether an event is being emitted during which Electron allows no new load. */
   #isAmidLoad = false;
-  /** Reloads that the engine hasn't begun yet. As in Electron they count at once. */
-  #coming = 0;
+  /** Number of reloads that Chromium hasn't started yet. As in Electron, the page counts as loading. */
+  #pendingReloads = 0;
 
   constructor(contents: Offered, page: Page) {
     this.#contents = contents;
@@ -47,7 +47,7 @@ export class Loading {
     this.#listen();
   }
 
-  /** An address that the application loads stands for the contents before its document has come. */
+  /** The page's address. An address that the application loads counts before its document has arrived. */
   get url(): string {
     const load = this.#load?.hasDocument ? undefined : this.#load;
     const { url, firstUrl } = this.#page.navigations;
@@ -60,28 +60,28 @@ export class Loading {
   get isLoadingMainFrame(): boolean {
     return this.#isAwaited || this.#page.navigations.isLoadingMainFrame;
   }
-  /** Whether the next document of the main frame has yet to come. */
+  /** Whether the next document of the main frame hasn't arrived yet. */
   get isWaitingForResponse(): boolean {
     const isAsked = this.#load !== undefined && !this.#load.hasDocument;
-    return isAsked || this.#coming > 0 || this.#page.navigations.isNavigatingMainFrame;
+    return isAsked || this.#pendingReloads > 0 || this.#page.navigations.isNavigatingMainFrame;
   }
   get #isAwaited(): boolean {
-    return this.#load !== undefined || this.#coming > 0;
+    return this.#load !== undefined || this.#pendingReloads > 0;
   }
 
   reload(ignoreCache: boolean): void {
-    // While the first document is on its way there is none to reload, and Chromium may crash.
+    // Before the first document there is nothing to reload, and Chromium may crash.
     if (!this.#page.navigations.url) return;
-    this.#coming += 1;
+    this.#pendingReloads += 1;
     const begun = () =>
       this.#page.sessions.order.run(() => {
-        this.#coming -= 1;
+        this.#pendingReloads -= 1;
         if (!this.isLoadingMainFrame) this.#wake();
       });
     this.#page.send('Page.reload', { ignoreCache }).then(begun, begun);
   }
 
-  /** Runs scripts of the application in the document that they are meant for: they wait for it. */
+  /** Runs scripts of the application, once the page has loaded. */
   async runScripts(scripts: string[], settings: Parameters<Worlds['run']>[2]): Promise<unknown> {
     const { navigations, worlds, frames } = this.#page;
     while (!navigations.url || this.isLoadingMainFrame) await this.#idle.promise;
@@ -99,10 +99,10 @@ export class Loading {
     return this.begin(url, () => this.#page.navigate(addressInEngine(url), referrer));
   }
 
-  /** Follows a load that the application has asked for, from its start to its end. */
+  /** Starts a load of the application. The promise settles when the load has ended. */
   begin(url: string, start: () => Promise<Started | undefined>): Promise<void> {
     const { promise, resolve, reject } = Promise.withResolvers<void>();
-    // Nobody has to wait for a load.
+    // The application may ignore the promise.
     promise.catch(() => {});
     if (this.#isAmidLoad) {
       this.#emitFailure(FAILED, url, true);
@@ -120,12 +120,12 @@ export class Loading {
       (started) => {
         if (!started) return;
         load.loaderId = started.loaderId;
-        // Only a changed fragment: the document stays, and nothing further will load.
+        // Only the fragment has changed, so no document will load.
         if (!started.loaderId && !started.errorText) this.#finish(load);
         if (started.errorText) this.#noteRefusal(load);
       },
       ({ message }: Error) => {
-        // A crash is told in its turn.
+        // `crashed` below reports a crash, in order with other events.
         if (load !== this.#load || message.endsWith(CRASHED)) return;
         this.#emitFailure(INVALID, load.url, true);
         this.#fail(INVALID, load);
@@ -133,7 +133,7 @@ export class Loading {
     );
   }
 
-  /** Whether the application lets a page, or a server by its redirect, go there. */
+  /** Asks the application whether a page, or a redirect of a server, may navigate. */
   mayNavigate(navigation: Navigation, redirected: boolean): boolean {
     if (redirected) {
       const allowed = this.#emitNavigation('will-redirect', navigation);
@@ -154,11 +154,11 @@ export class Loading {
       const load = this.#load;
       const isUndecided = load?.hasBegun && !load.hasDocument && !load.failure;
       if (isUndecided && this.#page.takeAcceptedCertificate(load.url)) {
-        // After a crash the engine drops the first page whose certificate it was told to accept.
+        // After a crash, Chromium drops the first page whose certificate it was told to accept.
         load.hasBegun = false;
         return this.#start(load);
       }
-      // A load that neither came nor failed was given up, or became a download.
+      // A load that has neither arrived nor failed was cancelled, or became a download.
       if (load?.hasBegun) this.#fail(load.failure ?? (load.hasDocument ? ABORTED : FAILED));
       contents.emit('did-stop-loading');
       this.#wake();
@@ -167,9 +167,9 @@ export class Loading {
       this.#noteStart(navigation);
       this.#emitNavigation('did-start-navigation', navigation);
       const { url, initiator } = navigation;
-      // A new window has no document yet that would ask before it shows one that its opener has made.
+      // In a new window no script of the shell has run that would have asked about an address without a request.
       const isFirstBlob = initiator !== null && !navigations.url && url.startsWith('blob:');
-      const isUnasked = isFirstBlob || VIEWER.test(url);
+      const isUnasked = isFirstBlob || PDF_VIEWER.test(url);
       if (isUnasked && !this.mayNavigate(navigation, false)) {
         this.#page.sessions.of(FrameTree.upFrom(navigation.frame))?.post('Page.stopLoading');
       }
@@ -196,7 +196,7 @@ export class Loading {
       else this.#finish();
     });
     navigations.on('failed', ({ url, isMainFrame, loaderId }, failure) => {
-      // The page that tells of it is still to come.
+      // The error page still has to load.
       if (this.#load?.loaderId === loaderId) {
         Object.assign(this.#load, { failure, hasDocument: true });
       }
@@ -211,12 +211,12 @@ export class Loading {
     const load = this.#load;
     if (!load || !isMainFrame || isSameDocument) return;
     if (load.hasBegun && load.loaderId !== loaderId) return this.#fail(ABORTED, load, url);
-    // The protocol's own answer may come later than the end.
+    // The answer to the load command may come after the load's end.
     if (!initiator && sameAddress(load.url, url)) load.loaderId = loaderId;
     load.hasBegun = load.loaderId === loaderId;
   }
 
-  /** The engine tells of no load that it won't even begin. */
+  /** There are no events for a load that Chromium refuses at once. */
   #noteRefusal(load: PendingLoad): void {
     this.#page.sessions.order.run(() => {
       if (!this.#page.navigations.isLoading) this.#fail(load.failure ?? FAILED, load);
@@ -230,7 +230,7 @@ export class Loading {
     this.#wake();
   }
 
-  /** A load that another one has replaced names the address of that one, as in Electron. */
+  /** As in Electron, the error of a replaced load names the address that has replaced it. */
   #fail(failure: Failure, load = this.#load, url = load?.url): void {
     if (!load || load !== this.#load) return;
     this.#load = undefined;
@@ -255,7 +255,7 @@ export class Loading {
 
   #emitNavigation(event: string, navigation: Navigation): boolean {
     const { url, isMainFrame, isSameDocument, frame, initiator } = navigation;
-    // Gone since it asked: nobody hears of it any more.
+    // The frame is gone meanwhile, so the event is dropped.
     if (!FrameTree.has(frame)) return false;
     const details = Object.assign(preventable(), {
       url,

@@ -23,12 +23,12 @@ type Offers = Pick<
 
 const asText = (text: string) => text.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
-/** The addresses that the contents have shown, and the ways between them. */
+/** Electron's `navigationHistory`. */
 export class NavigationHistory extends Offered implements Offers {
   #page: Page;
   #loading: Loading;
   #messages: PageMessages;
-  /** Where the page is on its way to: it counts as there. */
+  /** Index of the entry that is loading. As in Electron, it counts as the active one. */
   #target: number | undefined;
 
   constructor(page: Page, loading: Loading, messages: PageMessages) {
@@ -82,10 +82,10 @@ export class NavigationHistory extends Offered implements Offers {
     this.goToIndex(this.getActiveIndex() + offset);
   }
   goToIndex(index: number): void {
-    // A restored history is still on its way, and would lose it.
+    // A restored history that is still loading would lose the step.
     if (!this.#page.navigations.url || !(index in this.#history.entries)) return;
     this.#target = index;
-    // The page may be gone by then.
+    // The page may be closed meanwhile.
     this.#history.go(index).catch(() => {});
   }
 
@@ -94,8 +94,8 @@ export class NavigationHistory extends Offered implements Offers {
   }
 
   /**
-   * Chromium takes no list: it is led through all the addresses, where a short text stands for each
-   * document, and then loads the one that is to be shown.
+   * Restores a history. The protocol can't set one, so the page visits all addresses with a placeholder for each
+   * document, and then loads the one to show.
    */
   async restore({ entries, index = entries.length - 1 }: Electron.RestoreOptions): Promise<void> {
     if (this.length() > 0) {
@@ -106,7 +106,7 @@ export class NavigationHistory extends Offered implements Offers {
     const { url, pageState } = shown;
     this.#history.entries = entries.map((entry) => ({ id: 0, ...entry }));
     this.#history.index = index;
-    // The way back to it would load nothing.
+    // Going back within the same document would load nothing.
     const isInLastDocument = entries.slice(index).every((entry) => isSameDocument(entry.url, url));
     await this.#loading.begin(url, async () => {
       await this.#passThrough(entries, isInLastDocument ? index : entries.length - 1);
@@ -118,7 +118,7 @@ export class NavigationHistory extends Offered implements Offers {
       this.#page.post('Runtime.evaluate', { expression: `scrollTo(...${atob(pageState)})` });
   }
 
-  /** Ends at an entry of the last document. */
+  /** Visits all addresses, and ends at an entry of the last document. */
   async #passThrough(entries: Electron.NavigationEntry[], end: number): Promise<void> {
     const { navigations } = this.#page;
     await this.#messages.runScripts(false);
@@ -147,7 +147,7 @@ export class NavigationHistory extends Offered implements Offers {
   }
 }
 
-/** Chromium makes no new entry for an address that is shown already. */
+/** Whether both addresses show the same document. A navigation to the same address adds no entry. */
 const isSameDocument = (url: string, shown = '') => url.split('#')[0] === shown.split('#')[0];
 
 const moveWithinDocument = (steps: number) => `new Promise((resolve) => {

@@ -8,10 +8,10 @@ import { state } from '../testing/index.ts';
 const PAGES = 20;
 const CALLS = 1_000;
 const IDLE_MS = 5_000;
-/** The system counts processor time in these. */
+/** Unit in which Linux counts processor time. */
 const TICK_MS = 10;
 
-/** What pages cost: to open, to talk to, and to leave alone. */
+/** Measures what pages cost: to open, to exchange messages with, and when idle. */
 export async function bench(): Promise<void> {
   const { userData, stop } = await startShell();
   const preload = join(userData, 'preload.js');
@@ -59,17 +59,17 @@ export async function bench(): Promise<void> {
   await stop();
 }
 
-/** Of Chromium with all its processes, in milliseconds. */
+/** Processor time of Chromium with all its processes, in milliseconds. */
 function processorTime(): number {
   const parents = new Map<number, { parent: number; ticks: number }>();
   for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
     try {
-      // The name in brackets may hold spaces.
+      // The process's name, in brackets, may contain spaces.
       const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)?.split(' ') ?? [];
       const [parent, user, system] = [fields[1], fields[11], fields[12]].map(Number);
       parents.set(Number(pid), { parent: parent ?? 0, ticks: (user ?? 0) + (system ?? 0) });
     } catch {
-      // It has ended meanwhile.
+      // The process has ended meanwhile.
     }
   }
   const belongs = (pid: number): boolean =>

@@ -9,31 +9,31 @@ export type PopupOptions = Electron.BrowserWindowConstructorOptions & {
   webContents?: Electron.WebContents;
 };
 
-/** What Electron calls the places that a page names in the features of a window. */
-const PLACES: Record<string, string> = { left: 'x', top: 'y' };
+/** Electron's names for window features that HTML names otherwise. */
+const ELECTRON_NAMES: Record<string, string> = { left: 'x', top: 'y' };
 const IS_LENGTH = /^(x|y|width|height|m(in|ax)(Width|Height))$/;
 
 let openWindow: (options: PopupOptions) => Electron.BrowserWindow;
 
-/** Windows lie above the contents, which yet must open some. */
+/** Sets the function that opens a window, since `windows` imports `contents` and not the other way round. */
 export function openPopupsWith(open: typeof openWindow): void {
   openWindow = open;
 }
 
-/** Makes the contents of a new window: over what the page has opened, or blank ones. */
+/** Creates the `webContents` of a new window, from the page that Chromium has opened or a new one. */
 export type MakeContents = (
   preferences: Electron.WebPreferences,
   opener: WindowRequest['opener'],
   window: OpenedWindow | undefined,
 ) => { webContents: Electron.WebContents; load(url: string): void };
 
-/** Windows that a page opens, if the application lets it. */
+/** The windows that a page opens, if the application allows it. */
 export class Popups {
   handler: OpenHandler | undefined;
   #contents: Offered;
   #page: Page;
   #makeContents: MakeContents;
-  /** What the handler has said about windows that are on their way. */
+  /** The handler's answers for windows that haven't opened yet. */
   #answers = new WeakMap<WindowRequest, Answer>();
   #named = new Map<string, Electron.WebContents>();
 
@@ -44,7 +44,7 @@ export class Popups {
   }
 
   mayOpen(request: WindowRequest): boolean {
-    // It is there already: the page only sends it elsewhere.
+    // The window exists already, and only navigates.
     if (this.#named.has(request.frameName)) return true;
     let answer: Answer | undefined = { action: 'allow' };
     if (this.handler) {
@@ -85,7 +85,7 @@ export class Popups {
       const details = { url, frameName, options, disposition, referrer };
       this.#contents.emit('did-create-window', window, details);
     }
-    // Only now has everybody prepared the page.
+    // The page runs only now, as the application prepares it in the event.
     load(url);
   }
 
@@ -106,12 +106,12 @@ export class Popups {
   }
 }
 
-/** A window's features as options: "width=300,left=10,resizable=no". */
+/** Converts window features such as "width=300,left=10,resizable=no" to options. */
 function parseFeatures(features: string): PopupOptions {
   const options: Record<string, unknown> = {};
   for (const feature of features.split(',')) {
     const [name = '', value = ''] = feature.split('=').map((part) => part.trim());
-    const key = PLACES[name] ?? name;
+    const key = ELECTRON_NAMES[name] ?? name;
     if (IS_LENGTH.test(key)) options[key] = Number.parseInt(value, 10) || 0;
     else if (key) options[key] = !/^(no|false|0)$/.test(value);
   }

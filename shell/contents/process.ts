@@ -4,18 +4,18 @@ import type { Session } from '../engine/devtools.ts';
 import type { Page } from '../page/page.ts';
 import { runningEngine } from '../state.ts';
 
-/** The processes found so far, by their script engine, which a page can name at once. */
+/** Process ids found so far, by the id of their JavaScript engine, which a page can tell at once. */
 const pids = new Map<string, number>();
-/** One page at a time, or their marks would be taken for each other's. */
-let finding: Promise<unknown> = Promise.resolve();
+/** The last search. Only one page at a time can be marked. */
+let lastSearch: Promise<unknown> = Promise.resolve();
 
 const MAX_TRIES = 20;
 const RETRY_MS = 20;
 
-/** The thread that slows a page down, by the part of its name that the system keeps. */
-const MARK = 'CPUThrottlingTh';
+/** Name of Chromium's thread that slows a page down, as far as Linux keeps it. */
+const THROTTLING_THREAD = 'CPUThrottlingTh';
 
-/** Knows which process of the system shows a page, from the end of its first load on. */
+/** The id of a page's renderer process, known from the end of its first load. */
 export class PageProcess {
   pid = 0;
 
@@ -34,37 +34,40 @@ export class PageProcess {
 
 async function pidOf(session: Session): Promise<number> {
   const { id } = await session.send('Runtime.getIsolateId');
-  const found = finding.then(async () => {
+  const found = lastSearch.then(async () => {
     let pid = pids.get(id) ?? 0;
-    // On a busy machine the mark may come late, or still be there from the last time.
+    // On a busy machine the thread may start late, or a search before may have left it running.
     for (let tries = 0; pid === 0 && tries < MAX_TRIES; tries++) {
       if (tries > 0) await setTimeout(RETRY_MS);
       pid = await findPid(session);
     }
     return pid;
   });
-  finding = found.catch(() => {});
+  lastSearch = found.catch(() => {});
   const pid = await found;
   if (pid) pids.set(id, pid);
   return pid;
 }
 
-/** Nobody tells it, so the page is slowed down for a moment, which shows in its process. */
+/**
+ * Finds a page's process. The protocol doesn't tell it, so the page is slowed down for a moment, which starts a
+ * thread in its process.
+ */
 async function findPid(session: Session): Promise<number> {
   const { processInfo } = await runningEngine().browser.send('SystemInfo.getProcessInfo');
   const renderers = processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id);
-  // Of a page that was closed in such a moment.
-  const others = renderers.filter(isMarked);
+  // Left by a page that was closed during its search.
+  const others = renderers.filter(isThrottled);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 2 });
-  const pid = renderers.find((id) => isMarked(id) && !others.includes(id));
+  const pid = renderers.find((id) => isThrottled(id) && !others.includes(id));
   await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
   return pid ?? 0;
 }
 
-const isMarked = (pid: number) =>
-  globSync(`/proc/${pid}/task/*/comm`).some((file) => read(file)?.startsWith(MARK));
+const isThrottled = (pid: number) =>
+  globSync(`/proc/${pid}/task/*/comm`).some((file) => read(file)?.startsWith(THROTTLING_THREAD));
 
-/** Nothing if the process, or that thread of it, has ended. */
+/** Undefined if the process or the thread has ended. */
 function read(file: string): string | undefined {
   try {
     return readFileSync(file, 'utf8');
@@ -73,7 +76,9 @@ function read(file: string): string | undefined {
   }
 }
 
-/** The application's own process, which in Electron is the browser's too, and those that show pages. */
+/**
+ * Metrics of the main process, which in Electron includes Chromium's browser process, and of the renderer processes.
+ */
 export function processMetrics(): Electron.ProcessMetric[] {
   const own = metricOf(process.pid, 'Browser');
   const browser = metricOf(runningEngine().pid ?? 0, 'Browser');
@@ -91,7 +96,7 @@ function metricOf(pid: number, type: 'Browser' | 'Tab'): Electron.ProcessMetric 
   const status = read(`/proc/${pid}/status`) ?? '';
   const kilobytes = (name: string) => Number(RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1]);
   const memory = { workingSetSize: kilobytes('VmRSS'), peakWorkingSetSize: kilobytes('VmHWM') };
-  // A process that has ended is listed until its parent takes notice, but has no memory.
+  // A process that has ended is still listed until its parent has read its exit code, but has no memory.
   if (!memory.workingSetSize) return undefined;
   const cpu = { percentCPUUsage: 0, idleWakeupsPerSecond: 0 };
   return { pid, type, memory, cpu, creationTime: 0 };

@@ -6,8 +6,8 @@ import { dialog } from '../system/dialog.ts';
 const NO_MORE = 'Prevent this app from creating additional dialogs';
 
 /**
- * Shows the dialogs of a page's scripts as boxes. As in Electron, a box stays when somebody else has
- * answered its dialog by the protocol: only the page's next document closes it, or an inner event.
+ * Shows a page's `alert` and `confirm` as message boxes. As in Electron, a box stays open if a debugger has answered
+ * its dialog. It closes with the page's document, or on an internal event.
  */
 export function followScriptDialogs(
   contents: Offered,
@@ -17,7 +17,7 @@ export function followScriptDialogs(
     disableDialogs = false,
   }: Pick<Electron.WebPreferences, 'safeDialogs' | 'disableDialogs'>,
 ): void {
-  /** How many dialogs each origin has had, or that the user wants no more of them. */
+  /** Number of dialogs of each origin, or "no more" if the user wants none. */
   const counts = new Map<string, number | 'no more'>();
   let shown = new AbortController();
   const cancel = () => {
@@ -32,7 +32,7 @@ export function followScriptDialogs(
       if (type === 'beforeunload' || message.startsWith(SECRET)) return;
       const origin = URL.parse(url)?.origin ?? '';
       const count = counts.get(origin) ?? 0;
-      // Electron knows no box with a text field.
+      // Electron doesn't support `prompt`.
       if (disableDialogs || type === 'prompt' || count === 'no more') {
         return session.post('Page.handleJavaScriptDialog', { accept: false });
       }
@@ -46,7 +46,7 @@ export function followScriptDialogs(
       const box = { message, buttons, cancelId, checkboxLabel, signal };
       const { response, checkboxChecked } = await dialog.showMessageBox(box);
       if (checkboxChecked) counts.set(origin, 'no more');
-      // A box that was cancelled answers nothing: its dialog may have been answered by the protocol.
+      // The dialog of a cancelled box may have been answered over the protocol.
       if (!signal.aborted && open === own)
         session.post('Page.handleJavaScriptDialog', { accept: response === 0 });
     });

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Page } from '../page/page.ts';
 
-/** Style sheets that the application adds to the document a page shows now. */
+/** Style sheets that the application adds to a page's current document. */
 export class PageStyles {
   #page: Page;
   #sheets = new Map<string, string>();
@@ -18,7 +18,7 @@ export class PageStyles {
     await Promise.all([page.send('DOM.enable', {}), page.send('CSS.enable')]);
     const frameId = page.targetId as string;
     const { styleSheetId } = await page.send('CSS.createStyleSheet', { frameId, force: true });
-    // In a layer, rules lose to the page's own and important ones win, as a user's styles do.
+    // User styles have less weight than the page's, but more if they are important. A layer has the same effect.
     const text = cssOrigin === 'user' ? `@layer{${css}}` : css;
     await page.send('CSS.setStyleSheetText', { styleSheetId, text });
     const key = randomUUID();

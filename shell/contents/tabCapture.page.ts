@@ -7,8 +7,8 @@ interface TabCapture {
 }
 
 /**
- * Electron's way to capture a tab: by an id that the application has got for this page. Chromium has
- * that for its own extensions only, but lets any page capture the tab that has a certain title.
+ * Lets `getUserMedia` capture a tab by an id from the application, as in Electron. Chromium allows that to its own
+ * extensions only, but lets any page capture the tab that has a certain title.
  */
 function captureTabs(ask: (question: object) => unknown): void {
   const devices = window.MediaDevices?.prototype;
@@ -34,7 +34,8 @@ function captureTabs(ask: (question: object) => unknown): void {
     apply(getUserMedia, self, args: [{ video?: { mandatory?: TabCapture } }?]) {
       const wanted = args[0]?.video?.mandatory;
       if (wanted?.chromeMediaSource !== 'tab') return Reflect.apply(getUserMedia, self, args);
-      // While the page asks for a tab it stands still, and couldn't end the turn of the one before.
+      // One capture after the other: the page is blocked while it asks for a tab, and couldn't report the end of an
+      // earlier one.
       const captured = last.then(() => capture(self, wanted));
       last = captured.catch(() => {});
       return captured;

@@ -5,11 +5,11 @@ import type { Page } from '../page/page.ts';
 import { numberedWorld, pageScript } from '../page/pageScripts.ts';
 import { runningEngine } from '../state.ts';
 
-/** How long an id is good for, as in Electron. */
-const LIFETIME_MS = 10_000;
-/** How long a page may take to get another title, and how long Chromium to look for it. */
-const PATIENCE_MS = 2_000;
-/** No number that the application could give a world of its own. */
+/** Time for which a capture's id is valid, as in Electron. */
+const ID_LIFETIME_MS = 10_000;
+/** Time that a page may take to change its title, and Chromium to find it. */
+const CAPTURE_TIMEOUT_MS = 2_000;
+/** Number of the isolated world that sets the title. The application can't use a negative one. */
 const TITLE_WORLD = -2;
 
 interface Grant {
@@ -17,18 +17,18 @@ interface Grant {
   source: Page;
 }
 const grants = new Map<string, Grant>();
-/** Only one page can have the title at a time. */
+/** Only one page at a time can have the title. */
 let lastTurn: Promise<unknown> = Promise.resolve();
 
-/** Lets a page capture another one, once and soon. Gives the id that it must name. */
-export function mayCapture(requester: Page, source: Page): string {
+/** Allows a page to capture another once, and returns the id for that. */
+export function allowCapture(requester: Page, source: Page): string {
   const id = randomUUID();
   grants.set(id, { requester, source });
-  void setTimeout(LIFETIME_MS, undefined, { ref: false }).then(() => grants.delete(id));
+  void setTimeout(ID_LIFETIME_MS, undefined, { ref: false }).then(() => grants.delete(id));
   return id;
 }
 
-/** Does what a page can't do by itself: shows Chromium which tab it is to capture. */
+/** Answers a page's questions about captures, and gives the captured page the title that Chromium looks for. */
 export function serveCaptures(page: Page): void {
   page.sessions.prepare((session) => {
     void session.addScript(pageScript('../contents/tabCapture.page.ts', 'captureTabs'));
@@ -41,21 +41,21 @@ export function serveCaptures(page: Page): void {
     const turn = Promise.withResolvers<void>();
     endTurn = turn.resolve;
     const held = lastTurn.then(() => holdTitle(grant.source)).catch(() => undefined);
-    lastTurn = held.then(async (giveBack) => {
-      // The page may end before it says a word.
-      if (giveBack) await Promise.race([turn.promise, patience()]);
-      await giveBack?.();
+    lastTurn = held.then(async (restoreTitle) => {
+      // The page may close before it reports.
+      if (restoreTitle) await Promise.race([turn.promise, timeout()]);
+      await restoreTitle?.();
     });
     return (await held) !== undefined;
   });
   page.questions.answer('capture-has-begun', () => endTurn());
 }
 
-const patience = () => setTimeout(PATIENCE_MS, undefined, { ref: false });
+const timeout = () => setTimeout(CAPTURE_TIMEOUT_MS, undefined, { ref: false });
 
 /**
- * Keeps the title on a page, through all its documents, until the result is called. Nothing if the
- * page can't be reached.
+ * Gives a page the title, also in its next documents, until the returned function is called. Returns nothing if the
+ * page doesn't answer.
  */
 async function holdTitle(source: Page): Promise<(() => Promise<unknown>) | undefined> {
   const script = {
@@ -64,24 +64,23 @@ async function holdTitle(source: Page): Promise<(() => Promise<unknown>) | undef
     runImmediately: true,
   };
   const added = source.send('Page.addScriptToEvaluateOnNewDocument', script);
-  // A page without a renderer doesn't answer.
-  const { identifier } = (await Promise.race([added, patience()])) ?? {};
+  // A page without a renderer process doesn't answer.
+  const { identifier } = (await Promise.race([added, timeout()])) ?? {};
   if (!identifier) return undefined;
-  const giveBack = () => {
+  const restoreTitle = () => {
     source.post('Page.removeScriptToEvaluateOnNewDocument', { identifier });
-    const call = 'globalThis.giveTitleBack?.()';
+    const call = 'globalThis.restoreTitle?.()';
     source.worlds.run(source.frames.main, [call], { world: TITLE_WORLD }).catch(() => {});
     return until(async () => !(await hasTitle(source)));
   };
-  // Chromium looks for the title only once, and then waits for ever: no other document should come
-  // in that very moment.
+  // Chromium looks for the title only once and then waits for ever, so the page shouldn't navigate just then.
   const isReady = async () => (await hasTitle(source)) && !source.navigations.isNavigatingMainFrame;
-  if ((await until(isReady)) || (await hasTitle(source))) return giveBack;
-  void giveBack();
+  if ((await until(isReady)) || (await hasTitle(source))) return restoreTitle;
+  void restoreTitle();
   return undefined;
 }
 
-/** Whether the browser knows the page by the title. */
+/** Whether Chromium's browser process has the new title. */
 async function hasTitle({ targetId }: Page): Promise<boolean> {
   const { browser } = runningEngine();
   const about = await browser.send('Target.getTargetInfo', { targetId }).catch(() => undefined);
@@ -89,7 +88,7 @@ async function hasTitle({ targetId }: Page): Promise<boolean> {
 }
 
 async function until(isSo: () => Promise<boolean>): Promise<boolean> {
-  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await setTimeout(1)) {
+  for (const end = Date.now() + CAPTURE_TIMEOUT_MS; Date.now() < end; await setTimeout(1)) {
     if (await isSo()) return true;
   }
   return false;

@@ -1,4 +1,4 @@
-/** Keeps a title on the document, whatever the page itself gives it, until that is given back. */
+/** Keeps a title on the document, even if the page changes it, until `restoreTitle` is called. */
 function holdTitle(_ask: unknown, held: string): void {
   if (self !== top) return;
   let own = '';
@@ -11,7 +11,7 @@ function holdTitle(_ask: unknown, held: string): void {
   observer.observe(document, { subtree: true, childList: true, characterData: true });
   hold();
   Object.assign(globalThis, {
-    giveTitleBack() {
+    restoreTitle() {
       observer.disconnect();
       document.title = own;
       if (own === '') document.querySelector('title')?.remove();

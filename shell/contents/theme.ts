@@ -1,7 +1,7 @@
 import type { Page } from '../page/page.ts';
-import { nativeTheme } from '../system/dialog.ts';
+import { nativeTheme } from '../system/nativeTheme.ts';
 
-/** Shows a page the theme that the application has. Chromium's own is light. */
+/** Gives a page the application's theme. By default Chromium's is light. */
 export function followTheme(page: Page): void {
   const apply = () => {
     const value = nativeTheme.shouldUseDarkColors ? 'dark' : 'light';

@@ -1,7 +1,7 @@
 import type { Page } from '../page/page.ts';
 import { userAgentOverride } from '../session/userAgent.ts';
 
-/** How a page presents itself, to servers and to its own scripts. */
+/** A page's user agent, for servers and scripts. */
 export class PageUserAgent {
   #page: Page;
   #value: string;

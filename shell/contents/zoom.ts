@@ -6,7 +6,7 @@ const BASE = 1.2;
 const MIN_LEVEL = Math.log(0.25) / Math.log(BASE);
 const MAX_LEVEL = Math.log(5) / Math.log(BASE);
 
-/** The levels of each session by host: all its pages of one host share their zoom. */
+/** Zoom levels of each session by host, as all its pages of a host share their zoom. */
 const levels = new WeakMap<object, Map<string, number>>();
 const zooms = new Set<PageZoom>();
 

@@ -9,35 +9,35 @@ import { type IpcReceiver, ipcMain } from './ipc.ts';
 import { MessagePortMain } from './ports.ts';
 import { RECEIVER } from './preloadSource.ts';
 
-/** What a preload script says without waiting for it. */
+/** A message of a preload script that needs no synchronous answer. */
 type Message =
   | { kind: 'port'; port: number; data: unknown }
   | { kind: 'send'; channel: string; args: unknown[] }
   | { kind: 'invoke'; channel: string; args: unknown[]; id: number }
   | { kind: 'run'; code: string; world: number; userGesture: boolean; id: number };
 
-/** Holds up its process until it is answered. */
+/** A question that blocks the page's renderer process until it is answered. */
 export type Question =
   | { kind: 'sync'; channel: string; args: unknown[]; call: number }
   | { kind: 'path'; call: number }
-  /** Code that runs in the page before its first script. */
+  /** Runs code in the page's own world before the page's first script. */
   | { kind: 'early'; code: string; call: number };
 
 export type PageMessage = Message | Question | { kind: 'over'; call: number };
 
-/** Where a document's messages lead to. */
+/** The receivers of a document's messages. */
 export interface Receivers {
   contents: object;
-  /** Those of the frame and of its page, which come before `ipcMain`. */
+  /** Receivers of this page only. They come before `ipcMain`. */
   own: IpcReceiver[];
 }
 
-/** Characters of a message that one command brings to the page: the engine takes 100 MiB at most. */
+/** Characters of a message that are sent in one command. Chromium accepts at most 100 MiB. */
 const MAX_PART_CHARS = 8 * 1024 * 1024;
 
 const textOf = (value: unknown) => JSON.stringify(codec.encode(value));
 
-/** An expression for what code comes to, which can't be made of statements. */
+/** An expression that evaluates the code to a promise. This can't be done for statements. */
 function promiseOf(code: string): string {
   const promise = `new Promise((resolve) => resolve(${code}\n))`;
   try {
@@ -49,18 +49,18 @@ function promiseOf(code: string): string {
   }
 }
 
-/** Finds the path of the file that a question is about. */
+/** Finds the path of the file that a `path` question is about. */
 export type FindPath = () => Promise<string>;
 
-/** The conversation with the preload scripts of one document, until that is gone. */
+/** The messages between the application and the preload scripts of one document. */
 export class DocumentMessages {
   readonly frame: WebFrameMain;
   #page: Page;
   #world: World;
   #receivers: Receivers;
-  /** Shut while the document's process stands in a call: evaluation would run in the middle of it. */
+  /** Held while the document waits for an answer, as messages would arrive in the middle of its call. */
   #gate: EventOrder;
-  /** Ports that the document holds, by the number it knows them by. */
+  /** Message ports of the document, by their numbers there. */
   #ports = new Map<number, MessagePortMain>();
   #lastPort = 0;
   #isOver = false;
@@ -79,7 +79,7 @@ export class DocumentMessages {
     this.#gate = gate;
   }
 
-  /** The document is gone. */
+  /** Called when the document is gone. */
   end(): void {
     this.#isOver = true;
     for (const port of this.#ports.values()) port.close();
@@ -110,7 +110,10 @@ export class DocumentMessages {
     }
   }
 
-  /** The answer to a question that the page waits for, as an expression. Paths are only found in a stop. */
+  /**
+   * Answers a question with a JavaScript expression. `findPath` is needed for paths, and works only while the page is
+   * paused.
+   */
   async answer(question: Question, findPath?: FindPath): Promise<string> {
     switch (question.kind) {
       case 'sync':
@@ -145,7 +148,7 @@ export class DocumentMessages {
     this.#lastPort += 1;
     const id = this.#lastPort;
     this.#ports.set(id, port);
-    // Heard only after the page has been told of the port.
+    // Later, so that the page knows the port before it gets a message for it.
     setImmediate(() => MessagePortMain.listen(port, (data) => this.#tell({ port: id, data })));
     return id;
   }
@@ -157,7 +160,7 @@ export class DocumentMessages {
       type: 'frame',
       sender: this.#receivers.contents,
       ports: [],
-      /** Null once the document that spoke is gone. */
+      /** Null once the document is gone. */
       get senderFrame(): WebFrameMain | null {
         return isOver() ? null : frame;
       },
@@ -175,7 +178,7 @@ export class DocumentMessages {
       if (!handler) throw new Error(`No handler registered for '${channel}'`);
       this.#tell({ reply: id, value: await handler(this.#event(), ...args) });
     } catch (error) {
-      // In Electron's words, which developers look for.
+      // Electron's own text, which developers search for.
       console.error(`Error occurred in handler for '${channel}':`, error);
       const text = `Error invoking remote method '${channel}': ${error}`;
       this.#tell({ reply: id, error: text });

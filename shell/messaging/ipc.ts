@@ -2,7 +2,7 @@ import { Offered } from '../offered.ts';
 
 type Handler = (event: object, ...args: unknown[]) => unknown;
 
-/** Takes messages of pages: of all pages, or of one contents. */
+/** Receives messages of pages: as `ipcMain` those of all pages, as `webContents.ipc` those of one. */
 export class IpcReceiver extends Offered {
   #handlers = new Map<string, Handler>();
 

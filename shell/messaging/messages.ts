@@ -26,33 +26,33 @@ type Preferences = Pick<
   'preload' | 'additionalArguments' | 'nodeIntegrationInSubFrames'
 >;
 
-/** A process of the page stands still until this is answered. */
+/** A question that blocks a renderer process of the page. */
 interface Call {
   document: DocumentMessages;
   id: number;
-  /** Whether the page stands at a `debugger` statement, no longer in a loop. */
+  /** Whether the page no longer waits in a loop, but is paused at a `debugger` statement. */
   isStopped: boolean;
   answer(findPath?: () => Promise<string>): Promise<string>;
   finish(): void;
 }
 
-/** What the documents of one process share: only one script of theirs runs at a time. */
+/** State that the documents of one renderer process share, as only one of their scripts runs at a time. */
 interface Process {
   gate: EventOrder;
   calls: Call[];
 }
 
-/** Messages between the documents of one page and the application, and their preload scripts. */
+/** The preload scripts of a page, and the messages between its documents and the application. */
 export class PageMessages {
   readonly ipc = new IpcReceiver();
   #contents: object;
   #page: Page;
   #preloads: Preloads;
-  /** The paths of its scripts as they are now. */
+  /** Returns the current paths of the page's preload scripts. */
   #scripts: () => string[];
   #documents = new Map<World, DocumentMessages>();
   #processes = new WeakMap<Session, Process>();
-  /** The script that each session runs in new documents. */
+  /** Id of the script that each session runs in new documents. */
   #registered = new Map<Session, Promise<string | undefined>>();
 
   constructor(
@@ -69,23 +69,23 @@ export class PageMessages {
       argv: additionalArguments,
       inSubFrames: nodeIntegrationInSubFrames,
     };
-    // Only a preload script can hear or say anything.
+    // Without preload scripts there are no messages.
     if (this.#preloads.scripts.length > 0) this.#begin();
     const refresh = () => void this.runScripts(true);
     sessionScripts.on('changed', refresh);
     page.once('closed', () => sessionScripts.off('changed', refresh));
   }
 
-  /** Lost if the frame's document has no preload script. */
+  /** Sends a message to a frame. It is dropped if the frame has no preload script. */
   send(frame: WebFrameMain, channel: string, args: unknown[], ports: MessagePortMain[] = []): void {
     const world = this.#page.worlds.find(frame, PRELOAD_WORLD);
     const document = world && this.#documents.get(world);
     if (document) document.send(channel, args, ports);
-    // Whoever waits at the other end must hear of it.
+    // Closes the other ends, too.
     else for (const port of ports) port.close();
   }
 
-  /** Whether preload scripts run in documents. Counts for the next ones, once this has settled. */
+  /** Sets whether preload scripts run in documents. Once this has resolved, it applies to the next document. */
   async runScripts(run: boolean): Promise<void> {
     const scripts = run ? this.#scripts() : [];
     const begins = this.#preloads.scripts.length === 0 && this.#registered.size === 0;
@@ -141,7 +141,7 @@ export class PageMessages {
     if (isPage && this.#page.holdsOpener) this.#page.once('resumed', allowStops);
     else allowStops();
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD });
-    // In this order: the page's own world must listen before the preload calls.
+    // In this order, as the page's own world must listen before the preload script runs.
     void session.addScript(pageHalf(this.#preloads));
     void this.#register(session);
     session.onEnd(() => this.#registered.delete(session));
@@ -164,7 +164,7 @@ export class PageMessages {
     if (message.kind === 'over') {
       const call = calls.find((one) => one.document === document && one.id === message.call);
       call?.finish();
-      // Nobody hears the answer any more, but the question still counts.
+      // The page no longer waits for the answer, but the application still gets the question.
       call?.answer().catch(() => {});
       return;
     }
@@ -172,7 +172,7 @@ export class PageMessages {
     else document.receive(message);
   }
 
-  /** Nothing else gets into the process until the question is answered. */
+  /** Answers a question. Other messages to the renderer process wait meanwhile. */
   #hold(session: Session, document: DocumentMessages, question: Question): void {
     const { calls, gate } = this.#processOf(session);
     const over = Promise.withResolvers<void>();
@@ -181,7 +181,7 @@ export class PageMessages {
       document,
       id: question.call,
       isStopped: false,
-      // Asked for twice if the page has to repeat the question.
+      // Called again if the page repeats the question.
       answer: (findPath) => (answer ??= document.answer(question, findPath)),
       finish: () => {
         const index = calls.indexOf(call);
@@ -194,14 +194,14 @@ export class PageMessages {
     if (question.kind !== 'path') void this.#answerInPassing(session, call, over.promise);
   }
 
-  /** Answers a page that waits in a loop. One that stops before the answer is there gets it in the stop. */
+  /** Answers a page that waits in a loop. If the loop has ended before, `#paused` answers. */
   async #answerInPassing(session: Session, call: Call, isOver: Promise<void>): Promise<void> {
     const { url, lineNumber } = answerPlace();
     try {
       const answer = await call.answer();
       if (call.isStopped) return;
       const condition = `if (slot.question === ${call.id}) slot.answer = { value: ${answer} }; false`;
-      // By a name of its own: the breakpoint of the last answer may still be there.
+      // Each place needs a different pattern, as the last answer's breakpoint may still exist.
       const place = { urlRegex: `${url}|${call.id}`, lineNumber, condition };
       const { breakpointId } = await session.send('Debugger.setBreakpointByUrl', place);
       await isOver;
@@ -215,9 +215,9 @@ export class PageMessages {
     const { calls } = this.#processOf(session);
     const [top] = callFrames;
     const isOwn = top?.functionName === STOP;
-    // Else it is the page's own `debugger` statement, or a breakpoint of the application.
+    // Otherwise this is a `debugger` statement of the page, or a breakpoint of the application.
     if (!isOwn && this.#page.sessions.debugged.has('Debugger')) return;
-    // Frames of one process can stop within each other: the last one stands on top.
+    // Frames of one process can pause within each other. The last one is on top of the stack.
     const call = isOwn ? calls.at(-1) : undefined;
     if (call) call.isStopped = true;
     if (top && call && !this.#isDeaf(session)) {
@@ -228,19 +228,22 @@ export class PageMessages {
           const { objectId = '' } = (await inCall('call.file')).result;
           return (await session.send('DOM.getFileInfo', { objectId })).path;
         });
-        // Awaited, since resuming overtakes other commands.
+        // Awaited, since `Debugger.resume` may overtake other commands.
         if (!this.#isDeaf(session)) {
           await inCall(`call.answer = ${answer}`);
           call.finish();
         }
       } catch {
-        // The page was closed or has moved on, which ended the call.
+        // The page has closed or navigated, which has ended the question.
       }
     }
     session.post('Debugger.resume', {});
   }
 
-  /** While the main frame moves on, the page repeats its question by a dialog. */
+  /**
+   * Whether the page's session can't answer, as the main frame is navigating. The page then repeats its question by a
+   * dialog.
+   */
   #isDeaf(session: Session): boolean {
     return session === this.#page.sessions.page && this.#page.navigations.isNavigatingMainFrame;
   }
@@ -250,7 +253,7 @@ export class PageMessages {
     const document = world && this.#documents.get(world);
     const calls = world ? this.#processOf(world.session).calls : [];
     const call = calls.find((one) => one.document === document && one.id === id);
-    // The page may go meanwhile.
+    // The page may be gone meanwhile.
     return call?.answer().then(JSON.parse, () => '');
   }
 }

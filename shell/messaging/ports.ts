@@ -4,7 +4,7 @@ import { later } from '../state.ts';
 
 type Offers = Pick<Electron.MessagePortMain, 'postMessage' | 'start' | 'close'>;
 
-/** One end of a channel. What is said at the other end waits until somebody listens here. */
+/** One end of a message channel. Messages wait until this end has a listener. */
 export class MessagePortMain extends Offered implements Offers {
   #peer: MessagePortMain | undefined;
   #listener: ((data: unknown) => void) | undefined;
@@ -17,7 +17,7 @@ export class MessagePortMain extends Offered implements Offers {
     return [first, second];
   }
 
-  /** Whoever holds the port from now on hears it in this way instead of by events. */
+  /** Sets the function that gets the port's messages, in place of events. */
   static listen(port: MessagePortMain, listener: (data: unknown) => void): void {
     port.#listener = listener;
     for (const data of port.#waiting.splice(0)) listener(data);

@@ -2,15 +2,15 @@ import { createCodec } from '../page/codec.ts';
 import { createWaiting } from './waiting.page.ts';
 import { joinWorlds } from './worlds.page.ts';
 
-/** What the shell tells a preload script about its page and the ways to the main process. */
+/** What the shell passes to the preload scripts of a page. */
 export interface PreloadSettings {
-  /** Names the function that stops for the shell, and marks the handshake between the worlds. */
+  /** Name of the function that pauses the page for the shell, and of the event that connects the worlds. */
   stop: string;
-  /** Name of the function that sends a text to the shell. */
+  /** Name of the function that sends text to the shell. */
   binding: string;
-  /** Name of the function that the shell calls with a text. */
+  /** Name of the function by which the shell sends text to the page. */
   receiver: string;
-  /** Name of the function that waits in the page's own world for code. */
+  /** Name of the function that waits for code in the page's own world. */
   waitInPage: string;
   argv: string[];
   platform: string;
@@ -18,12 +18,12 @@ export interface PreloadSettings {
 
 type Listener = (event: object, ...args: unknown[]) => void;
 
-/** How long a page waits for an answer in a loop before it stops, which costs no computing time. */
+/** Time that a page waits for an answer in a loop. After that it pauses, which uses no processor time. */
 const ANSWER_MS = 500;
-/** How long the page's first script waits at most for code that a preload runs before it. */
+/** Time that a page's first script waits for code of a preload script. */
 const CODE_MS = 5_000;
 
-/** Makes what `require("electron")` and `process` give a preload script. */
+/** Creates what `require("electron")` and `process` are in a preload script. */
 export function preparePreload(settings: PreloadSettings, askAgain: (question: object) => unknown) {
   const { stop: stopName, binding, receiver, waitInPage, argv, platform } = settings;
   const globals = globalThis as unknown as Record<string, unknown>;
@@ -46,7 +46,7 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     return { id: lastId, promise: waiting.promise };
   };
 
-  /** Stands still until the shell has put in its answer. */
+  /** Pauses the page until the shell has set the answer. */
   const stop = {
     [stopName](call: { file?: File; answer?: string }) {
       // biome-ignore lint/suspicious/noDebugger: the shell answers here, in the same turn
@@ -55,7 +55,7 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     },
   }[stopName] as (call: { file?: File }) => string | undefined;
   const wait = createWaiting();
-  /** The number is found in no other document, whose frame may be waiting in the same process. */
+  /** The number is random, since frames of the same process wait, too. */
   const announce = (request: object) => {
     const call = Math.random();
     send({ ...request, call });
@@ -63,8 +63,8 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
   };
   const isBlank = location.href.startsWith('about:blank');
   /**
-   * Not while the document is only being put in its place: a page that moves on then would crash. A
-   * dialog does no harm there, except in other frames, where it could end the whole engine.
+   * Whether the page can be paused. While Chromium is replacing the document, a pause would crash a page that
+   * navigates. Then a dialog does no harm, except in other frames, where it could end Chromium.
    */
   const mayStop = () => document.documentElement !== null || (self !== top && !isBlank);
   const ask = (request: object, file?: File) => {
@@ -72,20 +72,20 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     const answer = waitFor(call, file) ?? (mayStop() ? stop({ file }) : undefined) ?? repeat(call);
     return typeof answer === 'string' ? codec.decode(answer) : undefined;
   };
-  /** The shell finds a file only in a stop, and reaches a new window only once that goes on. */
+  /** The shell can find a file only while the page is paused, and can't reach a new window before it runs. */
   const waitFor = (call: number, file?: File) => {
     const answer = file || isBlank ? undefined : wait(call, ANSWER_MS);
     if (answer) send({ kind: 'over', call });
     return answer?.value;
   };
-  /** Nothing stops while another frame of the process does, or while the page is being left. */
+  /** Asks again by a dialog: a page can't be paused while another frame of its process is, or while it navigates. */
   const repeat = (call: number) => {
     const answer = askAgain({ ask: 'call', call });
     send({ kind: 'over', call });
     return answer;
   };
 
-  /** A real port, which the page may pass on: the shell stands at its other end. */
+  /** Real message ports, which the page can use. The shell gets their messages. */
   const ports = new Map<number, MessagePort>();
   const openPort = (port: number) => {
     const { port1, port2 } = new MessageChannel();
@@ -94,7 +94,7 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     return port2;
   };
 
-  /** What has come of a long message. */
+  /** The parts of a long message so far. */
   let begun = '';
   Object.defineProperty(globalThis, receiver, {
     value: (part: string, isLast: boolean) => {
@@ -165,7 +165,7 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
     return answer;
   };
   const run = (code: string, world: number, userGesture: boolean): unknown => {
-    // A blank page has no first script that this would have to come before.
+    // A blank page has no scripts.
     const isEarly = world === 0 && !document.documentElement && !isBlank;
     const answer = isEarly ? runEarly(code) : undefined;
     if (answer) return answer.value;
@@ -199,7 +199,7 @@ export function preparePreload(settings: PreloadSettings, askAgain: (question: o
       },
       insertCSS(css: string, { cssOrigin = 'author' } = {}) {
         const sheet = new CSSStyleSheet();
-        // In a layer, rules lose to the page's own and important ones win, as a user's styles do.
+        // User styles have less weight than the page's, but more if they are important. A layer has the same effect.
         sheet.replaceSync(cssOrigin === 'user' ? `@layer{${css}}` : css);
         document.adoptedStyleSheets.push(sheet);
         const key = `${++lastSheet}`;

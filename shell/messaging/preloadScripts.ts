@@ -1,20 +1,20 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 
-/** The preload scripts of one browsing session. A change counts from each frame's next document on. */
+/** The preload scripts of a session. A change applies to the next document of each frame. */
 export class PreloadScripts extends EventEmitter<{ changed: [] }> {
   #scripts: Electron.PreloadScript[] = [];
 
   constructor() {
     super();
-    // As many as the session has pages.
+    // One listener for each page.
     this.setMaxListeners(0);
   }
 
   get all(): Electron.PreloadScript[] {
     return [...this.#scripts];
   }
-  /** Those of frames, in the order in which they run. */
+  /** Paths of the scripts for frames, in the order in which they run. */
   get framePaths(): string[] {
     return this.#scripts.filter(({ type }) => type === 'frame').map(({ filePath }) => filePath);
   }

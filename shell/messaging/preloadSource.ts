@@ -4,31 +4,31 @@ import { createCodec } from '../page/codec.ts';
 import { SECRET } from '../page/pageScripts.ts';
 import { plainSource } from '../page/plainSource.ts';
 
-/** Names the function that stops for the shell, and marks the handshake between the worlds. */
+/** Name of the function that pauses a page for the shell, and of the event that connects the worlds. */
 export const STOP = `stop${randomUUID().replaceAll('-', '')}`;
 export const BINDING = `send${STOP}`;
 export const RECEIVER = `receive${STOP}`;
 const WAIT_IN_PAGE = `wait${STOP}`;
 
 export interface Preloads {
-  /** Paths of the scripts, in the order in which they run. */
+  /** Paths of the preload scripts, in the order in which they run. */
   scripts: string[];
-  /** What stands at the end of their `process.argv`. */
+  /** Additional arguments in `process.argv`. */
   argv: string[];
-  /** Whether they run in all frames, not only in the main one. */
+  /** Whether the scripts also run in subframes. */
   inSubFrames: boolean;
 }
 
-/** The code of a module as part of a script that holds all it imports. */
+/** The code of a module without its imports and exports. */
 const pageSource = (file: string) =>
   plainSource(new URL(file, import.meta.url))
     .replace(/^import [^;]+;$/gm, '')
     .replace(/^export /gm, '');
 
-/** Both halves begin with this, so that the line is the same in them. */
+/** Both scripts begin with this code, so that the line is the same in them. */
 const waitingSource = () => pageSource('waiting.page.ts');
 
-/** Where a waiting page passes the breakpoint whose condition holds its answer. */
+/** The line at which a waiting page passes a breakpoint. Its condition holds the answer. */
 export function answerPlace() {
   const [before = ''] = waitingSource().split('slot.rounds += 1');
   return { url: '^shell-internal:(page|preload)$', lineNumber: before.split('\n').length };
@@ -69,7 +69,7 @@ ${preloads.scripts.map(preloadScript).join('\n')}
 //# sourceURL=shell-internal:preload`;
 }
 
-/** One that fails leaves the others alone. */
+/** A preload script that fails doesn't stop the others. */
 function preloadScript(path: string): string {
   return `try { (function () {
 ${readFileSync(path, 'utf8')}

@@ -1,4 +1,4 @@
-/** What a page waits for. The shell knows these names. */
+/** A question and its answer. The breakpoint's condition uses these names. */
 interface Slot {
   question: number;
   answer?: { value: unknown };
@@ -6,9 +6,9 @@ interface Slot {
 }
 
 /**
- * Lets a page wait for the shell without stopping: a page that stops loses all messages that frames of other
- * processes send it. The shell sets a breakpoint in the loop, and the engine evaluates the breakpoint's
- * condition in passing, which fills the slot.
+ * Lets a page wait for the shell in a loop, since a paused page loses messages of frames in other processes. The
+ * shell sets a breakpoint in the loop. Chromium evaluates its condition without pausing, and the condition sets the
+ * answer.
  */
 export function createWaiting() {
   const now = performance.now.bind(performance);

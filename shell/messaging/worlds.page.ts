@@ -13,12 +13,12 @@ type Message = Packed &
 type Indexed = Record<string, unknown>;
 
 /**
- * One end of the bridge between a page's own world and the preload's: both run this very source and
- * talk by events on a node that nobody else knows. The engine copies an event's `detail` from world
- * to world but loses functions and promises, so those travel as numbered references beside it.
+ * One end of the `contextBridge` between a page's own world and that of its preload scripts. Both run this code, and
+ * exchange events on a node that the page doesn't know. Chromium copies an event's `detail` between worlds but drops
+ * functions and promises, so these are sent as numbered references.
  *
- * The page may replace any built-in. What is needed is taken before its first script, and lists are
- * never iterated, spread or destructured.
+ * The page may replace any built-in function. So those that are needed are read before the page's first script, and
+ * lists are never iterated, spread or destructured.
  */
 export function joinWorlds(node: EventTarget, outgoing: string, incoming: string) {
   const { dispatchEvent, addEventListener } = EventTarget.prototype;
@@ -43,7 +43,7 @@ export function joinWorlds(node: EventTarget, outgoing: string, incoming: string
   let lastId = 0;
   let answer: (Packed & { thrown: boolean }) | undefined;
 
-  // Settings have no prototype, since the page may have put something on that of all objects.
+  // Descriptors have no prototype, since the page may have added members to `Object.prototype`.
   const define = (target: object, key: string, value: unknown) =>
     defineProperty(target, key, {
       __proto__: null,
@@ -65,7 +65,7 @@ export function joinWorlds(node: EventTarget, outgoing: string, incoming: string
       if (depth > maxLevels) throw new PageTypeError('An object could not be cloned.');
       if (value instanceof PagePromise) return refer(at, key, 'promise', follow(value));
       const list = isArray(value);
-      // Bytes, dates, maps, files and the like are the engine's to copy.
+      // Chromium copies bytes, dates, maps, files and the like.
       if (!list && (isView(value) || apply(describe, value, []) !== '[object Object]'))
         return value;
       const result: object = list ? [] : {};
@@ -117,7 +117,7 @@ export function joinWorlds(node: EventTarget, outgoing: string, incoming: string
     });
   }
 
-  /** Bound, so that the page sees native code. */
+  /** A function that calls the other world's. It is bound, so that the page sees native code. */
   function standInFor(id: number) {
     const callOther = (...args: unknown[]) => {
       const outer = answer;
@@ -165,7 +165,7 @@ export function joinWorlds(node: EventTarget, outgoing: string, incoming: string
   }
 
   const receive = (event: Event) => {
-    // Null when the other side held something that can't be copied.
+    // Null if the other side has sent something that can't be copied.
     const message = apply(readDetail, event, []) as Message | null;
     if (!message) return;
     switch (message.kind) {
@@ -196,7 +196,7 @@ export function joinWorlds(node: EventTarget, outgoing: string, incoming: string
   };
 }
 
-/** The page's end, which runs first and waits for the node. It lets the preload wait here for code. */
+/** Waits in the page's own world for the preload script to connect. Runs first. */
 export function awaitPreload(secret: string, waitName: string): void {
   const wait = createWaiting();
   document.addEventListener(

@@ -1,4 +1,4 @@
 import { Offered } from '../offered.ts';
 
-/** Nothing is installed here: the library for updates only tells by it that a quit is for one. */
+/** Electron's `autoUpdater`, without updates. The library for updates only emits an event on it before it quits. */
 export const autoUpdater = new Offered();

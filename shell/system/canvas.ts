@@ -4,8 +4,8 @@ const require = createRequire(import.meta.url);
 const { platform } = process;
 
 /**
- * Few runs need pictures, and the library takes a tenth of a second to load. It chooses its binary by
- * the platform, which must be the real one meanwhile.
+ * Loads the canvas library, which takes a tenth of a second, when it is first needed. It chooses its binary by
+ * `process.platform`, so that must be the real one meanwhile.
  */
 export function loadCanvas(): typeof import('@napi-rs/canvas') {
   const posed = process.platform;

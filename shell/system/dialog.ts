@@ -1,4 +1,4 @@
-import { Offered, offer } from '../offered.ts';
+import { offer } from '../offered.ts';
 import { later, state } from '../state.ts';
 import type { BaseWindow } from '../windows/windows.ts';
 
@@ -8,15 +8,15 @@ export interface MessageBox {
   answer(response: number, checkboxChecked?: boolean): void;
 }
 
-/** Boxes that wait for the user, the oldest first. */
+/** Open message boxes, the oldest first. */
 export const openBoxes: MessageBox[] = [];
-/** Error boxes are gone at once: nobody could click them away while they block. */
+/** All error boxes so far. They close at once, as they would block the process. */
 export const errorBoxes: { title: string; content: string }[] = [];
 
 type BoxArguments =
   [Electron.BaseWindow, Electron.MessageBoxOptions] | [Electron.MessageBoxOptions];
 
-/** What a dialog is to lie over, which must still be there. */
+/** The parent window of a dialog, which must still exist. */
 function parentIn(args: unknown[]): BaseWindow | undefined {
   const parent = args.length > 1 ? (args[0] as BaseWindow) : undefined;
   if (parent?.isDestroyed()) throw new TypeError('Object has been destroyed');
@@ -50,7 +50,7 @@ function cancelIdOf({ cancelId, buttons = [] }: Electron.MessageBoxOptions): num
 function showMessageBox(...args: BoxArguments): Promise<Electron.MessageBoxReturnValue> {
   const options = args.at(-1) as Electron.MessageBoxOptions;
   const window = parentIn(args);
-  // Electron too gives no `response` then.
+  // As in Electron, there is no `response` then.
   if (options.signal?.aborted) return Promise.resolve({ checkboxChecked: false } as never);
   return new Promise((resolve) => {
     const answer = (response: number, checkboxChecked = false) => {
@@ -67,22 +67,22 @@ function showMessageBox(...args: BoxArguments): Promise<Electron.MessageBoxRetur
   });
 }
 
-/** Buttons that the user is going to press in boxes for which everybody stands still. */
-export const comingAnswers: string[] = [];
+/** Labels of the buttons that the user will press in the next blocking message boxes. */
+export const nextBoxAnswers: string[] = [];
 
-/** Nobody can answer while it is open, so whatever wasn't said before cancels it. */
+/** Answers a blocking message box with the next prepared button, else cancels it. */
 function showMessageBoxSync(...args: BoxArguments): number {
   parentIn(args);
   const options = args.at(-1) as Electron.MessageBoxOptions;
-  const index = options.buttons?.indexOf(comingAnswers[0] ?? '') ?? -1;
+  const index = options.buttons?.indexOf(nextBoxAnswers[0] ?? '') ?? -1;
   if (index < 0) return cancelIdOf(options);
-  comingAnswers.shift();
+  nextBoxAnswers.shift();
   return index;
 }
 
 export interface FileDialog {
   options: Electron.OpenDialogOptions;
-  /** No paths stand for a dismissed dialog. */
+  /** Closes the dialog. Without paths it counts as cancelled. */
   choose(filePaths: string[]): void;
 }
 
@@ -121,17 +121,3 @@ export const dialog = offer('dialog', {
   showSaveDialog,
   showErrorBox: (title: string, content: string) => void errorBoxes.push({ title, content }),
 });
-
-class NativeTheme
-  extends Offered
-  implements Pick<Electron.NativeTheme, 'shouldUseDarkColors' | 'themeSource'>
-{
-  themeSource: Electron.NativeTheme['themeSource'] = 'system';
-  systemIsDark = false;
-
-  get shouldUseDarkColors(): boolean {
-    return this.themeSource === 'system' ? this.systemIsDark : this.themeSource === 'dark';
-  }
-}
-
-export const nativeTheme = new NativeTheme();

@@ -7,7 +7,7 @@ type Offers = Pick<
   'isEmpty' | 'getSize' | 'getScaleFactors' | 'resize' | 'crop' | 'toPNG' | 'toJPEG' | 'toDataURL'
 >;
 
-/** A picture of the kinds that Electron reads from bytes on every platform: PNG and JPEG. */
+/** Electron's `NativeImage`, for PNG and JPEG, which Electron reads on every platform. */
 export class NativeImage extends Offered implements Offers {
   #canvas: Canvas | undefined;
 
@@ -28,7 +28,7 @@ export class NativeImage extends Offered implements Offers {
     return this.#canvas ? [1] : [];
   }
 
-  /** With one side given, the other keeps the proportions. */
+  /** If only one side is given, the other keeps the proportions. */
   resize({ width, height }: Electron.ResizeOptions): Electron.NativeImage {
     const own = this.getSize();
     const wanted = {
@@ -69,7 +69,7 @@ export const nativeImage = offer('nativeImage', {
     if (!/^(\x89PNG|\xff\xd8\xff)/.test(bytes.toString('latin1', 0, 4))) return new NativeImage();
     const { createCanvas, Image } = loadCanvas();
     const image = new Image();
-    // Without a listener a broken picture would end the process.
+    // Without a listener, an invalid picture would end the process.
     image.onerror = () => {};
     image.src = bytes;
     const { width, height } = image;

@@ -3,7 +3,7 @@ import { Offered } from '../offered.ts';
 
 type Offers = Pick<Electron.Notification, 'title' | 'body' | 'silent' | 'show' | 'close'>;
 
-/** What the user sees, the oldest first. */
+/** Open notifications, the oldest first. */
 export const shownNotifications: Notification[] = [];
 
 export class Notification extends Offered implements Offers {

@@ -1,8 +1,8 @@
 import fs from 'node:fs';
 
 /**
- * What Electron's `original-fs` surely keeps from looking into archives. It shares `promises` with `fs`, and Node builds
- * `rm` and `cp` on the functions of `fs`.
+ * Functions of Electron's `original-fs` that never look into asar archives. Its `promises` are those of `fs`, and
+ * Node builds `rm` and `cp` on the functions of `fs`.
  */
 export const {
   copyFile,

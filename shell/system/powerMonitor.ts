@@ -1,6 +1,6 @@
 import { Offered } from '../offered.ts';
 
-/** Tests let the computer wake up, and lock its screen. */
+/** Electron's `powerMonitor`. Tests wake the computer up and lock its screen. */
 class PowerMonitor extends Offered implements Pick<Electron.PowerMonitor, 'getSystemIdleState'> {
   isLocked = false;
 
@@ -8,7 +8,7 @@ class PowerMonitor extends Offered implements Pick<Electron.PowerMonitor, 'getSy
     return this.isLocked ? 'locked' : 'active';
   }
 
-  /** Only macOS and Windows tell of it. */
+  /** Sets whether the screen is locked. Electron emits the events on macOS and Windows only. */
   setLocked(isLocked: boolean): void {
     this.isLocked = isLocked;
     if (process.platform !== 'linux') this.emit(isLocked ? 'lock-screen' : 'unlock-screen');

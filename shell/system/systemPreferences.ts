@@ -4,13 +4,13 @@ import { state } from '../state.ts';
 
 type MediaAccess = ReturnType<Electron.SystemPreferences['getMediaAccessStatus']>;
 
-/** What the user has allowed, and what they will answer when asked. */
+/** Whether the user has allowed the microphone and camera, and the answer if they are asked. */
 export const mediaAccess: { status: MediaAccess; answer: boolean } = {
   status: 'not-determined',
   answer: true,
 };
 
-/** A process keeps the first answer to this question for as long as it runs. */
+/** macOS and Windows answer this only once for each process. */
 let screenAccess: MediaAccess | undefined;
 
 export const systemPreferences = offer('systemPreferences', {

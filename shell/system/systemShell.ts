@@ -1,9 +1,9 @@
 import { offer } from '../offered.ts';
 
-/** What the application handed to the system's own programs. */
+/** Addresses and files that the application has opened in other programs. */
 export const opened: { how: 'url' | 'path' | 'folder'; target: string }[] = [];
 
-/** Other programs are up once this is over. */
+/** `openExternal` waits for this promise. */
 export const opening = { held: Promise.resolve() };
 
 export const shell = offer('shell', {

@@ -2,8 +2,8 @@ import { app } from '../app/app.ts';
 import { preventable } from '../offered.ts';
 
 /**
- * Poses as a server that asks a page for one of the user's certificates, and gives the one that the server
- * gets, if any. A real server can't: the protocol has no way to answer the engine's own choice.
+ * Emits `select-client-certificate` as if a server had asked a page for a certificate. Returns the one that the
+ * server would get. A real server can't be used, as the protocol can't answer Chromium's choice.
  */
 export function requestClientCertificate(
   contents: Electron.WebContents | null,
@@ -13,7 +13,7 @@ export function requestClientCertificate(
   const { promise, resolve } = Promise.withResolvers<Electron.Certificate | undefined>();
   const event = preventable();
   app.emit('select-client-certificate', event, contents, url, installed, resolve);
-  // Electron then takes the first one, without a question.
+  // Without a listener that prevents it, Electron takes the first certificate.
   if (!event.defaultPrevented) resolve(installed[0]);
   return promise;
 }

@@ -9,13 +9,8 @@ import { type DeviceKind, devices } from '../session/devices.ts';
 import { addAuthenticator, removeAuthenticators } from '../session/passkeys.ts';
 import { startupPhases } from '../startup.ts';
 import { state } from '../state.ts';
-import {
-  comingAnswers,
-  errorBoxes,
-  nativeTheme,
-  openBoxes,
-  openFileDialogs,
-} from '../system/dialog.ts';
+import { errorBoxes, nextBoxAnswers, openBoxes, openFileDialogs } from '../system/dialog.ts';
+import { nativeTheme } from '../system/nativeTheme.ts';
 import { shownNotifications } from '../system/notification.ts';
 import { powerMonitor } from '../system/powerMonitor.ts';
 import { opened, opening } from '../system/systemShell.ts';
@@ -50,12 +45,12 @@ function windowOf(id: number): BaseWindow {
   return window;
 }
 
-/** Ways in which a user handles a window itself. */
+/** What a user can do with a window. */
 type WindowAct = 'focus' | 'minimize' | 'restore' | 'maximize' | 'unmaximize' | 'close';
 
 let letOpen = () => {};
 
-/** All that a test can ask of a running application. */
+/** The commands that a test can send to a running application. */
 export const commands = {
   windows: () =>
     BaseWindow.getAllWindows().map((window) => ({
@@ -78,34 +73,34 @@ export const commands = {
   frames: (page: number) => contentsOf(page).mainFrame.framesInSubtree.map(({ url }) => url),
   evaluate: (page: number, code: string, userGesture: boolean) =>
     contentsOf(page).executeJavaScript(code, userGesture),
-  /** Ends the renderer of a page, as a fault in it would. */
+  /** Crashes a page's renderer process. */
   crash: (page: number) => WebContents.pageOf(contentsOf(page)).post('Page.crash'),
   act: (window: number, act: WindowAct) => windowOf(window)[act](),
   setBounds: (window: number, bounds: Partial<Electron.Rectangle>) =>
     windowOf(window).setBounds(bounds),
   click: (window: number, x: number, y: number, button?: Button) =>
     clickWindow(windowOf(window), x, y, button),
-  /** A button stays down until it is released, and the page that it went to keeps the pointer. */
+  /** Presses a button until `pointerUp`. Meanwhile its page gets all pointer events. */
   pointerDown: (window: number, x: number, y: number, button?: Button) =>
     pressPointer(windowOf(window), x, y, button),
   pointerMove: (window: number, x: number, y: number) => movePointer(windowOf(window), x, y),
   pointerUp: (x: number, y: number) => releasePointer(x, y),
   wheel: (window: number, x: number, y: number, deltaX: number, deltaY: number, held?: 'Control') =>
     turnWheel(windowOf(window), x, y, deltaX, deltaY, held),
-  /** The page that has the pointer there. */
+  /** The id of the topmost page at this point. */
   pageAt: (window: number, x: number, y: number) => pageAt(windowOf(window), x, y),
-  /** From another program, until it is dropped. */
+  /** Drags something from another program over a window, until `drop`. */
   dragOver: (window: number, x: number, y: number, dragged?: Dragged) =>
     dragOver(windowOf(window), x, y, dragged),
   drop,
-  /** Ctrl and the mouse wheel. */
+  /** Turns the mouse wheel while Ctrl is held. */
   zoomWheel: (page: number, direction: 'in' | 'out') => wheelZoom(contentsOf(page), direction),
   press: (keys: string) => pressKeys(keys),
   type: (text: string) => typeText(text),
   picture: async (window: number) => (await windowPicture(windowOf(window))).toString('base64'),
-  /** Servers that this authority vouches for are good ones from now on. */
+  /** Makes certificates valid that this authority has signed. */
   trust: (authority: string) => void testAuthorities.push(authority),
-  /** A device that pages may be allowed to choose. */
+  /** Plugs in a simulated device that pages can ask for. */
   plugIn: <K extends DeviceKind>(kind: K, device: Parameters<typeof devices.plugIn<K>>[1]) =>
     devices.plugIn(kind, device),
   unplug: (kind: DeviceKind, id: string) => devices.unplug(kind, id),
@@ -129,20 +124,20 @@ export const commands = {
     }
     throw new Error(`No open box has a button "${button}"`);
   },
-  /** For a box that lets nobody do anything before it is answered. */
-  answerComingBox: (button: string) => void comingAnswers.push(button),
+  /** Chooses the button for the next message box that blocks the main process. */
+  answerComingBox: (button: string) => void nextBoxAnswers.push(button),
   errorBoxes: () => errorBoxes,
-  /** Whether the application answers pages' calls on a channel, or hears their messages on it. */
+  /** Whether the application has a handler for calls of pages on a channel, or a listener for their messages. */
   isHeard: (channel: string, isCall: boolean) =>
     isCall ? ipcMain.handlerOf(channel) !== undefined : ipcMain.listenerCount(channel) === 1,
-  /** Answers the oldest open picker. False if there is none. */
+  /** Answers the oldest open file dialog. Returns false if there is none. */
   chooseFiles: (paths: string[]) => {
     const [picker] = openFileDialogs;
     picker?.choose(paths);
     return picker !== undefined;
   },
   opened: () => opened,
-  /** Keeps other programs from coming up until they are let. */
+  /** Delays `shell.openExternal` until `letOpen`. */
   holdOpening: () => {
     const { promise, resolve } = Promise.withResolvers<void>();
     opening.held = promise;
@@ -156,12 +151,12 @@ export const commands = {
   },
   wakeUp: () => void powerMonitor.emit('resume'),
   lockScreen: (isLocked: boolean) => powerMonitor.setLocked(isLocked),
-  /** The user changes what their Mac lets the application do. */
+  /** Changes the application's macOS permissions. */
   setGrants: (grants: Partial<Run['grants']>) => void Object.assign(run.grants, grants),
   activate: () => void app.emit('activate', {}, BaseWindow.getAllWindows().length > 0),
   openUrl: (url: string) => void app.emit('open-url', { preventDefault() {} }, url),
   startupPhases,
-  /** What is left once all rubbish is gone, for which the count sees first. */
+  /** Counts objects and memory after a garbage collection, which `queryObjects` causes. */
   left: () => {
     const emitters = queryObjects(EventEmitter, { format: 'count' });
     const sessions = state.engine?.browser.sessionCount ?? 0;
@@ -180,7 +175,7 @@ interface Request {
   args: never[];
 }
 
-/** Serves the test that forked this process, without keeping the application alive for it. */
+/** Handles commands of the test that has started this process. The channel doesn't keep the process alive. */
 export function listenToDriver(): void {
   if (!process.send) return;
   process.on('message', async ({ id, command, args }: Request) => {
@@ -191,7 +186,7 @@ export function listenToDriver(): void {
       tellDriver({ id, error: (error as Error).message });
     }
   });
-  // Nobody may leave an application behind, whatever became of the test.
+  // The test has ended, so the application must end, too.
   process.on('disconnect', () => app.exit(1));
   process.channel?.unref();
 }

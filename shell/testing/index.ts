@@ -1,4 +1,4 @@
-/** The one door through which tests look behind the `electron` module. */
+/** Everything in the shell that tests may use beside the `electron` module. */
 export { switches } from '../app/commandLine.ts';
 export { takeInstanceLock } from '../app/instanceLock.ts';
 export { WebContents } from '../contents/contents.ts';

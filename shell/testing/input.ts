@@ -9,13 +9,16 @@ import { commandKey, pressMenuShortcut } from '../windows/menu.ts';
 import { type View, WebContentsView } from '../windows/views.ts';
 import type { BaseWindow } from '../windows/windows.ts';
 
-/** Bits of the protocol's `modifiers`. */
+/** Bits of the modifier keys in the protocol. */
 const MODIFIERS = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
 
-/** The engine loses some events of a page that has yet to be painted, and never answers them. */
+/**
+ * Time to wait for Chromium's answer. It drops some events of a page that hasn't been painted yet, and never answers
+ * them.
+ */
 const ANSWER_MS = 3_000;
 
-/** Far enough to be outside of a zoomed page too. */
+/** A point outside of the page, also if it is zoomed. */
 const OUTSIDE = { x: -99, y: -99 };
 
 export type Button = 'left' | 'right' | 'middle' | 'back' | 'forward';
@@ -26,7 +29,7 @@ interface Hit {
   y: number;
 }
 
-/** Where a point of the window lies in each page below it, the topmost first. */
+/** The pages at a point of the window, the topmost first, with the point's coordinates in each. */
 function hitsAt(view: View, x: number, y: number): Hit[] {
   const bounds = view.getBounds();
   const left = x - bounds.x;
@@ -44,11 +47,11 @@ function hitsAt(view: View, x: number, y: number): Hit[] {
 const hitTest = (window: BaseWindow, x: number, y: number) =>
   hitsAt(window.contentView as unknown as View, x, y)[0];
 
-/** The topmost page at a point of the window. */
+/** The id of the topmost page at a point of the window. */
 export const pageAt = (window: BaseWindow, x: number, y: number): number | undefined =>
   hitTest(window, x, y)?.contents.id;
 
-/** The page under the pointer, which a pressed button keeps wherever the pointer goes. */
+/** The page under the pointer. While a button is pressed, it stays the same wherever the pointer goes. */
 let hovered: { contents: WebContents; left: number; top: number } | undefined;
 let pressed: Button | undefined;
 let pointer: { window: BaseWindow; x: number; y: number } | undefined;
@@ -76,7 +79,7 @@ export async function pressPointer(
   window.focus();
   const isThere = pointer?.window === window && pointer.x === x && pointer.y === y;
   if (!isThere) await movePointer(window, x, y);
-  // The application may have put another page there by now.
+  // The application may have placed another page there in the events of the move.
   if (hitTest(window, x, y)?.contents !== hovered?.contents) await movePointer(window, x, y);
   if (hovered?.contents.isDestroyed() === false) hovered.contents.focus();
   pressed = button;
@@ -99,16 +102,16 @@ export async function clickWindow(
   await releasePointer(x, y);
 }
 
-/** What is dragged from outside: files by their paths, or a text. */
+/** What is dragged from another program: files by their paths, or a text. */
 export interface Dragged {
   files?: string[];
   text?: string;
 }
 
-/** Something that is dragged over windows, and the page below it. */
+/** The running drag, and the page below it. */
 let drag: { data: Protocol.Input.DragData; over?: Hit } | undefined;
 
-/** Begins a drag from another program, or goes on with it. */
+/** Begins or continues a drag from another program. */
 export async function dragOver(
   window: BaseWindow,
   x: number,
@@ -127,7 +130,7 @@ export async function dragOver(
   if (over) await sendDrag('dragOver', over, drag.data);
 }
 
-/** Lets go of it where it is. */
+/** Ends the drag by dropping it. */
 export async function drop(): Promise<void> {
   const dropped = drag;
   drag = undefined;
@@ -145,7 +148,7 @@ async function sendDrag(
   await page.send('Input.dispatchDragEvent', { type, x: x / zoom, y: y / zoom, data });
 }
 
-/** Positive distances scroll down and to the right. */
+/** Turns the mouse wheel. Positive distances scroll down and to the right. */
 export async function turnWheel(
   window: BaseWindow,
   x: number,
@@ -159,7 +162,7 @@ export async function turnWheel(
   if (held === 'Control' && hovered) wheelZoom(hovered.contents, deltaY < 0 ? 'in' : 'out');
 }
 
-/** What Electron makes of Ctrl and the wheel: the application zooms, if anybody does. */
+/** Emits `zoom-changed`, as Electron does for Ctrl and the mouse wheel. */
 export function wheelZoom(contents: WebContents, direction: 'in' | 'out'): void {
   contents.emit('zoom-changed', preventable(), direction);
 }
@@ -180,7 +183,7 @@ async function sendMouse(
 const deliver = (contents: WebContents, event: Protocol.Input.DispatchMouseEventRequest) =>
   whileThere(contents, (input) => input.mouse(event));
 
-/** What is meant for a page that is gone gets lost. */
+/** Sends input to a page, unless the page is gone. */
 async function whileThere(
   contents: WebContents,
   send: (input: ReturnType<typeof WebContents.inputOf>) => Promise<unknown>,
@@ -195,7 +198,7 @@ async function whileThere(
   }
 }
 
-/** The page that was focused last in the window in front, else the topmost one in its middle. */
+/** The page that gets the keyboard: the last focused one of the front window, else the topmost one in its middle. */
 function keyTarget(): WebContents {
   const window = state.focused as BaseWindow | undefined;
   if (!window) throw new Error('No window has the focus');
@@ -216,7 +219,7 @@ export async function pressKeys(shortcut: string): Promise<void> {
   const description = keyDescription(name, held.includes('Shift'));
   const { key, code, keyCode } = description;
   const event = { key, code, modifiers, windowsVirtualKeyCode: keyCode };
-  // With other keys held a character is a shortcut and types nothing.
+  // With modifier keys other than Shift, a key types nothing.
   const text = modifiers & ~MODIFIERS.Shift ? undefined : description.text;
   const takeShortcut = () =>
     !WebContents.ignoresMenu(contents) &&

@@ -4,7 +4,7 @@ import { loadCanvas } from '../system/canvas.ts';
 import { View, WebContentsView } from '../windows/views.ts';
 import type { BaseWindow } from '../windows/windows.ts';
 
-/** The window with its views laid over each other, bottom to top. */
+/** A picture of the window with all its views, as PNG. */
 export async function windowPicture(window: BaseWindow): Promise<Buffer> {
   const { width, height } = window.getContentBounds();
   const { createCanvas } = loadCanvas();

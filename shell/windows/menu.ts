@@ -55,7 +55,7 @@ export class MenuItem implements ItemOffers {
     this.checked = options.checked ?? false;
   }
 
-  /** Also what a click or a shortcut of the user comes down to. */
+  /** Runs the item. Clicks and shortcuts of the user call this as well. */
   click(event: object = {}, window?: BaseWindow, contents?: WebContents): void {
     if (!this.enabled) return;
     if (this.type === 'checkbox') this.checked = !this.checked;
@@ -64,7 +64,7 @@ export class MenuItem implements ItemOffers {
     this.#click?.(item, window as unknown as Electron.BaseWindow, event as Electron.KeyboardEvent);
   }
 
-  /** Whether its keys are the application's to handle: those of editing are the page's. */
+  /** Whether the application handles the item's shortcut. The page handles those of editing commands. */
   get takesKeys(): boolean {
     const isReachable = this.visible || this.acceleratorWorksWhenHidden;
     return this.enabled && isReachable && (!this.#role || this.#role.run !== undefined);
@@ -124,7 +124,7 @@ interface Popup {
   callback: (() => void) | undefined;
 }
 
-/** The menu that pops up in some window now. */
+/** The popup menu that is open. */
 export let popup: Popup | undefined;
 let applicationMenu: Menu | null = null;
 
@@ -146,7 +146,7 @@ export interface PressedKey {
   modifiers: readonly string[];
 }
 
-/** Chooses the item of the application menu that has these keys. False if there is none. */
+/** Runs the item of the application menu that has this shortcut. Returns false if there is none. */
 export function pressMenuShortcut(
   pressed: PressedKey,
   window: BaseWindow,
@@ -158,7 +158,7 @@ export function pressMenuShortcut(
   return item !== undefined;
 }
 
-/** The modifier that most shortcuts have. */
+/** The modifier key of most shortcuts. */
 export const commandKey = () => (process.platform === 'darwin' ? 'Meta' : 'Control');
 
 function hasKeys({ accelerator }: MenuItem, { key, modifiers }: PressedKey): boolean {
@@ -173,7 +173,7 @@ function hasKeys({ accelerator }: MenuItem, { key, modifiers }: PressedKey): boo
   };
   const held = accelerator.split('+').map((name) => names[name] ?? name);
   let wanted = held.pop() ?? '';
-  // The sign is typed with Shift.
+  // "+" is typed with Shift.
   if (wanted === 'Plus') {
     wanted = '+';
     held.push('Shift');
@@ -183,7 +183,7 @@ function hasKeys({ accelerator }: MenuItem, { key, modifiers }: PressedKey): boo
   return sameModifiers && wanted.toLowerCase() === key.toLowerCase();
 }
 
-/** What a user sees of a menu. */
+/** A menu item as the user sees it. */
 export interface ShownItem {
   label: string;
   type: string;

@@ -15,7 +15,7 @@ function tray() {
   return only;
 }
 
-/** How a test handles menus and the tray icon. */
+/** Commands by which tests use menus and the tray icon. */
 export const menuCommands = {
   menu: () => {
     const menu = Menu.getApplicationMenu();
@@ -24,7 +24,7 @@ export const menuCommands = {
   chooseMenuItem: (label: string) =>
     itemIn(Menu.getApplicationMenu(), label).click({}, state.focused as BaseWindow | undefined),
   popup: () => popup && showMenu(popup.menu),
-  /** The close is reported before the choice, which the application must cope with. */
+  /** Runs an item of the open popup menu. As in Electron, the menu's close event comes first. */
   choosePopupItem: (label: string) => {
     const item = itemIn(popup?.menu, label);
     closePopup();

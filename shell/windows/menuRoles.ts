@@ -5,7 +5,7 @@ import type { BaseWindow } from './windows.ts';
 export interface Role {
   label: string;
   accelerator?: string;
-  /** Without it the item stands in the menu, and its keys are left to the page. */
+  /** Missing for editing commands, whose shortcuts the page handles. */
   run?: (window?: BaseWindow, contents?: WebContents) => void;
   submenu?: () => Electron.MenuItemConstructorOptions[];
 }
@@ -13,7 +13,7 @@ export interface Role {
 const isMac = () => process.platform === 'darwin';
 const nothing = () => {};
 
-/** The items that Electron knows by itself, by their names in lower case. */
+/** Electron's menu roles, by their names in lower case. */
 export const roles: Record<string, Role> = {
   about: { label: 'About', run: nothing },
   services: { label: 'Services', submenu: () => [] },

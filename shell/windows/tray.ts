@@ -8,7 +8,7 @@ export const trays = new Set<Tray>();
 
 export class Tray extends Offered implements Offers {
   toolTip = '';
-  /** As it was when it was set: on Linux later changes of the menu don't show. */
+  /** The menu as it was when it was set, since on Linux later changes don't show. */
   shown: ShownItem[] = [];
   #menu: Menu | undefined;
 

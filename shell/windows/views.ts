@@ -15,7 +15,7 @@ type ViewOffers = Pick<
   | 'setBackgroundColor'
 >;
 
-/** A rectangle in the stack of a window. The last child lies on top. */
+/** A view of a window. The last child is on top. */
 export class View extends Offered implements ViewOffers {
   #children: View[] = [];
   #parent: View | undefined;
@@ -27,7 +27,7 @@ export class View extends Offered implements ViewOffers {
     return view.#color;
   }
 
-  /** The views from this one down to that of a page, none if it lies elsewhere. */
+  /** The views from this one down to the page's. Empty if the page isn't in this view. */
   static pathTo(view: View, contents: object): View[] {
     if (view instanceof WebContentsView && (view.webContents as object) === contents) return [view];
     const below = view.#children.map((child) => View.pathTo(child, contents));
@@ -46,7 +46,7 @@ export class View extends Offered implements ViewOffers {
     }
     const known = this.#children.includes(view);
     view.#leaveParent();
-    // A child that is added again becomes the topmost one, whatever the index says.
+    // As in Electron, a child that is added again moves to the top, whatever the index.
     this.#children.splice(known ? this.#children.length : index, 0, view);
     view.#parent = this;
     PageFocus.leaveHidden();
@@ -66,7 +66,7 @@ export class View extends Offered implements ViewOffers {
   }
 
   setBounds(bounds: Electron.Rectangle): void {
-    // The real one takes whole numbers only.
+    // As Electron, which accepts whole numbers only.
     if (![bounds.x, bounds.y, bounds.width, bounds.height].every(Number.isInteger)) {
       throw new TypeError(
         'Error processing argument at index 0, conversion failure from #<Object>',
@@ -102,7 +102,7 @@ export class WebContentsView extends View implements Pick<Electron.WebContentsVi
     this.#contents = given ?? new WebContents(webPreferences);
   }
 
-  /** Nothing once the page is gone, whatever the type says: so it is in Electron. */
+  /** Undefined once the page is gone, as in Electron, though the type doesn't say so. */
   get webContents(): Electron.WebContents {
     const contents = this.#contents.isDestroyed() ? undefined : this.#contents;
     return contents as unknown as Electron.WebContents;

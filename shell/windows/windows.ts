@@ -47,7 +47,7 @@ type Shape = 'normal' | 'maximized' | 'fullscreen';
 
 let lastId = 0;
 
-/** A top-level window, kept in memory: its options, place and state are all there is of it. */
+/** A window that exists in memory only. */
 export class BaseWindow extends Offered implements Offers {
   readonly contentView: Electron.View;
   keyPage: PageFocus | undefined;
@@ -88,7 +88,7 @@ export class BaseWindow extends Offered implements Offers {
     if (show) this.show();
   }
 
-  /** The native window buttons' look, as last set. */
+  /** The colours and height of the native window buttons. */
   static overlayOf(window: BaseWindow): Electron.TitleBarOverlayOptions | undefined {
     return window.#overlay;
   }
@@ -106,7 +106,7 @@ export class BaseWindow extends Offered implements Offers {
   get id(): number {
     return this.#id;
   }
-  /** Only a browser window has a page of its own. */
+  /** Only a `BrowserWindow` has a page of its own. */
   get webContents(): Electron.WebContents | undefined {
     return undefined;
   }
@@ -198,7 +198,7 @@ export class BaseWindow extends Offered implements Offers {
     const change = () => {
       if (on !== this.isFullScreen()) this.#reshape(on ? 'fullscreen' : 'normal');
     };
-    // macOS moves the window there first.
+    // On macOS the window first moves into its own space.
     if (process.platform === 'darwin') later(() => this.isDestroyed() || change());
     else change();
   }
@@ -228,29 +228,29 @@ export class BaseWindow extends Offered implements Offers {
     Object.assign(this.#overlay, options);
   }
 
-  /** No window has one here. */
+  /** Does nothing, as windows have no menu here. */
   removeMenu(): void {
     onlyOn(['win32', 'linux'], 'window.removeMenu');
   }
 
   close(): void {
     const event = preventable();
-    const leave = this.leave.bind(this);
+    const finishClose = this.finishClose.bind(this);
     this.emit('close', event);
     if (event.defaultPrevented) app.closeRefused();
-    else if (state.windows.has(this)) leave();
+    else if (state.windows.has(this)) finishClose();
   }
 
-  /** Closes the window, now that the application lets it. */
-  protected leave(): void {
+  /** Called when the application allows the close. */
+  protected finishClose(): void {
     this.destroy();
   }
 
-  /** Ends the window at once. The pages in its views live on until the application closes them. */
+  /** Closes the window without asking. Pages in its views stay open until the application closes them. */
   destroy(): void {
     if (!state.windows.delete(this)) return;
     for (const child of this.#children) {
-      // The real shell crashes then.
+      // Electron crashes here.
       if (child.#isModal) {
         state.faults.push(`window ${this.id} was destroyed before its modal window ${child.id}`);
       }
@@ -297,14 +297,13 @@ export class BaseWindow extends Offered implements Offers {
 
 openPopupsWith((options) => new BrowserWindow(options) as unknown as Electron.BrowserWindow);
 
-/** A window with one page that fills it. */
 export class BrowserWindow
   extends BaseWindow
   implements Pick<Electron.BrowserWindow, 'webContents' | 'loadURL'>
 {
   #contents: Electron.WebContents;
 
-  /** Also takes the contents that a page has opened. */
+  /** The options may contain the `webContents` of a page that another page has opened. */
   constructor(options: PopupOptions = {}) {
     super({ ...options, show: false });
     const { webPreferences, webContents } = options;
@@ -320,7 +319,7 @@ export class BrowserWindow
     this.#contents = contents;
     contents.focus();
     contents.on('page-title-updated', (event, title, explicitSet) => {
-      // The page ends a moment after its window.
+      // The page closes a moment after its window.
       if (this.isDestroyed()) return;
       this.emit('page-title-updated', event, title, explicitSet);
       if (!event.defaultPrevented) this.setTitle(title);
@@ -329,7 +328,7 @@ export class BrowserWindow
       if (!this.isDestroyed() && !this.isVisible()) this.emit('ready-to-show');
     });
     contents.on('will-prevent-unload', (event) => {
-      // Asked again once all have had their say.
+      // After all listeners of the event.
       later(() => event.defaultPrevented || app.closeRefused());
     });
     contents.once('destroyed', () => {
@@ -353,8 +352,8 @@ export class BrowserWindow
     return this.webContents.loadURL(url);
   }
 
-  /** Its page may ask to stay, and ends with the window. */
-  protected override leave(): void {
+  /** Asks the page, whose end closes the window. */
+  protected override finishClose(): void {
     this.#page.requestClose();
   }
 
