@@ -116,6 +116,8 @@ test("a host's page can't cover a question of the application", ON_LINUX, async 
   await box('Stop the Quorvane server');
   const boxes = "alert([confirm('Go on?'), confirm('Sure?')])";
   await hub.evaluate(page, `void setTimeout(() => ${boxes})`);
+  // The page's first box waits for the question to close.
+  await sleep(200);
   await hub.ask('answerBox', 'Cancel');
   const own = await box('Go on?');
   assert.equal(own.message, 'The page from box says:');
