@@ -140,7 +140,7 @@ export class RemoteQuestions {
     const { hostId = '', label = '' } = remoteBackendOf(page) ?? {};
     const closed = this.#options.closedSignalOf(hostId);
     if (!window || !closed) return false;
-    // While the window shows a question of the application, it has no focus itself.
+    // While the window shows another box, it has no focus itself.
     if (!this.hostQuestions.isBusy(window) && !this.#mayShowBox(page)) return false;
     const ending = new AbortController();
     const close = () => ending.abort();
