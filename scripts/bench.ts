@@ -1,4 +1,4 @@
-/** Runs every benchmark, or those whose file names hold one of the given words. */
+/** Runs all benchmarks, or those whose file names contain one of the given words. */
 import { spawnSync } from 'node:child_process';
 import { globSync } from 'node:fs';
 import { join } from 'node:path';
@@ -6,7 +6,7 @@ import { buildPages } from './build.ts';
 
 const root = join(import.meta.dirname, '..');
 const words = process.argv.slice(2);
-/** Each has a process of its own, so that it measures neither the engine nor the heap of another. */
+/** Each benchmark runs in its own process, with its own heap and Chromium. */
 const RUN = ['--disable-warning=ExperimentalWarning', '--import', './shell/register.ts', '--eval'];
 
 await buildPages();

@@ -4,10 +4,10 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const folder = join(dirname(fileURLToPath(import.meta.url)), '..', 'node_modules', 'electron');
-/** A developer's own build, named as Electron's package wants it. */
+/** The folder of Electron's program. The variable is that of Electron's own package. */
 const distFolder = process.env.ELECTRON_OVERRIDE_DIST_PATH || join(folder, 'dist');
 
-/** Written after a try to fetch Electron that failed. */
+/** This file's time is that of the last failed download of Electron. */
 const failureMark = `${distFolder}.failed`;
 const DAY_MS = 86_400_000;
 
@@ -16,7 +16,7 @@ const isRoot = process.getuid?.() === 0;
 const isHeadless = process.env.ELECTRON_OZONE_PLATFORM_HINT === 'headless';
 const hasDisplay = !onLinux || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
-/** Electron's executable, if it is installed. */
+/** Path of Electron's executable, or nothing if it isn't installed. */
 export function electronPath() {
   const named = join(folder, 'path.txt');
   const name = existsSync(named) ? readFileSync(named, 'utf8').trim() : 'electron';
@@ -24,13 +24,13 @@ export function electronPath() {
   return existsSync(path) ? path : undefined;
 }
 
-/** With a display Electron refuses to run for root. */
+/** Whether the application runs on Electron. For root, Electron refuses to run with a display. */
 export const usesElectron = () =>
   (isHeadless || (hasDisplay && !isRoot)) && electronPath() !== undefined;
 
 /**
- * The switches that Electron needs on this machine. It takes them from the command line alone: by the
- * time that the application runs, it is too late for them.
+ * The switches that Electron needs on this machine. They must be on its command line, as the application's code runs
+ * too late for them.
  */
 export function electronSwitches() {
   if (!onLinux) return [];
@@ -40,7 +40,10 @@ export function electronSwitches() {
   ];
 }
 
-/** Pages are locked in by a helper of root's, or by any user where the system lets them. */
+/**
+ * Whether Chromium can run pages in a sandbox: through a helper program with root's rights, or if Linux allows any
+ * user to create namespaces.
+ */
 function canSandbox() {
   const helper = join(distFolder, 'chrome-sandbox');
   if (existsSync(helper)) {
@@ -61,8 +64,8 @@ function setting(name) {
 }
 
 /**
- * The package fetches the program itself, on the project's own Node. Where the program can't be had,
- * and for root, who mostly is a container's, the stand-in shell serves.
+ * Downloads Electron's program with the script of its package. If that fails, the application runs on the stand-in
+ * shell, and also for root, since root is mostly the user of a container.
  * @param {string} node
  */
 export function installElectron(node) {
@@ -75,6 +78,6 @@ export function installElectron(node) {
   try {
     writeFileSync(failureMark, '');
   } catch {
-    // The packages may be another user's. Then each start tries anew.
+    // `node_modules` may belong to another user. Then each start tries again.
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Sets up what this machine lacks, then runs the named script on the project's own Node:
- * `node scripts/setup.js SCRIPT [arguments]`. Runs on whatever Node there is, without packages.
+ * Installs what is missing on this machine, then runs a script with the project's own version of Node:
+ * `node scripts/setup.js SCRIPT [arguments]`. Any installed Node can run this file, and it needs no packages.
  */
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
@@ -14,7 +14,7 @@ import { installFromSystem } from './systemPackages.js';
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const modules = join(root, 'node_modules');
 const onWindows = process.platform === 'win32';
-// Git for Windows brings OpenSSL along, but doesn't put it where programs are looked for.
+// Git for Windows contains OpenSSL, but not in a folder of PATH.
 if (onWindows) process.env.PATH += `;${process.env.ProgramFiles}\\Git\\usr\\bin`;
 
 /** @param {string} command @param {string[]} args */
@@ -39,7 +39,7 @@ function installPackages() {
   writeFileSync(stamp, wanted);
 }
 
-/** Programs that are started, each with the packages that bring it. */
+/** Programs that the application needs, with the Debian packages that contain them. */
 const TOOLS = { openssl: ['openssl'] };
 const TEST_TOOLS = {
   ...TOOLS,
@@ -85,7 +85,7 @@ async function installPrograms(needsChromium, tools) {
 }
 
 const [script = '', ...args] = process.argv.slice(2);
-// The program itself: what stands in `.bin` on Windows needs a shell, which breaks paths with spaces.
+// The program itself, as `node_modules/.bin` has only a shell script on Windows, which fails for paths with spaces.
 const node = join(modules, 'node', 'bin', onWindows ? 'node.exe' : 'node');
 installPackages();
 const isStart = script === 'scripts/start.ts';

@@ -1,4 +1,4 @@
-/** Starts the application: on Electron where it can run, else on the stand-in shell. */
+/** Starts the application, on Electron if possible, else on the stand-in shell. */
 import { join } from 'node:path';
 import { stop } from 'esbuild';
 import { SHELL_ENTRY, SHELL_ENVIRONMENT, SHELL_NODE_OPTIONS } from '../shell/launch.ts';
@@ -19,7 +19,7 @@ if (!env.PARLUNE_LANGUAGE_SERVER_BIN && !env.DEV_URL) {
   console.log('No language server is named in PARLUNE_LANGUAGE_SERVER_BIN: its stand-in serves.');
 }
 await Promise.all([buildPages(), onElectron && buildMain()]);
-// Its process would stay as long as the application runs.
+// Ends esbuild's process, which would run as long as the application.
 await stop();
 console.log(
   onElectron
@@ -33,5 +33,5 @@ if (switches.includes('--no-sandbox')) {
 const [command, ...before] = onElectron
   ? [electronPath() as string]
   : [process.execPath, ...SHELL_NODE_OPTIONS, SHELL_ENTRY];
-// The application takes its first argument for its own folder.
+// As for Electron, the first argument is the application's folder.
 runInPlace(command, [...before, root, ...switches, ...args], { cwd: root, env });

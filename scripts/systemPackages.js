@@ -6,8 +6,8 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 const ENDING_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 
 /**
- * Installs Debian packages as root, and starts none of their services: tests start an SSH server of
- * their own, and the package may not open this machine to the network.
+ * Installs Debian packages without starting their services: tests start an SSH server of their own, and the package's
+ * would open this machine to the network.
  * @param {string[]} packages
  */
 export async function installFromSystem(packages, policy = '/usr/sbin/policy-rc.d') {
@@ -17,14 +17,14 @@ export async function installFromSystem(packages, policy = '/usr/sbin/policy-rc.
   const stop = () => {
     isStopped = true;
   };
-  // Ctrl+C reaches the installer by itself. This process must outlive it, or the policy stays for good.
+  // Ctrl+C ends the installer by itself. This process must go on, to remove the policy file.
   for (const signal of ENDING_SIGNALS) process.on(signal, stop);
   const forbidsServices = !existsSync(policy);
   if (forbidsServices) writeFileSync(policy, '#!/bin/sh\nexit 101\n', { mode: 0o755 });
   for (const command of commands) {
     if (isStopped) break;
     spawnSync('apt-get', ['-qq', ...command], { env, stdio: 'inherit' });
-    // Only then a signal that came meanwhile is told.
+    // Signals that have arrived meanwhile are handled now.
     await nextTurn();
   }
   if (forbidsServices) rmSync(policy);

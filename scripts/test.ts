@@ -16,7 +16,7 @@ const TESTS = [
   './shell/register.ts',
   '--test',
   '--test-timeout=120000',
-  // Else a server that a failed test has left open would keep its file's process alive.
+  // Without this, a server that a failed test has left open would keep the test's process alive.
   '--test-force-exit',
   ...process.argv.slice(2),
 ];
@@ -32,7 +32,7 @@ function run([command = '', ...args]: string[]): void {
 for (const check of CHECKS) run(check);
 await buildPages();
 process.env.HUB_PAGES_BUILT = '1';
-// Some tests start programs in other folders.
+// An absolute path, as some tests start programs in other folders.
 process.env.NODE_COMPILE_CACHE = resolve(SHELL_ENVIRONMENT.NODE_COMPILE_CACHE);
 const patterns = process.argv.length > 2 ? [] : ['{src,shell,standins,test}/**/*.test.ts'];
 run([process.execPath, ...TESTS, ...patterns]);

@@ -3,7 +3,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Session } from 'electron';
 
-/** A proxy that leads every host to one server, so that it can play any site. */
+/** Starts a proxy that connects every host name to one server, so that the server can play any site. */
 export async function playAllHosts(server: Server) {
   const proxy = createServer().on('connect', (_request, client) => {
     client.write('HTTP/1.1 200 OK\r\n\r\n');

@@ -12,11 +12,11 @@ interface Wanted {
   days?: number;
   address?: string;
   names?: string[];
-  /** Who vouches for it, if not it itself. */
+  /** The certificate that signs this one. Without it, the certificate is self-signed. */
   issuer?: Certificate;
 }
 
-/** A self-signed certificate as the language server's; negative days make one that has expired. */
+/** Creates a certificate, by default like that of the language server. With negative `days`, it has expired. */
 export function makeCertificate({
   days = 2,
   address = '127.0.0.1',
@@ -32,7 +32,7 @@ export function makeCertificate({
     writeFileSync(join(cwd, `by-${name}`), text);
   const by = issuer ? ' -CA by-cert -CAkey by-key' : '';
   try {
-    // Made whole first, with key identifiers: they tell two anchors of one name apart.
+    // This command adds key identifiers, which distinguish two authorities of the same name.
     openssl(
       `req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -keyout key -out whole -subj /CN=${names[0]} -addext subjectAltName=${alternatives}${by}`,
     );

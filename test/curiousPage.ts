@@ -1,8 +1,8 @@
 /**
- * Code for a page that notes whatever the functions of the language and the browser are used with, and by
- * whom. Its `told()` gives all that is new.
+ * Code for a page that spies on scripts in its world. It replaces built-in functions, and records their arguments and
+ * callers. `told()` returns what is new since its last call.
  */
-export const LOOK_ON = `(() => {
+export const SPY_SCRIPT = `(() => {
   const { apply, construct, ownKeys, getOwnPropertyDescriptor: find, defineProperty } = Reflect;
   const [add, sourceOf, NativeError] = [Set.prototype.add, Function.prototype.toString, Error];
   const define = (owner, name, how) =>

@@ -26,7 +26,7 @@ if (!process.env.HUB_PAGES_BUILT) await buildPages();
 const root = join(import.meta.dirname, '..');
 const WAIT_MS = 60_000;
 
-/** Items of the main store that turn three-layer windows on, by a developer's override of the flag. */
+/** Items of the main store that turn three-layer windows on. */
 const THREE_LAYERS = {
   [CUSTOM_FLAG_OVERRIDES_STORAGE_KEY]: JSON.stringify({ [WCV_THREE_LAYER_STACK_FLAG]: true }),
 };
@@ -204,8 +204,8 @@ export class Hub {
   }
 
   /**
-   * Only while something is asked of the application, or its end is awaited, does it keep the test's process
-   * alive. When a test has failed before that, the process ends, and the application with it.
+   * Keeps the test's process alive only while a command is running or `ended` waits. So if a test has failed before
+   * that, its process ends, and the application with it.
    */
   #holdTest(isHeld: boolean): void {
     const { channel, stdout, stderr } = this.process;

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import { BrowserPage } from './browserPage.ts';
 import { makeCertificate } from './certificates.ts';
-import { LOOK_ON } from './curiousPage.ts';
+import { SPY_SCRIPT } from './curiousPage.ts';
 import { PhoneHub } from './phoneHub.ts';
 
 const RP_ID = 'relying.test';
@@ -211,7 +211,7 @@ test('a page that observes all its globals learns nothing of the application', a
   const { hub } = phone;
   await page.call('navigate', 'tab', `${origin}/`);
   // The page may also delete the classes of the answer before it comes.
-  await hub.evaluate(tab, `${LOOK_ON}; void delete window.PublicKeyCredential`);
+  await hub.evaluate(tab, `${SPY_SCRIPT}; void delete window.PublicKeyCredential`);
   const id = `Uint8Array.fromBase64('${phone.phone.credentialId.toString('base64')}')`;
   const code = `${requestFor(randomBytes(32), `allowCredentials: [{ id: ${id}, transports: ['hybrid'] }]`)}
     .then(() => 'signed in', String)`;

@@ -1,4 +1,4 @@
-/** Whether the process exists. True also for a zombie, whose parent hasn't read its exit code yet. */
+/** Whether a process with this id exists. Also true for a zombie, whose parent hasn't read its exit code yet. */
 export function isRunning(pid: number): boolean {
   try {
     return process.kill(pid, 0);

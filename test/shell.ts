@@ -7,18 +7,15 @@ import { app, webContents } from 'electron';
 import { buildPages } from '../scripts/build.ts';
 import { Engine, state, switches } from '../shell/testing/index.ts';
 
-/**
- * Runs the stand-in shell within a test file, for parts of the application that need real pages but
- * no whole application.
- */
+/** Starts the stand-in shell in a test's own process, for tests that need real pages but no whole application. */
 export async function startShell() {
-  // `npm test` has built them for all test files together.
+  // `npm test` has built the page scripts for all test files together.
   if (!process.env.HUB_PAGES_BUILT) await buildPages();
   const userData = mkdtempSync(join(tmpdir(), 'shell-test-'));
   switches.set('user-data-dir', userData);
   const engine = await Engine.start({ userData, screen: { width: 1280, height: 800 }, switches });
   state.engine = engine;
-  // Without a listener the end of the last window is the end of the process.
+  // Without a listener, the application would quit when the last window closes.
   app.on('window-all-closed', () => {});
   const stop = async () => {
     await engine.close();
@@ -28,7 +25,7 @@ export async function startShell() {
   return { userData, stop };
 }
 
-/** Pages that were closed take a moment to go; whatever stays was left behind. */
+/** Fails if a page stays open. Pages that have been closed take a moment to go. */
 export async function checkNoPageIsLeft(): Promise<void> {
   const left = () => webContents.getAllWebContents().map((page) => page.getURL());
   for (let patience = 250; left().length > 0 && patience > 0; patience--) await setTimeout(20);

@@ -1,8 +1,8 @@
 const WAIT_MS = 20_000;
-// Taken before a test replaces the timers.
+// The real timer, also if a test replaces the timers.
 const { setTimeout } = globalThis;
 
-/** Waits until the question has an answer that is neither false nor nothing, and gives that answer. */
+/** Calls `question` until its answer is truthy, and returns that answer. Throws after `limitMs`. */
 export async function until<T>(
   what: string,
   question: () => Promise<T> | T,

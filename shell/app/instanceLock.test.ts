@@ -9,7 +9,7 @@ import { type Launch, socketPathOf, takeInstanceLock } from './instanceLock.ts';
 
 const nobody = () => assert.fail('no second launch is meant for it');
 
-test('the holder of the lock hears of a second launch, and of nothing else', async (t) => {
+test('the first process hears of a second launch, and ignores other messages', async (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'hub-lock-'));
   t.after(() => rmSync(userData, { recursive: true }));
   const heard = Promise.withResolvers<Launch>();
@@ -26,7 +26,7 @@ test('the holder of the lock hears of a second launch, and of nothing else', asy
   stopListening?.();
 });
 
-test('where no lock can be written there is none', (t) => {
+test("there is no lock in a folder that can't be written", (t) => {
   const file = join(mkdtempSync(join(tmpdir(), 'hub-lock-')), 'file');
   t.after(() => rmSync(join(file, '..'), { recursive: true }));
   writeFileSync(file, '');

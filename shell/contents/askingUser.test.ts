@@ -36,7 +36,7 @@ async function openPage(): Promise<Electron.WebContents> {
 const nextBox = () => until('a message box', () => openBoxes[0]);
 const nextPicker = () => until('a file picker', () => openFileDialogs[0]);
 
-test('a page waits for the box of its dialog, which its protocol session may answer too', async () => {
+test('a page waits for the message box of its dialog, which the debugger may answer as well', async () => {
   const page = await openPage();
   const { debugger: connection } = page;
   const heard: string[] = [];
@@ -55,20 +55,20 @@ test('a page waits for the box of its dialog, which its protocol session may ans
   await nextBox();
   await connection.sendCommand('Page.handleJavaScriptDialog', { accept: true });
   assert.equal(await byApplication, true);
-  // Its box stands there for nothing then, until it is told.
+  // The message box stays open, though the dialog has been answered, until the event closes it.
   assert.equal(openBoxes.length, 1);
   page.emit('-cancel-dialogs');
   assert.equal(openBoxes.length, 0);
   assert.equal(await ask('prompt("never")'), null);
 
-  // The shell's own questions are none of the application's.
+  // Questions of the shell's own scripts don't reach the debugger.
   await ask('navigator.permissions.query({ name: "geolocation" }).then(() => {})');
   const closed = 'Page.javascriptDialogClosed';
   assert.deepEqual(heard, ['by the user', closed, 'by the application', closed, 'never', closed]);
   page.close();
 });
 
-test('a page can be closed while a frame of another site waits for an answer', async () => {
+test('a page can be closed while a frame of another site shows a dialog', async () => {
   for (let pages = 0; pages < 2; pages++) {
     const page = await openPage();
     page.mainFrame.frames[0]?.executeJavaScript('confirm("?")').catch(() => {});
@@ -80,7 +80,7 @@ test('a page can be closed while a frame of another site waits for an answer', a
   }
 });
 
-test('the user can put an end to the dialogs of a page, if the application lets them', async () => {
+test('the user can stop the dialogs of a page, if the application offers it', async () => {
   for (const safeDialogs of [false, true]) {
     const { webContents: page } = new WebContentsView({ webPreferences: { safeDialogs } });
     await page.loadURL('about:blank');
@@ -95,7 +95,7 @@ test('the user can put an end to the dialogs of a page, if the application lets 
   }
 });
 
-test('a picker opens where a page asks for files, unless the application takes that over', async () => {
+test("a file dialog opens when a page asks for files, unless the application's debugger answers", async () => {
   const page = await openPage();
   const [frame] = page.mainFrame.frames;
   assert.ok(frame);
@@ -115,16 +115,16 @@ test('a picker opens where a page asks for files, unless the application takes t
   const intercepted = once(connection, 'message');
   await ask(page);
   assert.equal((await intercepted)[1], 'Page.fileChooserOpened');
-  // Another process, where the application has said nothing.
+  // The debugger has intercepted nothing in this frame's process.
   await ask(frame);
   (await nextPicker()).choose([]);
   assert.equal(openFileDialogs.length, 0);
   page.close();
 });
 
-test('a page that would rather use the newer pickers gets its files too', async () => {
+test('a page that prefers the newer file pickers gets its files, too', async () => {
   const { webContents: page } = new WebContentsView();
-  // Only secure pages have those.
+  // Only pages of secure origins have the newer pickers.
   await page.loadURL(`http://localhost:${(server.address() as AddressInfo).port}/frame`);
   const opened = page.executeJavaScript(
     `(async () => {

@@ -23,7 +23,7 @@ after(async () => {
   await stop();
 });
 
-test('the application speaks to a page on its own, from the first document on', async () => {
+test("the application's debugger works from the first document on, with its own events", async () => {
   const { webContents: page } = new WebContentsView();
   const { debugger: connection } = page;
   const seen: string[] = [];
@@ -47,7 +47,7 @@ test('the application speaks to a page on its own, from the first document on', 
   await closed;
 });
 
-test('a page says who it is as the application wants it', async () => {
+test('servers and scripts see the user agent that the application has set for a page', async () => {
   const { webContents: page } = new WebContentsView();
   const own = page.getUserAgent();
   assert.equal(own, page.session.getUserAgent());

@@ -53,7 +53,7 @@ after(async () => {
   await shell.stop();
 });
 
-test('the debugger sees the page and its frames, and nothing of the shell', async () => {
+test("the application's debugger sees the page and its frames, but not the shell's scripts", async () => {
   page.debugger.attach('1.3');
   for (const domain of ['Page', 'Runtime', 'Debugger', 'Network']) void send(`${domain}.enable`);
   void send('Target.setAutoAttach', {
@@ -85,7 +85,7 @@ test('the debugger sees the page and its frames, and nothing of the shell', asyn
   );
 });
 
-test("a page's questions are the debugger's while it takes part, else the user's", async () => {
+test("the application's debugger answers a page's dialogs and file choosers while it is attached, else the user", async () => {
   const opening = new Promise((resolve) => {
     page.debugger.on('message', (_event, method, { message }) => {
       if (method === 'Page.javascriptDialogOpening') resolve(message);
@@ -111,7 +111,7 @@ test("a page's questions are the debugger's while it takes part, else the user's
   assert.equal(await page.executeJavaScript('debugger; 9'), 9);
 });
 
-test("what the debugger has overridden is the application's again without it", async () => {
+test("overrides of the application's debugger end when it detaches, and the shell's own return", async () => {
   page.setZoomFactor(1.5);
   const seen = () => page.executeJavaScript('[innerWidth, devicePixelRatio]');
   /** A new size takes effect a moment later. */

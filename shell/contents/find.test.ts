@@ -13,7 +13,7 @@ after(() => stop());
 const PAGE = `<p>one <b>Wo</b>rd</p><p style="display:none">word</p>
   <iframe srcdoc="<a href='#'>word</a>"></iframe><p>wo</p><p>rd</p>`;
 
-test('a search goes through the visible text of all frames, and around', async () => {
+test('a search finds the visible text of all frames, and starts again after the last match', async () => {
   const page = new WebContentsView().webContents;
   await page.loadURL(`data:text/html,${encodeURIComponent(PAGE)}`);
   const find = async (text: string, options?: Electron.FindInPageOptions) => {
@@ -38,10 +38,10 @@ test('a search goes through the visible text of all frames, and around', async (
   page.close();
 });
 
-test('editing commands work on what has the focus', async () => {
+test('editing commands act on the focused field', async () => {
   const page = new WebContentsView().webContents;
   await page.loadURL('data:text/html,<input id=from value=text><input id=to>');
-  // Commands take their time, as keys do.
+  // Editing commands take effect a moment later.
   const until = (condition: string) =>
     page.executeJavaScript(`new Promise((done) => {
       const look = () => (${condition} ? done() : setTimeout(look));

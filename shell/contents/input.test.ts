@@ -25,14 +25,14 @@ async function openWindow() {
   return { window, page: window.webContents };
 }
 
-/** What the page has heard, once it has heard enough. */
+/** Waits until the page has logged this number of events, and returns them. */
 const heard = (page: Electron.WebContents, count: number): Promise<string[]> =>
   page.executeJavaScript(`new Promise((done) => {
     const look = () => (log.length < ${count} ? setTimeout(look) : done(log.splice(0)));
     look();
   })`);
 
-test('the application sees each input first, whoever it comes from, and may keep it', async () => {
+test('the application gets each input event before the page, and can prevent it', async () => {
   const { window, page } = await openWindow();
   const seen: unknown[] = [];
   page.on('before-input-event', (event, { type, key, shift }) => {
@@ -80,7 +80,7 @@ test('the application sees each input first, whoever it comes from, and may keep
   window.destroy();
 });
 
-test('keys of signs type these', async () => {
+test('keys of punctuation marks type these', async () => {
   const { window, page } = await openWindow();
   window.focus();
   await page.executeJavaScript(
@@ -92,7 +92,7 @@ test('keys of signs type these', async () => {
   window.destroy();
 });
 
-test('one page has the keyboard, and gets it back with its window', async () => {
+test('one page has the keyboard focus, and gets it back with its window', async () => {
   const { window, page } = await openWindow();
   const other = new BaseWindow({ width: 400, height: 300 });
   const views = [new WebContentsView(), new WebContentsView()] as const;

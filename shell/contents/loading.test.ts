@@ -36,7 +36,7 @@ const failure = (loading: Promise<void>) =>
     ({ message }) => message.replaceAll(site, ''),
   );
 
-test('the address is that of the load under way, then of what came of it', async () => {
+test("a page's address is that of the running load, then that of its document", async () => {
   const page: WebContents = new WebContentsView().webContents;
   assert.equal(page.getURL(), '');
   const first = page.loadURL(site);
@@ -58,7 +58,7 @@ test('the address is that of the load under way, then of what came of it', async
   page.close();
 });
 
-test('no load begins while the application hears of another one', async () => {
+test("the application can't start a load in the event of another one", async () => {
   const page: WebContents = new WebContentsView().webContents;
   for (const event of ['did-start-loading', 'did-redirect-navigation']) {
     const within = new Promise((resolve) => {
@@ -71,7 +71,7 @@ test('no load begins while the application hears of another one', async () => {
   page.close();
 });
 
-test('a page that shows nothing yet has nothing to reload', async () => {
+test('reloading a page without a document does nothing', async () => {
   const page: WebContents = new WebContentsView().webContents;
   const begun: string[] = [];
   page.on('did-start-navigation', ({ url }) => begun.push(url));
@@ -82,7 +82,7 @@ test('a page that shows nothing yet has nothing to reload', async () => {
   page.close();
 });
 
-test('a script that follows a reload runs in the new document', async () => {
+test('a script that is run after a reload runs in the new document', async () => {
   const page: WebContents = new WebContentsView().webContents;
   await page.loadURL(site);
   await page.executeJavaScript('void (globalThis.isOld = true)');
@@ -96,7 +96,7 @@ test('a script that follows a reload runs in the new document', async () => {
   page.close();
 });
 
-test('a load settles also when its page moves on, or never comes', async () => {
+test("a load's promise settles also if the page navigates elsewhere or its document never comes", async () => {
   const page: WebContents = new WebContentsView().webContents;
   assert.equal(await failure(page.loadURL(`${site}/moves`)), "ERR_ABORTED (-3) loading '/there'");
   if (page.isLoading()) await once(page, 'did-stop-loading');
@@ -117,7 +117,7 @@ test('a load settles also when its page moves on, or never comes', async () => {
   page.close();
 });
 
-test('a frame that begins to load after its document has gone keeps nobody waiting', async () => {
+test("a frame that starts to load after its document is gone doesn't keep the page loading", async () => {
   const page: WebContents = new WebContentsView().webContents;
   const stopped = once(page, 'did-stop-loading');
   await page.loadURL(site);

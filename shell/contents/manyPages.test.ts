@@ -39,7 +39,7 @@ async function open(): Promise<Electron.WebContents> {
   return page;
 }
 
-/** All that could pile up. */
+/** Counts everything that a page could leave behind. */
 async function count() {
   const { engine } = state;
   assert.ok(engine);
@@ -59,14 +59,14 @@ async function count() {
   };
 }
 
-/** Closing takes Chromium a moment. */
+/** Chromium takes a moment to close the pages. */
 async function settled(): Promise<object> {
   const seen = await count();
   await new Promise((resolve) => setTimeout(resolve, 100));
   return isDeepStrictEqual(seen, await count()) ? seen : settled();
 }
 
-test('pages that were opened and closed leave nothing behind', async () => {
+test('pages that were opened and closed leave no objects behind', async () => {
   const close = async (pages: Electron.WebContents[]) => {
     for (const page of pages) page.close();
     await session.fromPartition('many').closeAllConnections();

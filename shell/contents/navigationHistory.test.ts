@@ -27,7 +27,7 @@ after(async () => {
   await shell.stop();
 });
 
-test('the history is right inside every event that tells of a new address', async () => {
+test('the history is up to date in every event of a navigation', async () => {
   const { webContents: contents } = new BrowserWindow();
   const history = contents.navigationHistory;
   const seen: unknown[] = [];
@@ -74,7 +74,7 @@ test('the history is right inside every event that tells of a new address', asyn
   assert.equal(history.canGoBack(), false);
 });
 
-test('a page that moves on at once holds nothing up', async () => {
+test('a page that navigates again at once blocks nothing', async () => {
   const { webContents: contents } = new BrowserWindow();
   await contents.loadURL(at('/a'));
   const begun = Date.now();
@@ -94,7 +94,7 @@ test('a page that moves on at once holds nothing up', async () => {
   void contents.executeJavaScript(`for (let count = 0; count < 20; count++) location.hash = count`);
   await contents.loadURL(at('/next'));
   assert.equal(contents.navigationHistory.getAllEntries().at(-1)?.url, at('/next'));
-  // Each wait for an address that is gone already would take a second.
+  // Waiting for each address that is no longer shown would take a second.
   assert.ok(Date.now() - begun < 5_000);
 });
 
@@ -130,13 +130,13 @@ for (const { name, index } of [
   });
 }
 
-test('a restored history may lead through one document more than once', async () => {
+test('a restored history may contain one document more than once', async () => {
   const entries = ['/1', '/2', '/2#part', '/2'].map((path) => ({ url: at(path), title: '' }));
   for (const index of entries.keys()) {
     const { webContents: contents } = new BrowserWindow();
     requests.length = 0;
     const restored = contents.navigationHistory.restore({ entries, index });
-    // Somebody who can't wait doesn't lead it astray.
+    // A step back during the restore is ignored.
     contents.navigationHistory.goToIndex(0);
     await restored;
     assert.deepEqual(requests, [index === 0 ? '/1' : '/2']);

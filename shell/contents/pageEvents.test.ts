@@ -17,7 +17,7 @@ async function open(html: string): Promise<WebContents> {
   return page;
 }
 
-test('lines of the console come with their level, place and frame', async () => {
+test('console messages have their level, place and frame', async () => {
   const page = await open('<iframe srcdoc="<p>"></iframe>');
   const lines: unknown[] = [];
   page.on('console-message', ({ level, message, lineNumber, sourceId, frame }) => {
@@ -41,7 +41,7 @@ test('lines of the console come with their level, place and frame', async () => 
   page.close();
 });
 
-test('a right click tells what lies under the pointer', async () => {
+test('a right click reports what is under the pointer', async () => {
   const page = await open(`<body style="margin:0">
     <a href="https://a.test/" title="tip" style="display:block;height:50px">link</a>
     <input value="text" style="display:block;height:50px">

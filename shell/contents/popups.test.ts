@@ -55,7 +55,7 @@ beforeEach(async () => {
 });
 
 const run = (code: string, contents = opener) => contents.executeJavaScript(code, true);
-/** The contents that come next, once they have loaded. */
+/** Opens a popup, and waits until it has loaded. */
 async function nextPopup(open: () => unknown): Promise<[BrowserWindow, DidCreateWindowDetails]> {
   const created = once(opener, 'did-create-window');
   await open();
@@ -64,7 +64,7 @@ async function nextPopup(open: () => unknown): Promise<[BrowserWindow, DidCreate
   return [window, details];
 }
 
-test('a refused window is null to its page, and asks for nothing', async () => {
+test('window.open returns null if the application refuses the window, which sends no request', async () => {
   const asked: HandlerDetails[] = [];
   opener.setWindowOpenHandler((details) => {
     asked.push(details);
@@ -82,7 +82,7 @@ test('a refused window is null to its page, and asks for nothing', async () => {
   assert.deepEqual(requests, ['/opener ']);
 });
 
-test('an address may be longer than any text that the engine shows', async () => {
+test("a popup's address may be longer than the text of a dialog", async () => {
   const asked: string[] = [];
   opener.setWindowOpenHandler(({ url }) => {
     asked.push(url);
@@ -93,7 +93,7 @@ test('an address may be longer than any text that the engine shows', async () =>
   assert.deepEqual(asked, [at(path)]);
 });
 
-test('a new window asks also before it shows a document that its opener has made', async () => {
+test('the application is asked about a new window that shows a document of its opener', async () => {
   opener.setWindowOpenHandler(() => ({ action: 'allow' }));
   const asked = new Promise<string>((resolve) =>
     opener.once('did-create-window', (window) => {
@@ -118,7 +118,7 @@ test('without a handler every window opens, and closes with its opener', async (
   await closed;
 });
 
-test('an allowed window and its opener know each other', async () => {
+test('an allowed window and its opener can reach each other', async () => {
   opener.setWindowOpenHandler(() => ({
     action: 'allow',
     overrideBrowserWindowOptions: { webPreferences: { preload }, height: 250 },
@@ -146,7 +146,7 @@ test('an allowed window and its opener know each other', async () => {
       popup.postMessage('there', '*') })`),
     'backthere',
   );
-  // The window is there already: nobody is asked again.
+  // The window exists already, so the application isn't asked again.
   opener.setWindowOpenHandler(() => ({ action: 'deny' }));
   const moved = once(popup, 'did-finish-load');
   assert.equal(await run(`open('/moved', 'friend') === popup`), true);
@@ -158,7 +158,7 @@ test('an allowed window and its opener know each other', async () => {
   await until('the opener to hear of the end', () => run('popup.closed'));
 });
 
-test('a page writes into a blank window that it has opened', async () => {
+test('a page can write into a blank window that it has opened', async () => {
   opener.setWindowOpenHandler(() => ({ action: 'allow' }));
   const created = once(opener, 'did-create-window');
   await run(`void (popup = open()); popup.document.body.textContent = 'written'`);
@@ -167,7 +167,7 @@ test('a page writes into a blank window that it has opened', async () => {
   window.close();
 });
 
-test('a link opens a page of its own, which leaves the first one in sight', async () => {
+test('a link opens a page of its own, and the first page stays visible', async () => {
   opener.setWindowOpenHandler(() => ({ action: 'allow' }));
   const [window] = await nextPopup(() => run(`document.querySelector('a').click()`));
   assert.equal(window.webContents.getURL(), at('/linked'));
@@ -180,7 +180,7 @@ test('a link opens a page of its own, which leaves the first one in sight', asyn
   window.close();
 });
 
-test('the application shows the contents where it wants', async () => {
+test("the application can show a popup's contents in its own window", async () => {
   let given: BrowserWindowConstructorOptions | undefined;
   opener.setWindowOpenHandler(() => ({
     action: 'allow',

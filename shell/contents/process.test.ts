@@ -15,7 +15,7 @@ before(async () => {
 });
 after(() => stop());
 
-test('a page’s process can be found, measured and ended, and the next load brings another', async () => {
+test("a page's process id and memory are known, and the next load after a crash has a new process", async () => {
   const preload = join(userData, 'preload.js');
   writeFileSync(preload, `require('electron').webFrame.executeJavaScript('early = true')`);
   const webPreferences = { partition: 'measured', preload };
@@ -49,7 +49,7 @@ test('a page’s process can be found, measured and ended, and the next load bri
   page.close();
 });
 
-test('whoever asks something of a page that ends before it has opened hears of its end', async () => {
+test('a command to a page that closes before it has opened is rejected', async () => {
   const page = new WebContentsView().webContents;
   page.debugger.attach();
   const asked = [
@@ -62,7 +62,7 @@ test('whoever asks something of a page that ends before it has opened hears of i
   assert.ok(answers.every(({ status }) => status === 'rejected'));
 });
 
-test('a page that crashes at any moment of its first load still loads the next address', async () => {
+test('a page that crashes at any moment of its first load can load the next address', async () => {
   const pages = Array.from({ length: 12 }, () => new WebContentsView().webContents);
   const loaded = pages.map(async (page, index) => {
     const first = page.loadURL('data:text/html,first').catch(() => {});
@@ -87,7 +87,7 @@ test('a page that is closed while it crashes stays closed', async () => {
   await destroyed;
 });
 
-test('a page may be sent on while its first, blank document comes', async () => {
+test('a page can navigate while its first, blank document loads', async () => {
   const preload = join(userData, 'synchronous.js');
   writeFileSync(
     preload,
@@ -107,7 +107,7 @@ test('a page may be sent on while its first, blank document comes', async () => 
   assert.deepEqual(await Promise.all(loaded), Array(12).fill(true));
 });
 
-test('a crashed page keeps its connection, answers nobody and shows no frames until it is back', async () => {
+test('a crashed page keeps its debugger session, and has no frames until it loads again', async () => {
   const page: WebContents = new WebContentsView().webContents;
   await page.loadURL('data:text/html,<p>text');
   const { debugger: connection, mainFrame } = page;

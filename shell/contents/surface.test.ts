@@ -24,7 +24,7 @@ before(async () => {
 });
 after(() => shell.stop());
 
-test('an element that fills the screen gives its page the size that the application wants', async () => {
+test("a fullscreen element gets the size of its page's view", async () => {
   const events: string[] = [];
   window.on('enter-full-screen', () => events.push('enter-full-screen'));
   page.on('enter-html-full-screen', () => {
@@ -48,7 +48,7 @@ test('an element that fills the screen gives its page the size that the applicat
   assert.deepEqual(await size(), [400, 300]);
 });
 
-test('a picture of a page has the size of its view at any zoom', async () => {
+test("a page's picture has the size of its view at any zoom", async () => {
   const dot = async (x: number, y: number) =>
     (await page.capturePage({ x, y, width: 1, height: 1 })).toDataURL();
   const [blue, red] = [await dot(0, 0), await dot(399, 299)];
@@ -64,7 +64,7 @@ test('a picture of a page has the size of its view at any zoom', async () => {
   }
 });
 
-test('a page that crashes gives the screen back', async () => {
+test('a page that crashes leaves fullscreen', async () => {
   const entered = once(page, 'enter-html-full-screen');
   await page.executeJavaScript('document.body.requestFullscreen()', true);
   await entered;

@@ -9,7 +9,7 @@ import { until } from '../../test/until.ts';
 import { switches } from '../testing/index.ts';
 
 protocol.registerSchemesAsPrivileged([{ scheme: 'capture', privileges: { standard: true } }]);
-// Peers on one machine then find each other, whatever else it is connected to.
+// Lets two WebRTC peers on this computer connect over loopback.
 switches.set('allow-loopback-in-peer-connection', '');
 
 const server = createServer(({ url = '/' }, response) =>
@@ -36,7 +36,7 @@ async function open(partition: string, color: string): Promise<WebContents> {
   return webContents;
 }
 
-/** A page that may do nothing, in a window that nobody sees. */
+/** Opens a page with a strict policy, in a hidden window. */
 async function openCapturer(): Promise<WebContents> {
   const policy = "default-src 'none'; script-src 'self'; connect-src 'none'; frame-src 'none'";
   session.fromPartition('capturer').protocol.handle(
@@ -59,7 +59,7 @@ const capture = (capturer: WebContents, id: string, name: string) =>
     mandatory: { chromeMediaSource: 'tab', chromeMediaSourceId: '${id}', maxWidth: 1600, maxHeight: 1200 },
   } }).then((stream) => { globalThis.${name} = stream; return 'captured' }, (error) => error.name)`);
 
-/** The name of the colour in the middle of a stream's next picture. */
+/** Returns the name of the colour in the middle of the stream's next picture. */
 const colorOf = (page: WebContents, stream: string): Promise<string> =>
   page.executeJavaScript(`(async () => {
     const track = ${stream}.getVideoTracks()[0].clone();
@@ -75,7 +75,7 @@ const colorOf = (page: WebContents, stream: string): Promise<string> =>
 const becomes = (color: string, page: WebContents, stream: string) =>
   until(`a ${color} picture`, async () => (await colorOf(page, stream)) === color);
 
-test('a page captures tabs of other sessions, and sends them on to a peer', async () => {
+test('a page captures tabs of other sessions, and streams them to a WebRTC peer', async () => {
   const tabs = await Promise.all([open('one', 'red'), open('two', 'blue')]);
   const [red, blue] = tabs;
   const titles: string[] = [];
@@ -124,7 +124,7 @@ test('a page captures tabs of other sessions, and sends them on to a peer', asyn
   for (const page of [red, viewer, capturer]) page.close();
 });
 
-test('an id is good for one capture, by the page that it was made for', async () => {
+test("a capture's id works once, and only for the page that it was made for", async () => {
   const [tab, capturer, stranger] = await Promise.all([
     open('one', 'red'),
     open('two', 'white'),
@@ -138,7 +138,7 @@ test('an id is good for one capture, by the page that it was made for', async ()
   for (const page of [tab, capturer, stranger]) page.close();
 });
 
-test('a page that wanted a crashed tab can go on with another', async () => {
+test('a page that failed to capture a crashed tab can capture another', async () => {
   const [crashed, tab, capturer] = await Promise.all([
     open('one', 'red'),
     open('two', 'red'),
@@ -153,7 +153,7 @@ test('a page that wanted a crashed tab can go on with another', async () => {
   for (const page of [crashed, tab, capturer]) page.close();
 });
 
-test('the application may refuse a capture, which counts as no device', async () => {
+test('a capture that the application refuses fails as if there were no device', async () => {
   const [tab, capturer] = await Promise.all([open('one', 'red'), open('asked', 'white')]);
   const asked: unknown[] = [];
   capturer.session.setPermissionRequestHandler((_contents, permission, answer, details) => {

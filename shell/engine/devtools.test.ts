@@ -3,14 +3,14 @@ import { PassThrough } from 'node:stream';
 import { test } from 'node:test';
 import { Connection } from './devtools.ts';
 
-test('a command fails when its session is gone, of which the browser names only the command', async () => {
+test("a command for a closed session fails, though Chromium's answer names no session", async () => {
   const output = new PassThrough();
   const command = new Connection(new PassThrough(), output).session('gone').send('Page.enable');
   output.write('{"id":1,"error":{"message":"Session with given id not found."}}\0');
   await assert.rejects(command, { message: 'Page.enable: Session with given id not found.' });
 });
 
-test('a body that no text could hold comes without its event', async () => {
+test('an event is read without a request body that is too long for a string', async () => {
   const output = new PassThrough();
   const { browser } = new Connection(new PassThrough(), output);
   const heard = new Promise((resolve) => browser.on('Fetch.requestPaused', resolve));

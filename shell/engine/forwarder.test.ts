@@ -18,7 +18,7 @@ const toName = (name: string, port: number) => [
   ...[port >> 8, port & 255],
 ];
 
-test('a client that says too little, too much or nonsense ends nothing but its connection', async () => {
+test('a client that sends nonsense, too much or too little loses only its own connection', async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
   const way = await forwarder.listen();
@@ -42,7 +42,7 @@ test('a client that says too little, too much or nonsense ends nothing but its c
   for (const parts of nonsense) await say(parts);
   await say([[...Buffer.from('GET / HTTP/1.1\r\n\r\n')]]);
 
-  // A name that ends in .test is this machine, and a request may come byte by byte.
+  // A name that ends in .test leads to this computer, and the request may arrive byte by byte.
   const request = [...GREETING, ...toName('any.test', port)].map((byte) => [byte]);
   assert.match((await say(request, true)).toString('latin1'), /reached$/);
 });

@@ -9,7 +9,7 @@ import { setTimeout } from 'node:timers/promises';
 import { BrowserWindow, ipcMain, MessageChannelMain } from 'electron';
 import { startShell } from '../../test/shell.ts';
 
-/** Shows the page all that a preload script can do. */
+/** Gives the page access to everything that a preload script can do. */
 const PRELOAD = `
 const { contextBridge, ipcRenderer, webFrame, webUtils } = require('electron');
 webFrame.executeJavaScript('window.early = true');
@@ -37,12 +37,11 @@ let shell: Awaited<ReturnType<typeof startShell>>;
 let window: BrowserWindow;
 const server = createServer((_request, response) => {
   response.setHeader('Content-Type', 'text/html');
-  // A preload works under the strictest policy that lets the page's own scripts run.
+  // Preload scripts must work under the strictest policy that allows the page's own scripts.
   response.setHeader('Content-Security-Policy', "default-src 'none'; script-src 'unsafe-inline'");
   response.end(PAGE);
 });
 
-/** Runs code in the page and gives its result as the page would print it. */
 const inPage = (code: string): Promise<unknown> => window.webContents.executeJavaScript(code);
 
 before(async () => {
@@ -59,7 +58,7 @@ after(async () => {
   await shell.stop();
 });
 
-test('the preload has run before the first script of the page, and shows nothing else', async () => {
+test("a preload script runs before the page's first script, and shows the page only its API", async () => {
   assert.deepEqual(await inPage('first'), ['object', true]);
   assert.equal(await inPage('api.argument'), '--extra');
   assert.equal(await inPage('Object.isFrozen(api.nested)'), true);
@@ -71,7 +70,7 @@ test('the preload has run before the first script of the page, and shows nothing
   );
 });
 
-test('an invoke is answered after the pushes that were sent before its reply', async () => {
+test('messages that a handler sends arrive before its reply', async () => {
   ipcMain.handle('echo', (event, ...args) => {
     assert.equal(event.sender, window.webContents);
     assert.equal(event.senderFrame, window.webContents.mainFrame);
@@ -89,13 +88,13 @@ test('an invoke is answered after the pushes that were sent before its reply', a
   assert.deepEqual(seen, ['first', 2, 2]);
 });
 
-test('a reply may be longer than the engine takes at once', async () => {
+test('a reply may be longer than one command to Chromium', async () => {
   const length = 101 * 2 ** 20;
   ipcMain.handle('long', () => 'a'.repeat(length));
   assert.equal(await inPage(`api.invoke('long').then((text) => text.length)`), length);
 });
 
-test('an invoke fails with the text of its handler, and without one', async () => {
+test("a page's call fails with the handler's error, or because there is no handler", async () => {
   ipcMain.handle('fail', () => {
     throw new TypeError('Not so');
   });
@@ -113,7 +112,7 @@ test('an invoke fails with the text of its handler, and without one', async () =
   }
 });
 
-test('a synchronous request stops the page, and pushes wait for its end', async () => {
+test('a synchronous call blocks the page, and other messages wait until it has ended', async () => {
   ipcMain.on('ask', (event, question) => {
     event.sender.send('push', 'meanwhile');
     setImmediate(() => {
@@ -131,12 +130,12 @@ test('a synchronous request stops the page, and pushes wait for its end', async 
   assert.deepEqual(order, ['What?', '42', 'meanwhile']);
 });
 
-test('functions and files cross between the worlds', async () => {
+test('a page can call functions of its preload script, and pass files to it', async () => {
   assert.equal(await inPage('api.nested.twice((value) => value + 1)'), 6);
   assert.equal(await inPage(`api.pathOf(new File(['text'], 'memory.txt'))`), '');
 });
 
-test('the bridge holds when the page has replaced what it is built on', async () => {
+test('the context bridge works when the page has replaced built-in functions', async () => {
   const call = `api.invoke('echo', [1, 2]).then((reply) => reply[0][1])`;
   const poison = `Array.prototype[Symbol.iterator] = null;
     Object.prototype.get = () => 1;
@@ -144,11 +143,11 @@ test('the bridge holds when the page has replaced what it is built on', async ()
   assert.equal(await inPage(`${poison} ${call}`), 2);
 });
 
-test("a page's own debugger statement holds nobody up", async () => {
+test("a page's own debugger statement doesn't pause it", async () => {
   assert.equal(await inPage('debugger; 7'), 7);
 });
 
-test('a port that is sent where nobody takes it is closed', async () => {
+test("a message port is closed if the page it is sent to doesn't listen", async () => {
   const { port1, port2 } = new MessageChannelMain();
   const closed = new Promise<void>((resolve) => port1.once('close', () => resolve()));
   const deaf = new BrowserWindow();
@@ -158,7 +157,7 @@ test('a port that is sent where nobody takes it is closed', async () => {
   deaf.destroy();
 });
 
-test('a page may be closed while its code runs', async () => {
+test('a page can be closed while its code runs', async () => {
   const busy = new BrowserWindow({
     webPreferences: { preload: join(shell.userData, 'preload.js') },
   });
@@ -168,7 +167,7 @@ test('a page may be closed while its code runs', async () => {
   await new Promise(setImmediate);
 });
 
-test('a reply to a document that is gone reaches nobody', async () => {
+test("a reply to an old document doesn't reach the new one", async () => {
   const late = Promise.withResolvers<void>();
   const frames: unknown[] = [];
   ipcMain.handle('late', async (event) => {
@@ -183,14 +182,14 @@ test('a reply to a document that is gone reaches nobody', async () => {
   );
   window.webContents.reload();
   await loaded;
-  // The new document's first call has the number that the old one's had.
+  // The first call of the new document has the same number as that of the old one.
   const reply = inPage(`api.invoke('echo', 'new')`);
   late.resolve();
   assert.deepEqual(await reply, ['new']);
   assert.deepEqual(frames, [window.webContents.mainFrame, null]);
 });
 
-test('a page may be sent on while its preload waits for an answer', async () => {
+test('a page can navigate while its preload script waits for a synchronous answer', async () => {
   const preload = join(shell.userData, 'waiting.js');
   writeFileSync(preload, `require('electron').ipcRenderer.sendSync('where to')`);
   const { webContents: page } = new BrowserWindow({ webPreferences: { preload } });
@@ -210,7 +209,7 @@ test('a page may be sent on while its preload waits for an answer', async () => 
   page.close();
 });
 
-test('frames whose preloads run code and ask cost their page no messages of other processes', async (t) => {
+test('a page gets all messages of other processes while frames run preload scripts and ask the application', async (t) => {
   const pages: Record<string, string> = {
     '/talker': `<script>
       for (let i = 1; i <= 100; i++) setTimeout(() => parent.postMessage(i, '*'), 3 * i);

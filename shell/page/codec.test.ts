@@ -4,7 +4,7 @@ import { codec } from './codec.ts';
 
 const copy = (value: unknown) => codec.decode(codec.encode(value));
 
-test('values arrive as a structured copy', () => {
+test('the codec copies values as a structured clone does', () => {
   const values: unknown[] = [
     undefined,
     null,
@@ -29,7 +29,7 @@ test('values arrive as a structured copy', () => {
   assert.equal(error.message, 'Too far');
 });
 
-test('one object stays one object, in circles too', () => {
+test('an object that occurs twice stays one object, also in a circle', () => {
   const shared = { name: 'shared' };
   const circle: Record<string, unknown> = { list: [shared, shared], at: new Date(1) };
   circle.self = circle;
@@ -38,7 +38,7 @@ test('one object stays one object, in circles too', () => {
   assert.equal((self as typeof circle).self, self);
 });
 
-test('what is alive is refused', () => {
+test("functions, symbols and page objects can't be copied", () => {
   for (const value of [() => {}, [Symbol('s')], { a: new WeakMap() }, Promise.resolve()]) {
     assert.throws(() => codec.encode(value), { message: 'An object could not be cloned.' });
   }

@@ -17,7 +17,7 @@ import { startShell } from '../../test/shell.ts';
 import { until } from '../../test/until.ts';
 import { WebContents as ShellContents } from '../testing/index.ts';
 
-/** Runs in every frame: reports itself, and lends the application its isolated world. */
+/** Runs in every frame: reports the frame, and runs code in an isolated world for the test. */
 const PRELOAD = `
 const { ipcRenderer, webFrame } = require('electron');
 ipcRenderer.on('run', async (event, id, code) => {
@@ -30,7 +30,7 @@ if (answer !== location.href) ipcRenderer.send('wrong answer', [location.href, a
 
 const SCRIPT = '<script>console.log("early: " + globalThis.isEarly)</script>';
 
-/** Documents by path. Policies keep pages from doing anything, but not the application. */
+/** The documents by path. Their policies forbid everything, but don't apply to the application. */
 const PAGES: Record<string, (port: number) => string> = {
   '/': (port) => `<title>Top</title><iframe src="http://middle.test:${port}/middle"></iframe>`,
   '/middle': (port) =>
@@ -81,7 +81,7 @@ after(async () => {
   await shell.stop();
 });
 
-/** Runs code in the numbered world of any frame, by the frame's own preload script. */
+/** Number of the last call of `runInWorld`, which runs code in an isolated world by the frame's preload script. */
 let lastRun = 0;
 async function runInWorld(frame: WebFrameMain, code: string): Promise<unknown> {
   lastRun += 1;
@@ -99,7 +99,7 @@ async function runInWorld(frame: WebFrameMain, code: string): Promise<unknown> {
   return ran;
 }
 
-test('a navigation names the frame that has begun it', async () => {
+test('the event of a navigation names the frame that has started it', async () => {
   const page: WebContents = new WebContentsView().webContents;
   const begun: [frame: string, by: string | undefined][] = [];
   page.on('will-frame-navigate', ({ url, initiator }) => {
@@ -115,7 +115,7 @@ test('a navigation names the frame that has begun it', async () => {
   page.close();
 });
 
-test('frames of other sites load, and each can be talked to', async () => {
+test('frames of other sites load, run scripts and get messages', async () => {
   const greetings: [string, boolean][] = [];
   ipcMain.on('hello', (event, isMainFrame) => {
     greetings.push([new URL((event.senderFrame as WebFrameMain).url).pathname, isMainFrame]);
@@ -157,7 +157,7 @@ test('frames of other sites load, and each can be talked to', async () => {
   }
 });
 
-test('a frame stays itself over all its moves between sites', async () => {
+test('a frame stays the same object when it navigates between sites', async () => {
   await contents.loadURL(`http://top.test:${port}/`);
   const [frame] = contents.mainFrame.frames;
   assert.ok(frame);
@@ -180,7 +180,7 @@ test('a frame stays itself over all its moves between sites', async () => {
   assert.deepEqual([contents.mainFrame.frames, frame.isDestroyed()], [[], true]);
 });
 
-test('the application may keep a frame of another site from leading its page away', async () => {
+test('the application can stop a frame of another site from navigating the page', async () => {
   await contents.loadURL(`http://top.test:${port}/`);
   const asked: [string, boolean][] = [];
   const keep = (event: Electron.Event<Electron.WebContentsWillNavigateEventParams>) => {
@@ -200,7 +200,7 @@ test('the application may keep a frame of another site from leading its page awa
   assert.equal(contents.getURL(), `http://top.test:${port}/`);
 });
 
-test('frames of several processes may all stand in calls at once', async () => {
+test('frames in several processes can wait for synchronous answers at once', async () => {
   const wrong: unknown[] = [];
   ipcMain.on('wrong answer', (_event, answer) => wrong.push(answer));
   for (let round = 0; round < 3; round += 1) {
@@ -210,7 +210,7 @@ test('frames of several processes may all stand in calls at once', async () => {
   assert.deepEqual(wrong, []);
 });
 
-test('a frame whose process ends leaves its page, which still names it', async () => {
+test("a frame whose process crashes stays in its page's tree until the next document", async () => {
   await contents.loadURL(`http://top.test:${port}/`);
   if (contents.isLoading()) await once(contents, 'did-stop-loading');
   const [frame] = contents.mainFrame.frames;
@@ -223,7 +223,7 @@ test('a frame whose process ends leaves its page, which still names it', async (
   assert.equal(contents.mainFrame.frames.length, 1);
 });
 
-test("code of a preload comes before each frame's own, and reloads amid it end nothing", async () => {
+test("code of a preload script runs before each frame's own, and a reload meanwhile does no harm", async () => {
   const script = join(shell.userData, 'early.js');
   writeFileSync(
     script,
@@ -241,11 +241,11 @@ test("code of a preload comes before each frame's own, and reloads amid it end n
   const webPreferences = { nodeIntegrationInSubFrames: true };
   const open = () => new WebContentsView({ webPreferences }).webContents;
   const pages = Array.from({ length: 5 }, open);
-  // One by one: Chromium can forget a frame that comes while another of its process stands still.
+  // One after the other, as Chromium can lose a frame that is added while another frame of its process is paused.
   for (const page of pages) await page.loadURL(`http://top.test:${port}/scripted`);
   for (let round = 0; round < 24; round += 1) {
     for (const page of pages) page.reload();
-    // Whatever their frames are at by then.
+    // Each round reloads the pages at another moment of their load.
     await setTimeout(round * 5);
   }
   for (const page of pages) {
@@ -256,7 +256,7 @@ test("code of a preload comes before each frame's own, and reloads amid it end n
   contents.session.unregisterPreloadScript(id);
 });
 
-test("a session's frame scripts come and go with the next document", async () => {
+test('preload scripts that a session adds or removes count from the next document', async () => {
   const script = join(shell.userData, 'frameScript.js');
   writeFileSync(script, `require('electron').ipcRenderer.send('frame script', location.pathname)`);
   const heard: string[] = [];

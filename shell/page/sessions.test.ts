@@ -5,7 +5,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import { Connection } from '../engine/devtools.ts';
 import { PageSessions } from './sessions.ts';
 
-test('a worker that ends before it has begun leaves no session behind', async () => {
+test('a worker that ends before it has started leaves no protocol session behind', async () => {
   const fromBrowser = new PassThrough();
   const connection = new Connection(new PassThrough().resume(), fromBrowser);
   const before = connection.size;

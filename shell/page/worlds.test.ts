@@ -11,7 +11,7 @@ before(async () => {
 });
 after(() => shell.stop());
 
-test('a script waits for the first document, and later for the next one', async () => {
+test('a script of the application waits until the page has loaded', async () => {
   const first = page.executeJavaScript('document.title');
   await page.loadURL('data:text/html,<title>One');
   assert.equal(await first, 'One');
@@ -20,7 +20,7 @@ test('a script waits for the first document, and later for the next one', async 
   await loaded;
 });
 
-test('results of scripts are copies of any kind of value', async () => {
+test('the application gets a copy of any value that a script returns', async () => {
   const values: [code: string, value: unknown][] = [
     ['undefined', undefined],
     ['0/0', Number.NaN],
@@ -37,7 +37,7 @@ test('results of scripts are copies of any kind of value', async () => {
   }
 });
 
-test('scripts fail with what the page rejects, or without a word', async () => {
+test("a script fails with the page's rejection, but without the text of its exception", async () => {
   const failures: [code: string, message: string][] = [
     ['Promise.reject(new RangeError("Too far"))', 'Too far'],
     ['window', 'An object could not be cloned.'],
@@ -52,7 +52,7 @@ test('scripts fail with what the page rejects, or without a word', async () => {
   }
 });
 
-test('an isolated world keeps its globals to itself until the next document', async () => {
+test('an isolated world keeps its globals until the next document', async () => {
   const run = (world: number, code: string) =>
     page.executeJavaScriptInIsolatedWorld(world, [{ code: 'void 0' }, { code }]);
   await run(5, 'kept = 1');

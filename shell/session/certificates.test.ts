@@ -35,7 +35,7 @@ after(async () => {
   await stop();
 });
 
-test('a page uses a bad certificate only if the application takes it, each connection anew', async () => {
+test('a page uses an invalid certificate only if the application accepts it, asked for each connection', async () => {
   const { webContents } = new WebContentsView();
   const url = `https://good.test:${port}/`;
   await assert.rejects(webContents.loadURL(url), { code: 'ERR_CERT_AUTHORITY_INVALID' });
@@ -66,7 +66,7 @@ test('a page uses a bad certificate only if the application takes it, each conne
   const stopped = once(webContents, 'did-stop-loading');
   await assert.rejects(webContents.loadURL(url), { code: 'ERR_CERT_AUTHORITY_INVALID' });
   await stopped;
-  // An error page stands there, which a reload brings back to life.
+  // The page now shows an error page, which a reload replaces.
   assert.deepEqual(heard, ['did-start-navigation', 'did-stop-loading']);
   assert.equal(webContents.getURL(), url);
   assert.doesNotMatch(await webContents.executeJavaScript('document.body.innerText'), /before/);
@@ -84,7 +84,7 @@ test('a page uses a bad certificate only if the application takes it, each conne
   assert.equal(told[0]?.[1], 'net::ERR_CERT_COMMON_NAME_INVALID');
 });
 
-test('the application’s own requests trust whom the engine trusts', async () => {
+test("the application's requests accept the certificates that Chromium accepts", async () => {
   const authority = makeCertificate({ names: ['authority'] });
   writeFileSync(join(userData, 'authority.pem'), authority.cert);
   process.env.SSL_CERT_FILE = join(userData, 'authority.pem');
@@ -98,7 +98,7 @@ test('the application’s own requests trust whom the engine trusts', async () =
   await assert.rejects(ask('stranger.test'), { message: 'net::ERR_CERT_AUTHORITY_INVALID' });
 });
 
-test('what a session was once told of a certificate counts from then on', async () => {
+test('a session remembers the decision about a certificate', async () => {
   const own = session.fromPartition('verdicts');
   for (const verdict of [0, -2]) {
     own.setCertificateVerifyProc((_request, answer) => answer(verdict));

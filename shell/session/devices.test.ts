@@ -7,7 +7,7 @@ import { WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
 import { devices } from '../testing/index.ts';
 
-test('a page gets the device that the application chooses for it, also one plugged in meanwhile', async (t) => {
+test('a page gets the device that the application chooses, also one plugged in meanwhile', async (t) => {
   const { stop } = await startShell();
   const server = createServer((_request, response) => response.end('A page'));
   t.after(async () => {
@@ -30,7 +30,7 @@ test('a page gets the device that the application chooses for it, also one plugg
   assert.equal(await ask(requests.usb), 'NotFoundError');
   assert.equal(await ask(requests.hid), '[]');
 
-  // Bluetooth alone isn't refused where the application leaves the choice to Electron.
+  // If the application leaves the choice to Electron, only a Bluetooth device is granted.
   const heart = { deviceId: 'heart', deviceName: 'Heart rate' };
   devices.plugIn('bluetooth', heart);
   const bluetooth = 'bluetooth.requestDevice({ acceptAllDevices: true })';

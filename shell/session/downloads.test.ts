@@ -46,10 +46,10 @@ after(async () => {
   await stop();
 });
 
-/** Names of downloads that could be resumed. */
+/** Names of interrupted downloads. */
 const broken: string[] = [];
 
-/** Takes the next download, saves it under a name or refuses it, and waits for its end. */
+/** Starts a download, saves it under the name or cancels it, and waits for its end. */
 async function download(begin: () => unknown, name?: string) {
   const path = join(userData, name ?? 'refused');
   const ended = new Promise<[DownloadItem, WebContents | undefined, string]>((resolve) => {
@@ -74,7 +74,7 @@ async function download(begin: () => unknown, name?: string) {
 const click = (attributes: string) => () =>
   page.executeJavaScript(`Object.assign(document.querySelector('a'), ${attributes}).click()`, true);
 
-test("a page's download arrives whole under its name, and nothing of a refused one", async () => {
+test("a page's download is saved under its name, and a refused one leaves no file", async () => {
   const { item, contents, state, text } = await download(click(`{ href: '/moved' }`), 'a.pdf');
   assert.deepEqual([state, text, contents], ['completed', 'mine=1', page]);
   assert.deepEqual(item.getURLChain(), [`${origin}/moved`, `${origin}/report`]);
@@ -91,7 +91,7 @@ test("a page's download arrives whole under its name, and nothing of a refused o
   assert.deepEqual([cut.state, cut.text, broken.splice(0).length], ['cancelled', undefined, 1]);
 });
 
-test('a download that a popup begins names the popup', async () => {
+test('a download of a popup names the popup', async () => {
   page.setWindowOpenHandler(() => ({ action: 'allow' }));
   const popups: WebContents[] = [];
   page.once('did-create-window', ({ webContents }) => popups.push(webContents));
@@ -100,7 +100,7 @@ test('a download that a popup begins names the popup', async () => {
   assert.deepEqual([contents, state, text], [popups[0], 'completed', 'mine=1']);
 });
 
-test('the application downloads by address, with cookies and without a page', async () => {
+test("the application downloads an address with the session's cookies, without a page", async () => {
   const { item, contents, state, text } = await download(
     () => browsing().downloadURL(`${origin}/moved`),
     'd.pdf',

@@ -28,8 +28,8 @@ async function open(partition: string): Promise<WebContents> {
   return webContents;
 }
 
-/** What a page may wish, and how it hears of a refusal. */
-const WISHES = {
+/** Code that needs each permission, and the error if it is refused. */
+const PERMISSIONS = {
   fullscreen: [
     'document.body.requestFullscreen().then(() => document.exitFullscreen())',
     'TypeError',
@@ -42,7 +42,7 @@ const WISHES = {
 const wish = (page: WebContents, code: string) =>
   page.executeJavaScript(`${code}.then((answer) => answer, (error) => error.name)`, true);
 
-test('a page gets only what the application grants it, as late as it likes', async () => {
+test('a page gets only permissions that the application grants, also late', async () => {
   const page = await open('asked');
   const asked: [string, unknown][] = [];
   page.session.setPermissionRequestHandler((contents, permission, answer, details) => {
@@ -50,12 +50,12 @@ test('a page gets only what the application grants it, as late as it likes', asy
     asked.push([permission, details]);
     answer(false);
   });
-  for (const [permission, [code = '', refusal]] of Object.entries(WISHES)) {
+  for (const [permission, [code = '', refusal]] of Object.entries(PERMISSIONS)) {
     assert.equal(await wish(page, code), refusal, permission);
   }
   assert.deepEqual(
     asked.map(([permission]) => permission),
-    Object.keys(WISHES),
+    Object.keys(PERMISSIONS),
   );
   const older = `new Promise((resolve) => {
     document.onfullscreenchange = document.onfullscreenerror = ({ type }) => resolve(type);
@@ -69,13 +69,13 @@ test('a page gets only what the application grants it, as late as it likes', asy
   page.session.setPermissionRequestHandler((_contents, _permission, answer) => {
     void promise.then(() => answer(true));
   });
-  const waiting = wish(page, WISHES.notifications[0] ?? '');
+  const waiting = wish(page, PERMISSIONS.notifications[0] ?? '');
   assert.equal(await page.executeJavaScript('"goes on"'), 'goes on');
   resolve();
   assert.equal(await waiting, 'granted');
 });
 
-test('what a page holds already is up to the check', async () => {
+test('the permission check decides which permissions a page seems to have', async () => {
   const page = await open('checked');
   const query = () =>
     page.executeJavaScript(`Promise.all(['microphone', 'geolocation'].map(async (name) =>

@@ -8,7 +8,7 @@ import { startShell } from '../../test/shell.ts';
 import { proxyChooser } from './proxies.ts';
 
 const server = createServer((_request, response) => response.end('<title>There</title>'));
-/** Lets through what is asked by name, and remembers it. */
+/** Addresses that were requested from the proxy. */
 const proxied: string[] = [];
 const proxy = createServer().on('connect', (asked, client) => {
   proxied.push(asked.url ?? '');
@@ -31,7 +31,7 @@ after(async () => {
   for (const each of [server, proxy]) each.close().closeAllConnections();
 });
 
-test('pages and requests of a session go through its proxy, with names that only it knows', async () => {
+test("pages and the application's requests use the session's proxy, which resolves the names", async () => {
   const browsing = session.fromPartition('proxied');
   const { webContents } = new WebContentsView({ webPreferences: { session: browsing } });
   await webContents.loadURL(`http://127.0.0.1:${port(server)}/`);
@@ -51,7 +51,7 @@ test('pages and requests of a session go through its proxy, with names that only
   await assert.rejects(webContents.loadURL(`http://127.0.0.1:${port(server)}/`));
 });
 
-test('rules choose a proxy and pass it by', () => {
+test('proxy rules choose a proxy, and bypass rules a direct connection', () => {
   const cases: [Electron.ProxyConfig, string, string | undefined][] = [
     [{ proxyRules: 'socks5://127.0.0.1:99' }, 'a.example:80', 'socks 127.0.0.1:99'],
     [{ proxyRules: 'proxy:99,direct://' }, 'a.example:80', 'http proxy:99'],

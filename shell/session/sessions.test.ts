@@ -34,7 +34,7 @@ const answers: Record<string, (request: IncomingMessage, response: ServerRespons
   '/endless': (_request, response) => response.write('begun'),
   '/moved': (_request, response) => response.writeHead(302, { location: '/cookies' }).end(),
 };
-/** Connections on which the next request meets their end. */
+/** Connections that the server closes at the next request. */
 const closing = new WeakSet<object>();
 const server = createServer(certificate, (request, response) => {
   const answer = answers[request.url ?? ''];
@@ -62,14 +62,14 @@ async function open(partition?: string, url = `https://good.test:${port}/`) {
   return webContents;
 }
 
-test('pages share their cookies with those of their own session only', async () => {
+test('pages share cookies only within their session', async () => {
   const pages = await Promise.all([undefined, 'a', 'a', 'persist:b'].map((name) => open(name)));
   const [first, second] = pages;
   assert.equal(second?.session, session.fromPartition('a'));
   await first?.executeJavaScript('document.cookie = "whose=default"');
   await second?.executeJavaScript('document.cookie = "whose=a"');
   const cookies = () => Promise.all(pages.map((page) => page.executeJavaScript('document.cookie')));
-  // Another page of the session hears of a cookie a moment later.
+  // Another page of the session sees a new cookie a moment later.
   await until('the cookie in the other page', async () => (await cookies())[2]);
   assert.deepEqual(await cookies(), ['whose=default', 'whose=a', 'whose=a', '']);
   await second?.session.clearStorageData({ origin: `https://good.test:${port}` });
@@ -78,8 +78,8 @@ test('pages share their cookies with those of their own session only', async () 
   for (const page of pages) page.close();
 });
 
-test('a load fails with the reason why its server cannot be reached', async () => {
-  // A port that no server of another test can get.
+test("a load fails with the reason why its server can't be reached", async () => {
+  // A port that no other test's server can have.
   await assert.rejects(open('unreachable', 'http://127.0.0.1:2/'), {
     code: 'ERR_CONNECTION_REFUSED',
     errno: -102,
@@ -89,7 +89,7 @@ test('a load fails with the reason why its server cannot be reached', async () =
   });
 });
 
-test('a page on a custom scheme runs its own scripts, follows its redirects and gets no cookies', async () => {
+test('a page with a custom scheme runs scripts, follows redirects and gets no cookies', async () => {
   const browsing = session.fromPartition('schemes');
   const sent: [string, string | null][] = [];
   browsing.protocol.handle('own', (request) => {
@@ -114,7 +114,7 @@ test('a page on a custom scheme runs its own scripts, follows its redirects and 
   await assert.rejects(browsing.fetch('own://host/broken'), { message: 'net::ERR_UNEXPECTED' });
 });
 
-test("the application's own requests have their session's cookies and its word on certificates", async () => {
+test("the application's requests use their session's cookies and certificate check", async () => {
   const browsing = session.fromPartition('requests');
   const url = `https://good.test:${port}/cookies`;
   const ask = (options: Electron.ClientRequestConstructorOptions) =>
@@ -158,7 +158,7 @@ test("the application's own requests have their session's cookies and its word o
   );
 });
 
-test('a limit of time ends a request, and its body, whatever has been collected meanwhile', async () => {
+test('a timeout ends a request and its body, even after a garbage collection', async () => {
   setFlagsFromString('--expose-gc');
   const collect: () => void = runInNewContext('gc');
   const browsing = session.fromPartition('limited');
@@ -173,7 +173,7 @@ test('a limit of time ends a request, and its body, whatever has been collected 
   await ends('/endless', (response) => response.text());
 });
 
-test('a lasting session keeps its cookies between runs, but for those that end with it', async () => {
+test('a persistent session keeps its cookies between runs, but not its session cookies', async () => {
   const { storagePath } = session.fromPartition('persist:Lasting');
   assert.equal(storagePath, join(userData, 'Partitions', 'lasting'));
   assert.ok(existsSync(storagePath));
@@ -207,7 +207,7 @@ test('a lasting session keeps its cookies between runs, but for those that end w
   });
 });
 
-test('pages, their workers and the application name themselves alike', async () => {
+test('pages, workers and the application send the same user agent', async () => {
   const browsing = session.fromPartition('named');
   assert.match(browsing.getUserAgent(), /Chrome\/[\d.]+ Electron\/[\d.]+ Safari/);
   browsing.setUserAgent('Somebody/1.0');

@@ -19,7 +19,7 @@ import { state, testAuthorities } from '../testing/index.ts';
 const certificate = makeCertificate({ names: ['top.test', 'frame.test', 'unknown.test'] });
 const MEGABYTES = 3 * 2 ** 20;
 
-/** Third parties get cookies only like this, and only over a secure connection. */
+/** Only such cookies are sent to frames of other sites, and only over a secure connection. */
 const cookie = (name: string) => `${name}=1; SameSite=None; Secure`;
 
 const answers: Record<string, (request: IncomingMessage, response: ServerResponse) => unknown> = {
@@ -46,7 +46,7 @@ addEventListener('message', async ({ data, source }) => {
   '/moved': (_request, response) => response.writeHead(302, { location: '/plain' }).end(),
 };
 let port: number;
-/** Sends what a slow answer still lacks. */
+/** Sends the rest of a slow response. */
 let rest: () => void;
 let stop: () => Promise<void>;
 let seen: { url: string; cookie: string }[];
@@ -86,21 +86,20 @@ async function open(partition: string): Promise<WebContents> {
   return webContents;
 }
 
-/** Runs code in the frame of the other site. */
 const inFrame = (page: WebContents, code: string) =>
   page.executeJavaScript(`new Promise((resolve) => {
     addEventListener('message', ({ data }) => resolve(data), { once: true });
     frames[0].postMessage(${JSON.stringify(code)}, '*');
   })`);
 
-test('without a hook a foreign frame has its cookies', async () => {
+test('without hooks a frame of another site has its cookies', async () => {
   const page = await open('free');
   assert.equal(await inFrame(page, 'fetch("/plain").then((r) => r.text())'), '/plain');
   assert.equal(await inFrame(page, 'fetch("/again").then((r) => r.text())'), '/again');
   assert.deepEqual(seen.find(({ url }) => url.endsWith('/again'))?.cookie, 'document=1; other=1');
 });
 
-test('a body that is too large for the engine to tell of fails alone', async () => {
+test("a request whose body is too large for Chromium's events fails, and the page goes on", async () => {
   session.fromPartition('large').webRequest.onBeforeRequest((_details, answer) => answer({}));
   const page = await open('large');
   const upload = (bytes: number) =>
@@ -110,7 +109,7 @@ test('a body that is too large for the engine to tell of fails alone', async () 
   assert.equal(await upload(3), '3');
 });
 
-test('a hook withholds the cookies of foreign frames both ways, and all else goes on', async () => {
+test('a hook removes the cookies of frames of other sites, sent and received, and nothing else', async () => {
   const { webRequest } = session.fromPartition('withheld');
   const without = <T>(unwanted: string, headers: Record<string, T> = {}) =>
     Object.fromEntries(Object.entries(headers).filter(([name]) => name.toLowerCase() !== unwanted));
@@ -158,7 +157,7 @@ test('a hook withholds the cookies of foreign frames both ways, and all else goe
   const withCookies = seen.filter(({ cookie }) => cookie).map(({ url }) => new URL(url).pathname);
   assert.deepEqual([...new Set(withCookies)], ['/mine']);
 
-  // The engine signs sockets in by itself: one that must not be can't come about.
+  // Chromium always sends a WebSocket's cookies. So a WebSocket whose cookies a hook removes is refused.
   await page.session.fetch(`https://frame.test:${port}/plain`);
   const socket = (host: string) => `new Promise((resolve) => {
     const socket = new WebSocket('wss://${host}.test:${port}/socket');
@@ -178,7 +177,7 @@ test('a hook withholds the cookies of foreign frames both ways, and all else goe
   );
 });
 
-test('a hook cancels, redirects and holds requests, of WebSockets and workers too', async () => {
+test('hooks cancel, redirect and delay requests, also of WebSockets and workers', async () => {
   const { webRequest } = session.fromPartition('judged');
   const page = await open('judged');
   const told: Electron.OnBeforeRequestListenerDetails[] = [];
@@ -209,7 +208,7 @@ test('a hook cancels, redirects and holds requests, of WebSockets and workers to
   const waiting = run(text('/held'));
   await until('the held request', () => told.some(({ url }) => url.endsWith('/held')));
   assert.ok(!seen.some(({ url }) => url.endsWith('/held')));
-  // A hook may be gone before its last answer.
+  // A hook may be removed before its last answer.
   webRequest.onBeforeRequest(null);
   assert.equal(await run(text('/free')), '/free');
   held.resolve();
@@ -227,7 +226,7 @@ test('a hook cancels, redirects and holds requests, of WebSockets and workers to
   );
 });
 
-test('no answer of a server is too odd for the hooks', async () => {
+test('hooks get through odd responses of servers', async () => {
   const { webRequest } = session.fromPartition('odd');
   const told: (Record<string, string[]> | undefined)[] = [];
   webRequest.onHeadersReceived((details, answer) => {
@@ -247,7 +246,7 @@ test('no answer of a server is too odd for the hooks', async () => {
   assert.deepEqual(state.faults, []);
 });
 
-test('watching hooks follow a request to its end, in any frame', async () => {
+test("hooks that only watch hear of a request's start and end, in any frame", async () => {
   const { webRequest } = session.fromPartition('watched');
   const page = await open('watched');
   const told: string[] = [];
@@ -275,13 +274,13 @@ test('watching hooks follow a request to its end, in any frame', async () => {
   }
 });
 
-test('requests of shared and service workers are judged by the hooks of their session', async (t) => {
+test("shared and service workers' requests reach the hooks of their session", async (t) => {
   const ask = `fetch('/asked').then((r) => r.text(), () => 'failed')`;
   const scripts: Record<string, string> = {
     '/shared.js': `onconnect = async ({ ports: [port] }) => port.postMessage(await ${ask})`,
     '/service.js': `onmessage = async ({ source }) => source.postMessage(await ${ask})`,
   };
-  // Chromium asks nobody about certificates for a service worker.
+  // Over plain HTTP, as Chromium asks nobody about the certificate of a service worker's server.
   const plain = createPlainServer(({ url = '' }, response) => {
     response.setHeader('content-type', scripts[url] ? 'text/javascript' : 'text/html');
     response.end(scripts[url] ?? 'answered');

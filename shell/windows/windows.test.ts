@@ -11,7 +11,7 @@ before(async () => {
 });
 after(() => stop());
 
-test('a page that has something to lose keeps its window, unless the application says no', async () => {
+test("a page's beforeunload keeps its window open, unless the application overrules it", async () => {
   const window = new BrowserWindow({ show: false });
   const { webContents: page } = window;
   await page.loadURL('data:text/html,<body onbeforeunload="return false">');
@@ -27,7 +27,7 @@ test('a page that has something to lose keeps its window, unless the application
   await gone;
 });
 
-test('a window tells of its end at once, and may be ended while it closes', () => {
+test('a window emits its closed event at once, and can be destroyed while it closes', () => {
   const window = new BaseWindow();
   const news: string[] = [];
   window.on('close', () => window.destroy());
@@ -36,7 +36,7 @@ test('a window tells of its end at once, and may be ended while it closes', () =
   assert.deepEqual(news, ['closed true']);
 });
 
-test('a modal window that outlives its parent is a fault', () => {
+test('a modal window that is open when its parent is destroyed is reported as a fault', () => {
   for (const ends of ['parent', 'child'] as const) {
     const parent = new BaseWindow();
     const child = new BaseWindow({ parent, modal: true });
@@ -48,7 +48,7 @@ test('a modal window that outlives its parent is a fault', () => {
   for (const window of BaseWindow.getAllWindows()) window.destroy();
 });
 
-test('a view whose page is gone can’t be added', async () => {
+test("a view whose page is gone can't be added to a window", async () => {
   const view = new WebContentsView();
   const { webContents: page } = view;
   page.close();
