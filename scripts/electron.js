@@ -71,10 +71,10 @@ function setting(name) {
 export function installElectron(node) {
   if (electronPath() || isRoot || !(hasDisplay || isHeadless)) return;
   if (existsSync(failureMark) && Date.now() - statSync(failureMark).mtimeMs < DAY_MS) return;
-  console.log('Fetching Electron, for 3 minutes at most…');
+  console.log('Downloading Electron, for up to 3 minutes…');
   spawnSync(node, [join(folder, 'install.js')], { stdio: 'ignore', timeout: 180_000 });
   if (electronPath()) return;
-  console.log('It can’t be had now. The next try is due in a day.');
+  console.log('Electron couldn’t be downloaded. The next attempt is in a day.');
   try {
     writeFileSync(failureMark, '');
   } catch {

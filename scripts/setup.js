@@ -80,7 +80,9 @@ async function installPrograms(needsChromium, tools) {
     stop('Chromium is missing: install it with your package manager, or name it in HUB_CHROMIUM.');
   }
   if (missing().length > 0) {
-    console.warn(`Missing, and what needs them will not work: ${missing().join(', ')}`);
+    console.warn(
+      `These programs are missing, and what needs them won’t work: ${missing().join(', ')}`,
+    );
   }
 }
 

@@ -16,7 +16,9 @@ const env: NodeJS.ProcessEnv = { ...process.env, ...(!onElectron && SHELL_ENVIRO
 
 if (!env.PARLUNE_LANGUAGE_SERVER_BIN && !env.DEV_URL) {
   Object.assign(env, standinEnvironment());
-  console.log('No language server is named in PARLUNE_LANGUAGE_SERVER_BIN: its stand-in serves.');
+  console.log(
+    'PARLUNE_LANGUAGE_SERVER_BIN is not set, so a small stand-in for the language server is used.',
+  );
 }
 await Promise.all([buildPages(), onElectron && buildMain()]);
 // Ends esbuild's process, which would run as long as the application.
@@ -24,11 +26,11 @@ await stop();
 console.log(
   onElectron
     ? 'Running on Electron.'
-    : 'Running on the stand-in shell: its windows are real pages, but none shows on the screen.',
+    : 'Running on the stand-in for Electron. Its pages are real, but no window shows on the screen.',
 );
 const switches = onElectron ? electronSwitches() : [];
 if (switches.includes('--no-sandbox')) {
-  console.log('This system lets Electron lock no pages in: they run without a sandbox.');
+  console.log('Pages run without a sandbox, as this system doesn’t allow one.');
 }
 const [command, ...before] = onElectron
   ? [electronPath() as string]

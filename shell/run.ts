@@ -87,7 +87,7 @@ later(async () => {
     if (isEnding) return;
     console.error('Chromium has ended, and with it all pages: the application starts again.');
     app.relaunch();
-    end(1, ['nothing of Chromium']);
+    end(1, ['a crash of Chromium']);
   });
   app.start(finish);
 });

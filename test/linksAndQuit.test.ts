@@ -102,7 +102,7 @@ test('a launch, link or click in the Dock during a quit starts the application a
 test('if Chromium crashes, the application starts again', async () => {
   const hub = await Hub.start({ args: ['--other'] });
   await hub.ask('crashEngine');
-  await assert.rejects(hub.ended(), /Left behind: nothing of Chromium/);
+  await assert.rejects(hub.ended(), /Left behind: a crash of Chromium/);
   assert.equal(hub.relaunchArgs?.at(-1), '--other');
 });
 

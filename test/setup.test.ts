@@ -55,7 +55,7 @@ test('a failed download of Electron is repeated only after a day', posix, (t) =>
   const dist = join(dir, 'dist');
   const start = () =>
     run(code, { ELECTRON_OVERRIDE_DIST_PATH: dist, ELECTRON_OZONE_PLATFORM_HINT: 'headless' });
-  assert.match(start().stdout, /^Fetching Electron/);
+  assert.match(start().stdout, /^Downloading Electron/);
   assert.equal(start().stdout, '');
   assert.equal(calls(), 1);
   const yesterday = Date.now() / 1000 - 90_000;

@@ -134,7 +134,7 @@ export class Engine {
     this.#creations.add(noted);
     const { targetId } = await created.finally(() => this.#creations.delete(noted));
     const session = this.#sessions.get(targetId);
-    if (!session) throw new Error('The page was closed while it was being made');
+    if (!session) throw new Error('The page was closed while it was being created');
     return { id: targetId, session };
   }
 

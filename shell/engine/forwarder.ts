@@ -192,7 +192,8 @@ function isWholeHead(head: Buffer): boolean {
 async function connectThroughSocks(socket: Socket, { host, port }: Address): Promise<void> {
   socket.write(Buffer.from([VERSION, 1, 0]));
   const [version, method] = await readBytes(socket, 2);
-  if (version !== VERSION || method !== 0) throw new Error('The proxy refuses to talk');
+  if (version !== VERSION || method !== 0)
+    throw new Error('The proxy accepts no connection without a sign-in');
   // The name is sent unresolved, as only the proxy may know its address.
   const name = Buffer.from(host, 'latin1');
   const request = [
@@ -209,7 +210,7 @@ async function connectThroughSocks(socket: Socket, { host, port }: Address): Pro
   const [, reply, , kind] = await readBytes(socket, 4);
   await readHost(socket, kind);
   await readBytes(socket, 2);
-  if (reply !== 0) throw new Error(`The proxy found no way: ${reply}`);
+  if (reply !== 0) throw new Error(`The proxy couldn't connect: SOCKS reply ${reply}`);
 }
 
 async function connectThroughHttp(socket: Socket, { host, port }: Address): Promise<void> {
@@ -218,7 +219,7 @@ async function connectThroughHttp(socket: Socket, { host, port }: Address): Prom
   let head = '';
   while (!head.endsWith('\r\n\r\n')) {
     head += (await readBytes(socket, 1)).toString('latin1');
-    if (head.length > MAX_HEAD_BYTES) throw new Error('The proxy talks too much');
+    if (head.length > MAX_HEAD_BYTES) throw new Error("The proxy's answer is too long");
   }
   if (!/^HTTP\/1\.\d 2/.test(head)) throw new Error(`The proxy refuses: ${head.split('\r\n')[0]}`);
 }

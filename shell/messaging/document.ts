@@ -80,7 +80,7 @@ export class DocumentMessages {
   }
 
   /** Called when the document is gone. */
-  end(): void {
+  dispose(): void {
     this.#isOver = true;
     for (const port of this.#ports.values()) port.close();
     this.#ports.clear();

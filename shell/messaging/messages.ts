@@ -104,7 +104,7 @@ export class PageMessages {
     worlds.on('gone', (world) => {
       const document = this.#documents.get(world);
       this.#documents.delete(world);
-      document?.end();
+      document?.dispose();
       const { calls } = this.#processOf(world.session);
       for (const call of calls.filter((candidate) => candidate.document === document))
         call.finish();

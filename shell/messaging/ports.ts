@@ -24,7 +24,7 @@ export class MessagePortMain extends Offered implements Offers {
   }
 
   postMessage(message: unknown, transfer: unknown[] = []): void {
-    if (transfer.length > 0) throw new Error('The stand-in shell sends no ports through ports');
+    if (transfer.length > 0) throw new Error("The stand-in shell can't send ports through ports");
     const data = codec.decode(codec.encode(message));
     const peer = this.#peer;
     if (peer) later(() => peer.#hear(data));
