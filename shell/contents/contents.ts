@@ -155,7 +155,7 @@ export class WebContents extends Offered implements Offers {
     };
     const from = opened ?? Session.contextOf(this.#session);
     this.#page = new Page(runningEngine(), rules, from);
-    this.#popups = new Popups(this, this.#page, (wanted, frame, window) => {
+    this.#popups = new Popups(this, (wanted, frame, window) => {
       const popup = new WebContents({ ...wanted, session: this.session }, window, frame);
       const load = (url: string) => {
         if (window) popup.#page.resume(url);

@@ -80,6 +80,18 @@ test('window.open returns null if the application refuses the window, which send
   assert.deepEqual([link?.url, link?.disposition], [at('/linked'), 'foreground-tab']);
   assert.equal(await run('1 + 1'), 2);
   assert.deepEqual(requests, ['/opener ']);
+
+  const embed = "document.body.appendChild(document.createElement('iframe')).src =";
+  await run(`void (${embed} '${at('/frame', 'two')}')`);
+  await once(opener, 'did-frame-finish-load');
+  const [frame] = opener.mainFrame.frames;
+  for (const features of ['', 'noreferrer']) {
+    await frame?.executeJavaScript(`open('${at('/window')}', '', '${features}')`, true);
+  }
+  assert.deepEqual(
+    asked.slice(2).map((each) => each.referrer.url),
+    [at('/', 'two'), ''],
+  );
 });
 
 test("a popup's address may be longer than the text of a dialog", async () => {

@@ -1,6 +1,7 @@
+import type { WebFrameMain } from 'electron';
 import type { Offered } from '../offered.ts';
 import type { WindowRequest } from '../page/openings.ts';
-import type { OpenedWindow, Page } from '../page/page.ts';
+import type { OpenedWindow } from '../page/page.ts';
 import { guarded, later } from '../state.ts';
 
 type OpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0];
@@ -31,15 +32,13 @@ export type MakeContents = (
 export class Popups {
   handler: OpenHandler | undefined;
   #contents: Offered;
-  #page: Page;
   #makeContents: MakeContents;
   /** The handler's answers for windows that haven't opened yet. */
   #answers = new WeakMap<WindowRequest, Answer>();
   #named = new Map<string, Electron.WebContents>();
 
-  constructor(contents: Offered, page: Page, makeContents: MakeContents) {
+  constructor(contents: Offered, makeContents: MakeContents) {
     this.#contents = contents;
-    this.#page = page;
     this.#makeContents = makeContents;
   }
 
@@ -50,7 +49,7 @@ export class Popups {
     if (this.handler) {
       answer = undefined;
       guarded(() => {
-        answer = this.handler?.(this.#describe(request));
+        answer = this.handler?.(describe(request));
       });
     }
     if (answer?.action !== 'allow') return false;
@@ -81,18 +80,12 @@ export class Popups {
       }
     } else {
       const window = openWindow({ ...options, webContents });
-      const { disposition, referrer } = this.#describe(request);
+      const { disposition, referrer } = describe(request);
       const details = { url, frameName, options, disposition, referrer };
       this.#contents.emit('did-create-window', window, details);
     }
     // The page runs only now, as the application prepares it in the event.
     load(url);
-  }
-
-  #describe({ url, frameName, features, disposition }: WindowRequest): Electron.HandlerDetails {
-    const policy = 'strict-origin-when-cross-origin';
-    const referrer: Electron.Referrer = { url: this.#page.navigations.url, policy };
-    return { url, frameName, features, disposition, referrer };
   }
 
   #follow(name: string, popup: Electron.WebContents, outlivesOpener: boolean): void {
@@ -116,4 +109,23 @@ function parseFeatures(features: string): PopupOptions {
     else if (key) options[key] = !/^(no|false|0)$/.test(value);
   }
   return options;
+}
+
+function describe(request: WindowRequest): Electron.HandlerDetails {
+  const { url, frameName, features, disposition } = request;
+  const policy = 'strict-origin-when-cross-origin';
+  const referrer: Electron.Referrer = { url: referrerOf(request), policy };
+  return { url, frameName, features, disposition, referrer };
+}
+
+/** The address of the frame that opens the window, as the window's request carries it. */
+function referrerOf({ url, features, opener }: WindowRequest): string {
+  let frame: Pick<WebFrameMain, 'url' | 'parent'> | null = opener;
+  while (frame?.url === 'about:srcdoc') frame = frame.parent;
+  const own = URL.parse(frame?.url ?? '');
+  const { protocol, origin } = URL.parse(url) ?? {};
+  const isSecret = own?.protocol === 'https:' && protocol !== 'https:';
+  if (!own?.protocol.startsWith('http') || isSecret || /\bnoreferrer\b/.test(features)) return '';
+  own.hash = '';
+  return origin === own.origin ? own.href : `${own.origin}/`;
 }
