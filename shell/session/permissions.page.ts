@@ -101,6 +101,12 @@ function guardPermissions(ask: (question: object) => unknown): void {
     const { size, byteLength, length } = Object(body);
     return size ?? byteLength ?? length ?? 0;
   };
+  window.Request = new Proxy(window.Request, {
+    construct(request, args: ConstructorParameters<typeof Request>, made) {
+      if (sizeOf(args[1]?.body) > MAX_BODY_BYTES) throw new TypeError('Failed to fetch');
+      return Reflect.construct(request, args, made);
+    },
+  });
   window.fetch = new Proxy(window.fetch, {
     apply: async (call, self, args: Parameters<typeof fetch>) => {
       if (sizeOf(args[1]?.body) > MAX_BODY_BYTES) throw new TypeError('Failed to fetch');

@@ -102,11 +102,15 @@ test('without hooks a frame of another site has its cookies', async () => {
 test("a request whose body is too large for Chromium's events fails, and the page goes on", async () => {
   session.fromPartition('large').webRequest.onBeforeRequest((_details, answer) => answer({}));
   const page = await open('large');
-  const upload = (bytes: number) =>
-    page.executeJavaScript(`fetch('/upload', { method: 'POST', body: new Uint8Array(${bytes}) })
-      .then((answer) => answer.text()).catch(String)`);
-  assert.equal(await upload(150_000_000), 'TypeError: Failed to fetch');
-  assert.equal(await upload(3), '3');
+  for (const request of ['...upload', 'new Request(...upload)']) {
+    const upload = (bytes: number) =>
+      page.executeJavaScript(`(async () => {
+        const upload = ['/upload', { method: 'POST', body: new Uint8Array(${bytes}) }];
+        return (await fetch(${request})).text();
+      })().catch(String)`);
+    assert.equal(await upload(150_000_000), 'TypeError: Failed to fetch');
+    assert.equal(await upload(3), '3');
+  }
 });
 
 test('a hook removes the cookies of frames of other sites, sent and received, and nothing else', async () => {
