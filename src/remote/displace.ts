@@ -20,7 +20,7 @@ export const serverOf = ({ lsVersion, pid }: DiscoveryRecord): ServerProcess => 
 
 export const serverKey = ({ version, pid }: ServerProcess) => `${version}/${pid}`;
 
-/** The same for all connects and questions that are about stopping the same server. */
+/** A key that is equal for all connects and questions about stopping the same server. */
 export const displaceKey = (displace: Displace) =>
   displace.kind === 'replace'
     ? `replace ${serverKey(displace.server)}`

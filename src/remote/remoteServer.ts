@@ -6,5 +6,5 @@ export const REMOTE_CONNECT_TIMEOUT_SEC = 900;
 export const REMOTE_UPLOAD_TIMEOUT_SEC = 900;
 /** The folder of installed servers, in the user's home directory on the host. */
 export const REMOTE_INSTALL_ROOT = '.quorvane-hub-server';
-/** The same for all connects, so that each user of a host has one server, to which they all attach. */
+/** Workspace id of the server. It never differs, so that all connects of a user attach to one server on the host. */
 export const REMOTE_LS_WORKSPACE_ID = 'vmr-hub-ssh';

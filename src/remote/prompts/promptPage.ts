@@ -7,7 +7,7 @@ const MAX_PAGE_HEIGHT = 420;
 
 /** Characters of the title in a line. A low estimate, since the text may get too much room but not too little. */
 const TITLE_COLUMNS = 38;
-/** The same for the prompt's text, whose font is smaller. */
+/** Characters of the prompt's text in a line. Its font is smaller than that of the title. */
 const MESSAGE_COLUMNS = 52;
 /** Characters of double width, such as those of East Asian scripts. */
 const WIDE_CHARS =

@@ -22,7 +22,7 @@ export function isOwnMicrophoneRequest(
   );
 }
 
-/** The same for a permission check, for which Chromium gives fewer details. */
+/** Whether a permission check is about the host's own page and the microphone. Chromium gives fewer details for it. */
 export function isOwnMicrophoneCheck(
   permission: string,
   requestingOrigin: string,

@@ -101,7 +101,7 @@ export class SshWindowRestore {
     this.#freeze = { until: 'never' };
   }
 
-  /** The same before a quit for an update. If that doesn't come, the list follows the windows again. */
+  /** Freezes the list before a quit for an update. If that doesn't come, the list follows the windows again. */
   freezeForUpdate(): void {
     if (this.#freeze) return;
     this.#save();
