@@ -40,12 +40,12 @@ export class DesktopPrograms {
     this.#install(this.helper, 'helper.ts', `runHelper(${JSON.stringify(this.#journal)})`);
   }
 
-  /** Without it agents can't run scripts. */
+  /** Installs the program that runs agents' scripts. Without it they can't run any. */
   installScript(): void {
     this.#install(this.script, 'scriptExecutable.ts', 'runScript()');
   }
 
-  /** Without it the agents can't be watched. */
+  /** Installs the program that sends video of the agents' windows. Without it nobody can watch them. */
   installSidecar(): void {
     this.#install(this.sidecar, 'rtcSidecar.ts', 'runSidecar()');
   }
