@@ -36,6 +36,17 @@ test('a window emits its closed event at once, and can be destroyed while it clo
   assert.deepEqual(news, ['closed true']);
 });
 
+test('a maximized window is maximized again after fullscreen', async () => {
+  const window = new BaseWindow();
+  window.maximize();
+  for (const on of [true, false]) {
+    window.setFullScreen(on);
+    await once(window, on ? 'enter-full-screen' : 'leave-full-screen');
+  }
+  assert.ok(window.isMaximized());
+  window.destroy();
+});
+
 test('a modal window that is open when its parent is destroyed is reported as a fault', () => {
   for (const ends of ['parent', 'child'] as const) {
     const parent = new BaseWindow();

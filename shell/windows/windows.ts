@@ -54,6 +54,7 @@ export class BaseWindow extends Offered implements Offers {
   #id = ++lastId;
   #normal: Electron.Rectangle;
   #shape: Shape = 'normal';
+  #shapeBeforeFullscreen: Shape = 'normal';
   #minimized = false;
   #visible = false;
   #title: string;
@@ -196,7 +197,9 @@ export class BaseWindow extends Offered implements Offers {
   }
   setFullScreen(on: boolean): void {
     const change = () => {
-      if (on !== this.isFullScreen()) this.#reshape(on ? 'fullscreen' : 'normal');
+      if (on === this.isFullScreen()) return;
+      if (on) this.#shapeBeforeFullscreen = this.#shape;
+      this.#reshape(on ? 'fullscreen' : this.#shapeBeforeFullscreen);
     };
     // On macOS the window first moves into its own space.
     if (process.platform === 'darwin') later(() => this.isDestroyed() || change());
