@@ -86,7 +86,10 @@ function passCalls(worker: MessagePort, hub: MessagePort): void {
   };
 }
 
-/** Estimates the size of a message. Stops at the limit, which cyclic objects reach, too. */
+/**
+ * Estimates the size of a message. Stops at the limit, which cyclic objects reach, too. Objects of the engine, such as
+ * video frames, hold data that can't be counted, and are always too large.
+ */
 function sizeOf(message: unknown, limit: number): number {
   const rest = [message];
   let size = 0;
@@ -96,16 +99,21 @@ function sizeOf(message: unknown, limit: number): number {
     if (typeof part === 'string') size += part.length;
     else if (typeof part === 'bigint') rest.push(part.toString(16));
     else if (part instanceof ArrayBuffer) size += part.byteLength;
-    else if (part instanceof ImageBitmap) size += 4 * part.width * part.height;
+    else if (part instanceof Blob) size += part.size;
     // A view is sent with its whole buffer.
     else if (ArrayBuffer.isView(part)) rest.push(part.buffer);
     else if (part instanceof Error) rest.push(String(part), part.stack, part.cause);
     else if (part instanceof RegExp) rest.push(String(part));
     else if (part instanceof Map || part instanceof Set) for (const inner of part) rest.push(inner);
-    else if (typeof part === 'object') for (const key in part) rest.push(key, Object(part)[key]);
+    else if (isPlainObject(part)) for (const key in part) rest.push(key, part[key]);
+    else if (part instanceof Object && !(part instanceof Date)) return Number.POSITIVE_INFINITY;
   }
   return size;
 }
+
+const isPlainObject = (value: unknown): value is Record<string, unknown> =>
+  Array.isArray(value) ||
+  (value instanceof Object && Object.getPrototypeOf(value) === Object.prototype);
 
 /** Checks the worker's message, which the model's script may have sent itself. */
 function toOutcome(

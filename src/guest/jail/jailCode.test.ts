@@ -104,6 +104,8 @@ test('a jailed script that fails reports the reason', async () => {
       '1n << 200_000_000n',
       'Array(1e6).fill(0)',
       'await createImageBitmap(new ImageData(4000, 4000))',
+      'new Blob([new Uint8Array(5e7)])',
+      'new VideoFrame(new Uint8Array(4), { format: "RGBA", codedWidth: 1, codedHeight: 1, timestamp: 0 })',
       'Object.assign(new Error(), { stack: "x".repeat(5e7) })',
     ].map((params): [string, string, RegExp] => [
       `await page.ask(${params})`,
