@@ -1,6 +1,6 @@
 import { whenContentsCreated } from '../contents/contents.ts';
 import { processMetrics } from '../contents/process.ts';
-import { Offered, onlyOn, preventable } from '../offered.ts';
+import { ElectronObject, onlyOn, preventable } from '../electronObject.ts';
 import { whenSessionCreated } from '../session/session.ts';
 import { setProductName, userAgentFallback } from '../session/userAgent.ts';
 import { later, state } from '../state.ts';
@@ -9,7 +9,7 @@ import { dock } from './dock.ts';
 import { takeInstanceLock } from './instanceLock.ts';
 import { pathOf, run } from './runFacts.ts';
 
-type Offers = Pick<
+type Supported = Pick<
   Electron.App,
   | 'isPackaged'
   | 'getName'
@@ -34,7 +34,7 @@ type Offers = Pick<
 
 type Ending = 'no' | 'asked' | 'over';
 
-export class App extends Offered implements Offers {
+export class App extends ElectronObject implements Supported {
   readonly commandLine = commandLine as unknown as Electron.CommandLine;
   readonly run = run;
   aboutPanel: Electron.AboutPanelOptionsOptions = {};

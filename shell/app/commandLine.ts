@@ -1,4 +1,4 @@
-import { offer } from '../offered.ts';
+import { electronModule } from '../electronObject.ts';
 
 /** The application's command-line switches, without those that the shell adds for Chromium. */
 export const switches = new Map<string, string>();
@@ -10,7 +10,7 @@ export function readSwitches(args: readonly string[]): void {
   }
 }
 
-export const commandLine = offer('app.commandLine', {
+export const commandLine = electronModule('app.commandLine', {
   appendSwitch: (name: string, value = '') => void switches.set(name, value),
   hasSwitch: (name: string) => switches.has(name),
   getSwitchValue: (name: string) => switches.get(name) ?? '',

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
-import { offer } from '../offered.ts';
+import { electronModule } from '../electronObject.ts';
 
 /** Electron's `app.dock`. It has no effect here. */
-export const dock = offer('app.dock', {
+export const dock = electronModule('app.dock', {
   show: async () => {},
   setMenu: (_menu: Electron.Menu) => {},
   setIcon(image: string) {

@@ -1,13 +1,13 @@
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 import { app } from './app.ts';
 
-type Offers = Pick<
+type Supported = Pick<
   Electron.Screen,
   'getAllDisplays' | 'getPrimaryDisplay' | 'getDisplayMatching' | 'getCursorScreenPoint'
 >;
 
 /** Electron's `screen`. */
-class Screen extends Offered implements Offers {
+class Screen extends ElectronObject implements Supported {
   cursor: Electron.Point = { x: 0, y: 0 };
 
   getAllDisplays(): Electron.Display[] {

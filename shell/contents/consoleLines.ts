@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import type { Offered } from '../offered.ts';
+import type { ElectronObject } from '../electronObject.ts';
 import type { Page } from '../page/page.ts';
 import { SHELL_WORLD } from '../page/pageScripts.ts';
 
@@ -14,7 +14,7 @@ const LEVELS: Partial<Record<Called['type'], Level>> = {
 };
 
 /** Emits `console-message` for what a page writes to its console, and for its uncaught errors. */
-export function followConsole(contents: Offered, page: Page): void {
+export function followConsole(contents: ElectronObject, page: Page): void {
   page.sessions.prepare((session) => {
     const tell = (
       worldId: number,

@@ -1,7 +1,7 @@
+import { ElectronObject, electronModule, markDestroyed, preventable } from '../electronObject.ts';
 import type { IpcReceiver } from '../messaging/ipc.ts';
 import { PageMessages } from '../messaging/messages.ts';
 import type { MessagePortMain } from '../messaging/ports.ts';
-import { markDestroyed, Offered, offer, preventable } from '../offered.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import { type OpenedWindow, Page, type PageRules } from '../page/page.ts';
 import { Session, sessionFor } from '../session/session.ts';
@@ -27,7 +27,7 @@ import { PageUserAgent } from './userAgent.ts';
 import { watchFrames } from './watchFrames.ts';
 import { PageZoom } from './zoom.ts';
 
-type Offers = Pick<
+type Supported = Pick<
   Electron.WebContents,
   | 'id'
   | 'debugger'
@@ -112,7 +112,7 @@ export function whenContentsCreated(listener: (contents: WebContents) => void): 
 }
 
 /** Electron's `webContents`. It answers synchronously, from state that the shell keeps of the page. */
-export class WebContents extends Offered implements Offers {
+export class WebContents extends ElectronObject implements Supported {
   #id = ++lastId;
   #session: Session;
   #page: Page;
@@ -176,7 +176,7 @@ export class WebContents extends Offered implements Offers {
       run: (frame, code, userGesture) => this.#page.worlds.run(frame, [code], { userGesture }),
       send: (...message) => this.#messages.send(...message),
       // Without background throttling, Chromium tells a page that it is visible, even if it is hidden.
-      isSeen: () =>
+      isVisible: () =>
         !backgroundThrottling ||
         [...state.windows].some((window) => window.isVisible() && window.shows(this)),
     };
@@ -460,7 +460,7 @@ export class WebContents extends Offered implements Offers {
   }
 }
 
-export const webContents = offer('webContents', {
+export const webContents = electronModule('webContents', {
   fromId: (id: number) => all.get(id),
   getAllWebContents: () => [...all.values()],
   fromFrame: (frame: Electron.WebFrameMain) =>

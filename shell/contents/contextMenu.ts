@@ -1,9 +1,9 @@
-import { type Offered, preventable } from '../offered.ts';
+import { type ElectronObject, preventable } from '../electronObject.ts';
 import type { Page } from '../page/page.ts';
 import { watchFrames } from './watchFrames.ts';
 
 /** Emits `context-menu`. */
-export function followContextMenus(contents: Offered, page: Page): void {
+export function followContextMenus(contents: ElectronObject, page: Page): void {
   watchFrames(page, 'contextMenu.page.ts', 'watchContextMenus', (menu, frame) => {
     contents.emit('context-menu', preventable(), {
       ...JSON.parse(menu),

@@ -1,11 +1,11 @@
 import type { Protocol } from 'devtools-protocol';
+import { ElectronObject } from '../electronObject.ts';
 import { type Commands, CRASHED, type Session } from '../engine/devtools.ts';
-import { Offered } from '../offered.ts';
 import type { Page } from '../page/page.ts';
 import { DebuggerFilter } from './debuggerFilter.ts';
 import type { PageInput } from './input.ts';
 
-type Offers = Pick<Electron.Debugger, 'attach' | 'detach' | 'isAttached' | 'sendCommand'>;
+type Supported = Pick<Electron.Debugger, 'attach' | 'detach' | 'isAttached' | 'sendCommand'>;
 
 /** Commands that can remove an override. Chromium then removes it for all clients, also for the shell. */
 const REMOVES_OVERRIDE: Record<
@@ -18,7 +18,7 @@ const REMOVES_OVERRIDE: Record<
 };
 
 /** The application's debugger: a protocol session of its own, with child sessions. */
-export class Debugger extends Offered implements Offers {
+export class Debugger extends ElectronObject implements Supported {
   #page: Page;
   #input: PageInput;
   #session: Promise<Session> | undefined;

@@ -1,4 +1,4 @@
-import type { Offered } from '../offered.ts';
+import type { ElectronObject } from '../electronObject.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
 import { plainSource } from '../page/plainSource.ts';
@@ -10,13 +10,13 @@ type StopAction = Parameters<Electron.WebContents['stopFindInPage']>[0];
 
 /** Searches a page and all its frames. */
 export class PageFind {
-  #contents: Offered;
+  #contents: ElectronObject;
   #page: Page;
   #lastId = 0;
   #search: { text: string; matchCase: boolean; active: number } | undefined;
   #work: Promise<unknown> = Promise.resolve();
 
-  constructor(contents: Offered, page: Page) {
+  constructor(contents: ElectronObject, page: Page) {
     this.#contents = contents;
     this.#page = page;
     page.navigations.on('committed', ({ isMainFrame }) => {

@@ -1,4 +1,4 @@
-import type { Offered } from '../offered.ts';
+import type { ElectronObject } from '../electronObject.ts';
 import type { Page } from '../page/page.ts';
 import { state } from '../state.ts';
 
@@ -7,10 +7,10 @@ let focused: PageFocus | undefined;
 
 /** The keyboard focus of a page. Each window remembers which of its pages had it last. */
 export class PageFocus {
-  readonly contents: Offered;
+  readonly contents: ElectronObject;
   #page: Page;
 
-  constructor(contents: Offered, page: Page) {
+  constructor(contents: ElectronObject, page: Page) {
     this.contents = contents;
     this.#page = page;
     page.on('overrides-lost', () => focused === this && this.#emulate());

@@ -1,9 +1,9 @@
-import type { Offered } from '../offered.ts';
+import type { ElectronObject } from '../electronObject.ts';
 import type { Page } from '../page/page.ts';
 import { state } from '../state.ts';
 
 /** Puts a page's window into fullscreen while an element of the page is. */
-export function followFullscreen(contents: Offered, page: Page): void {
+export function followFullscreen(contents: ElectronObject, page: Page): void {
   let ownsScreen = false;
   page.on('fullscreen', (isFullscreen) => {
     const window = [...state.windows].find((candidate) => candidate.holds(contents));

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import { type Offered, preventable } from '../offered.ts';
+import { type ElectronObject, preventable } from '../electronObject.ts';
 import type { Page } from '../page/page.ts';
 import { keyDescription } from './keys.ts';
 
@@ -33,10 +33,10 @@ const PROTOCOL_MOUSE_TYPES: Record<string, MouseEvent['type']> = {
  * event first, and may prevent it.
  */
 export class PageInput {
-  #contents: Offered;
+  #contents: ElectronObject;
   #page: Page;
 
-  constructor(contents: Offered, page: Page) {
+  constructor(contents: ElectronObject, page: Page) {
     this.#contents = contents;
     this.#page = page;
   }

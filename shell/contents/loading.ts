@@ -1,6 +1,6 @@
+import { type ElectronObject, preventable } from '../electronObject.ts';
 import { CRASHED } from '../engine/devtools.ts';
 import { addressInEngine } from '../engine/schemeAddresses.ts';
-import { type Offered, preventable } from '../offered.ts';
 import { FrameTree } from '../page/frames.ts';
 import type { Failure, Navigation } from '../page/navigations.ts';
 import type { Page } from '../page/page.ts';
@@ -32,7 +32,7 @@ const INVALID: Failure = { code: -300, description: 'ERR_INVALID_URL' };
 
 /** The loads of a page that the application has started, and the events of all its navigations. */
 export class Loading {
-  #contents: Offered;
+  #contents: ElectronObject;
   #page: Page;
   #load: PendingLoad | undefined;
   #idle = Promise.withResolvers<void>();
@@ -41,7 +41,7 @@ export class Loading {
   /** Number of reloads that Chromium hasn't started yet. As in Electron, the page counts as loading. */
   #pendingReloads = 0;
 
-  constructor(contents: Offered, page: Page) {
+  constructor(contents: ElectronObject, page: Page) {
     this.#contents = contents;
     this.#page = page;
     this.#listen();

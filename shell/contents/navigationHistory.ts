@@ -1,10 +1,10 @@
+import { ElectronObject } from '../electronObject.ts';
 import { addressInEngine } from '../engine/schemeAddresses.ts';
 import type { PageMessages } from '../messaging/messages.ts';
-import { Offered } from '../offered.ts';
 import type { Page } from '../page/page.ts';
 import type { Loading } from './loading.ts';
 
-type Offers = Pick<
+type Supported = Pick<
   Electron.NavigationHistory,
   | 'length'
   | 'getActiveIndex'
@@ -24,7 +24,7 @@ type Offers = Pick<
 const asText = (text: string) => text.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
 /** Electron's `navigationHistory`. */
-export class NavigationHistory extends Offered implements Offers {
+export class NavigationHistory extends ElectronObject implements Supported {
   #page: Page;
   #loading: Loading;
   #messages: PageMessages;

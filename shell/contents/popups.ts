@@ -1,5 +1,5 @@
 import type { WebFrameMain } from 'electron';
-import type { Offered } from '../offered.ts';
+import type { ElectronObject } from '../electronObject.ts';
 import type { WindowRequest } from '../page/openings.ts';
 import type { OpenedWindow } from '../page/page.ts';
 import { guarded, later } from '../state.ts';
@@ -31,13 +31,13 @@ export type MakeContents = (
 /** The windows that a page opens, if the application allows it. */
 export class Popups {
   handler: OpenHandler | undefined;
-  #contents: Offered;
+  #contents: ElectronObject;
   #makeContents: MakeContents;
   /** The handler's answers for windows that haven't opened yet. */
   #answers = new WeakMap<WindowRequest, Answer>();
   #named = new Map<string, Electron.WebContents>();
 
-  constructor(contents: Offered, makeContents: MakeContents) {
+  constructor(contents: ElectronObject, makeContents: MakeContents) {
     this.#contents = contents;
     this.#makeContents = makeContents;
   }

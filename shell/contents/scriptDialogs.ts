@@ -1,4 +1,4 @@
-import type { Offered } from '../offered.ts';
+import type { ElectronObject } from '../electronObject.ts';
 import type { Page } from '../page/page.ts';
 import { SECRET } from '../page/pageScripts.ts';
 import { dialog } from '../system/dialog.ts';
@@ -10,7 +10,7 @@ const NO_MORE = 'Prevent this app from creating additional dialogs';
  * its dialog. It closes with the page's document, or on an internal event.
  */
 export function followScriptDialogs(
-  contents: Offered,
+  contents: ElectronObject,
   page: Page,
   {
     safeDialogs = false,

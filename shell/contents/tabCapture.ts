@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout } from 'node:timers/promises';
 import { CAPTURED_TITLE } from '../engine/chromium.ts';
 import type { Page } from '../page/page.ts';
-import { numberedWorld, pageScript } from '../page/pageScripts.ts';
+import { pageScript, worldName } from '../page/pageScripts.ts';
 import { runningEngine } from '../state.ts';
 
 /** Time for which a capture's id is valid, as in Electron. */
@@ -60,7 +60,7 @@ const timeout = () => setTimeout(CAPTURE_TIMEOUT_MS, undefined, { ref: false });
 async function holdTitle(source: Page): Promise<(() => Promise<unknown>) | undefined> {
   const script = {
     source: pageScript('../contents/tabTitle.page.ts', 'holdTitle', CAPTURED_TITLE),
-    worldName: numberedWorld(TITLE_WORLD),
+    worldName: worldName(TITLE_WORLD),
     runImmediately: true,
   };
   const added = source.send('Page.addScriptToEvaluateOnNewDocument', script);

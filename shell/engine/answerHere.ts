@@ -6,7 +6,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import { type Headers as HeaderList, toEntries } from './headers.ts';
-import type { HeldRequest } from './interceptor.ts';
+import type { PausedRequest } from './interceptor.ts';
 import { addressInApplication, addressInEngine } from './schemeAddresses.ts';
 
 /** Answers a request. `length` is that of the body, which isn't in the request's headers. */
@@ -39,7 +39,7 @@ let listening: Promise<unknown> | undefined;
  * that bodies can stream in both directions.
  */
 export async function answerHere(
-  request: HeldRequest,
+  request: PausedRequest,
   url: string,
   answer: Answer,
   sent?: HeaderList,
@@ -73,7 +73,7 @@ export async function answerHere(
 }
 
 /** Whether a response came from this module. */
-export const isAnsweredHere = (request: HeldRequest) =>
+export const isAnsweredHere = (request: PausedRequest) =>
   server.listening && request.event.request.url.startsWith(`${origin()}/`);
 
 const origin = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;

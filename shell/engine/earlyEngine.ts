@@ -38,7 +38,7 @@ export class EarlyEngine {
     if (!isDeepStrictEqual(switches, this.#switches)) {
       cacheText(this.#key, JSON.stringify([...switches]));
     } else if (this.#engine && (await hasProfile(this.#engine, options.userData))) {
-      this.#engine.interceptor.holdSchemes();
+      this.#engine.interceptor.pauseSchemeRequests();
       return this.#engine;
     }
     await this.#engine?.close();

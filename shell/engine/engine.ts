@@ -61,7 +61,7 @@ export class Engine {
     });
     this.browser.on('Target.targetCrashed', ({ targetId, status }) => {
       const page = [...this.pages].find((page) => page.targetId === targetId);
-      page?.lostRenderer(status === 'killed' ? 'killed' : 'crashed');
+      page?.rendererGone(status === 'killed' ? 'killed' : 'crashed');
     });
     this.browser.post('Target.setDiscoverTargets', {
       discover: true,

@@ -12,7 +12,7 @@ type Changes<T> = Omit<T, 'requestId'>;
 const ENCODING = /^content-(encoding|length)$/i;
 
 /** A paused request, which waits for a decision. */
-export class HeldRequest {
+export class PausedRequest {
   readonly event: Paused;
   /** Missing for workers, and for a window that no opener has allowed. */
   readonly page: Page | undefined;
@@ -27,7 +27,7 @@ export class HeldRequest {
   }
 
   /** Whether this is the response. Each request may be paused before it is sent and when its response arrives. */
-  get isAnswered(): boolean {
+  get isResponse(): boolean {
     const { responseStatusCode, responseErrorReason } = this.event;
     return responseStatusCode !== undefined || responseErrorReason !== undefined;
   }
@@ -65,7 +65,7 @@ export class HeldRequest {
 }
 
 /** Decides about a request and returns true, or leaves it to the next step. */
-export type Step = (request: HeldRequest) => boolean | Promise<boolean>;
+export type Step = (request: PausedRequest) => boolean | Promise<boolean>;
 
 const STEPS: Step[] = [
   explainFailure,
@@ -98,16 +98,16 @@ export class Interceptor {
     this.#browser = browser;
     this.#contextFor = contextFor;
     browser.on('Fetch.requestPaused', (event) => void this.#judge(event));
-    this.holdSchemes();
+    this.pauseSchemeRequests();
   }
 
   /** Pauses requests for custom schemes. To be called again once the application has declared them. */
-  holdSchemes(): void {
-    this.hold('schemes', schemePatterns());
+  pauseSchemeRequests(): void {
+    this.pauseRequests('schemes', schemePatterns());
   }
 
   /** Pauses requests that match the patterns. Replaces the same asker's earlier patterns. */
-  hold(asker: unknown, patterns: Pattern[]): void {
+  pauseRequests(asker: unknown, patterns: Pattern[]): void {
     this.#patterns.set(asker, patterns);
     this.#enable();
   }
@@ -125,7 +125,7 @@ export class Interceptor {
     const page = this.frames.get(event.frameId);
     const context = page?.context ?? (await this.#contextOf(event.frameId));
     this.#remember(event.frameId, context);
-    const request = new HeldRequest(event, page, context, this.#browser);
+    const request = new PausedRequest(event, page, context, this.#browser);
     for (const step of STEPS) if (await step(request)) return;
     request.continue();
   }
@@ -152,7 +152,7 @@ export class Interceptor {
 }
 
 /** Replaces Chromium's error about its proxy with the real one, by which pages and the application recognise it. */
-function explainFailure(request: HeldRequest): boolean {
+function explainFailure(request: PausedRequest): boolean {
   const { responseErrorReason, request: asked } = request.event;
   if (!responseErrorReason) return false;
   const reason = request.context.forwarder.whyUnreachable(asked.url);
@@ -160,8 +160,8 @@ function explainFailure(request: HeldRequest): boolean {
   return reason !== undefined;
 }
 
-function vetoNavigation(request: HeldRequest): boolean | Promise<boolean> {
-  if (request.isAnswered || request.event.resourceType !== 'Document') return false;
+function vetoNavigation(request: PausedRequest): boolean | Promise<boolean> {
+  if (request.isResponse || request.event.resourceType !== 'Document') return false;
   if (request.page) return request.page.judge(request);
   // No opener has allowed this window.
   request.fail('Aborted');

@@ -1,9 +1,9 @@
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 
 type Handler = (event: object, ...args: unknown[]) => unknown;
 
 /** Receives messages of pages: as `ipcMain` those of all pages, as `webContents.ipc` those of one. */
-export class IpcReceiver extends Offered {
+export class IpcReceiver extends ElectronObject {
   #handlers = new Map<string, Handler>();
 
   handle(channel: string, handler: Handler): void {

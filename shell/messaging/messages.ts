@@ -13,9 +13,9 @@ import type { PreloadScripts } from './preloadScripts.ts';
 import {
   answerPlace,
   BINDING,
-  type Preloads,
-  pageHalf,
-  preloadHalf,
+  type PreloadOptions,
+  pageWorldScript,
+  preloadWorldScript,
   STOP,
 } from './preloadSource.ts';
 
@@ -31,7 +31,7 @@ interface Call {
   document: DocumentMessages;
   id: number;
   /** Whether the page no longer waits in a loop, but is paused at a `debugger` statement. */
-  isStopped: boolean;
+  isPaused: boolean;
   answer(findPath?: () => Promise<string>): Promise<string>;
   finish(): void;
 }
@@ -47,7 +47,7 @@ export class PageMessages {
   readonly ipc = new IpcReceiver();
   #contents: object;
   #page: Page;
-  #preloads: Preloads;
+  #preloads: PreloadOptions;
   /** Returns the current paths of the page's preload scripts. */
   #scripts: () => string[];
   #documents = new Map<World, DocumentMessages>();
@@ -100,7 +100,7 @@ export class PageMessages {
 
   #begin(): void {
     const { worlds, sessions, questions } = this.#page;
-    worlds.on('created', (world) => this.#meet(world));
+    worlds.on('created', (world) => this.#addDocument(world));
     worlds.on('gone', (world) => {
       const document = this.#documents.get(world);
       this.#documents.delete(world);
@@ -113,7 +113,7 @@ export class PageMessages {
     sessions.prepare((session, isPage) => this.#prepare(session, isPage));
   }
 
-  #meet(world: World): void {
+  #addDocument(world: World): void {
     const frame = this.#page.frames.get(world.frameId);
     if (world.name !== PRELOAD_WORLD || !frame) return;
     const receivers = { contents: this.#contents, own: [this.ipc] };
@@ -137,18 +137,18 @@ export class PageMessages {
       if (document) this.#receive(session, document, codec.decode(payload) as PageMessage);
     });
     session.on('Debugger.paused', (event) => void this.#paused(session, event));
-    const allowStops = () => session.post('Debugger.enable', {});
-    if (isPage && this.#page.holdsOpener) this.#page.once('resumed', allowStops);
-    else allowStops();
+    const allowPauses = () => session.post('Debugger.enable', {});
+    if (isPage && this.#page.holdsOpener) this.#page.once('resumed', allowPauses);
+    else allowPauses();
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD });
     // In this order, as the page's own world must listen before the preload script runs.
-    void session.addScript(pageHalf(this.#preloads));
+    void session.addScript(pageWorldScript(this.#preloads));
     void this.#register(session);
     session.onEnd(() => this.#registered.delete(session));
   }
 
   #register(session: Session): Promise<unknown> {
-    const source = this.#preloads.scripts.length > 0 ? preloadHalf(this.#preloads) : '';
+    const source = this.#preloads.scripts.length > 0 ? preloadWorldScript(this.#preloads) : '';
     const before = this.#registered.get(session);
     const added = session.addScript(source, PRELOAD_WORLD);
     this.#registered.set(session, added);
@@ -168,19 +168,19 @@ export class PageMessages {
       call?.answer().catch(() => {});
       return;
     }
-    if ('call' in message) this.#hold(session, document, message);
+    if ('call' in message) this.#answerQuestion(session, document, message);
     else document.receive(message);
   }
 
   /** Answers a question. Other messages to the renderer process wait meanwhile. */
-  #hold(session: Session, document: DocumentMessages, question: Question): void {
+  #answerQuestion(session: Session, document: DocumentMessages, question: Question): void {
     const { calls, gate } = this.#processOf(session);
     const over = Promise.withResolvers<void>();
     let answer: Promise<string> | undefined;
     const call: Call = {
       document,
       id: question.call,
-      isStopped: false,
+      isPaused: false,
       // Called again if the page repeats the question.
       answer: (findPath) => (answer ??= document.answer(question, findPath)),
       finish: () => {
@@ -199,7 +199,7 @@ export class PageMessages {
     const { url, lineNumber } = answerPlace();
     try {
       const answer = await call.answer();
-      if (call.isStopped) return;
+      if (call.isPaused) return;
       const condition = `if (slot.question === ${call.id}) slot.answer = { value: ${answer} }; false`;
       // Each place needs a different pattern, as the last answer's breakpoint may still exist.
       const place = { urlRegex: `${url}|${call.id}`, lineNumber, condition };
@@ -219,8 +219,8 @@ export class PageMessages {
     if (!isOwn && this.#page.sessions.debugged.has('Debugger')) return;
     // Frames of one process can pause within each other. The last one is on top of the stack.
     const call = isOwn ? calls.at(-1) : undefined;
-    if (call) call.isStopped = true;
-    if (top && call && !this.#isDeaf(session)) {
+    if (call) call.isPaused = true;
+    if (top && call && !this.#cannotAnswer(session)) {
       const inCall = (expression: string) =>
         session.send('Debugger.evaluateOnCallFrame', { callFrameId: top.callFrameId, expression });
       try {
@@ -229,7 +229,7 @@ export class PageMessages {
           return (await session.send('DOM.getFileInfo', { objectId })).path;
         });
         // Awaited, since `Debugger.resume` may overtake other commands.
-        if (!this.#isDeaf(session)) {
+        if (!this.#cannotAnswer(session)) {
           await inCall(`call.answer = ${answer}`);
           call.finish();
         }
@@ -244,7 +244,7 @@ export class PageMessages {
    * Whether the page's session can't answer, as the main frame is navigating. The page then repeats its question by a
    * dialog.
    */
-  #isDeaf(session: Session): boolean {
+  #cannotAnswer(session: Session): boolean {
     return session === this.#page.sessions.page && this.#page.navigations.isNavigatingMainFrame;
   }
 

@@ -1,11 +1,11 @@
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 import { codec } from '../page/codec.ts';
 import { later } from '../state.ts';
 
-type Offers = Pick<Electron.MessagePortMain, 'postMessage' | 'start' | 'close'>;
+type Supported = Pick<Electron.MessagePortMain, 'postMessage' | 'start' | 'close'>;
 
 /** One end of a message channel. Messages wait until this end has a listener. */
-export class MessagePortMain extends Offered implements Offers {
+export class MessagePortMain extends ElectronObject implements Supported {
   #peer: MessagePortMain | undefined;
   #listener: ((data: unknown) => void) | undefined;
   #waiting: unknown[] = [];

@@ -10,7 +10,7 @@ export const BINDING = `send${STOP}`;
 export const RECEIVER = `receive${STOP}`;
 const WAIT_IN_PAGE = `wait${STOP}`;
 
-export interface Preloads {
+export interface PreloadOptions {
   /** Paths of the preload scripts, in the order in which they run. */
   scripts: string[];
   /** Additional arguments in `process.argv`. */
@@ -34,10 +34,11 @@ export function answerPlace() {
   return { url: '^shell-internal:(page|preload)$', lineNumber: before.split('\n').length };
 }
 
-const within = ({ inSubFrames }: Preloads) => (inSubFrames ? 'if (true)' : 'if (self === top)');
+const within = ({ inSubFrames }: PreloadOptions) =>
+  inSubFrames ? 'if (true)' : 'if (self === top)';
 
 /** The half that runs in the page's own world, before the preload scripts. */
-export function pageHalf(preloads: Preloads): string {
+export function pageWorldScript(preloads: PreloadOptions): string {
   return `${within(preloads)} {
 ${waitingSource()}
 ${pageSource('worlds.page.ts')}
@@ -46,7 +47,7 @@ awaitPreload(${JSON.stringify(STOP)}, ${JSON.stringify(WAIT_IN_PAGE)});
 //# sourceURL=shell-internal:page`;
 }
 
-export function preloadHalf(preloads: Preloads): string {
+export function preloadWorldScript(preloads: PreloadOptions): string {
   const settings = {
     stop: STOP,
     binding: BINDING,

@@ -1,15 +1,15 @@
 import type { Protocol } from 'devtools-protocol';
+import { ElectronObject, markDestroyed } from '../electronObject.ts';
 import type { Session } from '../engine/devtools.ts';
 import { addressInApplication } from '../engine/schemeAddresses.ts';
 import type { MessagePortMain } from '../messaging/ports.ts';
-import { markDestroyed, Offered } from '../offered.ts';
 import type { PageSessions } from './sessions.ts';
 
 /** What `WebFrameMain` needs of its page. */
 export interface FrameActions {
   run(frame: WebFrameMain, code: string, userGesture: boolean): Promise<unknown>;
   send(frame: WebFrameMain, channel: string, args: unknown[], ports?: MessagePortMain[]): void;
-  isSeen(): boolean;
+  isVisible(): boolean;
 }
 
 interface FrameState {
@@ -24,7 +24,7 @@ interface FrameState {
   isLost: boolean;
 }
 
-type Offers = Pick<
+type Supported = Pick<
   Electron.WebFrameMain,
   | 'url'
   | 'origin'
@@ -44,7 +44,7 @@ type Offers = Pick<
 >;
 
 /** A frame of a page. It stays the same object while the frame exists, whatever process shows it. */
-export class WebFrameMain extends Offered implements Offers {
+export class WebFrameMain extends ElectronObject implements Supported {
   #state: FrameState;
 
   constructor(state: FrameState) {
@@ -88,7 +88,7 @@ export class WebFrameMain extends Offered implements Offers {
     return this.#live.tree.processOf(this);
   }
   get visibilityState(): string {
-    return this.#actions.isSeen() ? 'visible' : 'hidden';
+    return this.#actions.isVisible() ? 'visible' : 'hidden';
   }
   get detached(): boolean {
     return !FrameTree.has(this);

@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import { CAPTURED_TITLE } from '../engine/chromium.ts';
 import type { Commands, Session } from '../engine/devtools.ts';
 import type { BrowserContext, Engine, Target } from '../engine/engine.ts';
-import type { HeldRequest } from '../engine/interceptor.ts';
+import type { PausedRequest } from '../engine/interceptor.ts';
 import { addressInApplication, customSchemes } from '../engine/schemeAddresses.ts';
 import { later } from '../state.ts';
 import { FrameTree } from './frames.ts';
@@ -395,7 +395,7 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   /** Reports a crash. Chromium's browser process sends the reason after the page's own event. */
-  lostRenderer(reason: 'crashed' | 'killed'): void {
+  rendererGone(reason: 'crashed' | 'killed'): void {
     this.sessions.order.run(() => {
       this.#crashes.told += 1;
       this.#fullscreenChanged(false);
@@ -418,13 +418,13 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   /** Decides whether a document may load. Runs in order with the page's other events. */
-  judge(request: HeldRequest): Promise<boolean> {
+  judge(request: PausedRequest): Promise<boolean> {
     return new Promise((resolve) => {
       this.sessions.order.run(() => resolve(this.#judge(request)));
     });
   }
 
-  #judge(request: HeldRequest): boolean {
+  #judge(request: PausedRequest): boolean {
     const { networkId, redirectedRequestId } = request.event;
     const document = this.navigations.placeholderDocument;
     if (document !== undefined) {

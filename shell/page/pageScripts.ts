@@ -15,7 +15,7 @@ const PRELOAD_WORLD_ID = 999;
  * Name of the isolated world with this number in Electron. Random, so that no other client uses it. Empty for the
  * page's own world.
  */
-export function numberedWorld(id: number): string {
+export function worldName(id: number): string {
   if (id === 0) return '';
   return id === PRELOAD_WORLD_ID ? PRELOAD_WORLD : `world-${id}-${SECRET}`;
 }

@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { Commands, Session } from '../engine/devtools.ts';
 import { codec, createCodec } from './codec.ts';
 import { FrameTree, type WebFrameMain } from './frames.ts';
-import { numberedWorld } from './pageScripts.ts';
+import { worldName } from './pageScripts.ts';
 import type { PageSessions } from './sessions.ts';
 
 type Evaluation = Commands['Runtime.evaluate']['returnType'];
@@ -85,7 +85,7 @@ export class Worlds extends EventEmitter<{ created: [World]; gone: [World] }> {
   #placeOf(frame: WebFrameMain, world: number): { uniqueContextId?: string } | undefined {
     // By default, code runs in the main frame's current document.
     if (world === 0 && !frame.parent) return {};
-    const known = this.find(frame, numberedWorld(world));
+    const known = this.find(frame, worldName(world));
     return known && { uniqueContextId: known.uniqueId };
   }
 
@@ -93,7 +93,7 @@ export class Worlds extends EventEmitter<{ created: [World]; gone: [World] }> {
     if (world === 0) throw new Error('The frame shows no document yet');
     const { executionContextId } = await session.send('Page.createIsolatedWorld', {
       frameId: frame.frameToken,
-      worldName: numberedWorld(world),
+      worldName: worldName(world),
     });
     return { contextId: executionContextId };
   }

@@ -9,8 +9,8 @@ import {
   type TLSSocket,
   connect as wrap,
 } from 'node:tls';
+import { preventable } from '../electronObject.ts';
 import type { Forwarder } from '../engine/forwarder.ts';
-import { preventable } from '../offered.ts';
 import { netErrorCode } from '../page/netErrors.ts';
 import type { Page } from '../page/page.ts';
 import { runningEngine } from '../state.ts';

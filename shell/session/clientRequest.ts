@@ -1,10 +1,10 @@
 import type { IncomingMessage } from 'node:http';
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 import { toResponse } from './client.ts';
 import type { Traffic } from './traffic.ts';
 
 type Options = Electron.ClientRequestConstructorOptions;
-type Offers = Pick<Electron.ClientRequest, 'setHeader' | 'write' | 'abort' | 'followRedirect'>;
+type Supported = Pick<Electron.ClientRequest, 'setHeader' | 'write' | 'abort' | 'followRedirect'>;
 
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const MAX_REDIRECTS = 20;
@@ -13,7 +13,7 @@ const FORBIDDEN_HEADERS =
   /^(content-length|cookie2|host|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade)$/i;
 
 /** A request that the application itself sends. The body is sent once it is complete. */
-export class ClientRequest extends Offered implements Offers {
+export class ClientRequest extends ElectronObject implements Supported {
   #options: Options;
   #traffic: Traffic;
   #url: URL;

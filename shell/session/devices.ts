@@ -1,5 +1,5 @@
 import type { EventEmitter } from 'node:events';
-import { preventable } from '../offered.ts';
+import { preventable } from '../electronObject.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
 

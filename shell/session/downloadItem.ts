@@ -1,6 +1,6 @@
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 
-type Offers = Pick<
+type Supported = Pick<
   Electron.DownloadItem,
   | 'getURL'
   | 'getURLChain'
@@ -24,7 +24,7 @@ export interface DownloadFacts {
 
 type State = ReturnType<Electron.DownloadItem['getState']>;
 
-export class DownloadItem extends Offered implements Offers {
+export class DownloadItem extends ElectronObject implements Supported {
   #facts: DownloadFacts;
   #stop: () => void;
   #state: State = 'progressing';

@@ -8,7 +8,7 @@ import { pipeline } from 'node:stream/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { BrowserContext, Engine } from '../engine/engine.ts';
 import { fromEntries, type Headers, valuesOf } from '../engine/headers.ts';
-import type { HeldRequest } from '../engine/interceptor.ts';
+import type { PausedRequest } from '../engine/interceptor.ts';
 import { showSaveDialog } from '../system/dialog.ts';
 import { ClientRequest } from './clientRequest.ts';
 import { type DownloadFacts, DownloadItem } from './downloadItem.ts';
@@ -65,7 +65,7 @@ export class Downloads {
   }
 
   /** Remembers what Chromium's event of a download lacks: the redirects and the response's headers. */
-  note({ event }: HeldRequest): void {
+  note({ event }: PausedRequest): void {
     const { requestId, resourceType, request, responseStatusCode, responseHeaders = [] } = event;
     if (resourceType !== 'Document') return;
     const [job = ''] = requestId.split('.');

@@ -1,10 +1,10 @@
-import { offer } from '../offered.ts';
+import { electronModule } from '../electronObject.ts';
 import { ClientRequest, fetchWith } from './clientRequest.ts';
 import { Session, sessionFor } from './session.ts';
 
 type Options = Electron.ClientRequestConstructorOptions;
 
-export const net = offer('net', {
+export const net = electronModule('net', {
   request: (asked: Options | string) => {
     const options = typeof asked === 'string' ? { url: asked } : asked;
     const session = options.session as unknown as Session | undefined;

@@ -98,12 +98,12 @@ export class Permissions {
   check(page: Page, { permission, mediaType }: CheckedPermission, frame: WebFrameMain): boolean {
     if (!this.checkHandler) return true;
     const { url, origin, parent } = frame;
-    const isForeign = parent !== null && parent.origin !== origin;
+    const isOtherOrigin = parent !== null && parent.origin !== origin;
     // Electron passes null for frames of other sites.
-    return this.checkHandler(isForeign ? null : page.contents, permission as Check[1], origin, {
+    return this.checkHandler(isOtherOrigin ? null : page.contents, permission as Check[1], origin, {
       requestingUrl: url,
       isMainFrame: !parent,
-      ...(isForeign && { embeddingOrigin: parent.origin }),
+      ...(isOtherOrigin && { embeddingOrigin: parent.origin }),
       ...(mediaType && { mediaType, securityOrigin: origin }),
     });
   }

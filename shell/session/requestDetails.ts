@@ -1,4 +1,4 @@
-import type { HeldRequest } from '../engine/interceptor.ts';
+import type { PausedRequest } from '../engine/interceptor.ts';
 import { addressInApplication } from '../engine/schemeAddresses.ts';
 import { WebFrameMain } from '../page/frames.ts';
 import type { RequestDetails } from './webRequest.ts';
@@ -23,7 +23,7 @@ const TYPES: Record<string, RequestDetails['resourceType']> = {
   CSPViolationReport: 'cspReport',
 };
 /** The details of a request that Electron passes to the hooks of `webRequest`. */
-export function describe({ event, page }: HeldRequest): RequestDetails {
+export function describe({ event, page }: PausedRequest): RequestDetails {
   const { request, requestId, frameId, resourceType } = event;
   const { url, urlFragment = '', method, headers } = request;
   const frame = page?.frames.get(frameId);
@@ -59,7 +59,7 @@ export function isOfThirdParty({ frame, url }: RequestDetails): boolean {
 const destinations = new WeakMap<object, string>();
 
 /** Whether a request belongs to a frame of another host than the page's own. */
-export function isForeign({ event, page }: HeldRequest): boolean {
+export function isOfOtherHost({ event, page }: PausedRequest): boolean {
   let frame: WebFrameMain | null | undefined = page?.frames.get(event.frameId);
   if (!page || !frame) return false;
   if (event.resourceType === 'Document') destinations.set(frame, event.request.url);

@@ -1,11 +1,11 @@
 import { type Answer, answerHere } from '../engine/answerHere.ts';
-import type { HeldRequest } from '../engine/interceptor.ts';
+import type { PausedRequest } from '../engine/interceptor.ts';
 import { addressInApplication } from '../engine/schemeAddresses.ts';
 
-type Offers = Pick<Electron.Protocol, 'handle' | 'unhandle' | 'isProtocolHandled'>;
+type Supported = Pick<Electron.Protocol, 'handle' | 'unhandle' | 'isProtocolHandled'>;
 
 /** The handlers of custom schemes of a session. */
-export class Schemes implements Offers {
+export class Schemes implements Supported {
   #handlers = new Map<string, Answer>();
 
   handle(scheme: string, handler: Parameters<Electron.Protocol['handle']>[1]): void {
@@ -28,7 +28,7 @@ export class Schemes implements Offers {
   }
 
   /** Answers the request if its scheme has a handler. Returns whether it has one. */
-  static answer(schemes: Schemes, request: HeldRequest): boolean {
+  static answer(schemes: Schemes, request: PausedRequest): boolean {
     const url = addressInApplication(request.event.request.url);
     const handler = Schemes.handlerFor(schemes, url);
     if (handler) void answerHere(request, url, handler);

@@ -1,9 +1,9 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { ElectronObject, electronModule, preventable } from '../electronObject.ts';
 import type { BrowserContext } from '../engine/engine.ts';
 import { customSchemes } from '../engine/schemeAddresses.ts';
 import { PreloadScripts } from '../messaging/preloadScripts.ts';
-import { Offered, offer, preventable } from '../offered.ts';
 import type { Page } from '../page/page.ts';
 import { runningEngine, state } from '../state.ts';
 import { mayTrust, type VerifyProc } from './certificates.ts';
@@ -19,7 +19,7 @@ import { Traffic } from './traffic.ts';
 import { userAgentFallback } from './userAgent.ts';
 import { WebRequest } from './webRequest.ts';
 
-type Offers = Pick<
+type Supported = Pick<
   Electron.Session,
   | 'storagePath'
   | 'protocol'
@@ -43,10 +43,10 @@ type Offers = Pick<
 >;
 
 /** A session. Each has a browser context of Chromium, and the default session has Chromium's default context. */
-export class Session extends Offered implements Offers {
+export class Session extends ElectronObject implements Supported {
   readonly partition: string;
   readonly protocol = new Schemes() as Schemes & Electron.Protocol;
-  readonly webRequest = new WebRequest(() => this.#holdRequests()) as WebRequest &
+  readonly webRequest = new WebRequest(() => this.#pauseRequests()) as WebRequest &
     Electron.WebRequest;
   #network: SessionNetwork = {
     context: () => Session.contextOf(this),
@@ -188,7 +188,7 @@ export class Session extends Offered implements Offers {
     return context;
   }
 
-  #holdRequests(): void {
+  #pauseRequests(): void {
     const hooks = this.webRequest;
     const all = { urlPattern: '*' };
     const answered = { ...all, requestStage: 'Response' as const };
@@ -200,7 +200,7 @@ export class Session extends Offered implements Offers {
       'onCompleted',
     );
     const patterns = WebRequest.isIdle(hooks) ? [] : [all, ...(seesAnswers ? [answered] : [])];
-    runningEngine().interceptor.hold(this, patterns);
+    runningEngine().interceptor.pauseRequests(this, patterns);
     const judgesSockets = WebRequest.has(hooks, 'onBeforeRequest', 'onBeforeSendHeaders');
     void Session.contextOf(this).then(({ forwarder }) => {
       const { sockets } = this.#traffic;
@@ -247,7 +247,7 @@ export function sessionFor(partition: string): Session {
   return created;
 }
 
-export const session = offer('session', {
+export const session = electronModule('session', {
   get defaultSession() {
     return sessionFor('');
   },
@@ -257,7 +257,7 @@ export const session = offer('session', {
 });
 
 /** Electron's `protocol`: the default session's custom schemes, and their declaration. */
-export const protocol = offer('protocol', {
+export const protocol = electronModule('protocol', {
   registerSchemesAsPrivileged(schemes: Electron.CustomScheme[]) {
     if (state.engine || customSchemes.size > 0) {
       throw new Error('Schemes can only be declared once, before app is ready');

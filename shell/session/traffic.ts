@@ -4,12 +4,12 @@ import type { ReadableStream } from 'node:stream/web';
 import { type Answer, answerHere, isAnsweredHere } from '../engine/answerHere.ts';
 import type { Headers } from '../engine/headers.ts';
 import * as headerList from '../engine/headers.ts';
-import type { HeldRequest } from '../engine/interceptor.ts';
+import type { PausedRequest } from '../engine/interceptor.ts';
 import { addressInEngine } from '../engine/schemeAddresses.ts';
 import { state } from '../state.ts';
 import { Client, type Outgoing, type SessionNetwork, toResponse } from './client.ts';
 import { CookieJar } from './cookies.ts';
-import { describe, isForeign, isOfThirdParty } from './requestDetails.ts';
+import { describe, isOfOtherHost, isOfThirdParty } from './requestDetails.ts';
 import { Schemes } from './schemes.ts';
 import { type RequestDetails, WebRequest } from './webRequest.ts';
 import { type Asker, WebSockets } from './webSockets.ts';
@@ -46,13 +46,13 @@ export class Traffic {
     this.#client = new Client(network);
   }
 
-  judge(request: HeldRequest): boolean | Promise<boolean> {
+  judge(request: PausedRequest): boolean | Promise<boolean> {
     // These are parts of Chromium itself, such as its PDF viewer.
     if (CHROMIUM_SCHEMES.test(request.event.request.url)) return false;
-    if (!request.isAnswered && WebRequest.isIdle(this.#hooks)) {
+    if (!request.isResponse && WebRequest.isIdle(this.#hooks)) {
       return Schemes.answer(this.#schemes, request);
     }
-    const judged = request.isAnswered ? this.#judgeAnswer(request) : this.#judgeRequest(request);
+    const judged = request.isResponse ? this.#judgeAnswer(request) : this.#judgeRequest(request);
     return judged.catch((error) => {
       // A server may send anything, and no response may end the application.
       state.faults.push(`request of ${request.event.request.url}: ${error}`);
@@ -60,7 +60,7 @@ export class Traffic {
     });
   }
 
-  async #judgeRequest(request: HeldRequest): Promise<boolean> {
+  async #judgeRequest(request: PausedRequest): Promise<boolean> {
     const asked = request.event.request;
     const details = describe(request);
     this.#follow(request, details);
@@ -96,7 +96,7 @@ export class Traffic {
     }
   }
 
-  #follow({ event }: HeldRequest, details: RequestDetails): void {
+  #follow({ event }: PausedRequest, details: RequestDetails): void {
     if (!event.networkId || !WebRequest.has(this.#hooks, 'onCompleted', 'onErrorOccurred')) return;
     this.#running.set(event.networkId, details);
   }
@@ -175,11 +175,13 @@ export class Traffic {
    * Whether the shell must send the request itself. Chromium sends its cookies whatever the headers say, and stores a
    * server's new ones before a hook sees them. The second matters only for frames of other hosts.
    */
-  #mustFetchHere(request: HeldRequest, headers: Headers): boolean {
+  #mustFetchHere(request: PausedRequest, headers: Headers): boolean {
     const sent = headerList.lowered(request.event.request.headers);
     const left = headerList.lowered(headers);
     const isWithheld = ['cookie', 'authorization'].some((name) => name in sent && !(name in left));
-    return isWithheld || (WebRequest.has(this.#hooks, 'onHeadersReceived') && isForeign(request));
+    return (
+      isWithheld || (WebRequest.has(this.#hooks, 'onHeadersReceived') && isOfOtherHost(request))
+    );
   }
 
   async #fetchHere(
@@ -243,7 +245,7 @@ export class Traffic {
     return answer;
   }
 
-  async #judgeAnswer(request: HeldRequest): Promise<boolean> {
+  async #judgeAnswer(request: PausedRequest): Promise<boolean> {
     const { responseStatusCode: status } = request.event;
     // The hooks have already seen responses that the shell itself has fetched.
     if (!status || isAnsweredHere(request)) return false;
@@ -295,13 +297,13 @@ async function fromHandler(
   }) as unknown as IncomingMessage;
 }
 
-function refuse(request: HeldRequest): true {
+function refuse(request: PausedRequest): true {
   request.fail('BlockedByClient');
   return true;
 }
 
 /** Redirects the request by a response, with the headers that let a page's own fetch read it. */
-function redirect(request: HeldRequest, url: string): true {
+function redirect(request: PausedRequest, url: string): true {
   const { Origin: origin } = request.event.request.headers;
   const headers = {
     location: addressInEngine(url),

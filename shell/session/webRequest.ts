@@ -1,4 +1,4 @@
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 import { guarded } from '../state.ts';
 
 /** The details that each hook gets, and its answer. Hooks without an answer only watch. */
@@ -37,10 +37,10 @@ const WATCHERS: readonly HookName[] = [
   'onErrorOccurred',
 ];
 
-type Offers = Pick<Electron.WebRequest, HookName>;
+type Supported = Pick<Electron.WebRequest, HookName>;
 
 /** The application's hooks for the requests of a session. As in Electron, each has one listener. */
-export class WebRequest extends Offered implements Offers {
+export class WebRequest extends ElectronObject implements Supported {
   readonly onBeforeRequest = this.#setter('onBeforeRequest');
   readonly onBeforeSendHeaders = this.#setter('onBeforeSendHeaders');
   readonly onSendHeaders = this.#setter('onSendHeaders');

@@ -1,4 +1,4 @@
-import { offer } from '../offered.ts';
+import { electronModule } from '../electronObject.ts';
 import { later, state } from '../state.ts';
 import type { BaseWindow } from '../windows/windows.ts';
 
@@ -114,7 +114,7 @@ export async function showSaveDialog(
   return { canceled, filePath: filePaths[0] ?? '' };
 }
 
-export const dialog = offer('dialog', {
+export const dialog = electronModule('dialog', {
   showMessageBox,
   showMessageBoxSync,
   showOpenDialog,

@@ -1,14 +1,14 @@
 import type { Canvas } from '@napi-rs/canvas';
-import { Offered, offer } from '../offered.ts';
+import { ElectronObject, electronModule } from '../electronObject.ts';
 import { loadCanvas } from './canvas.ts';
 
-type Offers = Pick<
+type Supported = Pick<
   Electron.NativeImage,
   'isEmpty' | 'getSize' | 'getScaleFactors' | 'resize' | 'crop' | 'toPNG' | 'toJPEG' | 'toDataURL'
 >;
 
 /** Electron's `NativeImage`, for PNG and JPEG, which Electron reads on every platform. */
-export class NativeImage extends Offered implements Offers {
+export class NativeImage extends ElectronObject implements Supported {
   #canvas: Canvas | undefined;
 
   constructor(canvas?: Canvas) {
@@ -63,7 +63,7 @@ export class NativeImage extends Offered implements Offers {
 
 const real = (image: NativeImage) => image as unknown as Electron.NativeImage;
 
-export const nativeImage = offer('nativeImage', {
+export const nativeImage = electronModule('nativeImage', {
   createEmpty: () => new NativeImage(),
   createFromBuffer(bytes: Buffer) {
     if (!/^(\x89PNG|\xff\xd8\xff)/.test(bytes.toString('latin1', 0, 4))) return new NativeImage();

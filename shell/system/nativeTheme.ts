@@ -1,7 +1,7 @@
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 
 class NativeTheme
-  extends Offered
+  extends ElectronObject
   implements Pick<Electron.NativeTheme, 'shouldUseDarkColors' | 'themeSource'>
 {
   themeSource: Electron.NativeTheme['themeSource'] = 'system';

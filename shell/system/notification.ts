@@ -1,12 +1,12 @@
 import { app } from '../app/app.ts';
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 
-type Offers = Pick<Electron.Notification, 'title' | 'body' | 'silent' | 'show' | 'close'>;
+type Supported = Pick<Electron.Notification, 'title' | 'body' | 'silent' | 'show' | 'close'>;
 
 /** Open notifications, the oldest first. */
 export const shownNotifications: Notification[] = [];
 
-export class Notification extends Offered implements Offers {
+export class Notification extends ElectronObject implements Supported {
   title: string;
   body: string;
   silent: boolean;

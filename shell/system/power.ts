@@ -1,9 +1,9 @@
-import { offer } from '../offered.ts';
+import { electronModule } from '../electronObject.ts';
 
 const blockers = new Set<number>();
 let lastId = 0;
 
-export const powerSaveBlocker = offer('powerSaveBlocker', {
+export const powerSaveBlocker = electronModule('powerSaveBlocker', {
   start: () => {
     blockers.add(++lastId);
     return lastId;

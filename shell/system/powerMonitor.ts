@@ -1,7 +1,10 @@
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 
 /** Electron's `powerMonitor`. Tests wake the computer up and lock its screen. */
-class PowerMonitor extends Offered implements Pick<Electron.PowerMonitor, 'getSystemIdleState'> {
+class PowerMonitor
+  extends ElectronObject
+  implements Pick<Electron.PowerMonitor, 'getSystemIdleState'>
+{
   isLocked = false;
 
   getSystemIdleState(): 'active' | 'locked' {

@@ -1,5 +1,5 @@
 import { run } from '../app/runFacts.ts';
-import { offer, onlyOn } from '../offered.ts';
+import { electronModule, onlyOn } from '../electronObject.ts';
 import { state } from '../state.ts';
 
 type MediaAccess = ReturnType<Electron.SystemPreferences['getMediaAccessStatus']>;
@@ -13,7 +13,7 @@ export const mediaAccess: { status: MediaAccess; answer: boolean } = {
 /** macOS and Windows answer this only once for each process. */
 let screenAccess: MediaAccess | undefined;
 
-export const systemPreferences = offer('systemPreferences', {
+export const systemPreferences = electronModule('systemPreferences', {
   getMediaAccessStatus(type: 'microphone' | 'camera' | 'screen'): MediaAccess {
     onlyOn(['darwin', 'win32'], 'systemPreferences.getMediaAccessStatus');
     if (type !== 'screen') return mediaAccess.status;

@@ -1,4 +1,4 @@
-import { offer } from '../offered.ts';
+import { electronModule } from '../electronObject.ts';
 
 /** Addresses and files that the application has opened in other programs. */
 export const opened: { how: 'url' | 'path' | 'folder'; target: string }[] = [];
@@ -6,7 +6,7 @@ export const opened: { how: 'url' | 'path' | 'folder'; target: string }[] = [];
 /** `openExternal` waits for this promise. */
 export const opening = { held: Promise.resolve() };
 
-export const shell = offer('shell', {
+export const shell = electronModule('shell', {
   openExternal: async (target: string) => {
     opened.push({ how: 'url', target });
     await opening.held;

@@ -1,5 +1,5 @@
 import { app } from '../app/app.ts';
-import { preventable } from '../offered.ts';
+import { preventable } from '../electronObject.ts';
 
 /**
  * Emits `select-client-certificate` as if a server had asked a page for a certificate. Returns the one that the

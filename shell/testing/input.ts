@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import { screen } from '../app/screen.ts';
 import { WebContents } from '../contents/contents.ts';
 import { keyDescription } from '../contents/keys.ts';
-import { preventable } from '../offered.ts';
+import { preventable } from '../electronObject.ts';
 import { state } from '../state.ts';
 import { commandKey, pressMenuShortcut } from '../windows/menu.ts';
 import { type View, WebContentsView } from '../windows/views.ts';

@@ -1,11 +1,11 @@
 import type { WebContents } from '../contents/contents.ts';
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 import { state } from '../state.ts';
 import { type Role, roles } from './menuRoles.ts';
 import type { BaseWindow } from './windows.ts';
 
 type Template = (Electron.MenuItemConstructorOptions | Electron.MenuItem | MenuItem)[];
-type ItemOffers = Pick<
+type SupportedItem = Pick<
   Electron.MenuItem,
   | 'id'
   | 'label'
@@ -20,7 +20,7 @@ type ItemOffers = Pick<
 
 let lastCommandId = 0;
 
-export class MenuItem implements ItemOffers {
+export class MenuItem implements SupportedItem {
   readonly commandId = ++lastCommandId;
   readonly type: Electron.MenuItem['type'];
   readonly role: Electron.MenuItemConstructorOptions['role'];
@@ -71,12 +71,12 @@ export class MenuItem implements ItemOffers {
   }
 }
 
-type MenuOffers = Pick<
+type SupportedMenu = Pick<
   Electron.Menu,
   'items' | 'append' | 'insert' | 'getMenuItemById' | 'popup' | 'closePopup'
 >;
 
-export class Menu extends Offered implements MenuOffers {
+export class Menu extends ElectronObject implements SupportedMenu {
   #items: MenuItem[] = [];
 
   static buildFromTemplate(template: Template): Menu {

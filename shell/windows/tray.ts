@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 import { itemsOf, type Menu, type ShownItem, showMenu } from './menu.ts';
 
-type Offers = Pick<Electron.Tray, 'setToolTip' | 'setContextMenu' | 'destroy' | 'isDestroyed'>;
+type Supported = Pick<Electron.Tray, 'setToolTip' | 'setContextMenu' | 'destroy' | 'isDestroyed'>;
 
 export const trays = new Set<Tray>();
 
-export class Tray extends Offered implements Offers {
+export class Tray extends ElectronObject implements Supported {
   toolTip = '';
   /** The menu as it was when it was set, since on Linux later changes don't show. */
   shown: ShownItem[] = [];

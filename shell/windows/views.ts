@@ -1,9 +1,9 @@
 import { WebContents } from '../contents/contents.ts';
 import { PageFocus } from '../contents/focus.ts';
-import { Offered } from '../offered.ts';
+import { ElectronObject } from '../electronObject.ts';
 import { type Color, parseColor } from '../system/colors.ts';
 
-type ViewOffers = Pick<
+type SupportedView = Pick<
   Electron.View,
   | 'children'
   | 'addChildView'
@@ -16,7 +16,7 @@ type ViewOffers = Pick<
 >;
 
 /** A view of a window. The last child is on top. */
-export class View extends Offered implements ViewOffers {
+export class View extends ElectronObject implements SupportedView {
   #children: View[] = [];
   #parent: View | undefined;
   #bounds: Electron.Rectangle = { x: 0, y: 0, width: 0, height: 0 };

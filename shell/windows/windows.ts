@@ -3,12 +3,12 @@ import { displayOf } from '../app/screen.ts';
 import { WebContents } from '../contents/contents.ts';
 import { PageFocus } from '../contents/focus.ts';
 import { openPopupsWith, type PopupOptions } from '../contents/popups.ts';
-import { markDestroyed, Offered, onlyOn, preventable } from '../offered.ts';
+import { ElectronObject, markDestroyed, onlyOn, preventable } from '../electronObject.ts';
 import type { Page } from '../page/page.ts';
 import { guarded, later, state } from '../state.ts';
 import { View, WebContentsView } from './views.ts';
 
-type Offers = Pick<
+type Supported = Pick<
   Electron.BaseWindow,
   | 'id'
   | 'contentView'
@@ -48,7 +48,7 @@ type Shape = 'normal' | 'maximized' | 'fullscreen';
 let lastId = 0;
 
 /** A window that exists in memory only. */
-export class BaseWindow extends Offered implements Offers {
+export class BaseWindow extends ElectronObject implements Supported {
   readonly contentView: Electron.View;
   keyPage: PageFocus | undefined;
   #id = ++lastId;

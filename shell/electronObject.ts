@@ -18,14 +18,14 @@ function refuse(message: (key: string) => Error): object {
  * Base class of the parts of `electron`. A member that the shell doesn't offer throws an error with its name, rather
  * than being undefined.
  */
-export class Offered extends EventEmitter {
+export class ElectronObject extends EventEmitter {
   constructor() {
     super();
     this.setMaxListeners(0);
   }
 }
 Object.setPrototypeOf(
-  Offered.prototype,
+  ElectronObject.prototype,
   refuse((key) => new Error(`The stand-in shell doesn't offer "${key}" here`)),
 );
 
@@ -35,12 +35,12 @@ const gone = Object.create(
 );
 
 /** Makes every member but `isDestroyed` and the event methods throw, as Electron does for destroyed objects. */
-export function markDestroyed(object: Offered): void {
+export function markDestroyed(object: ElectronObject): void {
   Object.setPrototypeOf(object, gone);
 }
 
 /** Makes a module of `electron` from a plain object. Members that the object lacks throw. */
-export function offer<T extends object>(name: string, members: T): T {
+export function electronModule<T extends object>(name: string, members: T): T {
   return new Proxy(members, {
     get(target, key, receiver) {
       if (typeof key === 'symbol' || key in target || ASKED_BY_RUNTIME.has(key)) {
