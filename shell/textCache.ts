@@ -19,7 +19,7 @@ export function cachedText(key: string): string | undefined {
 export function cacheText(key: string, text: string): void {
   const path = pathOf(key);
   mkdirSync(FOLDER, { recursive: true });
-  // Another run may be reading or writing the same file.
+  // Replaced at once, since another run may be reading or writing the same file.
   writeFileSync(`${path}.${process.pid}`, text);
   renameSync(`${path}.${process.pid}`, path);
 }

@@ -6,23 +6,35 @@ import { Hub } from './hub.ts';
 
 const RUNS = 5;
 
+/** What each measured time is printed as. */
+const LABELS = {
+  process: 'load the application',
+  engine: 'wait for Chromium',
+  server: 'wait for the language server',
+  page: 'load the first page',
+  all: 'all of these',
+  bare: 'Chromium and the page alone',
+};
+type Times = Record<keyof typeof LABELS, number>;
+
 /** Measures the time from the start to the first loaded page, and compares it with Chromium and that page alone. */
 export async function bench(): Promise<void> {
-  const runs: Record<string, number>[] = [];
+  const runs: Times[] = [];
   for (let run = 0; run < RUNS; run++) {
     const hub = await Hub.start();
     const phases = await hub.ask('startupPhases');
     const page = (await hub.ask('pages')).find(({ url }) => url.startsWith('https:'));
-    const bare = await startBare(page?.url ?? '');
-    runs.push({ ...phases, 'bare Chromium': bare, 'times as long': phases.all / bare });
+    runs.push({ ...phases, bare: await startBare(page?.url ?? '') });
     await hub.quit();
   }
-  for (const phase of Object.keys(runs[0] ?? {})) {
-    const times = runs.map((run) => run[phase] ?? 0).sort((a, b) => a - b);
-    const median = times[RUNS >> 1] ?? 0;
-    const text = phase === 'times as long' ? `${median.toFixed(1)}   ` : `${median.toFixed(0)} ms`;
-    console.log(`  ${phase.padEnd(24)} ${text.padStart(9)}`);
+  const print = (label: string, text: string) =>
+    console.log(`  ${label.padEnd(32)} ${text.padStart(9)}`);
+  const median = (timeOf: (run: Times) => number) =>
+    runs.map(timeOf).sort((a, b) => a - b)[RUNS >> 1] ?? 0;
+  for (const [name, label] of Object.entries(LABELS)) {
+    print(label, `${median((run) => run[name as keyof Times]).toFixed(0)} ms`);
   }
+  print('times as long as those alone', `${median((run) => run.all / run.bare).toFixed(1)}   `);
 }
 
 async function startBare(url: string): Promise<number> {

@@ -25,7 +25,6 @@ class Screen extends ElectronObject implements Supported {
   }
 }
 
-/** The displays of this run, the primary one first. */
 function displays(): Electron.Display[] {
   const { screen, furtherDisplays } = app.run;
   return [{ x: 0, y: 0, ...screen }, ...furtherDisplays].map((bounds, n) => display(n + 1, bounds));

@@ -148,7 +148,7 @@ test('one page has the keyboard focus, and gets it back with its window', async 
 test('the frame that was clicked last is the focused one', async () => {
   const { window, page } = await openWindow();
   const { mainFrame } = page;
-  /** A frame takes no click before it has been painted. */
+  /** A frame gets no click before it has been painted. */
   const clickInto = async (frame: Electron.WebFrameMain | undefined, y: number) => {
     while (page.focusedFrame !== frame) {
       for (const type of ['mouseDown', 'mouseUp'] as const) {

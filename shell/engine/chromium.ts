@@ -83,7 +83,7 @@ export function findChromium(env = process.env): string | undefined {
         accessSync(path, constants.X_OK);
         return path;
       } catch {
-        // Not here.
+        // This folder has no such program.
       }
     }
   }

@@ -37,7 +37,7 @@ export function answerPlace() {
 const within = ({ inSubFrames }: PreloadOptions) =>
   inSubFrames ? 'if (true)' : 'if (self === top)';
 
-/** The half that runs in the page's own world, before the preload scripts. */
+/** The script for the page's own world. It runs before the preload scripts. */
 export function pageWorldScript(preloads: PreloadOptions): string {
   return `${within(preloads)} {
 ${waitingSource()}

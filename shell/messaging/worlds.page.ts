@@ -25,7 +25,7 @@ export function joinWorlds(node: EventTarget, outgoing: string, incoming: string
   const { apply } = Reflect;
   const { keys, getPrototypeOf, getOwnPropertyDescriptor, defineProperty, freeze } = Object;
   const { isArray } = Array;
-  /** Electron's own limit. */
+  /** Depth to which objects are copied, the same as Electron's. */
   const maxLevels = 1000;
   const { isView } = ArrayBuffer;
   const { toString: describe } = Object.prototype;
