@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test';
 import type { IpcMainEvent } from 'electron';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { shouldDenyGuestPermission } from '../../guest/session/permissions.ts';
 import { stackHandlers } from './stackHandlers.ts';
 
 /** Paths of the site that are never answered. */
@@ -76,4 +77,21 @@ test('an evicted tab comes back as soon as it has its document, or opens a new a
   const shown = registry.rehydrateEvictedAndShow(window, page, 'a', slot);
   assert.equal(await navigate(event, 'a', `${origin}/last`), true);
   assert.ok((await shown)?.visible);
+});
+
+test('what an agent has opened gets no camera when it comes back, but an address that the user enters does', async (t) => {
+  const { registry, controller, window, page, acquire } = openTabWindow(t);
+  const event = { sender: page, senderFrame: page.mainFrame } as unknown as IpcMainEvent;
+  await acquire('a', { initialUrl: `${origin}/old` });
+  registry.setAgentStepActive('a', true);
+  registry.setAgentStepActive('a', false);
+  registry.options.maxHiddenTabs = 0;
+  registry.evictHiddenIfNeeded();
+  registry.options.maxHiddenTabs = 9;
+  const slot = { x: 0, y: 0, width: 500, height: 500 };
+  await registry.rehydrateEvictedAndShow(window, page, 'a', slot);
+  const isDenied = () => shouldDenyGuestPermission(registry.getEntry('a')!.guest, 'media');
+  assert.equal(isDenied(), true);
+  await stackHandlers(registry, controller)['wcv:navigate']!(event, 'a', `${origin}/call`);
+  assert.equal(isDenied(), false);
 });

@@ -4,6 +4,7 @@ import {
   validateWebviewNavigationUrl,
 } from '../../guest/urls/navigationPolicy.ts';
 import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
+import { isUserInControl, markChosenByUser } from '../../guest/userInControl.ts';
 import { unexpected } from '../../util/unexpected.ts';
 import { within } from '../../util/within.ts';
 import type { StackedTab } from './stackedTab.ts';
@@ -38,6 +39,7 @@ export async function openAddress(tab: StackedTab, url: string): Promise<boolean
   if (isExternalOnlyAuthUrl(url)) controller.registry.openExternalUrl(url).catch(() => {});
   if (!mayOpen(url)) return false;
   entry.noteNavigation(url);
+  if (isUserInControl(entry.guest)) markChosenByUser(entry.guest);
   await within(LOAD_TIMEOUT_MS, entry.guest.loadURL(url)).catch(() => {});
   if (!tab.isLive) return true;
   entry.reveal.settleIfLoaded();

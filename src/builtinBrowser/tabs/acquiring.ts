@@ -9,6 +9,7 @@ import {
   validateWebviewNavigationUrl,
 } from '../../guest/urls/navigationPolicy.ts';
 import { isExternalOnlyAuthUrl } from '../../guest/urls/signInUrls.ts';
+import { markOpenedByOther } from '../../guest/userInControl.ts';
 import { type HubWindow, registerWindowWebContents } from '../../windows/registry.ts';
 import type { WcvBrowserRegistry } from '../browserRegistry.ts';
 import { removeFromWindow } from '../viewTree.ts';
@@ -182,6 +183,8 @@ function setUpGuest(tab: WcvTabEntry): void {
     getParentWindow: () => tab.parentWindow,
     openExternal,
   });
+  // The page of an evicted tab may be one that the agent has opened.
+  if (tab.memory.everAgentOwned) markOpenedByOther(guest);
   guest.setAudioMuted(true);
   lockZoom(guest);
   guest.setIgnoreMenuShortcuts(true);

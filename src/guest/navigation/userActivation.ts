@@ -1,5 +1,10 @@
 import type { WebContents } from 'electron';
-import { isDriven, isUserInControl } from '../userInControl.ts';
+import {
+  isDriven,
+  isUserInControl,
+  markChosenByUser,
+  markOpenedByOther,
+} from '../userInControl.ts';
 
 /** How long after a click or key press a page may open a window. */
 export const POPUP_USER_ACTIVATION_WINDOW_MS = 5_000;
@@ -19,8 +24,6 @@ export interface GuestUserActivationTracker {
   lastInputMs(): number;
   /** When the user's own last input came, not that of an agent or a remote viewer; 0 if there was none. */
   lastInputByUserMs(): number;
-  /** Whether an agent or a remote viewer has opened the page, and its user hasn't clicked or typed in it since. */
-  isOpenedByOther(): boolean;
 }
 
 export function attachGuestUserActivationTracker(
@@ -30,23 +33,20 @@ export function attachGuestUserActivationTracker(
   let lastUserActivationMs = 0;
   let lastActivationInputMs = 0;
   let lastInputByUserMs = 0;
-  let isOpenedByOther = false;
   const note = (_event: unknown, { type }: { type: string }) => {
     if (!ACTIVATION_INPUT_TYPES.has(type)) return;
     lastUserActivationMs = now();
     lastActivationInputMs = lastUserActivationMs;
     if (!isUserInControl(contents)) return;
     lastInputByUserMs = lastUserActivationMs;
-    isOpenedByOther = false;
+    markChosenByUser(contents);
   };
   // The first two events are emitted for all frames, the last one for the main frame only.
   contents.on('before-input-event', note);
   contents.on('before-mouse-event', note);
   contents.on('input-event', note);
-  contents.on('did-start-navigation', ({ isMainFrame, isSameDocument, initiator }) => {
-    if (!isMainFrame || isSameDocument) return;
-    // What the page then opens by itself isn't its user's choice either.
-    isOpenedByOther = isDriven(contents) || (isOpenedByOther && Boolean(initiator));
+  contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument && isDriven(contents)) markOpenedByOther(contents);
   });
   return {
     hasRecentActivation(currentTime = now()) {
@@ -58,6 +58,5 @@ export function attachGuestUserActivationTracker(
     },
     lastInputMs: () => lastActivationInputMs,
     lastInputByUserMs: () => lastInputByUserMs,
-    isOpenedByOther: () => isOpenedByOther,
   };
 }

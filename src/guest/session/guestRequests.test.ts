@@ -142,6 +142,7 @@ test('only a page that its user sees and no agent or viewer drives gets fullscre
   assert.deepEqual(await rightsOf(user), [true, true]);
   for (const guest of [agent, steered]) assert.deepEqual(await rightsOf(guest), [false, false]);
   setGuestAgentControlled(agent, false);
+  agent.emit('input-event', {}, { type: 'mouseDown' });
   assert.deepEqual(await rightsOf(agent), [true, true]);
 });
 
@@ -151,9 +152,11 @@ test('a page that a remote viewer has opened gets the camera only once its user 
   t.after(() => guest.close());
   await guest.loadURL(at('top.test', 'page'));
   tab.remoteControlActive = false;
-  await guest.executeJavaScript('void location.assign("/next")');
-  await once(guest, 'did-finish-load');
-  assert.equal(await guest.executeJavaScript(ASK_FOR_CAMERA), false);
+  for (const step of ['location.assign("/next")', 'history.back()']) {
+    await guest.executeJavaScript(`void ${step}`);
+    await once(guest, 'did-finish-load');
+    assert.equal(await guest.executeJavaScript(ASK_FOR_CAMERA), false, step);
+  }
   guest.emit('input-event', {}, { type: 'mouseDown' });
   assert.equal(await guest.executeJavaScript(ASK_FOR_CAMERA), true);
 });
