@@ -158,16 +158,18 @@ export class GuestNetworkLog {
   ): void {
     const { entry } = request;
     const url = response.url.trim();
+    // Usually the request's own address, which was checked then.
+    const isNewUrl = url !== request.url;
     if (
-      isProtectedNetworkUrl(url) ||
-      isCrossOriginSensitiveBrackwellUrl(url, entry.documentOrigin)
+      isNewUrl &&
+      (isProtectedNetworkUrl(url) || isCrossOriginSensitiveBrackwellUrl(url, entry.documentOrigin))
     ) {
       this.#purge(requestId, url);
       return;
     }
+    if (isNewUrl) entry.url = sanitizeNetworkUrl(url) || entry.url;
     request.url = url;
     request.mimeType = response.mimeType;
-    entry.url = sanitizeNetworkUrl(url) || entry.url;
     entry.statusText = sanitizeUntrustedNetworkText(response.statusText, MAX_STATUS_TEXT_CHARS);
     if (type) entry.resourceType = normalizeResourceType(type, entry.method);
     setStatus(entry, response.status);

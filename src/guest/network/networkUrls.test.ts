@@ -30,7 +30,7 @@ test('requests for sign-ins, tokens and metadata are protected, also inside othe
     ['http://169.254.169.254/latest', true],
     ['http://[::ffff:169.254.1.1]/', true],
     ['http://[fe80::1]/', true],
-    [`https://a.test/${'a'.repeat(65_536)}`, true],
+    [`https://a.test/${'a'.repeat(16_384)}`, true],
     [via('continue', SIGN_IN), true],
     [via('continue', 'https://b.test/'), false],
     [`${via('continue', SIGN_IN)}&url=`, false],
@@ -68,9 +68,11 @@ test('a logged address has no secrets', () => {
   for (const [url, shown] of cases) assert.equal(sanitizeNetworkUrl(url), shown, url);
 });
 
-test('an endless address doesn’t block the application', { timeout: 10_000 }, () => {
+test('long addresses don’t block the application', { timeout: 3_000 }, () => {
   const long = (part: string) => part.repeat(500_000);
   const urls = [`http://${long('.')}a/`, `http://a.test${long('/')}?${long('sig=1&')}`];
+  // As many as a page can request within a few seconds.
+  urls.push(...Array(400).fill(`http://a.test/?${'a&'.repeat(30_000)}`));
   for (const url of urls) {
     isProtectedNetworkUrl(url);
     sanitizeNetworkUrl(url);

@@ -13,7 +13,7 @@ import { sanitizeUntrustedNetworkText } from './untrustedText.ts';
 export const MAX_URL_CHARS = 1_024;
 const MAX_NESTED_URLS = 8;
 /** Length of an address that is read. Servers take no longer ones, and reading many would block the main process. */
-const MAX_READ_CHARS = 65_536;
+const MAX_READ_CHARS = 16_384;
 /** Parameters that may hold the address of a redirect. The first one that is there counts. */
 const REDIRECT_PARAMS = ['url', 'continue', 'redirect_uri'];
 
@@ -74,7 +74,7 @@ const SENSITIVE_HOSTS = [CORPORATE_DOMAIN, ...PRIVATE_PRODUCT_HOSTS];
 
 /** The address without credentials, secrets and control characters. Empty if it is invalid. */
 export function sanitizeNetworkUrl(rawUrl: string): string {
-  const url = URL.parse(rawUrl.trim().slice(0, MAX_READ_CHARS));
+  const url = URL.parse(rawUrl.trim().slice(0, 4 * MAX_URL_CHARS));
   if (!url) return '';
   url.username = '';
   url.password = '';
