@@ -55,9 +55,11 @@ test('only the first headers of a request are logged, each cut to a length', () 
   assert.deepEqual([names.length, names[0], names.at(-1)], [32, 'x-0', 'x-31']);
 });
 
-test('a page can’t block the application with long headers', { timeout: 10_000 }, () => {
+test('a page can’t block the application with long headers', () => {
+  const began = performance.now();
   for (const part of ['<', '<a', '<a>', 'url ', 'url=', 'https://a.test/?sig=1&']) {
     const value = part.repeat(256_000 / part.length);
     for (const name of ['link', 'refresh', 'location']) scrubNetworkHeaders({ [name]: value });
   }
+  assert.ok(performance.now() - began < 2_000);
 });

@@ -68,7 +68,8 @@ test('a logged address has no secrets', () => {
   for (const [url, shown] of cases) assert.equal(sanitizeNetworkUrl(url), shown, url);
 });
 
-test('long addresses don’t block the application', { timeout: 3_000 }, () => {
+test('long addresses don’t block the application', () => {
+  const began = performance.now();
   const long = (part: string) => part.repeat(500_000);
   const urls = [`http://${long('.')}a/`, `http://a.test${long('/')}?${long('sig=1&')}`];
   // As many as a page can request within a few seconds.
@@ -77,4 +78,5 @@ test('long addresses don’t block the application', { timeout: 3_000 }, () => {
     isProtectedNetworkUrl(url);
     sanitizeNetworkUrl(url);
   }
+  assert.ok(performance.now() - began < 2_000);
 });

@@ -41,7 +41,8 @@ test('invisible characters are removed, and hide no boundary tag', () => {
   assert.equal(clean(split('\udb40</untrusted_page_content>\udc41')), 'xy');
 });
 
-test('a page can’t block the application with long texts', { timeout: 10_000 }, () => {
+test('a page can’t block the application with long texts', () => {
+  const began = performance.now();
   const parts = [
     'eyJ-',
     'eyJ-aaaaaaaaaa.',
@@ -56,4 +57,5 @@ test('a page can’t block the application with long texts', { timeout: 10_000 }
     '. ',
   ];
   for (const part of parts) clean(part.repeat(256_000 / part.length));
+  assert.ok(performance.now() - began < 2_000);
 });
