@@ -82,6 +82,7 @@ test('an abort signal ends a question, also while that is queued', async () => {
   assert.deepEqual(shown(), ['x']);
   signals[1]?.abort();
   assert.equal(await waiting[1], undefined);
+  assert.equal(questions.isBusy(window), false);
   assert.equal(
     await questions.ask(window, { ...box('x'), signal: AbortSignal.abort() }),
     undefined,

@@ -21,6 +21,8 @@ export class HostQuestions {
   readonly #chains = new WeakMap<object, Promise<void>>();
   /** When a sheet last opened on a window, or the window itself reappeared, by `performance.now()`. */
   readonly #sheetStarts = new WeakMap<BaseWindow, number>();
+  /** Number of questions that wait or show on each window. */
+  readonly #asking = new WeakMap<BaseWindow, number>();
   readonly #beforeAsk = new Set<(window: BaseWindow) => void>();
 
   /** `isClosing` tells whether a window has begun to close. */
@@ -28,8 +30,13 @@ export class HostQuestions {
     this.#isClosing = isClosing;
   }
 
-  /** Whether a box waits or shows on a window. */
+  /** Whether a question waits or shows on a window. */
   isBusy(window: BaseWindow): boolean {
+    return (this.#asking.get(window) ?? 0) > 0;
+  }
+
+  /** Whether any box waits or shows on a window, which has no focus itself then. */
+  hasBox(window: BaseWindow): boolean {
     return this.#chains.has(window);
   }
 
@@ -69,6 +76,7 @@ export class HostQuestions {
       over.abort();
       ended.resolve(undefined);
     };
+    this.#count(window, 1);
     window.once('close', end);
     // A destroyed window emits no "close".
     window.once('closed', end);
@@ -83,6 +91,7 @@ export class HostQuestions {
     try {
       return await Promise.race([ended.promise, this.queue(window, show)]);
     } finally {
+      this.#count(window, -1);
       window.off('close', end);
       window.off('closed', end);
       signal?.removeEventListener('abort', end);
@@ -120,6 +129,10 @@ export class HostQuestions {
     // A box disappears and reappears with its window, which the host's page can minimise.
     window.on('restore', begin);
     window.on('show', begin);
+  }
+
+  #count(window: BaseWindow, change: 1 | -1): void {
+    this.#asking.set(window, (this.#asking.get(window) ?? 0) + change);
   }
 }
 

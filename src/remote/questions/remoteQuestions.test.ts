@@ -110,15 +110,17 @@ test("the user is asked once about a host's microphone access, and only in the f
   assert.deepEqual(await Promise.all([again, ask()]), [true, true]);
 });
 
-test("a host's page has the focus again when its box has closed", async (t) => {
+test("a host page's box waits for another one, and then gives the focus back", async (t) => {
   registerRemoteWindow(window, { kind: 'ssh', ...host });
   window.focus();
+  void questions.tellNotConnected(window, 'devbox');
+  await turn();
   const box = { isQuestion: true, text: 'Delete?' };
   const answer = questions
     .showPageBox(window.webContents, box)
     .then((isAgreed) => ({ isAgreed, isFocused: window.isFocused() }));
-  await turn();
   await press(t, 'OK');
+  await press(t, 'OK', 1000);
   assert.deepEqual(await answer, { isAgreed: true, isFocused: true });
 });
 

@@ -140,8 +140,8 @@ export class RemoteQuestions {
     const { hostId = '', label = '' } = remoteBackendOf(page) ?? {};
     const closed = this.#options.closedSignalOf(hostId);
     if (!window || !closed) return false;
-    // While the window shows another box, it has no focus itself.
-    if (!this.hostQuestions.isBusy(window) && !this.#mayShowBox(page)) return false;
+    // The window has no focus while it shows another box, for which this one waits.
+    if (!this.hostQuestions.hasBox(window) && !this.#mayShowBox(page)) return false;
     const ending = new AbortController();
     const close = () => ending.abort();
     openPageBoxes.set(page, ending);
