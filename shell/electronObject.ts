@@ -65,3 +65,13 @@ export function preventable() {
     },
   };
 }
+
+/** Makes a callback for the application that throws when it is called again, like most of Electron's. */
+export function oneTime<Args extends unknown[]>(callback: (...args: Args) => void) {
+  let isCalled = false;
+  return (...args: Args): void => {
+    if (isCalled) throw new Error('One-time callback was called more than once');
+    isCalled = true;
+    callback(...args);
+  };
+}

@@ -9,7 +9,7 @@ import {
   type TLSSocket,
   connect as wrap,
 } from 'node:tls';
-import { preventable } from '../electronObject.ts';
+import { oneTime, preventable } from '../electronObject.ts';
 import type { Forwarder } from '../engine/forwarder.ts';
 import { netErrorCode } from '../page/netErrors.ts';
 import type { Page } from '../page/page.ts';
@@ -103,7 +103,7 @@ export async function verifyCertificate(
       verificationResult: error,
       errorCode: error === 'net::OK' ? 0 : netErrorCode(error.replace(/^net::/, '')),
     },
-    resolve,
+    oneTime(resolve),
   );
   return VERDICTS[await promise] ?? 'refuse';
 }
@@ -138,7 +138,7 @@ function askApplication(
   const event = preventable();
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const isMainFrame = navigations.isNavigatingTo(url);
-  contents.emit('certificate-error', event, url, error, certificate, resolve, isMainFrame);
+  contents.emit('certificate-error', event, url, error, certificate, oneTime(resolve), isMainFrame);
   return event.defaultPrevented && promise;
 }
 

@@ -1,4 +1,5 @@
 import type { EventEmitter } from 'node:events';
+import { oneTime } from '../electronObject.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
 
@@ -50,13 +51,10 @@ export async function choosePasskey(
     displayName: userDisplayName,
   }));
   return new Promise((resolve) => {
-    let isAnswered = false;
-    const answer = (id?: string | null) => {
-      if (isAnswered) throw new Error('One-time callback was called more than once');
-      isAnswered = true;
+    const answer = oneTime((id?: string | null) => {
       const index = accounts.findIndex(({ credentialId }) => credentialId === id);
       resolve(index < 0 ? null : { id: passkeys[index]?.credentialId });
-    };
+    });
     const details = { relyingPartyId, accounts, frame };
     if (!session.emit('select-webauthn-account', {}, details, answer)) answer();
   });

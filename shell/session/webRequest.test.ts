@@ -316,3 +316,12 @@ test("shared and service workers' requests reach the hooks of their session", as
   ];
   assert.deepEqual(answers, { strict, lenient });
 });
+
+test('a hook can answer a request only once', async () => {
+  const own = session.fromPartition('once');
+  own.webRequest.onBeforeRequest((_details, answer) => {
+    answer({});
+    assert.throws(() => answer({ cancel: true }), /more than once/);
+  });
+  assert.equal((await own.fetch(`https://top.test:${port}/plain`)).status, 200);
+});

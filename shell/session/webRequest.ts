@@ -1,4 +1,4 @@
-import { ElectronObject } from '../electronObject.ts';
+import { ElectronObject, oneTime } from '../electronObject.ts';
 import { guarded } from '../state.ts';
 
 /** The details that each hook gets, and its answer. Hooks without an answer only watch. */
@@ -74,7 +74,7 @@ export class WebRequest extends ElectronObject implements Supported {
     if (!hook?.matches(details)) return undefined;
     const tell = (answer: () => void) => guarded(() => hook.listener(details as never, answer));
     if (WATCHERS.includes(name)) return void tell(() => {});
-    return new Promise((resolve) => tell(resolve as () => void));
+    return new Promise((resolve) => tell(oneTime(resolve as () => void)));
   }
 
   #setter<H extends HookName>(name: H) {

@@ -1,5 +1,5 @@
 import { app } from '../app/app.ts';
-import { preventable } from '../electronObject.ts';
+import { oneTime, preventable } from '../electronObject.ts';
 
 /**
  * Emits `select-client-certificate` as if a server had asked a page for a certificate. Returns the one that the
@@ -12,7 +12,7 @@ export function requestClientCertificate(
 ): Promise<Electron.Certificate | undefined> {
   const { promise, resolve } = Promise.withResolvers<Electron.Certificate | undefined>();
   const event = preventable();
-  app.emit('select-client-certificate', event, contents, url, installed, resolve);
+  app.emit('select-client-certificate', event, contents, url, installed, oneTime(resolve));
   // Without a listener that prevents it, Electron takes the first certificate.
   if (!event.defaultPrevented) resolve(installed[0]);
   return promise;
