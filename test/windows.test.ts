@@ -112,6 +112,8 @@ describe('a Hub window', () => {
     }
     const [window] = await hub.ask('windows');
     await hub.ask('act', window?.id ?? 0, 'minimize');
+    await hub.evaluate(page, 'electronNative.maximize()');
+    assert.ok((await hub.ask('windows'))[0]?.minimized, 'a page brought its window up');
     // On macOS a click opens the menu.
     await (isMac ? hub.ask('chooseTrayItem', 'Open Quorvane') : hub.ask('clickTray'));
     const [shown] = await hub.ask('windows');

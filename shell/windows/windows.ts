@@ -189,6 +189,7 @@ export class BaseWindow extends ElectronObject implements Supported {
     } else this.unmaximize();
   }
   maximize(): void {
+    if (this.#minimized) this.restore();
     this.showInactive();
     this.#reshape('maximized');
   }
