@@ -68,6 +68,10 @@ const hasChromium = () => process.env.HUB_CHROMIUM || CHROMIUM_NAMES.some(isInst
 
 /** @param {boolean} needsChromium @param {Record<string, string[]>} tools */
 async function installPrograms(needsChromium, tools) {
+  const { HUB_CHROMIUM } = process.env;
+  if (needsChromium && HUB_CHROMIUM && !existsSync(HUB_CHROMIUM)) {
+    stop(`HUB_CHROMIUM names a file that doesn't exist: ${HUB_CHROMIUM}`);
+  }
   const missing = () => Object.keys(tools).filter((name) => !isInstalled(name));
   const packages = missing().flatMap((name) => tools[name] ?? []);
   if (needsChromium && !hasChromium()) packages.push('chromium');

@@ -14,11 +14,13 @@ const args = process.argv.slice(2);
 const onElectron = usesElectron();
 const env: NodeJS.ProcessEnv = { ...process.env, ...(!onElectron && SHELL_ENVIRONMENT) };
 
-if (!env.PARLUNE_LANGUAGE_SERVER_BIN && !env.DEV_URL) {
+if (!env.PARLUNE_LANGUAGE_SERVER_BIN) {
   Object.assign(env, standinEnvironment());
-  console.log(
-    'PARLUNE_LANGUAGE_SERVER_BIN is not set, so a small stand-in for the language server is used.',
-  );
+  // With a `DEV_URL`, the application only asks the server for its version.
+  if (!env.DEV_URL)
+    console.log(
+      'PARLUNE_LANGUAGE_SERVER_BIN is not set, so a small stand-in for the language server is used.',
+    );
 }
 await Promise.all([buildPages(), onElectron && buildMain()]);
 // Ends esbuild's process, which would run as long as the application.
