@@ -35,7 +35,16 @@ export interface Receivers {
 /** Characters of a message that are sent in one command. Chromium accepts at most 100 MiB. */
 const MAX_PART_CHARS = 8 * 1024 * 1024;
 
-const textOf = (value: unknown) => JSON.stringify(codec.encode(value));
+/** Bytes of a synchronous answer, which must fit into one command. */
+const MAX_ANSWER_BYTES = 90 * 1024 * 1024;
+
+function textOf(value: unknown, channel = ''): string {
+  const text = JSON.stringify(codec.encode(value));
+  if (Buffer.byteLength(text) <= MAX_ANSWER_BYTES) return text;
+  // Otherwise the page would wait for ever.
+  console.error(`The stand-in shell can't send such a long synchronous answer on '${channel}'.`);
+  return textOf(undefined);
+}
 
 /** An expression that evaluates the code to a promise. This can't be done for statements. */
 function promiseOf(code: string): string {
@@ -117,7 +126,7 @@ export class DocumentMessages {
   async answer(question: Question, findPath?: FindPath): Promise<string> {
     switch (question.kind) {
       case 'sync':
-        return textOf(await this.#answerSync(question.channel, question.args));
+        return textOf(await this.#answerSync(question.channel, question.args), question.channel);
       case 'path':
         return textOf((await findPath?.()) ?? '');
       case 'early':
