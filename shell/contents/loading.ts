@@ -13,6 +13,8 @@ type Started = Awaited<ReturnType<Page['navigate']>>;
 interface PendingLoad {
   url: string;
   start(): Promise<Started | undefined>;
+  /** What `start` has returned last. Chromium may drop a load, which is then started again. */
+  attempt?: Promise<Started | undefined>;
   loaderId?: string;
   /** Whether `did-start-navigation` has been emitted. */
   hasBegun?: boolean;
@@ -116,9 +118,11 @@ export class Loading {
   }
 
   #start(load: PendingLoad): void {
-    load.start().then(
+    const attempt = load.start();
+    load.attempt = attempt;
+    attempt.then(
       (started) => {
-        if (!started) return;
+        if (!started || load.attempt !== attempt) return;
         load.loaderId = started.loaderId;
         // Only the fragment has changed, so no document will load.
         if (!started.loaderId && !started.errorText) this.#finish(load);
