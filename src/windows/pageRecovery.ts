@@ -7,7 +7,7 @@ const MAX_RELOADS = 3;
 /** Time since the last crash after which the reloads are counted anew. */
 const SOUND_AFTER_MS = 60_000;
 /** Time without an answer after which a page hangs. Less would end busy pages, which save drafts when they are left. */
-export const HANG_LIMIT_MS = 10_000;
+const HANG_LIMIT_MS = 10_000;
 
 /** Closes the message box that a page waits for. Until then the page can't answer, and looks as if it hung. */
 export const openPageBoxes = new WeakMap<WebContents, AbortController>();

@@ -8,7 +8,6 @@ import { makeCertificate } from '../../../../test/certificates.ts';
 import { startShell } from '../../../../test/shell.ts';
 import { certFingerprint256 } from '../../../util/lsTrust.ts';
 import { registerRemoteWindow } from '../../../windows/backends.ts';
-import { HANG_LIMIT_MS } from '../../../windows/pageRecovery.ts';
 import { hardenRemoteSession, trustServerCertificate } from './remoteSession.ts';
 import { hardenRemoteWindow } from './remoteWindow.ts';
 
@@ -96,20 +95,6 @@ test("a host's page gets the microphone if the user agrees, and no other device"
   assert.equal(await record('{ audio: true }'), DENIED);
   origin = own;
   assert.equal(asked.length, 1);
-});
-
-test("the user can close a host's window whose page hangs", async (t) => {
-  const hanging = new BrowserWindow();
-  hardenRemoteWindow(hanging);
-  await hanging.loadURL(
-    'data:text/html,<script>addEventListener("beforeunload", () => { for (;;); })</script>',
-  );
-  t.mock.timers.enable({ apis: ['setInterval'] });
-  hanging.close();
-  t.mock.timers.tick(HANG_LIMIT_MS - 1);
-  assert.equal(hanging.isDestroyed(), false);
-  t.mock.timers.tick(1);
-  assert.equal(hanging.isDestroyed(), true);
 });
 
 test("another server on the port of a host's server is refused", async (t) => {

@@ -1,8 +1,6 @@
 import type { BrowserWindow } from 'electron';
-import { afterAwake } from '../../../languageServer/afterAwake.ts';
 import { isSameOrigin, openExternalSafely } from '../../../windows/externalLinks.ts';
 import type { NavigationPolicy } from '../../../windows/navigationGuard.ts';
-import { HANG_LIMIT_MS } from '../../../windows/pageRecovery.ts';
 import { isRemoteOpenableUrl } from '../../localNetwork.ts';
 import {
   type DisconnectedPageAction,
@@ -11,12 +9,7 @@ import {
 } from '../windows/disconnectedPage.ts';
 
 /** Confines the page of an SSH window, in addition to the rules of its session. */
-export function hardenRemoteWindow(window: BrowserWindow): void {
-  const { webContents: contents } = window;
-  // A page that hangs would keep its window open.
-  window.once('close', () => {
-    afterAwake(HANG_LIMIT_MS, () => window.isDestroyed() || window.destroy());
-  });
+export function hardenRemoteWindow({ webContents: contents }: BrowserWindow): void {
   contents.on('will-attach-webview', (event) => event.preventDefault());
   contents.on('select-bluetooth-device', (event, _devices, choose) => {
     event.preventDefault();
