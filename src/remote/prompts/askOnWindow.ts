@@ -1,6 +1,6 @@
 import type { BaseWindow } from 'electron';
 import { bringToFront } from '../../windows/bringToFront.ts';
-import { showBox } from '../../windows/showBox.ts';
+import { showBoxNow } from '../../windows/showBox.ts';
 import type { PromptKind, SshPrompt, SshPromptAnswer } from '../askpass/prompts.ts';
 import type { HostQuestions } from '../questions/hostQuestions.ts';
 import { firstLines } from '../questions/sheets.ts';
@@ -42,7 +42,7 @@ export async function askOnWindow(
   const isQuestion = kind === 'confirm';
   const no = isQuestion ? 1 : 0;
   const showPrompt = () =>
-    showBox(parent, {
+    showBoxNow(parent, {
       signal,
       type: isQuestion ? 'question' : 'info',
       title: `SSH: ${label}`,

@@ -1,4 +1,5 @@
 import type { BaseWindow } from 'electron';
+import { queueBox } from '../../windows/showBox.ts';
 import type { SshPromptAnswer } from '../askpass/prompts.ts';
 import type { HostQuestions } from '../questions/hostQuestions.ts';
 import { askOnWindow, type MarkedSshPrompt } from './askOnWindow.ts';
@@ -46,8 +47,8 @@ export class PromptTurns {
           ? askOnWindow(window, label, prompt, questions)
           : undefined;
       const isReopened = parents.some((each) => this.reopening.has(each));
-      const answer = await questions.queue(window, () =>
-        isReopened ? questions.queue(this.reopening, show) : show(),
+      const answer = await queueBox(window, () =>
+        isReopened ? queueBox(this.reopening, show) : show(),
       );
       if (answer) return answer;
     }

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, mock, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { app, BaseWindow } from 'electron';
 import { openBoxes } from '../../../shell/testing/index.ts';
+import { queueBox, showBox } from '../../windows/showBox.ts';
 import { HostQuestions } from './hostQuestions.ts';
 
 const box = (message: string) => ({ message, buttons: ['Yes', 'No'], cancelId: 1 });
@@ -43,6 +44,18 @@ test('the boxes of a window open one after another, and each ignores answers at 
   const [first, second] = await Promise.all(answers);
   assert.deepEqual([first?.response, second], [0, undefined]);
   assert.equal(questions.isBusy(window), false);
+});
+
+test("the application's own boxes take turns with a host's questions", async () => {
+  const answers = [showBox(window, box('own')), questions.ask(window, box("the host's"))];
+  const last = showBox(window, box('last'));
+  assert.deepEqual(shown(), ['own']);
+  await pressAfter(0);
+  assert.deepEqual(shown(), ["the host's"]);
+  await pressAfter(500);
+  assert.deepEqual(shown(), ['last']);
+  window.destroy();
+  assert.deepEqual([await answers[0], await last], [0, 1]);
 });
 
 test('a question that appears late, or again with its window, ignores answers from then on', async () => {
@@ -96,7 +109,7 @@ test('a box or listener that fails delays no other question', async (t) => {
     throw new Error('closing a menu failed');
   });
   const stop = questions.onBeforeAsk((each) => heard.push(each));
-  const failing = questions.queue(window, () => {
+  const failing = queueBox(window, () => {
     throw new Error('no box');
   });
   const answer = questions.ask(window, box('next'));

@@ -5,6 +5,7 @@ import {
   type MessageBoxOptions,
   type MessageBoxReturnValue,
 } from 'electron';
+import { queueBox } from '../../windows/showBox.ts';
 
 /** Time during which answers to a new question don't count. Longer than a double click and the delay of key repeat. */
 const HOST_QUESTION_ARMING_MS = 500;
@@ -12,13 +13,11 @@ const HOST_QUESTION_ARMING_MS = 500;
 const FOCUS_LIMIT_MS = 300;
 
 /**
- * Shows the message boxes of each window one after another. Hosts can choose when a question appears, and so catch a
- * click that was meant for something else. So an answer in the first 500 ms doesn't count.
+ * Asks questions whose moment a host can choose, in turn with the window's other boxes. A host could so catch a click
+ * that was meant for something else. So an answer in the first 500 ms doesn't count.
  */
 export class HostQuestions {
   readonly #isClosing: (window: BaseWindow) => boolean;
-  /** Resolves once the last queued box has closed, by the window or other object that the boxes share. */
-  readonly #chains = new WeakMap<object, Promise<void>>();
   /** When a sheet last opened on a window, or the window itself reappeared, by `performance.now()`. */
   readonly #sheetStarts = new WeakMap<BaseWindow, number>();
   /** Number of questions that wait or show on each window. */
@@ -35,28 +34,10 @@ export class HostQuestions {
     return (this.#asking.get(window) ?? 0) > 0;
   }
 
-  /** Whether any box waits or shows on a window, which has no focus itself then. */
-  hasBox(window: BaseWindow): boolean {
-    return this.#chains.has(window);
-  }
-
   /** Adds a listener that is called with the window before each question. Returns a function that removes it. */
   onBeforeAsk(listener: (window: BaseWindow) => void): () => void {
     this.#beforeAsk.add(listener);
     return () => this.#beforeAsk.delete(listener);
-  }
-
-  /** Shows a box once all earlier ones with the same `turn` have closed. That is usually their window. */
-  queue<T>(turn: object, show: () => Promise<T>): Promise<T> {
-    const shown = showAfter(this.#chains.get(turn), show);
-    // The chain must not keep the answer in memory, which may be a password.
-    const end = () => {};
-    const chain = shown.then(end, end);
-    this.#chains.set(turn, chain);
-    void chain.then(() => {
-      if (this.#chains.get(turn) === chain) this.#chains.delete(turn);
-    });
-    return shown;
   }
 
   /**
@@ -89,7 +70,7 @@ export class HostQuestions {
       return isOver() || isEarly ? undefined : answer;
     };
     try {
-      return await Promise.race([ended.promise, this.queue(window, show)]);
+      return await Promise.race([ended.promise, queueBox(window, show)]);
     } finally {
       this.#count(window, -1);
       window.off('close', end);
@@ -99,8 +80,8 @@ export class HostQuestions {
   }
 
   /**
-   * Shows a question right away, from within `queue`. `isEarly` tells that the answer may be a click that was meant for
-   * something else.
+   * Shows a question right away, from within `queueBox`. `isEarly` tells that the answer may be a click that was meant
+   * for something else.
    */
   async show<T>(
     window: BaseWindow,
@@ -134,14 +115,6 @@ export class HostQuestions {
   #count(window: BaseWindow, change: 1 | -1): void {
     this.#asking.set(window, (this.#asking.get(window) ?? 0) + change);
   }
-}
-
-async function showAfter<T>(
-  earlier: Promise<unknown> | undefined,
-  show: () => Promise<T>,
-): Promise<T> {
-  if (earlier) await earlier;
-  return show();
 }
 
 /**

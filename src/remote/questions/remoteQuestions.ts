@@ -3,7 +3,7 @@ import { remoteBackendOf } from '../../windows/backends.ts';
 import { interruptionLimits } from '../../windows/interruptions.ts';
 import { openPageBoxes } from '../../windows/pageRecovery.ts';
 import { resolveHubWindowFromWebContents } from '../../windows/registry.ts';
-import { showBox } from '../../windows/showBox.ts';
+import { hasBox, showBox } from '../../windows/showBox.ts';
 import { hostIdFor, parseSshDestination } from '../destination.ts';
 import { type Displace, displaceKey } from '../displace.ts';
 import { PromptTurns } from '../prompts/promptTurns.ts';
@@ -101,9 +101,7 @@ export class RemoteQuestions {
     if (window.isDestroyed() || this.#openSheets.has(window)) return;
     this.#openSheets.add(window);
     try {
-      await this.hostQuestions.queue(window, async () => {
-        if (!window.isDestroyed()) await showBox(window, sheet);
-      });
+      await showBox(window, sheet);
     } catch (error) {
       console.warn(`[SSH] Could not show "${sheet.title}":`, error);
     } finally {
@@ -141,7 +139,7 @@ export class RemoteQuestions {
     const closed = this.#options.closedSignalOf(hostId);
     if (!window || !closed) return false;
     // The window has no focus while it shows another box, for which this one waits.
-    if (!this.hostQuestions.hasBox(window) && !this.#mayShowBox(page)) return false;
+    if (!hasBox(window) && !this.#mayShowBox(page)) return false;
     const ending = new AbortController();
     const close = () => ending.abort();
     openPageBoxes.set(page, ending);

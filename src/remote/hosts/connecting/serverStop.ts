@@ -23,7 +23,7 @@ export async function confirmAndStopServer(window: BaseWindow, options: StopOpti
   if (link.state !== 'up') return questions.tellNotConnected(window, host.label);
   try {
     host.stopPhase = 'asking';
-    if (!(await isConfirmed(window, host, link, questions)) || host.disposed) return;
+    if (!(await isConfirmed(window, host, link)) || host.disposed) return;
     if (host.link !== link) {
       void questions.tellNotConnected(window, host.label);
       return;
@@ -41,17 +41,13 @@ export async function confirmAndStopServer(window: BaseWindow, options: StopOpti
 }
 
 /** Asks for confirmation. The user has caused the question, so a click counts at once. */
-function isConfirmed(
+async function isConfirmed(
   window: BaseWindow,
   { label }: HostEntry,
   { connection }: UpLink,
-  { hostQuestions }: RemoteQuestions,
 ): Promise<boolean> {
-  return hostQuestions.queue(window, async () => {
-    if (window.isDestroyed()) return false;
-    const sheet = { ...stopSheet(label), signal: connection.closedSignal };
-    return (await showBox(window, sheet)) === STOP_BUTTON;
-  });
+  const sheet = { ...stopSheet(label), signal: connection.closedSignal };
+  return (await showBox(window, sheet)) === STOP_BUTTON;
 }
 
 async function stop(
