@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { serialize } from 'node:v8';
-import { Notification, shell, type WebContents } from 'electron';
+import { Notification, type Session, shell, type WebContents } from 'electron';
 import { atMostPerSecond } from '../../util/rateLimits.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { bringToFront } from '../bringToFront.ts';
@@ -29,8 +29,12 @@ const LINUX_SETTINGS = [
 /** The shell's exit code for a command that doesn't exist. */
 const COMMAND_NOT_FOUND = 127;
 
-/** Referenced here, since Electron emits no "click" for a notification that was garbage-collected. */
-const keptNotifications: Notification[] = [];
+/**
+ * The last notifications of local pages and of each SSH host, by their session. Referenced here, since Electron emits no
+ * "click" for a notification that was garbage-collected.
+ */
+const keptNotifications = new WeakMap<Session, Notification[]>();
+/** Number of notifications kept for each session. */
 const MAX_KEPT_NOTIFICATIONS = 100;
 
 interface PageNotification {
@@ -64,8 +68,8 @@ function notify(sender: WebContents, options: PageNotification): void {
     if (payload) getHubWebContents(window)?.send('notification:clicked', payload);
   });
   notification.show();
-  keptNotifications.push(notification);
-  if (keptNotifications.length > MAX_KEPT_NOTIFICATIONS) keptNotifications.shift();
+  const kept = [...(keptNotifications.get(sender.session) ?? []), notification];
+  keptNotifications.set(sender.session, kept.slice(-MAX_KEPT_NOTIFICATIONS));
 }
 
 /** The notification of an SSH host's page, cut to length and with the host's name in the title. */
