@@ -12,6 +12,7 @@ import {
 import { createWindow } from '../src/windows/hubWindow.ts';
 import { setMainStore } from '../src/windows/mainStore.ts';
 import { getHubWebContents } from '../src/windows/registry.ts';
+import { until } from './until.ts';
 
 interface TabWindowOptions extends Partial<WcvBrowserRegistryOptions> {
   hasThreeLayers?: boolean;
@@ -40,6 +41,8 @@ export function openTabWindow(
     if (!window.isDestroyed()) window.destroy();
   });
   const acquire = async (tabKey: string, request: Partial<WcvAcquireRequest> = {}) => {
+    // A Hub page that loads later would end the agents' steps in its tabs.
+    await until('the Hub page', () => page.getURL() !== '' && !page.isLoading());
     const partition = 'persist:hub-browser-test';
     await registry.acquire(window, page, { tabKey, partition, ...request });
     return registry.getEntry(tabKey)!;
