@@ -14,15 +14,15 @@ import {
 } from './reconnect.ts';
 import { ActuatorRegistration } from './registration.ts';
 
-const CONSOLE_LOGGER: ActuatorLogger = {
-  debug: (message, ...more) => console.debug(`[ActuatorClient] ${message}`, ...more),
-  info: (message, ...more) => console.info(`[ActuatorClient] ${message}`, ...more),
-  warn: (message, ...more) => console.warn(`[ActuatorClient] ${message}`, ...more),
-  error: (message, ...more) => console.error(`[ActuatorClient] ${message}`, ...more),
-};
+export const consoleLogger = (tag: string): ActuatorLogger => ({
+  debug: (message, ...more) => console.debug(`[${tag}] ${message}`, ...more),
+  info: (message, ...more) => console.info(`[${tag}] ${message}`, ...more),
+  warn: (message, ...more) => console.warn(`[${tag}] ${message}`, ...more),
+  error: (message, ...more) => console.error(`[${tag}] ${message}`, ...more),
+});
 
 const DEFAULTS = {
-  logger: CONSOLE_LOGGER,
+  logger: consoleLogger('ActuatorClient'),
   backoff: DEFAULT_BACKOFF,
   unimplementedRetryMs: DEFAULT_UNIMPLEMENTED_RETRY_MS,
   typeUnavailableRetryMs: DEFAULT_TYPE_UNAVAILABLE_RETRY_MS,

@@ -1,4 +1,4 @@
-import { ActuatorClient } from './client.ts';
+import { ActuatorClient, consoleLogger } from './client.ts';
 import { nodeTransportFactory } from './nodeTransport.ts';
 
 /** How to reach the running language server. */
@@ -17,7 +17,6 @@ export interface NodeActuatorClientOptions {
 /** The caller stops `client` first and closes `transports` after that. */
 export function createNodeActuatorClient(options: NodeActuatorClientOptions) {
   const { clientName, clientVersion, connection } = options;
-  const tag = `[ActuatorClient:${clientName}]`;
   const transports = nodeTransportFactory({
     getPort() {
       const current = connection();
@@ -31,12 +30,7 @@ export function createNodeActuatorClient(options: NodeActuatorClientOptions) {
     clientName,
     clientVersion,
     transportFactory: transports,
-    logger: {
-      debug() {},
-      info: (message, ...more) => console.info(`${tag} ${message}`, ...more),
-      warn: (message, ...more) => console.warn(`${tag} ${message}`, ...more),
-      error: (message, ...more) => console.error(`${tag} ${message}`, ...more),
-    },
+    logger: { ...consoleLogger(`ActuatorClient:${clientName}`), debug() {} },
   });
   return { client, transports };
 }
