@@ -6,6 +6,7 @@ import { endWithApplication, signalGroup } from '../../util/childProcesses.ts';
 import { isRecord } from '../../util/isRecord.ts';
 import { parseJson } from '../../util/parseJson.ts';
 import { LineTooLong, SplitLines } from '../../util/splitLines.ts';
+import { unexpected } from '../../util/unexpected.ts';
 import { truncateUtf8, utf8Length } from '../../util/utf8.ts';
 import {
   MAX_SCRIPT_TIMEOUT_MS,
@@ -214,7 +215,8 @@ export class ScriptRun {
     this.#rpcCount++;
     try {
       this.#answer(id, await this.#runOptions.onRpc(method, params, id));
-    } catch {
+    } catch (error) {
+      unexpected(error);
       this.fail('INTERNAL_ERROR', 'rpc handler failed');
     }
   }
