@@ -4,7 +4,7 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
-import { app, type WebContents, WebContentsView } from 'electron';
+import { app, type WebContents, WebContentsView, webContents } from 'electron';
 import { testAuthorities } from '../../../shell/testing/index.ts';
 import { makeCertificate } from '../../../test/certificates.ts';
 import { startShell } from '../../../test/shell.ts';
@@ -159,6 +159,22 @@ test('a page that a remote viewer has opened gets the camera only once its user 
   }
   guest.emit('input-event', {}, { type: 'mouseDown' });
   assert.equal(await guest.executeJavaScript(ASK_FOR_CAMERA), true);
+});
+
+test('a popup of such a page gets the camera once its user clicks in it', async (t) => {
+  const tab = { remoteControlActive: true };
+  const guest = openGuest(undefined, tab);
+  t.after(() => guest.close());
+  await guest.loadURL(at('top.test', 'page'));
+  guest.emit('input-event', {}, { type: 'mouseDown' });
+  await guest.executeJavaScript(`void open('${at('top.test', 'call')}', '', 'popup')`, true);
+  const popup = await until('the popup', () =>
+    webContents.getAllWebContents().find((page) => page.getURL() === at('top.test', 'call')),
+  );
+  tab.remoteControlActive = false;
+  assert.equal(await popup.executeJavaScript(ASK_FOR_CAMERA), false);
+  popup.emit('input-event', {}, { type: 'mouseDown' });
+  assert.equal(await popup.executeJavaScript(ASK_FOR_CAMERA), true);
 });
 
 test('a hidden page gets the camera once its user sees it, unless an agent comes first', async (t) => {
