@@ -22,7 +22,7 @@ export function openPopupsWith(open: typeof openWindow): void {
 }
 
 /** Creates the `webContents` of a new window, from the page that Chromium has opened or a new one. */
-export type MakeContents = (
+type MakeContents = (
   preferences: Electron.WebPreferences,
   opener: WindowRequest['opener'],
   window: OpenedWindow | undefined,

@@ -90,7 +90,7 @@ export function findChromium(env = process.env): string | undefined {
   return undefined;
 }
 
-export function chromiumArguments(options: ChromiumOptions, root = process.getuid?.() === 0) {
+function chromiumArguments(options: ChromiumOptions, root = process.getuid?.() === 0) {
   const { userData, screen, proxyPort } = options;
   const switches = new Map(Object.entries(SWITCHES));
   switches.set('user-data-dir', join(userData, 'Chromium'));

@@ -15,7 +15,7 @@ export interface Proxy extends Address {
 }
 
 /** Decides whether a WebSocket may connect. Its handshake is unknown if the connection is encrypted. */
-export type SocketJudge = (address: Address, handshake: string | undefined) => Promise<boolean>;
+type SocketJudge = (address: Address, handshake: string | undefined) => Promise<boolean>;
 
 const VERSION = 5;
 const CONNECT = 1;

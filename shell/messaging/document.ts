@@ -26,7 +26,7 @@ export type Question =
 export type PageMessage = Message | Question | { kind: 'over'; call: number };
 
 /** The receivers of a document's messages. */
-export interface Receivers {
+interface Receivers {
   contents: object;
   /** Receivers of this page only. They come before `ipcMain`. */
   own: IpcReceiver[];
@@ -59,7 +59,7 @@ function promiseOf(code: string): string {
 }
 
 /** Finds the path of the file that a `path` question is about. */
-export type FindPath = () => Promise<string>;
+type FindPath = () => Promise<string>;
 
 /** The messages between the application and the preload scripts of one document. */
 export class DocumentMessages {

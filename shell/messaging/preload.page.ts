@@ -3,7 +3,7 @@ import { createWaiting } from './waiting.page.ts';
 import { joinWorlds } from './worlds.page.ts';
 
 /** What the shell passes to the preload scripts of a page. */
-export interface PreloadSettings {
+interface PreloadSettings {
   /** Name of the function that pauses the page for the shell, and of the event that connects the worlds. */
   stop: string;
   /** Name of the function that sends text to the shell. */

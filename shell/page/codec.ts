@@ -1,5 +1,5 @@
 /** Converts values to text and back, as Electron copies them between processes. Values that can't be copied throw. */
-export interface Codec {
+interface Codec {
   encode(value: unknown): string;
   decode(text: string): unknown;
 }

@@ -6,7 +6,7 @@ import type { MessagePortMain } from '../messaging/ports.ts';
 import type { PageSessions } from './sessions.ts';
 
 /** What `WebFrameMain` needs of its page. */
-export interface FrameActions {
+interface FrameActions {
   run(frame: WebFrameMain, code: string, userGesture: boolean): Promise<unknown>;
   send(frame: WebFrameMain, channel: string, args: unknown[], ports?: MessagePortMain[]): void;
   isVisible(): boolean;

@@ -19,7 +19,7 @@ import type { SessionNetwork } from './client.ts';
 export type VerifyProc = Parameters<Electron.Session['setCertificateVerifyProc']>[0];
 
 /** The decision about a certificate. "engine" leaves it to Chromium. */
-export type Verdict = 'accept' | 'refuse' | 'engine';
+type Verdict = 'accept' | 'refuse' | 'engine';
 
 const VERDICTS: Record<number, Verdict> = { 0: 'accept', [-3]: 'engine' };
 const HANDSHAKE_MS = 5_000;

@@ -12,7 +12,7 @@ interface Hooks {
   onCompleted: [Electron.OnCompletedListenerDetails, undefined];
   onErrorOccurred: [Electron.OnErrorOccurredListenerDetails, undefined];
 }
-export type HookName = keyof Hooks;
+type HookName = keyof Hooks;
 /** Details of a request. The stand-in doesn't offer `uploadData`. */
 export type RequestDetails = Omit<Electron.OnBeforeRequestListenerDetails, 'uploadData'>;
 

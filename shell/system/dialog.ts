@@ -2,7 +2,7 @@ import { electronModule } from '../electronObject.ts';
 import { later, state } from '../state.ts';
 import type { BaseWindow } from '../windows/windows.ts';
 
-export interface MessageBox {
+interface MessageBox {
   options: Electron.MessageBoxOptions;
   window: BaseWindow | undefined;
   answer(response: number, checkboxChecked?: boolean): void;
@@ -80,7 +80,7 @@ function showMessageBoxSync(...args: BoxArguments): number {
   return index;
 }
 
-export interface FileDialog {
+interface FileDialog {
   options: Electron.OpenDialogOptions;
   /** Closes the dialog. Without paths it counts as cancelled. */
   choose(filePaths: string[]): void;

@@ -5,7 +5,7 @@ import { state } from '../state.ts';
 type MediaAccess = ReturnType<Electron.SystemPreferences['getMediaAccessStatus']>;
 
 /** Whether the user has allowed the microphone and camera, and the answer if they are asked. */
-export const mediaAccess: { status: MediaAccess; answer: boolean } = {
+const mediaAccess: { status: MediaAccess; answer: boolean } = {
   status: 'not-determined',
   answer: true,
 };

@@ -141,7 +141,7 @@ export function itemsOf(menu: Menu): MenuItem[] {
   return items.flatMap((item) => [item, ...(item.submenu ? itemsOf(item.submenu) : [])]);
 }
 
-export interface PressedKey {
+interface PressedKey {
   key: string;
   modifiers: readonly string[];
 }

@@ -6,7 +6,7 @@ import { evaluateRemoteControlBrowserStreamEnabled } from '../languageServer/fla
 import type { StorageManager } from '../store/storageManager.ts';
 import { CUSTOM_FLAG_OVERRIDES_STORAGE_KEY, RC_BROWSER_STREAM_FLAG } from '../util/product.ts';
 
-export interface BrowserViewerGateOptions {
+interface BrowserViewerGateOptions {
   store: StorageManager;
   browser: BuiltinBrowser;
   client: ActuatorClient;

@@ -8,7 +8,7 @@ import {
   isHubWindowBootstrapping,
 } from '../windows/registry.ts';
 
-export interface DeepLinksOptions {
+interface DeepLinksOptions {
   scheme: string;
   headless: boolean;
   /** Opens a local Hub window, if there is an address to open. */

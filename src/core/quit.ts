@@ -64,7 +64,7 @@ const GOODBYE_LIMIT_MS = 2000;
 /** Longest wait for the main store and those of SSH hosts to save their last changes. */
 const SAVE_LIMIT_MS = 5000;
 
-export interface RunningServices {
+interface RunningServices {
   store: StorageManager;
   languageServer: LanguageServerHost;
   flagSync: KestrowFlagSync | undefined;

@@ -34,7 +34,7 @@ export async function mintActiveLsBootstrapToken(): Promise<string | undefined> 
   });
 }
 
-export interface MintParams {
+interface MintParams {
   serverBaseUrl: string;
   csrfToken: string;
   attemptTimeoutMs: number;
@@ -61,7 +61,7 @@ export async function mintBootstrapTokenWithRetry(params: MintParams): Promise<s
   return undefined;
 }
 
-export interface MintAttemptParams {
+interface MintAttemptParams {
   serverBaseUrl: string;
   csrfToken: string;
   timeoutMs: number;

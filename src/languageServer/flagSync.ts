@@ -73,7 +73,7 @@ function flagChanges(body: unknown, items: Items): Items {
   return changes;
 }
 
-export interface FlagSyncOptions {
+interface FlagSyncOptions {
   csrfToken: string;
   storageManager: Pick<StorageManager, 'getItems' | 'updateItems'>;
   fetchFlags?: typeof fetchKestrowFlags;

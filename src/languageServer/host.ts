@@ -46,7 +46,7 @@ export interface LanguageServerHandle {
   exitPromise: Promise<LsExitInfo>;
 }
 
-export interface LanguageServerHostOptions {
+interface LanguageServerHostOptions {
   app: ApplicationFacts;
   lsBinary: string;
   /** Shows a web address in the system's browser. */

@@ -7,7 +7,7 @@ interface Read {
   done: boolean;
 }
 
-export interface LoginShellEnvReadsOptions {
+interface LoginShellEnvReadsOptions {
   /** Whether a successful read serves all later callers, instead of only the next one. */
   keep: boolean;
   load?: typeof loadLoginShellEnv;

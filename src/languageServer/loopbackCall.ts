@@ -6,7 +6,7 @@ import { CSRF_HEADER } from '../util/product.ts';
 
 const BODY = '{}';
 
-export interface LoopbackCall {
+interface LoopbackCall {
   csrfToken: string;
   headers?: Record<string, string>;
   /** Aborts the call and closes its connection. */

@@ -1,6 +1,6 @@
 import { LS_API_SERVER_URL, LS_VANTEL_ENDPOINT } from '../util/services.ts';
 
-export interface BaseLsArgs {
+interface BaseLsArgs {
   ideVersion: string;
   httpsServerPort: number;
   /** Given only to older servers, which can't read the token from their environment. */

@@ -28,7 +28,7 @@ const DEVTOOLS_MCP_ENV = {
   SPIREL_DEVTOOLS_MCP_NO_UPDATE_CHECKS: '1',
 };
 
-export interface LsEnvironmentOptions {
+interface LsEnvironmentOptions {
   app: ApplicationFacts;
   /** Environment of the login shell. It overrides the application's own. */
   shellEnv: Environment;

@@ -23,7 +23,7 @@ interface HostAndPort {
   ipv6: boolean;
 }
 
-export interface SshDestination {
+interface SshDestination {
   /** The canonical form: `[user@]host`, or an ssh URI if there is a port. */
   destination: string;
   /** The form that users read: `[user@]host[:port]`. */

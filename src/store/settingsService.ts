@@ -26,7 +26,7 @@ export const defaultSettings = (platform = process.platform) =>
 
 export const DEFAULTS: Readonly<Record<SettingKey, boolean>> = defaultSettings();
 
-export interface SettingsServiceOptions {
+interface SettingsServiceOptions {
   /** The main store, made with `DEFAULTS`. */
   storageManager: StorageManager;
   sleepBlocker: SleepBlocker;

@@ -21,7 +21,7 @@ export class StorageFullError extends Error {
   }
 }
 
-export interface StorageManagerOptions {
+interface StorageManagerOptions {
   storagePath: string;
   /** Values for missing keys. They are never written to the file. */
   defaults?: Readonly<Record<string, string | boolean>>;

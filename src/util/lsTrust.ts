@@ -89,7 +89,7 @@ function errorCode(error: unknown): string {
   return code || message || 'UNKNOWN';
 }
 
-export interface TrustedTlsOptions {
+interface TrustedTlsOptions {
   host: string;
   port: number;
   pinnedCertsPem?: readonly string[];

@@ -6,7 +6,7 @@ import { hubWindowRecord } from './registry.ts';
 import { configureDebugConsoleMenu } from './windowControls.ts';
 import { applyHubWindowZoom, resolveTargetHubWindow, type ZoomAction } from './zoom.ts';
 
-export interface ApplicationMenuActions {
+interface ApplicationMenuActions {
   openNewWindow(): void;
   /** What a click on the update item does, by the label that the item has then. */
   updateActions: Readonly<Partial<Record<string, () => void>>>;

@@ -1,7 +1,7 @@
 import { shell } from 'electron';
 
 /** `confirmed`: the user or the application has chosen the link. `unconfirmed`: a page has navigated to it. */
-export type ExternalUrlPolicy = 'confirmed' | 'unconfirmed';
+type ExternalUrlPolicy = 'confirmed' | 'unconfirmed';
 
 const UNCONFIRMED_ALLOWED_SCHEMES: ReadonlySet<string> = new Set(['http', 'https', 'mailto']);
 

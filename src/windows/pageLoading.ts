@@ -16,7 +16,7 @@ import { getHubWebContents, type HubWindow, hubWindowRecord } from './registry.t
 /** Pauses between retries. A change of network breaks off all loads, also those from this computer. */
 export const RETRY_PAUSES_MS: readonly number[] = [250, 500, 1000, 2000, 4000, 8000];
 
-export interface LoadOptions {
+interface LoadOptions {
   /** Loads the page without a one-time token of the local language server. */
   skipBootstrapMint?: boolean;
 }

@@ -12,7 +12,7 @@ import { isLocalAppWindow } from './backends.ts';
 export type HubWindow = BaseWindow;
 
 /** Work on the page of a window's curtain, which is done one step after the other. */
-export interface CurtainState {
+interface CurtainState {
   queue: Promise<unknown>;
   /** Key of the inserted CSS that colours the page now. */
   styleKey?: string;

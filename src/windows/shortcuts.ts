@@ -1,7 +1,7 @@
 import { app, type BaseWindow, type Input } from 'electron';
 import { getHubWebContents, setShowQuitConfirmation } from './registry.ts';
 
-export interface HubWindowActions {
+interface HubWindowActions {
   createNewWindow(): void;
   reload(ignoringCache: boolean): void;
 }

@@ -7,7 +7,7 @@ export const THEME_COLORS = {
   DARK: { background: '#131313', foreground: '#FAFAFA' },
 } as const;
 
-export type ThemeMode = keyof typeof THEME_COLORS;
+type ThemeMode = keyof typeof THEME_COLORS;
 
 /** Reads the theme that the user has chosen in the settings which all products of the family share. */
 export function getThemeMode(): ThemeMode {

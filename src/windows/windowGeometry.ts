@@ -27,7 +27,7 @@ export interface WindowState {
 }
 
 type Size = Pick<Rectangle, 'width' | 'height'>;
-export type DisplayAreas = Pick<Display, 'bounds' | 'workArea'>;
+type DisplayAreas = Pick<Display, 'bounds' | 'workArea'>;
 
 /** Reads a window state from untrusted data, with defaults for all that is missing or invalid. */
 export function parseWindowState(raw: unknown): WindowState {

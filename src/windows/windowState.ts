@@ -47,7 +47,7 @@ function persistWindowState(state: WindowState): void {
   }
 }
 
-export interface InitialWindowStateOptions {
+interface InitialWindowStateOptions {
   /** The state to use instead of the saved one. */
   state?: WindowState | undefined;
   /** The open window near which to place the new one. */

@@ -15,7 +15,7 @@ export interface UpdateClient {
   readonly quitAndInstallCalled?: boolean;
 }
 
-export interface UpdateClientOptions {
+interface UpdateClientOptions {
   app: Pick<App, 'isPackaged' | 'getVersion' | 'getAppPath'>;
   headless: boolean;
   platform?: NodeJS.Platform;

@@ -12,7 +12,7 @@ export interface UpdateDisplay {
   sayNotInstalled(reason: string): void;
 }
 
-export interface UpdateWindows extends HubWindows {
+interface UpdateWindows extends HubWindows {
   getFocusedHubWindow(): BaseWindow | null | undefined;
 }
 

@@ -7,7 +7,7 @@ const SLOW_FOLDER_WARNING =
 const DISTRO_PATH = /^\\\\wsl(?:\.localhost|\$)\\([^\\]+)(\\.*)?$/i;
 const DRIVE_PATH = /^([a-z]):([\\/].*)?$/i;
 
-export type DistroPath = { path: string; warning?: string } | { error: string };
+type DistroPath = { path: string; warning?: string } | { error: string };
 
 /** Translates a path from a Windows folder dialog into the one that programs in the distribution use. */
 export function windowsToDistroPath(windowsPath: string, distro: string): DistroPath {

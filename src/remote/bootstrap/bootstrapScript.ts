@@ -99,7 +99,7 @@ const INJECTED_WORDS = Object.entries(LOGIN_SHELL_INJECTED_ENV)
   .join(' ');
 
 /** Quotes a text as one word of a POSIX shell. */
-export function shQuote(text: string): string {
+function shQuote(text: string): string {
   if (text.includes('\0')) throw new Error('shQuote: value contains a NUL character');
   return `'${text.replaceAll("'", "'\\''")}'`;
 }

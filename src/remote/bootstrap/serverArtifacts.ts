@@ -21,7 +21,7 @@ export interface ArtifactsLookup {
   resolutionError?: string;
 }
 
-export interface ArtifactsOptions {
+interface ArtifactsOptions {
   appVersion: string;
   env: NodeJS.ProcessEnv;
 }

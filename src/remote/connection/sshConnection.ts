@@ -67,7 +67,7 @@ interface SshConnectionEvents {
   signInError: [error: RemoteError];
 }
 
-export type SshConnectionState = 'idle' | 'connecting' | 'ready' | 'closed' | 'failed';
+type SshConnectionState = 'idle' | 'connecting' | 'ready' | 'closed' | 'failed';
 
 const notConnected = () => new RemoteError('CONNECTION_CLOSED', 'Not connected.');
 

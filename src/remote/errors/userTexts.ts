@@ -6,7 +6,7 @@ import type { RemoteError, RemoteErrorCode } from './remoteError.ts';
 import { sanitizeRemoteText } from './sanitizeRemoteText.ts';
 
 /** Whether ssh could prompt the user: in the failed connect, only in the next one, or never. */
-export type PromptSupport = 'yes' | 'onReconnect' | 'no';
+type PromptSupport = 'yes' | 'onReconnect' | 'no';
 
 export const LINUX_HOST_NEEDED =
   'Quorvane needs a Linux host on x64 or arm64 with glibc 2.26 or newer.';

@@ -29,7 +29,7 @@ export interface SignInCallbackOptions extends SignInTarget {
   log?: (line: string) => void;
 }
 
-export type SignInCallbackEnd = 'relayed' | 'refused' | 'expired' | 'closed';
+type SignInCallbackEnd = 'relayed' | 'refused' | 'expired' | 'closed';
 
 export interface SignInCallbackHandle extends SignInTarget {
   path: string;

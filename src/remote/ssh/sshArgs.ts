@@ -2,7 +2,7 @@ import { isAbsolute } from 'node:path';
 import { toSshTarget } from '../destination.ts';
 import { RemoteError } from '../errors/remoteError.ts';
 
-export interface ControlSshOptions {
+interface ControlSshOptions {
   /** Normalised by `parseSshDestination`. */
   destination: string;
   socksPort: number;

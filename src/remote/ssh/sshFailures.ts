@@ -62,7 +62,7 @@ const FAILURE_RULES: [code: RemoteErrorCode, patterns: RegExp[]][] = [
   ['UNKNOWN', [/bad configuration option|can't open user config file|bad owner or permissions on/]],
 ];
 
-export interface SshFailure {
+interface SshFailure {
   code: RemoteErrorCode;
   /** False if no pattern matched, so that only the exit status was known. */
   explained: boolean;

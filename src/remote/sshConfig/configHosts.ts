@@ -14,7 +14,7 @@ const READ_BUDGET_MS = 2000;
 /** Host names that other tools write into configurations by mistake, in place of a missing value. */
 const MISSING_VALUE_ALIASES: readonly string[] = ['undefined', 'null'];
 
-export interface SshConfigFiles {
+interface SshConfigFiles {
   home?: string;
   configPath?: string;
   /** Null skips the system's file, as ssh does with `-F`. */

@@ -1,4 +1,4 @@
-export interface ConfigLine {
+interface ConfigLine {
   /** The keyword in lower case. */
   keyword: string;
   args: string[];

@@ -278,9 +278,9 @@ export const sshGlobals = {
   desktopMic: { ...desktopMic, requestAccess: desktopMic.getAccessStatus },
 } satisfies Record<string, Members>;
 
-export type MessageKind = 'invoke' | 'one-way' | 'sync';
+type MessageKind = 'invoke' | 'one-way' | 'sync';
 
-export interface ChannelRule {
+interface ChannelRule {
   kind: MessageKind;
   from: Caller;
 }

@@ -10,7 +10,7 @@ import { openSettingsResultOf } from './replies.ts';
 import { SCRIPT_JAIL_PROTOCOL_VERSION } from './scriptJailPort.ts';
 import { createLocalSshRemoteAPI, createRemoteSshRemoteAPI } from './sshRemote.ts';
 
-export interface PageElectron {
+interface PageElectron {
   ipcRenderer: PageMessages;
   webFrame: Pick<WebFrame, 'getZoomFactor'>;
   webUtils: Pick<WebUtils, 'getPathForFile'>;

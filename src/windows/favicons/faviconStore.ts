@@ -17,7 +17,7 @@ const SERVABLE_FAVICON_MIME_TYPES: ReadonlyMap<string | undefined, string> = new
   ['image/svg+xml', 'image/svg+xml'],
 ]);
 
-export interface ServableFavicon {
+interface ServableFavicon {
   url: string;
   mime: string;
   bytes: Uint8Array;
@@ -29,7 +29,7 @@ export interface FaviconResolution {
   servable?: ServableFavicon;
 }
 
-export interface FetchedFavicon {
+interface FetchedFavicon {
   bytes: Uint8Array;
   /** The media type that the bytes were found to have. */
   mime?: string | undefined;

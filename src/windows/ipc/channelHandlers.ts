@@ -14,7 +14,7 @@ export type Handlers = Readonly<Record<string, Handler>>;
 /** Throws if the sender may not use the channel. */
 export type Guard = (channel: string, event: SenderEvent) => void;
 /** The guard for each kind of caller. Those that the registered channels name are required. */
-export type Guards = Partial<Record<Exclude<Caller, 'any'>, Guard>>;
+type Guards = Partial<Record<Exclude<Caller, 'any'>, Guard>>;
 
 type Registrar = Pick<IpcMain, 'handle' | 'removeHandler' | 'on' | 'removeAllListeners'>;
 
