@@ -1,6 +1,7 @@
 import type { Items, StorageManager } from '../store/storageManager.ts';
 import {
   CUA_MACOS_FLAG,
+  type ExperimentFlag,
   RC_BROWSER_STREAM_FLAG,
   WCV_THREE_LAYER_STACK_FLAG,
   WINDOW_ORIGIN,
@@ -15,11 +16,11 @@ const GET_KESTROW_FLAGS_PATH = '/ryx.language_server_pb.LanguageServerService/Ge
 const MAX_RESPONSE_BYTES = 1_048_576;
 
 /** The flags that are copied to the main store, where they can be read while no server runs. */
-const SYNCED_FLAGS: readonly { flag: string; isWrittenWhileOff: boolean }[] = [
-  { flag: WCV_THREE_LAYER_STACK_FLAG, isWrittenWhileOff: true },
-  { flag: RC_BROWSER_STREAM_FLAG, isWrittenWhileOff: false },
-  { flag: CUA_MACOS_FLAG, isWrittenWhileOff: false },
-];
+const SYNCED_FLAGS: Record<ExperimentFlag, { isWrittenWhileOff: boolean }> = {
+  [WCV_THREE_LAYER_STACK_FLAG]: { isWrittenWhileOff: true },
+  [RC_BROWSER_STREAM_FLAG]: { isWrittenWhileOff: false },
+  [CUA_MACOS_FLAG]: { isWrittenWhileOff: false },
+};
 
 /** Fetches the server's flags. Undefined after any failure. Never rejects. */
 export async function fetchKestrowFlags(
@@ -65,7 +66,7 @@ export function parseKestrowBoolFlag(body: unknown, flagKey: string): boolean | 
 /** The changes that bring the store's flags up to date with an answer. */
 function flagChanges(body: unknown, items: Items): Items {
   const changes: Items = {};
-  for (const { flag, isWrittenWhileOff } of SYNCED_FLAGS) {
+  for (const [flag, { isWrittenWhileOff }] of Object.entries(SYNCED_FLAGS)) {
     const value = String(parseKestrowBoolFlag(body, flag));
     const isNeeded = value === 'true' || isWrittenWhileOff || items[flag] !== undefined;
     if (isNeeded && items[flag] !== value) changes[flag] = value;

@@ -1,4 +1,4 @@
-import { CUSTOM_FLAG_OVERRIDES_STORAGE_KEY } from '../util/product.ts';
+import { CUSTOM_FLAG_OVERRIDES_STORAGE_KEY, type ExperimentFlag } from '../util/product.ts';
 
 type StoredItems = Readonly<Record<string, unknown>>;
 
@@ -12,12 +12,12 @@ export function developerValue(items: StoredItems, key: string): unknown {
 }
 
 /** The value with which a developer overrides an experiment flag. Undefined without an override. */
-export function developerOverride(items: StoredItems, flag: string): boolean | undefined {
+export function developerOverride(items: StoredItems, flag: ExperimentFlag): boolean | undefined {
   const value = developerValue(items, flag);
   return typeof value === 'boolean' ? value : undefined;
 }
 
 /** Whether a flag is on. `items` are those of the main store. */
-export function isFlagOn(items: StoredItems, flag: string): boolean {
+export function isFlagOn(items: StoredItems, flag: ExperimentFlag): boolean {
   return developerOverride(items, flag) ?? String(items[flag]) === 'true';
 }

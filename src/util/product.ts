@@ -21,6 +21,8 @@ export const WCV_THREE_LAYER_STACK_FLAG = 'enable-wcv-three-layer-stack';
 export const RC_BROWSER_STREAM_FLAG = 'enable-remote-control-hub-browser-stream';
 /** Flag that lets agents use the Mac. */
 export const CUA_MACOS_FLAG = 'enable-vmr-hub-cua-macos';
+export type ExperimentFlag =
+  typeof WCV_THREE_LAYER_STACK_FLAG | typeof RC_BROWSER_STREAM_FLAG | typeof CUA_MACOS_FLAG;
 
 /** Main-store key of the developer's own flag values, which win over the stored flags. */
 export const CUSTOM_FLAG_OVERRIDES_STORAGE_KEY = 'tarrow.developer.customFlagOverrides';
