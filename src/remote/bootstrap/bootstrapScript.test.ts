@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { globSync } from 'node:fs';
 import { test } from 'node:test';
+import { describeStatus } from '../connection/hostTexts.ts';
 import { type BootstrapParams, buildBootstrapScript } from './bootstrapScript.ts';
-import { discoveryFileNameFor } from './protocol.ts';
+import { BOOTSTRAP_ERROR_CODES, discoveryFileNameFor } from './protocol.ts';
 
 const VALID: BootstrapParams = {
   marker: '0123456789abcdef',
@@ -64,6 +65,16 @@ test("the script never contains the token among the server's arguments", () => {
     assert.match(script, /^ {2}vmr_tok='abc'$/m);
     assert.match(script, /^ {2}set -- '--one' '--two'$/m);
   }
+});
+
+test('the user gets a text for each error code and status that the script reports', () => {
+  const script = buildBootstrapScript(VALID);
+  const codes = [...script.matchAll(/vmr_fail ([A-Z_]+)/g)].map(([, code]) => code);
+  assert.deepEqual(new Set(codes), new Set(BOOTSTRAP_ERROR_CODES));
+  const statuses = [...script.matchAll(/vmr_emit STATUS (?:'(.+?)'|(\w+))/g)];
+  assert.ok(statuses.length > 0);
+  for (const [, words, word = words] of statuses)
+    assert.ok(describeStatus(word ?? '', 'box'), word);
 });
 
 test('shellcheck finds no problem', { skip: !hasShellcheck() && 'shellcheck is missing' }, () => {

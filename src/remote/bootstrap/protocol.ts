@@ -6,7 +6,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import type { LinuxArch } from '../../languageServer/artifacts.ts';
 import type { OtherHost, RemoteErrorCode } from '../errors/remoteError.ts';
 
-/** The error codes that the script can report. */
+/** The error codes that the script can report, as the first argument of `vmr_fail`. Any other one becomes `UNKNOWN`. */
 export const BOOTSTRAP_ERROR_CODES = [
   'UNSUPPORTED_HOST',
   'SHARED_HOME_UNSUPPORTED',
