@@ -7,6 +7,7 @@ import type { RemoteWork } from '../remote/hosts/remoteWork.ts';
 import type { StorageManager } from '../store/storageManager.ts';
 import { protocolSchemeFor } from '../util/deepLinkScheme.ts';
 import { lifecycle } from '../util/lifecycle.ts';
+import { unexpected } from '../util/unexpected.ts';
 import { within } from '../util/within.ts';
 import {
   getFocusedHubWindow,
@@ -76,7 +77,26 @@ interface RunningServices {
 }
 
 /** Ends everything in order, then lets Electron quit. */
-export async function runQuitSequence({
+export async function runQuitSequence(services: RunningServices): Promise<void> {
+  lifecycle.isQuitting = true;
+  try {
+    await endServices(services);
+  } catch (error) {
+    // Without the quit, the application would run on unseen, and later starts would open no window.
+    unexpected(error);
+    lifecycle.hasFailed = true;
+  }
+  if (!lifecycle.hasFailed) return app.quit();
+  // `app.quit` would end with exit code 0.
+  startAgainIfWanted();
+  app.exit(1);
+}
+
+/**
+ * The steps of the quit. One that may hang has a time limit, and one that may fail catches its error, so that the
+ * others still happen.
+ */
+async function endServices({
   store,
   languageServer,
   flagSync,
@@ -85,8 +105,7 @@ export async function runQuitSequence({
   actuators,
   remote,
   updater,
-}: RunningServices) {
-  lifecycle.isQuitting = true;
+}: RunningServices): Promise<void> {
   flagSync?.dispose();
   // A destroyed window emits no "close", on which its geometry would be saved.
   flushTrackedWindowState(getFocusedHubWindow());
@@ -110,10 +129,6 @@ export async function runQuitSequence({
   // Closed after the language server, its only client.
   await hostBridge?.close().catch(logged('Failed to close host bridge server:'));
   await updater?.installAtQuit().catch(logged('Failed to install the update:'));
-  if (!lifecycle.hasFailed) return app.quit();
-  // `app.quit` would end with exit code 0.
-  startAgainIfWanted();
-  app.exit(1);
 }
 
 /** Signs computer use off from the language server, then all other actuators. */

@@ -4,7 +4,7 @@ export const lifecycle = {
   hasStartedMainApplication: false,
   /** The quit sequence has begun. Never turns false again. */
   isQuitting: false,
-  /** The start-up has failed, which the exit code tells. */
+  /** The start-up or a step of the quit has failed, which the exit code tells. */
   hasFailed: false,
   /** An installer runs, which starts the application again by itself. */
   isUpdating: false,
