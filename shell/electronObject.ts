@@ -3,16 +3,19 @@ import { EventEmitter } from 'node:events';
 /** Members that Node reads of any object. */
 const ASKED_BY_RUNTIME = new Set(['then', 'toJSON', 'constructor', 'domain', 'asymmetricMatch']);
 
-function refuse(message: (key: string) => Error): object {
+function refuse(errorFor: (key: string, object: object) => Error): object {
   return new Proxy(EventEmitter.prototype, {
     get(target, key, receiver) {
       if (typeof key === 'symbol' || key in target || ASKED_BY_RUNTIME.has(key) || key[0] === '_') {
         return Reflect.get(target, key, receiver);
       }
-      throw message(key);
+      throw errorFor(key, receiver);
     },
   });
 }
+
+const notOffered = (member: string) =>
+  new Error(`The stand-in shell has no "${member}" yet. shell/electron.ts says where to add it.`);
 
 /**
  * Base class of the parts of `electron`. A member that the shell doesn't offer throws an error with its name, rather
@@ -26,7 +29,7 @@ export class ElectronObject extends EventEmitter {
 }
 Object.setPrototypeOf(
   ElectronObject.prototype,
-  refuse((key) => new Error(`The stand-in shell doesn't offer "${key}" here`)),
+  refuse((key, object) => notOffered(`${object.constructor.name}.${key}`)),
 );
 
 const gone = Object.create(
@@ -46,7 +49,7 @@ export function electronModule<T extends object>(name: string, members: T): T {
       if (typeof key === 'symbol' || key in target || ASKED_BY_RUNTIME.has(key)) {
         return Reflect.get(target, key, receiver);
       }
-      throw new Error(`The stand-in shell doesn't offer "${name}.${key}"`);
+      throw notOffered(`${name}.${key}`);
     },
   });
 }
