@@ -37,7 +37,10 @@ interface LsEnvironmentOptions {
   platform: NodeJS.Platform;
 }
 
-/** Environment variables of the language server's process. */
+/**
+ * Environment variables of the language server's process. In WSL, that is `wsl.exe`, which passes on only those that
+ * `wsl/authForwarding.ts` names.
+ */
 export function lsEnvironment(options: LsEnvironmentOptions): NodeJS.ProcessEnv {
   const { app, platform } = options;
   const env: NodeJS.ProcessEnv = {
