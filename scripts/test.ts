@@ -4,10 +4,11 @@ import { resolve } from 'node:path';
 import { SHELL_ENVIRONMENT } from '../shell/launch.ts';
 import { buildPages } from './build.ts';
 
+const BIOME = 'node_modules/.bin/biome';
 const CHECKS = [
   ['node_modules/.bin/tsc', '-p', '.'],
   ['node_modules/.bin/tsc', '-p', 'tsconfig.pages.json'],
-  ['node_modules/.bin/biome', 'check', '--error-on-warnings'],
+  [BIOME, 'check', '--error-on-warnings'],
 ];
 
 const TESTS = [
@@ -26,7 +27,9 @@ const MAX_RUN_MS = 30 * 60_000;
 
 function run([command = '', ...args]: string[]): void {
   const { status } = spawnSync(command, args, { stdio: 'inherit', timeout: MAX_RUN_MS });
-  if (status !== 0) process.exit(status ?? 1);
+  if (status === 0) return;
+  if (command === BIOME) console.error(`To repair the style: ${BIOME} check --write`);
+  process.exit(status ?? 1);
 }
 
 for (const check of CHECKS) run(check);
