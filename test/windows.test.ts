@@ -98,6 +98,8 @@ describe('a Hub window', () => {
     await hub.until('the step', async () => (await storedZoom()) === '2');
     await hub.ask('press', 'CmdOrCtrl+0');
     await hub.until('the reset', async () => (await storedZoom()) === '0');
+    const [, second] = await hub.ask('windows');
+    await hub.ask('act', second?.id ?? 0, 'close');
   });
 
   test('the tray counts the agents and opens the window', async () => {
