@@ -52,7 +52,7 @@ export function spirelLaunchArgs(
   ];
 }
 
-export type EngineKind = 'official-spirel' | 'managed-chromium';
+type EngineKind = 'official-spirel' | 'managed-chromium';
 type Finder = () => string | undefined;
 
 /** The user's installed browser, else one that the application manages itself. */

@@ -46,7 +46,7 @@ export interface AgentActivity {
 /** An activity without the agent. */
 export type ActivityEvent = Omit<AgentActivity, 'actor' | 'rootConversationId'>;
 
-export interface Takeover {
+interface Takeover {
   /** The language server knows of the takeover. */
   reported: boolean;
   /** The agent's lease has ended since. It stays listed only so that it can be handed back. */

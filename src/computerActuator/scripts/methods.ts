@@ -28,7 +28,7 @@ export interface ScriptCall {
   name?: string;
 }
 
-export interface ScriptMethod {
+interface ScriptMethod {
   /** Uses the user's screen, pointer or keyboard. */
   foreground?: true;
   /** Posts input, which takes a moment to be processed. */
