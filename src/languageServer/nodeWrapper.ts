@@ -5,11 +5,9 @@ import { basename, dirname, join } from 'node:path';
 const RUN_AS_NODE_ENV = 'ELECTRON_RUN_AS_NODE';
 
 /** The executable to run scripts with. On macOS that is Electron's helper, which shows no icon in the Dock. */
-export function shellNodeBinary(
-  executable = process.execPath,
-  platform = process.platform,
-): string {
-  if (platform !== 'darwin') return executable;
+export function shellNodeBinary(): string {
+  const executable = process.execPath;
+  if (process.platform !== 'darwin') return executable;
   const helper = `${basename(executable)} Helper`;
   const bundle = join(dirname(executable), '..', 'Frameworks', `${helper}.app`);
   const path = join(bundle, 'Contents', 'MacOS', helper);

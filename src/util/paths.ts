@@ -9,8 +9,8 @@ const familyDir = () => join(homedir(), '.ostrel');
 const inUserData = (name: string) => join(app.getPath('userData'), name);
 
 /** Name of the language server's data folder. Development runs have their own, to spare the user's data. */
-export function getAppDataDirName(name = app.getName(), development = isDevelopmentHost()): string {
-  return development ? 'quorvane-dev' : name.toLowerCase().replace(/\s/g, '');
+export function getAppDataDirName(): string {
+  return isDevelopmentHost() ? 'quorvane-dev' : app.getName().toLowerCase().replace(/\s/g, '');
 }
 
 export const getAppDataDir = () => join(familyDir(), getAppDataDirName());

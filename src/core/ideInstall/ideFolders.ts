@@ -11,13 +11,13 @@ export const IDE_NEW_DATA_DIR = join(familyDir, 'velmora-ide');
 export const IDE_BACKUP_DATA_DIR = join(familyDir, 'velmora-backup');
 
 /** The bundle, program or folder of the installed separate IDE, depending on the platform. */
-export function getIdeInstallPath(platform = process.platform, env = process.env): string {
+export function getIdeInstallPath(): string {
   const home = homedir();
-  switch (platform) {
+  switch (process.platform) {
     case 'darwin':
       return '/Applications/Velmora IDE.app';
     case 'win32': {
-      const localData = env.LOCALAPPDATA || join(home, 'AppData', 'Local');
+      const localData = process.env.LOCALAPPDATA || join(home, 'AppData', 'Local');
       return join(localData, 'Programs', 'Velmora IDE', 'Velmora IDE.exe');
     }
     case 'linux':

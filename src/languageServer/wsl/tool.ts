@@ -8,9 +8,7 @@ const CALL_TIMEOUT_MS = 30_000;
 /** Path of the WSL command-line tool. */
 export const wslExe = () => join(process.env.SystemRoot || 'C:\\Windows', 'System32', 'wsl.exe');
 
-export function isWslAvailable(platform = process.platform): boolean {
-  return platform === 'win32' && existsSync(wslExe());
-}
+export const isWslAvailable = () => process.platform === 'win32' && existsSync(wslExe());
 
 /** Decodes output of `wsl.exe`: its own is UTF-16LE, that of the programs that it runs is UTF-8. */
 export function decodeWslOutput(bytes: Buffer): string {
