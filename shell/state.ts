@@ -14,7 +14,6 @@ interface RunState {
 }
 
 export interface ShellWindow {
-  readonly id: number;
   close(): void;
   destroy(): void;
   isVisible(): boolean;

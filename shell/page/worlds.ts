@@ -8,11 +8,10 @@ import type { PageSessions } from './sessions.ts';
 
 type Evaluation = Commands['Runtime.evaluate']['returnType'];
 
-/** A JavaScript world of a document. `id` may be used again later, `uniqueId` never is. */
+/** A JavaScript world of a document. */
 export interface World {
   session: Session;
   frameId: string;
-  id: number;
   uniqueId: string;
   /** Empty for the page's own world. */
   name: string;
@@ -109,7 +108,7 @@ export class Worlds extends EventEmitter<{ created: [World]; gone: [World] }> {
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const { id, uniqueId, auxData } = context;
       const name = auxData?.isDefault ? '' : context.name;
-      const world = { session, frameId: auxData?.frameId, id, uniqueId, name };
+      const world = { session, frameId: auxData?.frameId, uniqueId, name };
       worlds.set(id, world);
       this.emit('created', world);
     });
