@@ -74,9 +74,10 @@ export interface ChromiumOptions {
   switches: ReadonlyMap<string, string>;
 }
 
-export function findChromium(env = process.env): string | undefined {
-  if (env.HUB_CHROMIUM) return env.HUB_CHROMIUM;
-  for (const folder of (env.PATH ?? '').split(delimiter)) {
+export function findChromium(): string | undefined {
+  const { HUB_CHROMIUM, PATH } = process.env;
+  if (HUB_CHROMIUM) return HUB_CHROMIUM;
+  for (const folder of (PATH ?? '').split(delimiter)) {
     for (const name of NAMES) {
       const path = join(folder, name);
       try {
@@ -90,7 +91,7 @@ export function findChromium(env = process.env): string | undefined {
   return undefined;
 }
 
-function chromiumArguments(options: ChromiumOptions, root = process.getuid?.() === 0) {
+function chromiumArguments(options: ChromiumOptions): string[] {
   const { userData, screen, proxyPort } = options;
   const switches = new Map(Object.entries(SWITCHES));
   switches.set('user-data-dir', join(userData, 'Chromium'));
@@ -98,7 +99,7 @@ function chromiumArguments(options: ChromiumOptions, root = process.getuid?.() =
   switches.set('proxy-server', `socks5://127.0.0.1:${proxyPort}`);
   switches.set('proxy-bypass-list', '<-loopback>');
   // Chromium refuses to start for root without it. The application never sees this switch.
-  if (root) switches.set('no-sandbox', '');
+  if (process.getuid?.() === 0) switches.set('no-sandbox', '');
   for (const [name, value] of options.switches) {
     if (!ELECTRON_SWITCHES.has(name) && !(name in LIST_SWITCHES)) switches.set(name, value);
   }

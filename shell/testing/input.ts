@@ -74,7 +74,6 @@ export async function pressPointer(
   x: number,
   y: number,
   button: Button = 'left',
-  clickCount = 1,
 ): Promise<void> {
   window.focus();
   const isThere = pointer?.window === window && pointer.x === x && pointer.y === y;
@@ -83,13 +82,13 @@ export async function pressPointer(
   if (hitTest(window, x, y)?.contents !== hovered?.contents) await movePointer(window, x, y);
   if (hovered?.contents.isDestroyed() === false) hovered.contents.focus();
   pressed = button;
-  await sendMouse('mousePressed', x, y, { button, clickCount });
+  await sendMouse('mousePressed', x, y, { button, clickCount: 1 });
 }
 
-export async function releasePointer(x: number, y: number, clickCount = 1): Promise<void> {
+export async function releasePointer(x: number, y: number): Promise<void> {
   const button = pressed ?? 'left';
   pressed = undefined;
-  await sendMouse('mouseReleased', x, y, { button, clickCount });
+  await sendMouse('mouseReleased', x, y, { button, clickCount: 1 });
 }
 
 export async function clickWindow(

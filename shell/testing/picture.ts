@@ -9,15 +9,15 @@ export async function windowPicture(window: BaseWindow): Promise<Buffer> {
   const { width, height } = window.getContentBounds();
   const { createCanvas } = loadCanvas();
   const canvas = createCanvas(width, height);
-  await paint(canvas.getContext('2d'), window.contentView as unknown as View, 0, 0);
+  await paint(canvas.getContext('2d'), window.contentView as unknown as View);
   return canvas.encode('png');
 }
 
-async function paint(context: SKRSContext2D, view: View, left: number, top: number): Promise<void> {
+async function paint(context: SKRSContext2D, view: View): Promise<void> {
   const { x, y, width, height } = view.getBounds();
   if (!view.getVisible() || width === 0 || height === 0) return;
   context.save();
-  context.translate(left + x, top + y);
+  context.translate(x, y);
   context.beginPath();
   context.rect(0, 0, width, height);
   context.clip();
@@ -32,6 +32,6 @@ async function paint(context: SKRSContext2D, view: View, left: number, top: numb
       context.fillRect(0, 0, width, height);
     }
   }
-  for (const child of view.children) await paint(context, child as unknown as View, 0, 0);
+  for (const child of view.children) await paint(context, child as unknown as View);
   context.restore();
 }
