@@ -16,7 +16,7 @@ export type SshPromptAnswer =
   { kind: 'secret'; text: string } | { kind: 'confirm'; yes: boolean } | { kind: 'cancel' };
 
 /** Whether ssh's prompts can be shown. On Windows this would take a native askpass program. */
-export const canPrompt = (platform: NodeJS.Platform = process.platform) => platform !== 'win32';
+export const canPrompt = () => process.platform !== 'win32';
 
 /** `hint` is the value of SSH_ASKPASS_PROMPT, which older versions of ssh and some prompts don't set. */
 export function promptKind(hint: string, text: string): PromptKind {

@@ -37,12 +37,7 @@ const invoke = (channel: string, args: number, from: Caller, convert?: Convert):
   from,
   convert,
 });
-const command = (channel: string, args: number, from: Caller): Member => ({
-  kind: 'command',
-  channel,
-  args,
-  from,
-});
+const command = (channel: string): Member => ({ kind: 'command', channel, args: 0, from: 'any' });
 const push = (channel: string, convert?: Convert): Member => ({ kind: 'push', channel, convert });
 const own: Member = { kind: 'own' };
 
@@ -115,9 +110,9 @@ const electronNative = {
   onMaximizedChange: push('window:maximized-changed', isTrue),
   close: invoke('window:close', 0, 'any'),
   toggleDevTools: invoke('window:toggle-devtools', 0, 'any'),
-  zoomIn: command('window:zoom-in', 0, 'any'),
-  zoomOut: command('window:zoom-out', 0, 'any'),
-  resetZoom: command('window:reset-zoom', 0, 'any'),
+  zoomIn: command('window:zoom-in'),
+  zoomOut: command('window:zoom-out'),
+  resetZoom: command('window:reset-zoom'),
   openExternal: invoke('shell:open-external', 1, 'any'),
   revealInFilePicker: invoke('shell:reveal-in-file-picker', 1, 'local'),
   getDefaultDownloadDirectory: invoke('dialog:get-default-download-dir', 0, 'local'),
