@@ -22,7 +22,7 @@ import lock from './lock.sh';
 import loginShell from './loginShell.sh';
 import { discoveryFileNameFor, HOST_PATTERN, MARKER_PATTERN, MAX_PID } from './protocol.ts';
 import run from './run.sh';
-import { isPlainName } from './serverArtifacts.ts';
+import { isPlainName, isServerPath } from './serverArtifacts.ts';
 import sharedHome from './sharedHome.sh';
 import start from './start.sh';
 
@@ -72,8 +72,6 @@ export const KEEPER_TICK_SEC = 10;
 /** Time between SIGTERM and SIGKILL when a server is stopped. */
 export const SERVER_STOP_GRACE_SEC = 12;
 export const LOG_ROTATE_BYTES = 50 * 2 ** 20;
-/** Characters in the path of a server program, as many as Linux allows. */
-export const MAX_SERVER_PATH = 4096;
 
 /**
  * Turns off shell options that the user's environment may have set: `-x` would print the token, and `-m` would give
@@ -226,9 +224,6 @@ function checkServerArguments(params: BootstrapParams): void {
     refuse('discoveryFileName does not match --workspace_id');
   }
 }
-
-const isServerPath = (path: unknown) =>
-  isText(path) && path.length <= MAX_SERVER_PATH && /^\/[^\u0000-\u001f\u007f]*$/.test(path);
 
 function checkDisplace({ kind, server }: Displace, attachOnly = false): void {
   if (attachOnly) refuse(`${kind} needs a full connect`);

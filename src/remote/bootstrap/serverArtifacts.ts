@@ -30,7 +30,14 @@ interface ArtifactsOptions {
 export const isPlainName = (text: unknown): text is string =>
   typeof text === 'string' && /^[\w.-]{1,128}$/.test(text) && !/^\.+$/.test(text);
 
-const isRemotePath = (path: string) => /^\/[^\u0000-\u001f\u007f]{0,4095}$/.test(path);
+/** Characters in the path of a server program, as many as Linux allows. */
+export const MAX_SERVER_PATH = 4096;
+
+/** Whether a text can be the path of a server program on the host. */
+export const isServerPath = (path: unknown) =>
+  typeof path === 'string' &&
+  path.length <= MAX_SERVER_PATH &&
+  /^\/[^\u0000-\u001f\u007f]*$/.test(path);
 
 /** The server's version without its download addresses, which is enough to attach to a running server. */
 export function serverArtifactsWithoutLookup({
@@ -43,7 +50,7 @@ export function serverArtifactsWithoutLookup({
   }
   const remotePath = env[SSH_LS_REMOTE_PATH_ENV];
   if (!remotePath) return { version, x64: {}, arm64: {} };
-  if (!isRemotePath(remotePath)) {
+  if (!isServerPath(remotePath)) {
     throw new RemoteError(
       'INSTALL_FAILED',
       `${SSH_LS_REMOTE_PATH_ENV} must be an absolute path on the SSH host: ${JSON.stringify(remotePath)}`,
