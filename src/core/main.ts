@@ -58,8 +58,8 @@ import { createWindow, type HubWindowOptions, showOrCreateWindow } from '../wind
 import { registerIpcHandlers } from '../windows/ipc/registerIpcHandlers.ts';
 import { setMainStore } from '../windows/mainStore.ts';
 import { loadHubWindowUrl } from '../windows/pageLoading.ts';
+import { mainStoreScope, publishToHubPages } from '../windows/publishToHubPages.ts';
 import {
-  getFocusedHubWindow,
   getHubWebContents,
   getHubWindows,
   getLocalHubPageWindows,
@@ -78,9 +78,7 @@ import { DeepLinks } from './deepLinks.ts';
 import { getIdeInstallPath } from './ideInstall/ideFolders.ts';
 import { maybeShowIdeInstallWizard } from './ideInstall/offer.ts';
 import { redactWarnings, writeLogFile } from './log.ts';
-import { mainStoreScope } from './mainStoreScope.ts';
 import { prepareNewSessionsAndPages } from './pageHooks.ts';
-import { publishToHubPages } from './publishToHubPages.ts';
 import { confirmQuit, quitOnSignals, runQuitSequence, startAgainIfWanted } from './quit.ts';
 import {
   reportAndQuit,
@@ -129,11 +127,10 @@ const languageServer = new LanguageServerHost({
   openUrl: (url) => void openExternalSafely(url, 'confirmed'),
 });
 
-const hubPages = { getHubWindows, getHubWebContents, getFocusedHubWindow };
 const store = new StorageManager({
   storagePath: getAppStoragePath(),
   defaults: DEFAULTS,
-  publish: publishToHubPages(hubPages, mainStoreScope),
+  publish: publishToHubPages(mainStoreScope),
 });
 /** Whether agents may use this computer. Decided once, since Chromium's command-line switches depend on it. */
 const usesComputer = computerUseEnabledAtStartup(store);
@@ -318,7 +315,7 @@ function createServices(): void {
     executable: process.env.APPIMAGE || process.execPath,
     headless: HEADLESS,
     settingsService: settings,
-    display: updateDisplay(hubPages),
+    display: updateDisplay(),
     languageServer: {
       stop: () => languageServer.killLanguageServer(),
       restart: async () => void (await startLanguageServer()),
@@ -434,7 +431,6 @@ async function loadRemoteWork(): Promise<void> {
   const { RemoteWork } = await import('../remote/hosts/remoteWork.ts');
   remote = new RemoteWork({
     mainStore: store,
-    publish: (scope) => publishToHubPages(hubPages, scope),
     openLocalWindow: () => openLocalWindow({ rillow: true }),
     closeContextMenu,
   });

@@ -1,6 +1,6 @@
-import { type BaseWindow, dialog, Menu, type MessageBoxOptions } from 'electron';
+import { dialog, Menu, type MessageBoxOptions } from 'electron';
+import { getFocusedHubWindow, getHubWebContents, getHubWindows } from '../../windows/registry.ts';
 import { showBox } from '../../windows/showBox.ts';
-import type { HubWindows } from '../publishToHubPages.ts';
 import type { MenuUpdateStep, UpdateStatus } from './updateState.ts';
 
 /** Shows users the progress of an update. */
@@ -12,20 +12,16 @@ export interface UpdateDisplay {
   sayNotInstalled(reason: string): void;
 }
 
-interface UpdateWindows extends HubWindows {
-  getFocusedHubWindow(): BaseWindow | null | undefined;
-}
-
-export function updateDisplay(windows: UpdateWindows): UpdateDisplay {
+export function updateDisplay(): UpdateDisplay {
   const say = (text: MessageBoxOptions) => {
-    const parent = windows.getFocusedHubWindow() ?? windows.getHubWindows()[0];
+    const parent = getFocusedHubWindow() ?? getHubWindows()[0];
     const box = { ...text, buttons: ['OK'] };
     void (parent ? showBox(parent, box) : dialog.showMessageBox(box));
   };
   return {
     pushState(state) {
-      for (const window of windows.getHubWindows()) {
-        const page = windows.getHubWebContents(window);
+      for (const window of getHubWindows()) {
+        const page = getHubWebContents(window);
         if (page && !page.isDestroyed()) page.send('updater:state-changed', state);
       }
     },

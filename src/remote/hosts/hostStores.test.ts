@@ -28,7 +28,7 @@ test("an invalid update of a host's page changes neither its own store nor the m
     getItems: async () => main,
     updateItems: async (changes: Changes) => void Object.assign(main, changes),
   };
-  const stores = new HostStores({ folder, mainStore, publish: () => () => {} });
+  const stores = new HostStores({ folder, mainStore });
   const page = hostPage('0123456789ab');
   const store = stores.forSender(page) as PageStore;
   const file = join(folder, 'app_storage.ssh-0123456789ab.json');

@@ -1,8 +1,7 @@
 import { join } from 'node:path';
-import type { BaseWindow, WebContents } from 'electron';
+import type { WebContents } from 'electron';
 import { SettingKey, SHARED_WITH_HOSTS } from '../../store/settingsService.ts';
 import {
-  type ChangeListener,
   type Changes,
   type Items,
   StorageFullError,
@@ -13,6 +12,7 @@ import { tokenBucket } from '../../util/rateLimits.ts';
 import { remoteBackendOf, remoteBackendOfWindow } from '../../windows/backends.ts';
 import { limitEachPage } from '../../windows/interruptions.ts';
 import type { PageStore } from '../../windows/ipc/storageHandlers.ts';
+import { publishToHubPages } from '../../windows/publishToHubPages.ts';
 
 const HOST_ID_RE = /^[a-f0-9]{12}$/;
 const MAX_HOST_ENTRY_BYTES = 256 * 1024;
@@ -29,14 +29,10 @@ const STORAGE_CALLS_PER_SECOND = 10;
 const SETTABLE: readonly string[] = [SettingKey.RUN_IN_BACKGROUND, SettingKey.KEEP_COMPUTER_AWAKE];
 const SETTABLE_VALUES: readonly unknown[] = ['true', 'false', null];
 
-/** Picks the changes of a saved update that a window's page is told of. */
-type Scope = (window: BaseWindow, changes: Changes) => Changes | undefined;
-
-export interface HostStoresOptions {
+interface HostStoresOptions {
   /** Folder for the store files of all hosts. */
   folder: string;
   mainStore: Pick<StorageManager, 'getItems' | 'updateItems'>;
-  publish: (scope: Scope) => ChangeListener;
 }
 
 /** Keeps a separate store for the pages of each host. Of the main store, these pages see only the shared settings. */
@@ -79,13 +75,13 @@ export class HostStores {
   #storeOf(hostId: string): StorageManager {
     // The id becomes part of a file name.
     if (!HOST_ID_RE.test(hostId)) throw new Error(`Invalid SSH host id: ${JSON.stringify(hostId)}`);
-    const { folder, publish } = this.#options;
+    const { folder } = this.#options;
     const store =
       this.#stores.get(hostId) ??
       new StorageManager({
         storagePath: join(folder, `app_storage.ssh-${hostId}.json`),
         maxBytes: MAX_HOST_STORE_BYTES,
-        publish: publish((window, changes) =>
+        publish: publishToHubPages((window, changes) =>
           remoteBackendOfWindow(window)?.hostId === hostId ? changes : undefined,
         ),
       });

@@ -14,7 +14,7 @@ import {
 } from '../../windows/registry.ts';
 import { removeLeftoverPrivateDirs } from '../privateDir.ts';
 import { openRemoteUrl } from './hardening/remoteWindow.ts';
-import { HostStores, type HostStoresOptions } from './hostStores.ts';
+import { HostStores } from './hostStores.ts';
 import { registerSshBridgeIpc } from './picker/sshBridgeIpc.ts';
 import { RemoteManager } from './remoteManager.ts';
 import { SshWindowRestore } from './restore/sshWindowRestore.ts';
@@ -22,7 +22,7 @@ import { SshWindowRestore } from './restore/sshWindowRestore.ts';
 const SSH_HOST_SWITCH = '--ssh-host=';
 const FIRST_PAGE_LIMIT_MS = 5000;
 
-interface RemoteWorkOptions extends Pick<HostStoresOptions, 'publish'> {
+interface RemoteWorkOptions {
   mainStore: StorageManager;
   openLocalWindow: () => void;
   /** Closes the context menu of a window, which would cover a question about a host. */
@@ -38,7 +38,7 @@ export class RemoteWork {
   /** Reopens SSH windows at the next start. Without a display there are none. */
   readonly #restore = HEADLESS ? undefined : new SshWindowRestore(getSshWindowsPath());
 
-  constructor({ mainStore, publish, openLocalWindow, closeContextMenu }: RemoteWorkOptions) {
+  constructor({ mainStore, openLocalWindow, closeContextMenu }: RemoteWorkOptions) {
     const manager = new RemoteManager({
       mainStore,
       appVersion: app.getVersion(),
@@ -52,7 +52,7 @@ export class RemoteWork {
     void removeLeftoverPrivateDirs(app.getPath('userData'));
     const { hostQuestions } = manager.questions;
     hostQuestions.onBeforeAsk(closeContextMenu);
-    const hostStores = new HostStores({ folder: app.getPath('userData'), mainStore, publish });
+    const hostStores = new HostStores({ folder: app.getPath('userData'), mainStore });
     this.#manager = manager;
     this.#stores = hostStores;
     this.services = {
