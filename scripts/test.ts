@@ -4,13 +4,6 @@ import { resolve } from 'node:path';
 import { SHELL_ENVIRONMENT } from '../shell/launch.ts';
 import { buildPages } from './build.ts';
 
-const BIOME = 'node_modules/.bin/biome';
-const CHECKS = [
-  ['node_modules/.bin/tsc', '-p', '.'],
-  ['node_modules/.bin/tsc', '-p', 'tsconfig.pages.json'],
-  [BIOME, 'check', '--error-on-warnings'],
-];
-
 const TESTS = [
   '--disable-warning=ExperimentalWarning',
   '--import',
@@ -25,17 +18,17 @@ const TESTS = [
 /** Limit of a whole run. Node names the tests that were still running then. */
 const MAX_RUN_MS = 30 * 60_000;
 
-function run([command = '', ...args]: string[]): void {
+function run(command: string, args: string[], advice = ''): void {
   const { status } = spawnSync(command, args, { stdio: 'inherit', timeout: MAX_RUN_MS });
   if (status === 0) return;
-  if (command === BIOME) console.error(`To repair the style: ${BIOME} check --write`);
+  if (advice) console.error(advice);
   process.exit(status ?? 1);
 }
 
-for (const check of CHECKS) run(check);
+run('npm', ['run', '--silent', 'check'], 'If it is only the style: npm run format');
 await buildPages();
 process.env.HUB_PAGES_BUILT = '1';
 // An absolute path, as some tests start programs in other folders.
 process.env.NODE_COMPILE_CACHE = resolve(SHELL_ENVIRONMENT.NODE_COMPILE_CACHE);
 const patterns = process.argv.length > 2 ? [] : ['{src,shell,standins,test}/**/*.test.ts'];
-run([process.execPath, ...TESTS, ...patterns]);
+run(process.execPath, [...TESTS, ...patterns]);
