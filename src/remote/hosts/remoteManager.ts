@@ -193,7 +193,7 @@ export class RemoteManager {
     else this.#openLocalWindow();
   }
 
-  /** Connects to the host of a `--ssh-host` switch, and opens its window. */
+  /** Connects to the host of a `--ssh-host` switch, always by the usual config file, and opens its window. */
   async openFromCommandLine(typedHost: string, parent: BaseWindow): Promise<void> {
     const onStatus = (text: string) => console.log(`[SSH] ${text}`);
     try {

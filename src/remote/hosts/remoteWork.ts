@@ -83,7 +83,10 @@ export class RemoteWork {
     await reopened;
   }
 
-  /** Connects to the host of a `--ssh-host` switch, if there is one. */
+  /**
+   * Connects to the host of a `--ssh-host` switch, if there is one. Needs an open local window, on which ssh's prompts
+   * and errors show.
+   */
   openFromArguments(args: readonly string[]): void {
     const host = args.find((arg) => arg.startsWith(SSH_HOST_SWITCH));
     const name = host?.slice(SSH_HOST_SWITCH.length).trim();
