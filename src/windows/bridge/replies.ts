@@ -8,6 +8,7 @@ type Fields = Record<string, unknown>;
 const fieldsOf = (value: unknown) => (value ?? {}) as Fields;
 
 export const isTrue = (value: unknown) => value === true;
+/** Keeps a reply from the page. */
 export const nothing = () => undefined;
 
 export function actorIdsOf(reply: unknown): string[] {
