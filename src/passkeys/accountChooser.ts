@@ -12,7 +12,7 @@ import { onDocumentGone } from '../guest/documentEnd.ts';
 import { GuestParts } from '../guest/guestParts.ts';
 import { isUserInControl } from '../guest/userInControl.ts';
 import { HEADLESS } from '../util/runMode.ts';
-import { interruptionLimits } from '../windows/interruptions.ts';
+import { interruptionLimitPerPage } from '../windows/interruptions.ts';
 import {
   getFocusedHubWindow,
   getHubWindows,
@@ -23,7 +23,7 @@ import {
  * Limits the account boxes of each page: it needs no click to ask, nor to ask again after the user has closed
  * one.
  */
-const mayAsk = interruptionLimits();
+const mayAsk = interruptionLimitPerPage();
 
 /** The open account boxes of each guest. Several of its frames may ask at the same time. */
 const openBoxes = new GuestParts(() => new Set<AbortController>());

@@ -2,7 +2,7 @@ import type { BaseWindow } from 'electron';
 
 const auxWindows = new WeakSet<BaseWindow>();
 
-/** Excludes a top-level window from all lookups of Hub windows. */
+/** Excludes a hidden helper window of the application from all lookups of Hub windows. */
 export function registerAuxWindow(window: BaseWindow): void {
   auxWindows.add(window);
 }

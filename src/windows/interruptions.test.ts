@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import type { WebContents } from 'electron';
-import { interruptionLimits } from './interruptions.ts';
+import { interruptionLimitPerPage } from './interruptions.ts';
 
 test('a page may interrupt its user ten times a minute, and once more for each click', () => {
   const page = Object.assign(new EventEmitter(), { isDestroyed: () => false });
-  const mayOpen = interruptionLimits();
+  const mayOpen = interruptionLimitPerPage();
   const opened = (count: number) =>
     Array.from({ length: count }, () => mayOpen(page as unknown as WebContents)).filter(Boolean)
       .length;

@@ -3,10 +3,10 @@ import { atMostIn } from '../util/rateLimits.ts';
 import { isRemoteContents } from './backends.ts';
 import { resolveHubWindowFromWebContents } from './registry.ts';
 
-/** Limits how often a page may interrupt the user without a click of theirs, by new tabs, downloads or questions. */
+/** Makes a limit of ten interruptions of the user a minute, such as new tabs, downloads and questions. */
 export const interruptionLimit = () => atMostIn(60_000, 10);
 
-/** Limits how often this page may interrupt its user. One interruption after each click or key press is free. */
+/** Makes the limit of one page. One interruption after each click or key press of its user doesn't count. */
 export function interruptionLimitOf(page: WebContents): () => boolean {
   const isWithin = interruptionLimit();
   const clicks = clicksOf(page);
@@ -22,8 +22,8 @@ export function interruptionLimitOf(page: WebContents): () => boolean {
 const isHostInBackground = (page: WebContents) =>
   isRemoteContents(page) && !resolveHubWindowFromWebContents(page)?.isFocused();
 
-/** Limits how often each page may interrupt its user. */
-export const interruptionLimits = () => limitEachPage(interruptionLimitOf);
+/** Makes a limit that counts the interruptions by each page, like `interruptionLimitOf`. */
+export const interruptionLimitPerPage = () => limitEachPage(interruptionLimitOf);
 
 /** Makes a rate limit that counts each page by itself. */
 export function limitEachPage(

@@ -2,7 +2,7 @@ import type { WebContents } from 'electron';
 import { getActiveLsBaseUrl } from '../languageServer/endpoint.ts';
 import { DEV_URL } from '../util/runMode.ts';
 import { isSameOrigin, openExternalSafely } from './externalLinks.ts';
-import { interruptionLimits } from './interruptions.ts';
+import { interruptionLimitPerPage } from './interruptions.ts';
 import { type HubWindow, hubWindowRecord } from './registry.ts';
 
 /** Decides which addresses a Hub page may navigate to, and opens all others elsewhere. */
@@ -20,7 +20,7 @@ export function localNavigation(
   openWindow: (url: string) => void,
 ): NavigationPolicy {
   // Limited, since embedded frames too could open tabs in the user's browser without end.
-  const mayOpen = interruptionLimits();
+  const mayOpen = interruptionLimitPerPage();
   return {
     allowsNavigation: (url, contents) =>
       isSameOrigin(url, contents.getURL()) || belongsToServer(window, contents, url),

@@ -122,7 +122,7 @@ export const hasCustomWindowControls = (window: HubWindow | undefined | null) =>
 export const isHubWindowBootstrapping = (window: HubWindow | undefined | null) =>
   hubWindowRecord(window)?.isBootstrapping ?? false;
 
-/** Excludes a popup from all lookups of Hub windows. */
+/** Excludes a guest's popup or a dialog window from all lookups of Hub windows. */
 export function markWebviewPopupWindow(window: BaseWindow): void {
   popups.add(window);
 }

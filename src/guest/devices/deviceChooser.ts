@@ -1,6 +1,6 @@
 import type { Session, WebContents } from 'electron';
 import { HEADLESS } from '../../util/runMode.ts';
-import { interruptionLimits } from '../../windows/interruptions.ts';
+import { interruptionLimitPerPage } from '../../windows/interruptions.ts';
 import type { DeviceChoice } from '../channels/records.ts';
 import { type GuestHostContext, GuestHosts } from '../guestHosts.ts';
 import { isUserInControl } from '../userInControl.ts';
@@ -27,7 +27,7 @@ export class DeviceChooserController {
   /** Hub pages that can show choosers. */
   readonly #hosts = new GuestHosts((page, isStillThere) => this.#dropHost(page, isStillThere));
   /** Limits the choosers of each page: after a single click it may ask for devices many times. */
-  readonly #mayAsk = interruptionLimits();
+  readonly #mayAsk = interruptionLimitPerPage();
   readonly #requests = new Map<number, DeviceRequest>();
   #lastRequest = 0;
 

@@ -4,7 +4,7 @@ import { isOAuthSuccessLink, protocolSchemeFor } from '../../util/deepLinkScheme
 import { isRemoteContents, remoteBackendOf, windowsForHost } from '../../windows/backends.ts';
 import { activateApplication, bringToFront } from '../../windows/bringToFront.ts';
 import { openExternalSafely } from '../../windows/externalLinks.ts';
-import { interruptionLimits } from '../../windows/interruptions.ts';
+import { interruptionLimitPerPage } from '../../windows/interruptions.ts';
 import {
   getLastFocusedLocalHubWindow,
   resolveHubWindowFromWebContents,
@@ -73,8 +73,8 @@ export class RemoteManager {
   readonly #signInReturns = new SignInReturns();
   /** Intents that a host's page hasn't fetched yet. */
   readonly #pendingIntents = new WeakMap<WebContents, ConnectIntent>();
-  readonly #mayOpenUrl = interruptionLimits();
-  readonly #mayAskToStop = interruptionLimits();
+  readonly #mayOpenUrl = interruptionLimitPerPage();
+  readonly #mayAskToStop = interruptionLimitPerPage();
 
   constructor(options: RemoteManagerOptions) {
     const { mainStore, openLocalWindow, onWindowOpened, ...application } = options;

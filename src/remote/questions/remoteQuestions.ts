@@ -1,6 +1,6 @@
 import type { BaseWindow, MessageBoxOptions, WebContents } from 'electron';
 import { remoteBackendOf } from '../../windows/backends.ts';
-import { interruptionLimits } from '../../windows/interruptions.ts';
+import { interruptionLimitPerPage } from '../../windows/interruptions.ts';
 import { openPageBoxes } from '../../windows/pageRecovery.ts';
 import { resolveHubWindowFromWebContents } from '../../windows/registry.ts';
 import { hasBox, showBox } from '../../windows/showBox.ts';
@@ -53,7 +53,7 @@ export class RemoteQuestions {
   readonly #openSheets = new WeakSet<BaseWindow>();
   /** Whether a host may use the microphone, by `hostId`. Kept until the application quits. */
   readonly #microphoneAnswers = new Map<string, boolean>();
-  readonly #mayShowBox = interruptionLimits();
+  readonly #mayShowBox = interruptionLimitPerPage();
   readonly #microphoneQuestions = new Map<string, Promise<boolean>>();
 
   constructor(options: RemoteQuestionsOptions) {

@@ -1,6 +1,6 @@
 import { Menu, type MenuItemConstructorOptions, type WebContents } from 'electron';
 import { isRemoteContents } from '../backends.ts';
-import { interruptionLimits } from '../interruptions.ts';
+import { interruptionLimitPerPage } from '../interruptions.ts';
 import type { HubWindow } from '../registry.ts';
 import type { Handlers } from './channelHandlers.ts';
 import { getTargetHubWindow, windowForSender } from './senders.ts';
@@ -29,7 +29,7 @@ export class ContextMenus {
       if (!isForeign) this.#close();
     },
   };
-  readonly #mayHostOpen = interruptionLimits();
+  readonly #mayHostOpen = interruptionLimitPerPage();
   #isBusy: (window: HubWindow) => boolean;
   #open: { menu: Menu; owner: HubWindow } | undefined;
 

@@ -19,7 +19,7 @@ export interface RemoteLinks {
 /** Logged refusals, which pages of SSH hosts can cause without end. */
 const MAX_WARNINGS_A_MINUTE = 20;
 
-/** Handles links, file-manager requests and plug-in lists of Hub pages. */
+/** Handlers for links, file-manager requests and plug-in lists of Hub pages. */
 export function linkHandlers(remote: () => RemoteLinks | undefined): Handlers {
   const mayWarn = atMostIn(60_000, MAX_WARNINGS_A_MINUTE);
   const warn = (text: string) => {

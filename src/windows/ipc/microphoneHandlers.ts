@@ -1,7 +1,7 @@
 import { systemPreferences } from 'electron';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { openExternalSafely } from '../externalLinks.ts';
-import { interruptionLimits } from '../interruptions.ts';
+import { interruptionLimitPerPage } from '../interruptions.ts';
 import type { Handlers, SenderEvent } from './channelHandlers.ts';
 import { isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
 
@@ -11,12 +11,12 @@ const SETTINGS_URLS: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'ms-settings:privacy-microphone',
 };
 
-const mayOpenSettings = interruptionLimits();
+const mayOpenSettings = interruptionLimitPerPage();
 
 /** The answer to the system's question that shows now. All pages that ask meanwhile share it. */
 let pendingMicAccessRequest: Promise<string> | undefined;
 
-/** Let Hub pages check and request the system's permission to use the microphone. */
+/** Handlers by which Hub pages check and request the system's permission to use the microphone. */
 export const microphoneHandlers: Handlers = {
   'mic:get-access-status': (event) =>
     isMicCaller('mic:get-access-status', event) ? readOsMicAccessStatus() : 'unknown',

@@ -4,7 +4,7 @@ import { Notification, type Session, shell, type WebContents } from 'electron';
 import { atMostPerSecond } from '../../util/rateLimits.ts';
 import { isRemoteContents, remoteBackendOf } from '../backends.ts';
 import { bringToFront } from '../bringToFront.ts';
-import { interruptionLimits, limitEachPage } from '../interruptions.ts';
+import { interruptionLimitPerPage, limitEachPage } from '../interruptions.ts';
 import { getHubWebContents, getLocalHubPageWindows } from '../registry.ts';
 import type { Handlers } from './channelHandlers.ts';
 import { windowForSender } from './senders.ts';
@@ -16,7 +16,7 @@ const MAX_BODY_CHARS = 1000;
 const MAX_PAYLOAD_BYTES = 2 ** 16;
 /** Counts each page of an SSH host by itself, so that no host uses up another one's notifications. */
 const mayHostNotify = limitEachPage(() => atMostPerSecond(3));
-const mayOpenSettings = interruptionLimits();
+const mayOpenSettings = interruptionLimitPerPage();
 
 /** Commands that open the notification settings of Linux desktops. The first one that exists is used. */
 const LINUX_SETTINGS = [

@@ -14,7 +14,7 @@ export interface PageStore {
 
 type HostStoreOf = (sender: WebContents) => PageStore | undefined;
 
-/** Let local pages use the main store, and pages of SSH hosts that of their host. */
+/** Handlers by which local pages use the main store, and pages of SSH hosts that of their host. */
 export function storageHandlers(storage: StorageManager, hostStoreOf: HostStoreOf): Handlers {
   const mainStore: PageStore = {
     getItems: () => storage.getItems(),

@@ -4,7 +4,7 @@ import { resolveHubWindowFromWebContents } from '../registry.ts';
 import { HUB_SURFACE_COLOR_STORAGE_KEY, setHubCurtainColor } from '../surfaces.ts';
 import type { Handlers } from './channelHandlers.ts';
 
-/** Gives a window the background colour of its page, and saves the colour for new windows. */
+/** The handler that gives a window the background colour of its page, and saves the colour for new windows. */
 export const themeColorHandlers = (storage: StorageManager): Handlers => ({
   'wcv:set-theme-color': async ({ sender }, color) => {
     const painted = setHubCurtainColor(resolveHubWindowFromWebContents(sender), color);

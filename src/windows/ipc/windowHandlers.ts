@@ -7,7 +7,7 @@ import { applyHubWindowZoom, type ZoomAction } from '../zoom.ts';
 import type { Handlers, SenderEvent } from './channelHandlers.ts';
 import { getTargetHubWindow, isLocalHubTopFrame, isMainFrame, windowForSender } from './senders.ts';
 
-/** Let pages control their window. */
+/** Handlers by which pages control their window. */
 export const windowHandlers: Handlers = {
   'window:minimize': ({ sender }) => windowForSender(sender)?.minimize(),
   'window:maximize': ({ sender }) => shownWindow(sender)?.maximize(),

@@ -7,7 +7,7 @@ import {
 } from '../../languageServer/wsl/paths.ts';
 import type { Handlers } from './channelHandlers.ts';
 
-/** Let the user choose workspace folders. */
+/** Handlers of the dialogs in which the user chooses workspace folders. */
 export const workspaceHandlers: Handlers = {
   'dialog:open-workspace': async () => (await chooseFolders('Open workspace'))[0],
   'dialog:open-workspaces': () => chooseFolders('Open workspaces', 'multiSelections'),
