@@ -1,9 +1,9 @@
 import { type ChildProcessWithoutNullStreams, execFile, spawn } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { afterAwake } from '../util/afterAwake.ts';
 import { endWithApplication, whySpawnFailed } from '../util/childProcesses.ts';
 import { atMostIn } from '../util/rateLimits.ts';
-import { afterAwake } from './afterAwake.ts';
 import type { ApplicationFacts } from './applicationFacts.ts';
 import { getActiveLsPort, setActiveLanguageServerAuth } from './endpoint.ts';
 import { LoginShellEnvReads } from './loginShellEnvReads.ts';

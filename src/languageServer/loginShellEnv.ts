@@ -3,8 +3,8 @@ import { realpathSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { userInfo } from 'node:os';
 import { basename } from 'node:path';
+import { afterAwake } from '../util/afterAwake.ts';
 import { endWithApplication, signalGroup, whySpawnFailed } from '../util/childProcesses.ts';
-import { afterAwake } from './afterAwake.ts';
 import {
   LOGIN_SHELL_DROPPED_VARS,
   LOGIN_SHELL_INJECTED_ENV,

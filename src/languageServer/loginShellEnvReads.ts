@@ -1,4 +1,4 @@
-import { afterAwake } from './afterAwake.ts';
+import { afterAwake } from '../util/afterAwake.ts';
 import { type Environment, loadLoginShellEnv } from './loginShellEnv.ts';
 import { LOGIN_SHELL_ENV_WAIT_SEC } from './loginShellPolicy.ts';
 

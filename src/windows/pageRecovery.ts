@@ -1,6 +1,6 @@
 import type { WebContents } from 'electron';
-import { afterAwake } from '../languageServer/afterAwake.ts';
 import { hasBootstrapToken } from '../languageServer/bootstrapToken.ts';
+import { afterAwake } from '../util/afterAwake.ts';
 
 /** Reloads of a page whose renderer crashes again and again. */
 const MAX_RELOADS = 3;
