@@ -4,11 +4,8 @@ import { state } from '../state.ts';
 
 type MediaAccess = ReturnType<Electron.SystemPreferences['getMediaAccessStatus']>;
 
-/** Whether the user has allowed the microphone and camera, and the answer if they are asked. */
-const mediaAccess: { status: MediaAccess; answer: boolean } = {
-  status: 'not-determined',
-  answer: true,
-};
+/** Whether the user has allowed the microphone and the camera. The user agrees when asked. */
+let mediaAccess: MediaAccess = 'not-determined';
 
 /** macOS and Windows answer this only once for each process. */
 let screenAccess: MediaAccess | undefined;
@@ -16,7 +13,7 @@ let screenAccess: MediaAccess | undefined;
 export const systemPreferences = electronModule('systemPreferences', {
   getMediaAccessStatus(type: 'microphone' | 'camera' | 'screen'): MediaAccess {
     onlyOn(['darwin', 'win32'], 'systemPreferences.getMediaAccessStatus');
-    if (type !== 'screen') return mediaAccess.status;
+    if (type !== 'screen') return mediaAccess;
     screenAccess ??= process.platform === 'win32' || run.grants.screen ? 'granted' : 'denied';
     return screenAccess;
   },
@@ -28,7 +25,7 @@ export const systemPreferences = electronModule('systemPreferences', {
   },
   askForMediaAccess: async () => {
     onlyOn(['darwin'], 'systemPreferences.askForMediaAccess');
-    mediaAccess.status = mediaAccess.answer ? 'granted' : 'denied';
-    return mediaAccess.answer;
+    mediaAccess = 'granted';
+    return true;
   },
 });
