@@ -66,7 +66,7 @@ const at = (host: string, path = '/') => `http://${host}:${port}${path}`;
 async function openTab(run: string): Promise<number> {
   const url = at('a.test', `/?run=${encodeURIComponent(run)}`);
   const { webContentsId } = await page.acquire('tab', url);
-  await page.call('show', 'tab', SLOT);
+  await page.show('tab', SLOT);
   return webContentsId;
 }
 afterEach(async () => {
@@ -75,7 +75,10 @@ afterEach(async () => {
   await hub.evaluate(page.id, 'void heard.splice(0)');
 });
 
-const click = () => hub.ask('click', hubWindow, 300, 300);
+async function click(): Promise<void> {
+  await page.pointAtTab(hubWindow, 300, 300);
+  await hub.ask('click', hubWindow, 300, 300);
+}
 const openPopup = (url: string, features = SIZED) =>
   `window.open(${JSON.stringify(url)}, '_blank', ${JSON.stringify(features)})`;
 
@@ -219,7 +222,7 @@ test('a popup closes when its tab is hidden or shows another site, or the Hub pa
   await open();
   await page.call('hide', 'tab');
   await popupsAre(0);
-  await page.call('show', 'tab', SLOT);
+  await page.show('tab', SLOT);
   await open();
   await page.call('navigate', 'tab', at('c.test'));
   await popupsAre(0);
