@@ -2,7 +2,7 @@ import { app } from 'electron';
 import type { ActuatorClient } from '../actuator/client.ts';
 import type { BrowserViewerHandler } from '../browserStream/handler.ts';
 import type { BuiltinBrowser } from '../builtinBrowser/builtinBrowser.ts';
-import { evaluateRemoteControlBrowserStreamEnabled } from '../languageServer/flagGates.ts';
+import { evaluateRemoteControlBrowserStreamEnabled } from '../store/flags.ts';
 import type { StorageManager } from '../store/storageManager.ts';
 import { CUSTOM_FLAG_OVERRIDES_STORAGE_KEY, RC_BROWSER_STREAM_FLAG } from '../util/product.ts';
 

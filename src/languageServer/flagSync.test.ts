@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ScriptedServer } from '../../standins/languageServer/scriptedServer.ts';
+import { evaluateRemoteControlBrowserStreamEnabled } from '../store/flags.ts';
 import type { Changes, Items } from '../store/storageManager.ts';
-import { evaluateRemoteControlBrowserStreamEnabled } from './flagGates.ts';
 import { fetchKestrowFlags, parseKestrowBoolFlag, startKestrowFlagSync } from './flagSync.ts';
 
 const STACK = 'enable-wcv-three-layer-stack';

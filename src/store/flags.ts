@@ -1,4 +1,8 @@
-import { CUSTOM_FLAG_OVERRIDES_STORAGE_KEY, type ExperimentFlag } from '../util/product.ts';
+import {
+  CUSTOM_FLAG_OVERRIDES_STORAGE_KEY,
+  type ExperimentFlag,
+  RC_BROWSER_STREAM_FLAG,
+} from '../util/product.ts';
 
 type StoredItems = Readonly<Record<string, unknown>>;
 
@@ -20,4 +24,16 @@ export function developerOverride(items: StoredItems, flag: ExperimentFlag): boo
 /** Whether a flag is on. `items` are those of the main store. */
 export function isFlagOn(items: StoredItems, flag: ExperimentFlag): boolean {
   return developerOverride(items, flag) ?? String(items[flag]) === 'true';
+}
+
+/** Whether the flag is on that lets remote viewers watch the agents' tabs. `items` are those of the main store. */
+export function evaluateRemoteControlBrowserStreamEnabled(
+  items: StoredItems,
+  env = process.env,
+  packaged = true,
+): boolean {
+  const override = developerOverride(items, RC_BROWSER_STREAM_FLAG);
+  if (override !== undefined) return override;
+  const isForced = !packaged && env.VMR_ENABLE_RC_BROWSER_STREAM === '1';
+  return isForced || isFlagOn(items, RC_BROWSER_STREAM_FLAG);
 }
