@@ -16,7 +16,7 @@ export function developerValue(items: StoredItems, key: string): unknown {
 }
 
 /** The value with which a developer overrides an experiment flag. Undefined without an override. */
-export function developerOverride(items: StoredItems, flag: ExperimentFlag): boolean | undefined {
+function developerOverride(items: StoredItems, flag: ExperimentFlag): boolean | undefined {
   const value = developerValue(items, flag);
   return typeof value === 'boolean' ? value : undefined;
 }
