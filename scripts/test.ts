@@ -1,11 +1,12 @@
 /** Checks types, style and all tests. */
 import { spawnSync } from 'node:child_process';
 import { resolve } from 'node:path';
-import { SHELL_ENVIRONMENT } from '../shell/launch.ts';
+import { SAFE_EXIT, SHELL_ENVIRONMENT } from '../shell/launch.ts';
 import { buildPages } from './build.ts';
 
 const TESTS = [
   '--disable-warning=ExperimentalWarning',
+  SAFE_EXIT,
   '--import',
   './shell/register.ts',
   '--test',
