@@ -101,7 +101,7 @@ for (const platform of both) {
         if (!(await opened)) return answer;
         await hub.evaluate(tab, 'abort()');
         assert.equal(await answer, 'aborted');
-        await hub.until('the end of the sheet', async () => !(await phone.isSheetOpen()));
+        await phone.sheetCloses();
         return 'phone';
       };
       for (const [lists, platforms, hybrids, outcome, options] of rows) {

@@ -98,7 +98,7 @@ test('the phone signs a page in, and its relying party can verify the answer', a
   assert.ok(isReal);
   assert.equal(credential.id, phone.phone.credentialId.toString('base64url'));
   assert.equal(credential.response.userHandle, phone.phone.userHandle.toString('base64url'));
-  assert.equal(await phone.isSheetOpen(), false);
+  await phone.sheetCloses();
 });
 
 /** Asks for a passkey while the phone doesn't answer, and gives the name of the error. */
@@ -134,7 +134,7 @@ test('a cancelled sign-in closes its sheet and ends its scanner', async () => {
     assert.ok(phone.isScanning() && (await phone.isSheetOpen()), name);
     await act();
     assert.equal(await answer, outcome, name);
-    await hub.until('the end of the sheet', async () => !(await phone.isSheetOpen()));
+    await phone.sheetCloses();
     await hub.until('the end of the scanner', () => !phone.isScanning());
   }
 });

@@ -82,6 +82,11 @@ export class PhoneHub {
     return (await this.hub.ask('windows')).some(({ title }) => title === 'Passkeys');
   }
 
+  /** The sheet's window closes a moment after the page has got its answer. */
+  async sheetCloses(): Promise<void> {
+    await this.hub.until('the end of the sheet', async () => !(await this.isSheetOpen()));
+  }
+
   /** Scans the QR code on the sheet with the phone. */
   async scan(behaviour?: PhoneBehaviour): ReturnType<Phone['scan']> {
     const sheet = await this.sheet();
