@@ -49,7 +49,6 @@ export class PopupGuard {
     const told = runInFrame(frame, {
       worldId: POPUP_GUARD_ISOLATED_WORLD_ID,
       scripts: [{ code: pageCall('popupGuard', !isOnTop, mayChoose) }],
-      userGesture: false,
       styles: isOnTop ? '' : NON_ELEVATED_POPUP_SUPPRESSION_CSS,
     });
     // A frame that goes away never answers. A busy one runs the script before it handles the press.

@@ -11,10 +11,7 @@ import type {
 } from 'electron';
 import { pageCall } from '../../util/pageCall.ts';
 import { liveFramesOf } from '../liveFrames.ts';
-import {
-  executeScriptInFrameIsolatedWorld,
-  POPUP_GUARD_ISOLATED_WORLD_ID,
-} from '../scripts/isolatedWorlds.ts';
+import { POPUP_GUARD_ISOLATED_WORLD_ID, runInFrame } from '../scripts/isolatedWorlds.ts';
 import { findGuestSecurity } from '../security/securityState.ts';
 import { addGuestResponseHeaderStep } from '../session/responseHeaders.ts';
 import { downloadUrlSiteKey } from './downloadUrls.ts';
@@ -90,7 +87,7 @@ export class Refetch {
     const maker = /^blob:/i.test(url) ? URL.parse(url)?.origin : undefined;
     const frame = liveFramesOf(guest).find(({ origin }) => origin === maker) ?? guest.mainFrame;
     const scripts = [{ code: pageCall('downloadAgain', url, filename) }];
-    await executeScriptInFrameIsolatedWorld(frame, POPUP_GUARD_ISOLATED_WORLD_ID, scripts);
+    await runInFrame(frame, { worldId: POPUP_GUARD_ISOLATED_WORLD_ID, scripts });
   }
 
   matches({ session, page, urls }: ArrivedDownload): boolean {

@@ -1,10 +1,7 @@
 import type { WebContents } from 'electron';
 import { within } from '../../util/within.ts';
 import { liveFramesOf } from '../liveFrames.ts';
-import {
-  executeScriptInFrameIsolatedWorld,
-  POPUP_GUARD_ISOLATED_WORLD_ID,
-} from '../scripts/isolatedWorlds.ts';
+import { POPUP_GUARD_ISOLATED_WORLD_ID, runInFrame } from '../scripts/isolatedWorlds.ts';
 import { isGuestOnBlankOrEmptyUrl } from '../urls/comparableOrigins.ts';
 
 /** How long to wait for frames. One whose renderer process hangs never answers. */
@@ -20,8 +17,7 @@ export async function syncPopupGuardIsolatedFlag(
 ): Promise<void> {
   if (guest.isDestroyed() || isGuestOnBlankOrEmptyUrl(guest)) return;
   const code = `void (window.__wcvAllowInterceptedFileChooser = ${allow})`;
-  const runs = liveFramesOf(guest).map((frame) =>
-    executeScriptInFrameIsolatedWorld(frame, POPUP_GUARD_ISOLATED_WORLD_ID, [{ code }]),
-  );
+  const run = { worldId: POPUP_GUARD_ISOLATED_WORLD_ID, scripts: [{ code }] };
+  const runs = liveFramesOf(guest).map((frame) => runInFrame(frame, run));
   await within(FLAG_TIMEOUT_MS, Promise.allSettled(runs));
 }

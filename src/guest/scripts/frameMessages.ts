@@ -14,7 +14,7 @@ export const SHOW_PICKER_EVENT = 'guest:show-picker';
 export interface FrameRun {
   worldId: number;
   scripts: WebSource[];
-  userGesture: boolean | undefined;
+  userGesture?: boolean | undefined;
   /** Styles that replace those that the frame was given before. */
   styles?: string;
 }

@@ -8,9 +8,9 @@ import { startShell } from '../../../test/shell.ts';
 import { until } from '../../../test/until.ts';
 import { configureSessionFrameScript } from './frameScript.ts';
 import {
-  executeScriptInFrameIsolatedWorld,
   executeScriptInIsolatedWorldWhenReady,
   executeScriptWhenReady,
+  runInFrame,
 } from './isolatedWorlds.ts';
 
 /** A page that embeds another site, whose page embeds a sandboxed one. None may run scripts of its own. */
@@ -46,11 +46,10 @@ test('scripts run in all frames of a guest, in isolated worlds that last as long
   const frames = guest.mainFrame.framesInSubtree;
   assert.equal(frames.length, 3);
   const run = (index: number, ...scripts: string[]) =>
-    executeScriptInFrameIsolatedWorld(
-      frames[index] as Electron.WebFrameMain,
-      9_000,
-      scripts.map((code) => ({ code })),
-    );
+    runInFrame(frames[index] as Electron.WebFrameMain, {
+      worldId: 9_000,
+      scripts: scripts.map((code) => ({ code })),
+    });
   for (const index of frames.keys()) {
     // A frame in a process of its own may be ready only after its page has loaded.
     const mark = () => run(index, `globalThis.mark = ${index}`).catch(() => undefined);

@@ -56,13 +56,6 @@ export const executeScriptWhenReady = (
  * Runs scripts in any frame of a guest, through the preload script of its frames. Doesn't wait for the frame's
  * document, and rejects when the frame goes away.
  */
-export const executeScriptInFrameIsolatedWorld = (
-  frame: WebFrameMain,
-  worldId: number,
-  scripts: WebSource[],
-  userGesture?: boolean,
-): Promise<unknown> => runInFrame(frame, { worldId, scripts, userGesture });
-
 export function runInFrame(frame: WebFrameMain, run: FrameRun): Promise<unknown> {
   return new Promise((resolve, reject) => {
     const { port1: answers, port2: asked } = new MessageChannelMain();
