@@ -1,7 +1,7 @@
 /** Judges how safe a document's connection is, from what the engine reports of it. */
 import type { Protocol } from 'devtools-protocol';
 import type { Certificate } from 'electron';
-import { isLocalhost } from '../urls/sites.ts';
+import { isTrustworthyLoopbackHost } from '../urls/hostClasses.ts';
 
 export type SecurityLevel = 'secure' | 'insecure' | 'dangerous' | 'neutral';
 
@@ -128,7 +128,7 @@ export const isOverPlainHttp = (url: string): boolean => plainHttpLevel(url) ===
 function plainHttpLevel(url: string): SecurityLevel | undefined {
   const origin = webOriginOf(url);
   if (origin?.protocol !== 'http:') return undefined;
-  return isLocalhost(origin.hostname) ? 'neutral' : 'insecure';
+  return isTrustworthyLoopbackHost(origin.hostname) ? 'neutral' : 'insecure';
 }
 
 const isSameCertificate = (

@@ -3,6 +3,7 @@
  * of other sites from the agent.
  */
 import { SHARED_HOSTING_SUFFIXES } from '../siteLists.ts';
+import { isTrustworthyLoopbackHost } from './hostClasses.ts';
 import { webUrl } from './webOrigins.ts';
 
 /** Below a country's label these are part of the public suffix, as in "co.uk". */
@@ -25,15 +26,8 @@ export function isCrossSite(frameUrl: string, topUrl: string): boolean {
   return site === '' || site !== getSchemefulSite(topUrl);
 }
 
-/**
- * Whether the host of a parsed URL names this machine. `isLoopbackHost` recognises more hosts, as it keeps pages
- * away from them.
- */
-export const isLocalhost = (host: string): boolean =>
-  /^((.+\.)?localhost|\[::1\]|127(\.\d{1,3}){3})$/.test(host);
-
 function siteHostOf(host: string): string {
-  if (isLocalhost(host)) return 'localhost';
+  if (isTrustworthyLoopbackHost(host)) return 'localhost';
   const labels = host.split('.');
   const isAddress = host.startsWith('[') || /^\d+(\.\d+){3}$/.test(host);
   if (isAddress || labels.length <= 2 || isSharedHost(labels)) return host;
