@@ -113,12 +113,8 @@ export function tabHandlers(
   };
 }
 
-const back = (guest: WebContents) => {
-  if (guest.navigationHistory.canGoBack()) guest.navigationHistory.goBack();
-};
-const forward = (guest: WebContents) => {
-  if (guest.navigationHistory.canGoForward()) guest.navigationHistory.goForward();
-};
+const back = ({ navigationHistory }: WebContents) => navigationHistory.goBack();
+const forward = ({ navigationHistory }: WebContents) => navigationHistory.goForward();
 
 const GUEST_CONTROLS: ReadonlyMap<string, (guest: WebContents) => void> = new Map([
   ['back', back],
