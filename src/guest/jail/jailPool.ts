@@ -1,4 +1,5 @@
 import { app, type Session, type WebContentsView } from 'electron';
+import { unexpected } from '../../util/unexpected.ts';
 import { createJailPage, type JailPage, JailSpawnError, loadJailPage } from './jailPage.ts';
 import { closeOffSession, getScriptJailSession, removeFrameScripts } from './jailSession.ts';
 
@@ -123,7 +124,9 @@ export class ScriptJailPool {
 
   async #createWarmJailEntry(): Promise<WarmJail | undefined> {
     for (let attempt = 0; attempt <= MAX_WARM_UP_RETRIES; attempt++) {
-      const jail = await this.#spawnJail().catch(() => undefined);
+      const jail = await this.#spawnJail().catch((error) => {
+        if (!(error instanceof JailSpawnError)) unexpected(error);
+      });
       if (!jail) return undefined;
       const isCurrent = jail.epoch === this.#preloadEpoch;
       const isAlive = !jail.page.isDestroyed();
