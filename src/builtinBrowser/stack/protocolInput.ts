@@ -115,11 +115,7 @@ export class ProtocolInput {
 
   /** Waits for the event's turn. A press waits for the popup guard, and later events may not overtake it. */
   async #takeTurn(isPress: boolean): Promise<void> {
-    const before = this.#turn;
-    const turn = (async () => {
-      await before;
-      if (isPress) await this.#tab.popups.beforeInput();
-    })();
+    const turn = this.#turn.then(() => (isPress ? this.#tab.popups.beforeInput() : undefined));
     this.#turn = turn.catch(() => {});
     await turn;
   }
