@@ -10,7 +10,7 @@ import {
   type WebContentsViewConstructorOptions,
 } from 'electron';
 import { notifyGuestAgentControlArmed } from '../guest/agentControl.ts';
-import type { GuestProcess } from '../guest/channels/controllers.ts';
+import type { GuestProcess } from '../guest/channels/guestHandlers.ts';
 import { deviceChooserController } from '../guest/devices/deviceChooser.ts';
 import {
   type GuestDialogController,

@@ -1,5 +1,5 @@
 import type { ProcessMetric } from 'electron';
-import type { GuestProcess } from '../../guest/channels/controllers.ts';
+import type { GuestProcess } from '../../guest/channels/guestHandlers.ts';
 
 /**
  * The memory of each page in bytes, by the id of its web contents. Pages in one process are given equal

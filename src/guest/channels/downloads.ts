@@ -5,52 +5,56 @@ import type { Handler, Handlers, SenderEvent } from '../../windows/ipc/channelHa
 import { windowForSender } from '../../windows/ipc/senders.ts';
 import { isValidWebContentsId } from '../agentControl.ts';
 import { configuredWebviewOf } from '../configuredGuests.ts';
-import type { GuestControllers } from './controllers.ts';
+import { setGuestAgentControlled, setGuestDownloadDirectory } from '../downloads/agentMarks.ts';
+import {
+  cancelTrackedWebviewDownload,
+  openTrackedWebviewDownload,
+  resolveTrackedWebviewDownload,
+  showTrackedWebviewDownloadInFolder,
+} from '../downloads/trackedDownloads.ts';
 import { findOwnedGuest, isTopLevel, notOwned, requireGuestId } from './guests.ts';
 
 /** Calls about the downloads of the Hub page's own guests. */
-export function downloadHandlers({ downloads }: GuestControllers): Handlers {
-  const ofDownload =
-    (channel: string, act: (ownerId: number, downloadId: string) => unknown): Handler =>
-    (event, id) => {
-      requireTopLevel(event, channel);
-      if (typeof id !== 'string') throw new Error('downloadId must be a string');
-      return act(event.sender.id, id);
-    };
-  return {
-    'webview:set-download-dir': (event, id, folder) => {
-      requireGuestId(id);
-      if (folder !== null && typeof folder !== 'string') {
-        throw new Error('downloadDir must be a string or null');
-      }
-      if (!isTopLevel(event)) {
-        const channel = 'webview:set-download-dir';
-        throw new Error(`Unauthorized ${channel} sender: subframe cannot configure downloads`);
-      }
-      const guest = findOwnedGuest(event.sender, id);
-      if (!guest) throw notOwned(id);
-      return downloads.setGuestDownloadDirectory(guest, folder);
-    },
-    'webview:set-agent-controlled': (event, id, active) => {
-      if (!isValidWebContentsId(id) || typeof active !== 'boolean' || !isTopLevel(event))
-        return false;
-      const guest = findOwnedGuest(event.sender, id);
-      return guest !== undefined && downloads.setGuestAgentControlled(guest, active);
-    },
-    'webview:open-download': ofDownload('webview:open-download', (owner, id) =>
-      downloads.openTrackedWebviewDownload(owner, id),
-    ),
-    'webview:show-download-in-folder': ofDownload('webview:show-download-in-folder', (owner, id) =>
-      downloads.showTrackedWebviewDownloadInFolder(owner, id),
-    ),
-    'webview:cancel-download': ofDownload('webview:cancel-download', (owner, id) =>
-      downloads.cancelTrackedWebviewDownload(owner, id),
-    ),
-    'webview:resolve-download': (event, id, approve) => {
-      if (!isTopLevel(event) || typeof id !== 'string' || typeof approve !== 'boolean')
-        return false;
-      return downloads.resolveTrackedWebviewDownload(event.sender.id, id, approve);
-    },
+export const downloadHandlers: Handlers = {
+  'webview:set-download-dir': (event, id, folder) => {
+    requireGuestId(id);
+    if (folder !== null && typeof folder !== 'string') {
+      throw new Error('downloadDir must be a string or null');
+    }
+    if (!isTopLevel(event)) {
+      const channel = 'webview:set-download-dir';
+      throw new Error(`Unauthorized ${channel} sender: subframe cannot configure downloads`);
+    }
+    const guest = findOwnedGuest(event.sender, id);
+    if (!guest) throw notOwned(id);
+    return setGuestDownloadDirectory(guest, folder);
+  },
+  'webview:set-agent-controlled': (event, id, active) => {
+    if (!isValidWebContentsId(id) || typeof active !== 'boolean' || !isTopLevel(event))
+      return false;
+    const guest = findOwnedGuest(event.sender, id);
+    return guest !== undefined && setGuestAgentControlled(guest, active);
+  },
+  'webview:open-download': ofDownload('webview:open-download', openTrackedWebviewDownload),
+  'webview:show-download-in-folder': ofDownload(
+    'webview:show-download-in-folder',
+    showTrackedWebviewDownloadInFolder,
+  ),
+  'webview:cancel-download': ofDownload('webview:cancel-download', cancelTrackedWebviewDownload),
+  'webview:resolve-download': (event, id, approve) => {
+    if (!isTopLevel(event) || typeof id !== 'string' || typeof approve !== 'boolean') return false;
+    return resolveTrackedWebviewDownload(event.sender.id, id, approve);
+  },
+};
+
+function ofDownload(
+  channel: string,
+  act: (ownerId: number, downloadId: string) => unknown,
+): Handler {
+  return (event, id) => {
+    requireTopLevel(event, channel);
+    if (typeof id !== 'string') throw new Error('downloadId must be a string');
+    return act(event.sender.id, id);
   };
 }
 

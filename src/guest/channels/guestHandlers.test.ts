@@ -2,14 +2,20 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { mock, type TestContext, test } from 'node:test';
 import { app, BaseWindow, dialog, type IpcMain, session, type WebContents } from 'electron';
 import { getAppDataDir } from '../../util/paths.ts';
 import { handleChannels } from '../../windows/ipc/channelHandlers.ts';
 import { localOnly } from '../../windows/ipc/senders.ts';
 import { type ConfiguredWebviewState, configuredWebviews } from '../configuredGuests.ts';
-import type { GuestControllers, GuestMemory } from './controllers.ts';
-import { guestHandlers } from './guestHandlers.ts';
+import { deviceChooserController } from '../devices/deviceChooser.ts';
+import { guestDialogController } from '../dialogs/guestDialogController.ts';
+import { guestFileChooserController } from '../files/guestFileChooserController.ts';
+import { guestFrameBridge } from '../frames/guestFrameBridge.ts';
+import { guestNetworkController } from '../network/guestNetworkController.ts';
+import { guestWebMcpController } from '../pageTools/guestWebMcpController.ts';
+import { guestPromptController } from '../prompts/guestPromptController.ts';
+import { type GuestMemory, guestHandlers } from './guestHandlers.ts';
 
 interface FakeContents {
   id: number;
@@ -25,6 +31,12 @@ function contents({ id, type = 'window', host, destroyed = false }: FakeContents
     session: session.defaultSession,
     getOSProcessId: () => 1_000 + id,
     once() {},
+    on() {},
+    debugger: { on() {} },
+    isCrashed: () => false,
+    getURL: () => 'https://a.test/',
+    isLoadingMainFrame: () => false,
+    executeJavaScriptInIsolatedWorld: async () => 'done',
   }) as unknown as WebContents & FakeContents;
 }
 
@@ -46,38 +58,25 @@ for (const [guest, owner] of owners) {
   configuredWebviews.of(guest, { guest, getHost: () => owner } as ConfiguredWebviewState);
 }
 
-/** A fake controller, whose every method answers with its name and arguments. */
-const controller = new Proxy(
-  {},
-  {
-    get:
-      (_target, name) =>
-      (...args: unknown[]) => [name, ...args],
-  },
-) as never;
-
-/** Hub pages' subscriptions to device choosers, as the fake controller got them. */
-const subscriptions: boolean[] = [];
+/** Controllers whose every method answers with its name and arguments. */
+const controllers = [
+  deviceChooserController,
+  guestDialogController,
+  guestFileChooserController,
+  guestFrameBridge,
+  guestNetworkController,
+  guestPromptController,
+  guestWebMcpController,
+];
+for (const controller of controllers) {
+  for (const name of Object.getOwnPropertyNames(Object.getPrototypeOf(controller))) {
+    mock.method(controller, name as never, (...args: unknown[]) => [name, ...args] as never);
+  }
+}
 
 const memory: GuestMemory = {
   computeGuestMemoryBytes: (guests) =>
     new Map(guests.map(({ webContentsId }) => [webContentsId, 7])),
-};
-
-const controllers: GuestControllers = {
-  downloads: controller,
-  guestDialogController: controller,
-  guestPromptController: controller,
-  deviceChooserController: {
-    setHostSubscribed: (_page: unknown, subscribed: boolean) => subscriptions.push(subscribed),
-    respond: () => true,
-  } as never,
-  guestFileChooserController: controller,
-  guestFrameBridge: controller,
-  executeScriptInIsolatedWorldWhenReady: async (...args) => ['execute', ...args],
-  guestNetworkController: controller,
-  guestWebMcpController: controller,
-  scriptJail: controller,
 };
 
 type Call = (channel: string, ...args: unknown[]) => Promise<unknown>;
@@ -91,7 +90,7 @@ function prepare(from: object = {}): Call {
     removeAllListeners() {},
   };
   const guards = { local: localOnly, hub: () => {} };
-  handleChannels(ipcMain as unknown as IpcMain, guestHandlers(memory, controllers), guards);
+  handleChannels(ipcMain as unknown as IpcMain, guestHandlers(memory), guards);
   const event = { sender: hubPage, senderFrame: hubPage.mainFrame, ...from };
   return async (channel, ...args) => registered.get(channel)?.(event, ...args);
 }
@@ -181,8 +180,9 @@ function openHubWindow(t: TestContext) {
 test('only the document that a Hub window shows can control device choosers and page tools', async (t) => {
   openHubWindow(t);
   const choice = ['request', { action: 'claim' }];
+  const subscribe = t.mock.method(deviceChooserController, 'setHostSubscribed');
   const shown = prepare();
-  assert.equal(await shown('webview:device-chooser-response', ...choice), true);
+  assert.ok(await shown('webview:device-chooser-response', ...choice));
   assert.ok(await shown('webview:webmcp-set-enabled', true));
   await shown('webview:device-chooser-subscriber-state', true);
 
@@ -196,7 +196,10 @@ test('only the document that a Hub window shows can control device choosers and 
     await assert.rejects(call('webview:webmcp-set-enabled', true), /^Error: Invalid/);
     await call('webview:device-chooser-subscriber-state', false);
   }
-  assert.deepEqual(subscriptions, [true]);
+  assert.deepEqual(
+    subscribe.mock.calls.map(({ arguments: [, subscribed] }) => subscribed),
+    [true],
+  );
 });
 
 test('a Hub page runs scripts only in the isolated worlds with allowed ids', async () => {
