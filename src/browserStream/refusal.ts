@@ -9,7 +9,7 @@ import { sanitizeNulFreeUtf8 } from './wire/wireText.ts';
 const MAX_ERROR_BYTES = 1024;
 
 /** Error codes that viewers know. */
-export type ErrorCode =
+type ErrorCode =
   | 'ACTUATOR_ERROR_CODE_INVALID_REQUEST'
   | 'FAILED_PRECONDITION'
   | 'UNKNOWN_SESSION'

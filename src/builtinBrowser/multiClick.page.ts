@@ -1,7 +1,7 @@
 const MULTI_CLICK_MAX_INTERVAL_MS = 500;
 const MULTI_CLICK_MAX_DISTANCE_DIP = 5;
 
-export type MultiClickTracker = ReturnType<typeof createMultiClickTrackerState>;
+type MultiClickTracker = ReturnType<typeof createMultiClickTrackerState>;
 
 /** The last mouse press, and how many came in a row: what tells a double click from two clicks. */
 export const createMultiClickTrackerState = () => ({

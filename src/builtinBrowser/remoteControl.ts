@@ -64,7 +64,7 @@ function readCursorState(value: unknown): WcvAgentCursorState | undefined {
   };
 }
 
-export type RemoteControlResult =
+type RemoteControlResult =
   | { ok: true }
   | { ok: false; errorCode: 'FAILED_PRECONDITION' | 'DEADLINE_EXCEEDED'; error: string };
 

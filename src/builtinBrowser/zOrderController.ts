@@ -19,7 +19,7 @@ import { StackedTab, type WcvZOrderState } from './stack/stackedTab.ts';
 import { WindowStack } from './stack/windowStack.ts';
 import type { WcvTabEntry } from './tabs/tab.ts';
 
-export interface WcvZOrderControllerOptions {
+interface WcvZOrderControllerOptions {
   /** Timeout for enabling the DevTools protocol in a page before input is sent to it. */
   pageEnableTimeoutMs: number;
   /** Timeout for all other protocol commands: longer than a dialog waits for its answer. */

@@ -13,7 +13,7 @@
 import { unexpected } from '../util/unexpected.ts';
 
 export type GuestPredicate = (guestId: number) => boolean;
-export type GuestListener = (guestId: number) => void;
+type GuestListener = (guestId: number) => void;
 
 const controlPredicates = new Set<GuestPredicate>();
 const ownershipPredicates = new Set<GuestPredicate>();

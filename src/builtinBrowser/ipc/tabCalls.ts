@@ -26,7 +26,7 @@ export function requireMainFrame(event: SenderEvent): void {
   if (!isLocalHubTopFrame(event)) throw new Error('Unauthorized WCV IPC caller');
 }
 
-export interface TabCall {
+interface TabCall {
   tabKey: string;
   page: WebContents;
   window: HubWindow;
@@ -35,7 +35,7 @@ export interface TabCall {
 }
 
 /** Handles a call for a tab. It must check all arguments but the tab's key itself. */
-export type TabHandler = (call: TabCall, ...args: never[]) => unknown;
+type TabHandler = (call: TabCall, ...args: never[]) => unknown;
 
 export class TabCalls {
   readonly #registry: WcvBrowserRegistry;

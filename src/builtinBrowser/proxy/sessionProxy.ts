@@ -8,7 +8,7 @@ import { loadTessmarkPacDataUri, subfolders } from './tessmarkPac.ts';
 const ANONYMOUS_WEBVIEW_PARTITION = 'persist:hub-browser-anonymous';
 const WEBVIEW_PARTITION_DIR_PREFIX = 'hub-browser-';
 
-export type ConfigureSession = (session: Session | undefined) => Promise<void>;
+type ConfigureSession = (session: Session | undefined) => Promise<void>;
 
 /**
  * Makes the function that sets this machine's proxy script for a session of tabs, once for each session.

@@ -19,7 +19,7 @@ const LEVEL_OF_NAME: Record<string, WcvConsoleMessage['level']> = {
   error: 3,
 };
 
-export interface ConsoleReport {
+interface ConsoleReport {
   message?: unknown;
   level?: unknown;
   lineNumber?: unknown;

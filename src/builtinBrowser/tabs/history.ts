@@ -13,7 +13,7 @@ const MAX_ADDRESS_LENGTH = 128 * 1024;
 /** Characters kept of the page states of all entries together. Pages choose how much they put into theirs. */
 const MAX_STATES_LENGTH = 4 * 1024 ** 2;
 
-export type HistoryRestoration =
+type HistoryRestoration =
   | 'restored'
   /** The history is back, but the current page must be loaded again: it isn't in the cache. */
   | 'cache-miss'

@@ -30,7 +30,7 @@ export type DeviceChooserEvent =
   | { type: 'update'; requestId: string; devices: DeviceChooserItem[] }
   | { type: 'close'; requestId: string };
 
-export interface DeviceRequestOptions {
+interface DeviceRequestOptions {
   requestId: string;
   kind: DeviceKind;
   /** The page that asks. */

@@ -32,7 +32,7 @@ export interface ArrivedDownload {
 }
 
 /** What a file is downloaded again for. */
-export type RefetchPurpose =
+type RefetchPurpose =
   | { is: 'approved'; download: TrackedWebviewDownload }
   | {
       is: 'shown PDF';

@@ -22,7 +22,7 @@ import {
 import { validateVirtualUploadFiles } from './virtualFiles.ts';
 
 /** A request that names staged files. The main process sets `allowedUploadsDir`, whatever the Hub page has sent. */
-export interface StagedUploadRequest extends StagedUploadOptions {
+interface StagedUploadRequest extends StagedUploadOptions {
   files?: unknown;
   allowedUploadsDir?: unknown;
 }

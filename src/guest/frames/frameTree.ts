@@ -27,7 +27,7 @@ export interface StitchedFrameNode {
   children: StitchedFrameNode[];
 }
 
-export interface SessionTree {
+interface SessionTree {
   sessionId: string;
   parentSessionId: string;
   tree: Protocol.Page.FrameTree;
@@ -78,7 +78,7 @@ function correctOrigins(alike: StitchedFrameNode[], known: WebFrameMain[]): void
 }
 const documentOf = ({ url }: { url: string }) => url.replace(/#.*$/s, '') || 'about:blank';
 
-export function stitchFrameTree(
+function stitchFrameTree(
   root: Protocol.Page.FrameTree,
   trees: SessionTree[],
 ): StitchedFrameNode | undefined {

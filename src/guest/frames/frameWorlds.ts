@@ -29,7 +29,7 @@ interface World extends Place {
   mark: string;
 }
 
-export interface WorldStep<Result> {
+interface WorldStep<Result> {
   /**
    * Called before each attempt. Resolves with where the frame is now, and rejects if the step may not run
    * there.

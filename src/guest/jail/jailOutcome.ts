@@ -3,7 +3,7 @@ import { isRecord } from '../../util/isRecord.ts';
 import { MAX_SCRIPT_JAIL_ERROR_MESSAGE_LENGTH } from './jailCode.ts';
 import type { WorkerErrorCode } from './jailMessages.ts';
 
-export type ScriptJailErrorCode =
+type ScriptJailErrorCode =
   | WorkerErrorCode
   | 'SANDBOX_UNAVAILABLE'
   | 'INVALID_REQUEST'

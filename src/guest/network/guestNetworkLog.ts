@@ -30,7 +30,7 @@ interface InFlightNetworkRequest {
   mimeType?: string;
 }
 
-export interface NetworkLogOptions {
+interface NetworkLogOptions {
   nextSeq(): number;
   /** Address of the guest's document, for requests that don't name theirs. */
   getDocumentUrl(): string;

@@ -17,7 +17,7 @@ import { parseToolCall, type ToolCallResult } from './toolCalls.ts';
 import type { WebMcpToolInfo } from './toolList.ts';
 import { WebMcpTab } from './webMcpTab.ts';
 
-export type ToolListResult =
+type ToolListResult =
   { ok: true; nativeAvailable: boolean; tools: WebMcpToolInfo[] } | WebMcpFailure;
 
 /** How long a page may take to list its tools. */

@@ -13,7 +13,7 @@ const MAX_TIMEOUT_MS = 120_000;
 
 export type ToolCallResult = { ok: true; resultJson: string } | WebMcpFailure;
 
-export interface ToolCall {
+interface ToolCall {
   /** Chosen by the Hub page that makes the call. */
   callId: string;
   name: string;

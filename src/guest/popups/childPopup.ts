@@ -27,7 +27,7 @@ import { formatPopupWindowTitle } from './windowRequests.ts';
 const CLOSING_LIMIT_MS = 1_000;
 
 /** How a popup began. */
-export interface PopupOrigin {
+interface PopupOrigin {
   /** The guest that opened it, whose rights and limits it shares. */
   opener: GuestContext;
   /** Origin of the page or frame that asked for the popup. */

@@ -1,6 +1,6 @@
 import type { WebContents } from 'electron';
 
-export type HostNavigationListener = (url: string, isMainFrame: boolean) => void;
+type HostNavigationListener = (url: string, isMainFrame: boolean) => void;
 
 interface Multiplexer {
   listeners: Set<HostNavigationListener>;

@@ -24,7 +24,7 @@ const OVERRIDABLE_CERTIFICATE_ERRORS: ReadonlySet<string> = new Set([
   'ERR_CERT_SYMANTEC_LEGACY',
 ]);
 
-export interface RefusedCertificate {
+interface RefusedCertificate {
   /** Empty if the engine gives none. The user then can't let the certificate pass. */
   fingerprint: string;
   /** What the Hub page shows about the certificate, including its error. */

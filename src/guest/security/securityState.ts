@@ -36,7 +36,7 @@ export interface WebviewSecurityState extends WebviewSecurityDetails {
   url: string;
 }
 
-export interface SecurityTrackingOptions {
+interface SecurityTrackingOptions {
   /** The guest that has opened this one, if this is a popup. */
   opener?: WebContents;
   onChange(state: WebviewSecurityState): void;

@@ -5,7 +5,7 @@ import { unexpected } from '../../util/unexpected.ts';
 export type RequestHeaders = Record<string, string>;
 
 /** Returns the headers to send, synchronously. It may change the ones that it gets. */
-export type RequestHeaderRewriter = (
+type RequestHeaderRewriter = (
   details: OnBeforeSendHeadersListenerDetails,
   headers: RequestHeaders,
 ) => RequestHeaders;

@@ -2,9 +2,9 @@
 import type { OnHeadersReceivedListenerDetails, Session } from 'electron';
 import { unexpected } from '../../util/unexpected.ts';
 
-export type ResponseHeaders = Record<string, string[]>;
+type ResponseHeaders = Record<string, string[]>;
 
-export interface ResponseHeaderStep {
+interface ResponseHeaderStep {
   /** Returns new headers, synchronously, or undefined to leave them as they are. */
   rewrite?(
     details: OnHeadersReceivedListenerDetails,
