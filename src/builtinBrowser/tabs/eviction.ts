@@ -40,18 +40,10 @@ const isIdle = ({ operationPins }: WcvBrowserRegistry, tab: WcvTabEntry): boolea
 function measureTabs(registry: WcvBrowserRegistry): (tab: WcvTabEntry) => number {
   const guests = [...registry.entries.values()]
     .filter(({ guest }) => !guest.isDestroyed())
-    .map(({ guest, webContentsId }) => ({ webContentsId, pid: processOf(guest) }));
+    .map(({ guest, webContentsId }) => ({ webContentsId, pid: guest.getOSProcessId() }));
   const bytes = registry.computeGuestMemoryBytes(guests);
   return ({ webContentsId }) =>
     bytes.get(webContentsId) ?? registry.options.fallbackGuestMemoryBytes;
-}
-
-function processOf(guest: WebContents): number | undefined {
-  try {
-    return guest.getOSProcessId();
-  } catch {
-    return undefined;
-  }
 }
 
 function evict({ evicted, rehydrating }: WcvBrowserRegistry, tab: WcvTabEntry): void {

@@ -34,6 +34,7 @@ export interface GuestMemory {
 
 export interface GuestProcess {
   webContentsId: number;
+  /** 0 after a crash. */
   pid?: number;
 }
 
@@ -163,17 +164,12 @@ function memoryHandlers(memory: GuestMemory): Handlers {
       }
       const guests = [...asked]
         .map((id) => findOwnedGuest(event.sender, id))
-        .filter((guest) => guest !== undefined);
+        .filter((guest) => guest !== undefined)
+        .map((guest) => ({ webContentsId: guest.id, pid: guest.getOSProcessId() }));
       if (guests.length === 0) return {};
-      return Object.fromEntries(memory.computeGuestMemoryBytes(guests.map(processOf)));
+      return Object.fromEntries(memory.computeGuestMemoryBytes(guests));
     },
   };
-}
-
-function processOf(guest: WebContents): GuestProcess {
-  // A crashed renderer has none.
-  const pid = guest.getOSProcessId();
-  return { webContentsId: guest.id, ...(pid > 0 && { pid }) };
 }
 
 const promptHandlers: Handlers = {
