@@ -17,25 +17,18 @@ import { sanitizeControlFreeUtf8, sanitizeNulFreeUtf8 } from '../wire/wireText.t
 const MAX_TAB_TITLE_BYTES = 4096;
 
 export function readTabMeta(entry: WcvTabEntry): TabMeta {
-  const { tabKey, guest, isAgentStepActive, lastLoadError, memory } = entry;
-  const isAlive = !guest.isDestroyed();
-  const address = isAlive ? guest.getURL() : '';
-  // A page that has failed to load, or never did, has an internal address of the engine.
-  const isOwn = lastLoadError !== null || /^(about:blank|chrome-error:.*|)$/i.test(address);
+  const { tabKey, url, title, canGoBack, canGoForward, isLoading } = entry.snapshot;
   const { width, height } = sizeOf(entry);
   return {
     tabId: tabKey,
     widthDip: width,
     heightDip: height,
-    url: sanitizeControlFreeUtf8(isOwn ? memory.lastUrl : address, MAX_URL_BYTES),
-    title: sanitizeNulFreeUtf8(
-      (isAlive && guest.getTitle()) || memory.lastTitle,
-      MAX_TAB_TITLE_BYTES,
-    ),
-    canGoBack: isAlive && guest.navigationHistory.canGoBack(),
-    canGoForward: isAlive && guest.navigationHistory.canGoForward(),
-    isLoading: isAlive && guest.isLoading(),
-    isAgentStepActive,
+    url: sanitizeControlFreeUtf8(url, MAX_URL_BYTES),
+    title: sanitizeNulFreeUtf8(title, MAX_TAB_TITLE_BYTES),
+    canGoBack,
+    canGoForward,
+    isLoading,
+    isAgentStepActive: entry.isAgentStepActive,
     remoteControlGranted: false,
   };
 }
