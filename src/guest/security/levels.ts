@@ -2,6 +2,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Certificate } from 'electron';
 import { isTrustworthyLoopbackHost } from '../urls/hostClasses.ts';
+import { webUrl } from '../urls/webOrigins.ts';
 
 export type SecurityLevel = 'secure' | 'insecure' | 'dangerous' | 'neutral';
 
@@ -117,10 +118,7 @@ export function normalizeTlsNetError(description: string): string | undefined {
 export const documentKey = (url: string): string => url.replace(/#.*/s, '');
 
 /** The origin of an http or https address or, for a `blob:`, of the page that has made it. */
-export function webOriginOf(url: string): URL | undefined {
-  const origin = URL.parse(url)?.origin ?? '';
-  return /^https?:/.test(origin) ? new URL(origin) : undefined;
-}
+export const webOriginOf = (url: string): URL | undefined => webUrl(URL.parse(url)?.origin);
 
 /** Whether the address is loaded without encryption from another machine. */
 export const isOverPlainHttp = (url: string): boolean => plainHttpLevel(url) === 'insecure';
