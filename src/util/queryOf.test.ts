@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ACCOUNT_SIGN_IN_HOST } from '../guest/siteLists.ts';
-import { accessProxyTarget } from '../guest/urls/accessProxy.ts';
+import { followAccessProxy } from '../guest/urls/accessProxy.ts';
 import { isExternalOnlyAuthUrl, isOAuthPopupUrl } from '../guest/urls/signInUrls.ts';
 import { redactUrlTokens } from '../languageServer/redaction.ts';
 import { queryOf } from './queryOf.ts';
@@ -11,7 +11,7 @@ test('a query with a million names takes linear time', () => {
   const readers: [string, (url: string) => unknown][] = [
     [`https://${ACCOUNT_SIGN_IN_HOST}/o/oauth2/a`, isExternalOnlyAuthUrl],
     ['https://site.test/authorize', isOAuthPopupUrl],
-    [`https://${ACCESS_PROXY_REDIRECT_HOST}/corvell/pen`, (url) => accessProxyTarget(new URL(url))],
+    [`https://${ACCESS_PROXY_REDIRECT_HOST}/corvell/pen`, followAccessProxy],
     ['https://site.test/', redactUrlTokens],
   ];
   const query = 'ab&'.repeat(500_000);

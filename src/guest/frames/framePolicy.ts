@@ -2,10 +2,10 @@
 import { isRecord } from '../../util/isRecord.ts';
 import { pageCall } from '../../util/pageCall.ts';
 import { IDENTITY_TENANT_SUFFIXES, IDP_EXACT, PROTECTED_IDP_PUBLIC_HOSTS } from '../siteLists.ts';
-import { accessProxyTarget } from '../urls/accessProxy.ts';
+import { followAccessProxy } from '../urls/accessProxy.ts';
+import { innerUrlOf } from '../urls/webOrigins.ts';
 import { type IdentityProviderHosts, isIdentityProviderHost } from './identityProviders.ts';
 
-const MAX_PARSE_PASSES = 8;
 const IDENTITY_PROVIDERS: IdentityProviderHosts = {
   exact: IDP_EXACT,
   suffixes: IDENTITY_TENANT_SUFFIXES,
@@ -23,26 +23,14 @@ export function extractFrameOrigin(securityOrigin: string, url: string): string 
 
 /** Whether the address or origin is that of an identity provider's sign-in page. */
 export function isProtectedIdpFrameUrl(url: string): boolean {
-  const parsed = parseHttpUrl(url, accessProxyTarget);
-  return parsed !== undefined && isIdentityProviderHost(parsed.hostname, IDENTITY_PROVIDERS);
+  const { hostname = '' } = parseHttpUrl(followAccessProxy(url) ?? '') ?? {};
+  return isIdentityProviderHost(hostname, IDENTITY_PROVIDERS);
 }
 
-/** Parses a web address, or the one at which a blob was made. `follow` returns where a redirect leads. */
-function parseHttpUrl(text: string, follow?: (url: URL) => string | undefined): URL | undefined {
-  let address = text.trim();
-  for (let pass = 0; pass < MAX_PARSE_PASSES; pass++) {
-    const url = URL.parse(address);
-    if (!url) return undefined;
-    const next = follow?.(url);
-    if (next === undefined || next === address) return httpUrlOf(url);
-    address = next;
-  }
-  return undefined;
-}
-
-function httpUrlOf(url: URL): URL | undefined {
-  const inner = url.protocol === 'blob:' ? URL.parse(url.pathname) : url;
-  return inner && /^https?:$/.test(inner.protocol) ? inner : undefined;
+/** Parses a web address, or the one at which a blob was made. */
+function parseHttpUrl(text: string): URL | undefined {
+  const url = innerUrlOf(text);
+  return url && /^https?:$/.test(url.protocol) ? url : undefined;
 }
 
 /**
@@ -53,9 +41,10 @@ export function redactFrameUrl(text: string): string {
   const url = URL.parse(text.trim());
   if (!url) return '';
   const { protocol, pathname } = url;
+  const { origin = '' } = parseHttpUrl(text) ?? {};
   if (protocol === 'about:') return protocol + pathname;
-  if (protocol === 'blob:') return protocol + (httpUrlOf(url)?.origin ?? '');
-  return httpUrlOf(url) ? url.origin + pathname : protocol;
+  if (protocol === 'blob:') return protocol + origin;
+  return origin ? origin + pathname : protocol;
 }
 
 /** The origin that the caller expects the frame to have. Undefined if the caller accepts any. */
