@@ -8,8 +8,11 @@ import {
 import { isProtectedIdpFrameUrl } from '../frames/framePolicy.ts';
 import { liveFramesOf } from '../liveFrames.ts';
 import { PROTECTED_PAYMENT_HOSTS } from '../siteLists.ts';
-import { isAtOrBelow, isTrustworthyLoopbackHost } from '../urls/hostClasses.ts';
-import { extractNormalizedHostname } from '../urls/signInHosts.ts';
+import {
+  extractNormalizedHostname,
+  isAtOrBelow,
+  isTrustworthyLoopbackHost,
+} from '../urls/hostClasses.ts';
 import { innerUrlOf } from '../urls/webOrigins.ts';
 
 /** Whether the address or origin is that of a page that came over https or from this computer. */

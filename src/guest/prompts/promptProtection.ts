@@ -5,7 +5,7 @@ import {
   PROTECTED_IDP_PUBLIC_HOSTS,
 } from '../siteLists.ts';
 import { followAccessProxy } from '../urls/accessProxy.ts';
-import { extractNormalizedHostname } from '../urls/signInHosts.ts';
+import { extractNormalizedHostname } from '../urls/hostClasses.ts';
 
 const SIGN_IN_HOSTS = {
   exact: PROMPTLESS_SIGN_IN_HOSTS,

@@ -1,5 +1,5 @@
 /** Classifies hosts: this machine, private networks, cloud metadata services. Names aren't resolved. */
-import { webUrl } from './webOrigins.ts';
+import { innerUrlOf, webUrl } from './webOrigins.ts';
 
 /** An IPv6 address that carries an IPv4 address counts as that one. */
 type Address = { octets: number[] } | { groups: number[] } | { name: string };
@@ -69,6 +69,10 @@ export const normalizeHostname = (host: string): string =>
     .replace(/\]$/, '')
     .replace(/(?<!\.)\.+$/, '')
     .toLowerCase();
+
+/** The address's host without "www."; empty if it has none. */
+export const extractNormalizedHostname = (url: string): string =>
+  normalizeHostname(innerUrlOf(url)?.hostname ?? '').replace(/^www\./, '');
 
 /** Whether the host is one of the known ones, or a subdomain of one. */
 export const isAtOrBelow = (host: string, known: readonly string[]): boolean =>
