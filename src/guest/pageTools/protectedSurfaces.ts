@@ -1,10 +1,7 @@
 /** Recognises pages that may not offer tools to agents. */
 import type { Protocol } from 'devtools-protocol';
 import type { WebContents } from 'electron';
-import {
-  isGuestOnProtectedIdp,
-  isProtectedIdentityProviderOriginUrl,
-} from '../files/protectedSignIns.ts';
+import { isProtectedIdentityProviderOriginUrl } from '../files/protectedSignIns.ts';
 import { isProtectedIdpFrameUrl } from '../frames/framePolicy.ts';
 import { liveFramesOf } from '../liveFrames.ts';
 import { PROTECTED_PAYMENT_HOSTS } from '../siteLists.ts';
@@ -24,7 +21,6 @@ export function isSecureWebMcpUrl(url: string): boolean {
 
 /** Whether the guest, or any frame in it, shows a sign-in page or takes payments. */
 export const isGuestOnProtectedSurface = (guest: WebContents): boolean =>
-  isGuestOnProtectedIdp(guest) ||
   isProtectedUrl(guest.getURL()) ||
   liveFramesOf(guest).some(({ url, origin }) => isProtectedUrl(url) || isProtectedUrl(origin));
 
