@@ -18,8 +18,11 @@ interface PreloadSettings {
 
 type Listener = (event: object, ...args: unknown[]) => void;
 
-/** Time that a page waits for an answer in a loop. After that it pauses, which uses no processor time. */
-const ANSWER_MS = 500;
+/**
+ * Time that a page waits for an answer in a loop, long enough for a quick answer on a busy machine. After that it
+ * pauses, which uses no processor time, but loses messages of frames in other processes.
+ */
+const ANSWER_MS = 2_000;
 /** Time that a page's first script waits for code of a preload script. */
 const CODE_MS = 5_000;
 
