@@ -64,6 +64,17 @@ test("a page's picture has the size of its view at any zoom", async () => {
   }
 });
 
+test('a zoomed page gets the size that its view has been given during a screenshot', async () => {
+  page.setZoomFactor(1.25);
+  for (const width of [300, 400, 300, 400, 300, 400]) {
+    const picture = page.capturePage();
+    view.setBounds({ x: 10, y: 20, width, height: 300 });
+    await picture;
+    const isRight = async () => (await page.executeJavaScript('innerWidth')) === width / 1.25;
+    await until(`the width ${width}`, isRight, { limitMs: 5_000 });
+  }
+});
+
 test('a page that crashes leaves fullscreen', async () => {
   const entered = once(page, 'enter-html-full-screen');
   await page.executeJavaScript('document.body.requestFullscreen()', true);

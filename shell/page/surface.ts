@@ -6,9 +6,9 @@ import type { Page } from './page.ts';
 const FIRST_CAPTURE_MS = 50;
 const LONGEST_CAPTURE_MS = 5_000;
 
-/** Time that a page may take to leave fullscreen, and the number of times that it is told to. */
-const SHRINK_MS = 100;
-const SHRINK_ATTEMPTS = 20;
+/** Time that a page may take to get its size, and the number of times that it is told to. */
+const RESIZE_MS = 100;
+const RESIZE_ATTEMPTS = 20;
 
 /** The size, zoom and fullscreen state of a page. */
 export class PageSurface {
@@ -65,7 +65,7 @@ export class PageSurface {
       this.#browser.post('Browser.setWindowBounds', { windowId, bounds });
     });
     this.#resize();
-    this.#shrink().catch(() => {});
+    this.#correctSize().catch(() => {});
   }
 
   open(): void {
@@ -82,12 +82,11 @@ export class PageSurface {
 
   /** A screenshot as PNG. If the page is zoomed, it can be a pixel larger than the view. */
   async capture(): Promise<Buffer> {
-    const settings = { format: 'png', optimizeForSpeed: true } as const;
     const asked: Promise<{ data: string }>[] = [];
     // A page that hasn't been painted yet leaves the request unanswered or refuses it. A further request wakes the
     // page.
     for (let patience = FIRST_CAPTURE_MS; ; patience *= 2) {
-      asked.push(this.#page.send('Page.captureScreenshot', settings));
+      asked.push(this.#requestPicture());
       const answer = Promise.any(asked).catch(({ errors }: AggregateError) => {
         if (patience > LONGEST_CAPTURE_MS || !/Unable to capture/.test(errors.at(-1)))
           throw errors[0];
@@ -96,6 +95,19 @@ export class PageSurface {
       const picture = await Promise.race([answer, setTimeout(patience)]);
       if (picture) return Buffer.from(picture.data, 'base64');
     }
+  }
+
+  /**
+   * Requests a screenshot. For that of a zoomed page, Chromium changes the page's size, and then brings back the earlier
+   * one, even if the view has another size by then.
+   */
+  async #requestPicture(): Promise<{ data: string }> {
+    const settings = { format: 'png', optimizeForSpeed: true } as const;
+    const picture = await this.#page.send('Page.captureScreenshot', settings);
+    // The application's debugger may have given the page a size of its own.
+    const isOurs = !this.#page.contents.debugger.isAttached();
+    if (this.#zoom !== 1 && isOurs) this.#correctSize().catch(() => {});
+    return picture;
   }
 
   get #layout() {
@@ -116,16 +128,19 @@ export class PageSurface {
     });
   }
 
-  /** Changes the window's size until the page follows, as Chromium may leave it as large as the screen. */
-  async #shrink(): Promise<void> {
-    for (let attempt = 0; attempt < SHRINK_ATTEMPTS && !this.#isFullscreen; attempt++) {
-      await setTimeout(SHRINK_MS, undefined, { ref: false });
+  /** Changes the window's size until the page follows, as Chromium may have given the page another one. */
+  async #correctSize(): Promise<void> {
+    for (let attempt = 0; attempt < RESIZE_ATTEMPTS && !this.#isFullscreen; attempt++) {
+      await setTimeout(RESIZE_MS, undefined, { ref: false });
       await this.#page.untilRevived();
       const { width, height } = this.#layout;
-      const { result } = await this.#page.send('Runtime.evaluate', { expression: 'innerWidth' });
-      if (result.value === width) return;
+      const expression = 'innerWidth + "x" + innerHeight';
+      const { result } = await this.#page.send('Runtime.evaluate', { expression });
+      if (result.value === `${width}x${height}`) return;
+      this.#page.post('Emulation.clearDeviceMetricsOverride');
       this.#resizeWindow({ width, height: height + 1 });
       this.#resize();
+      this.#override();
     }
   }
 
