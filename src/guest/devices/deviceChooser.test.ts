@@ -37,7 +37,8 @@ class Host extends EventEmitter {
 }
 
 test('each page has one device request at a time, and gets only a device that is still plugged in', async () => {
-  const controller = new DeviceChooserController();
+  // The Hub page of this test never says that it shows a chooser.
+  const controller = new DeviceChooserController({ claimTimeoutMs: 60_000 });
   const host = new Host();
   const page = host as unknown as WebContents;
   controller.configureSession(guest.session);
