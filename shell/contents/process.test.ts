@@ -119,6 +119,9 @@ test('a crashed page keeps its debugger session, and has no frames until it load
     .sendCommand('Runtime.evaluate', { expression: 'new Promise(() => {})', awaitPromise: true })
     .catch(() => news.push('failed'));
   page.forcefullyCrashRenderer();
+  await setTimeout(1);
+  // A busy process reads of the new debugger session and of the crash at once.
+  for (const end = performance.now() + 300; performance.now() < end; );
   await once(page, 'render-process-gone');
   assert.throws(() => mainFrame.url, /disposed/);
   assert.ok(mainFrame.isDestroyed());

@@ -44,8 +44,10 @@ export class Connection {
     input.on('error', () => {});
   }
 
-  /** Creates the object for a protocol session. It gets events from now on. */
+  /** Returns the object for a protocol session. It gets events from the first call on. */
   session(id: string | undefined): Session {
+    const known = this.#sessions.get(id);
+    if (known) return known;
     const session = new Session(this, id);
     this.#sessions.set(id, session);
     return session;

@@ -152,10 +152,11 @@ export class Engine {
 
   #attached({ targetInfo, sessionId }: Attached): void {
     const { targetId } = targetInfo;
+    // Created at once, as the page's first events may be in the same chunk of the pipe.
+    const session = this.#chromium.connection.session(sessionId);
     // This session was opened by `openSession`, whose caller listens to it.
     if (this.#sessions.has(targetId)) return;
-    // Created at once, as the page's first events may be in the same chunk of the pipe.
-    this.#sessions.set(targetId, this.#chromium.connection.session(sessionId));
+    this.#sessions.set(targetId, session);
     void this.#judgeWindow(targetInfo);
   }
 
