@@ -71,8 +71,8 @@ test('a page waits for the message box of its dialog, which the debugger may ans
 test('a page can be closed while a frame of another site shows a dialog', async () => {
   for (let pages = 0; pages < 2; pages++) {
     const page = await openPage();
-    page.mainFrame.frames[0]?.executeJavaScript('confirm("?")').catch(() => {});
-    await nextBox();
+    // An error before the box fails the test, and one at the close is no fault.
+    await Promise.race([nextBox(), page.mainFrame.frames[0]!.executeJavaScript('confirm("?")')]);
     const closed = once(page, 'destroyed');
     page.close();
     await closed;
