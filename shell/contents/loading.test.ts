@@ -117,21 +117,6 @@ test("a load's promise settles also if the page navigates elsewhere or its docum
   page.close();
 });
 
-test('a page whose beforeunload handlers hang can be left and closed', {
-  timeout: 20_000,
-}, async () => {
-  const hangs =
-    'data:text/html,<script>for (const n of "ab") addEventListener("beforeunload", () => { for (;;); })</script>';
-  const page: WebContents = new WebContentsView().webContents;
-  await page.loadURL(hangs);
-  await page.loadURL(site);
-  assert.equal(await page.executeJavaScript('location.href'), `${site}/`);
-  await page.loadURL(hangs);
-  const closed = once(page, 'destroyed');
-  page.close({ waitForBeforeUnload: true });
-  await closed;
-});
-
 test("a frame that starts to load after its document is gone doesn't keep the page loading", async () => {
   const page: WebContents = new WebContentsView().webContents;
   const stopped = once(page, 'did-stop-loading');

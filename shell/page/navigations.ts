@@ -16,8 +16,6 @@ export interface Navigation {
   /** The frame that has started the navigation, as far as the protocol tells. Null if it was the application. */
   initiator: WebFrameMain | null;
   loaderId: string;
-  /** Whether the document has been requested, which Chromium does once the old one may be left. */
-  isRequested?: boolean;
   status?: number;
   /** "net::ERR_…", once the request has failed. */
   error?: string;
@@ -109,11 +107,6 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     return this.#current.get(loaderId ?? '');
   }
 
-  /** Whether a navigation still waits for the old document's `beforeunload` handlers. */
-  isBeforeRequest(navigation: Navigation): boolean {
-    return this.#current.get(navigation.loaderId) === navigation && !navigation.isRequested;
-  }
-
   /** Removes a navigation that the application has refused, as it has no further events. */
   drop({ loaderId }: Navigation): void {
     this.#current.delete(loaderId);
@@ -147,10 +140,6 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     session.on('Page.frameStartedNavigating', (event) => this.#started(event));
     session.on('Page.frameStartedLoading', ({ frameId }) => this.#startedLoading(frameId));
     session.on('Page.frameStoppedLoading', ({ frameId }) => this.#stopped(frameId));
-    session.on('Network.requestWillBeSent', ({ requestId }) => {
-      const navigation = this.#current.get(requestId);
-      if (navigation) navigation.isRequested = true;
-    });
     session.on('Network.responseReceived', ({ requestId, response }) => {
       const navigation = this.#current.get(requestId);
       if (navigation) navigation.status = response.status;

@@ -1,5 +1,4 @@
 import { EventEmitter, once } from 'node:events';
-import { setTimeout } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { CAPTURED_TITLE } from '../engine/chromium.ts';
 import type { Commands, Session } from '../engine/devtools.ts';
@@ -16,11 +15,6 @@ import { Questions } from './questions.ts';
 import { PageSessions } from './sessions.ts';
 import { PageSurface } from './surface.ts';
 import { Worlds } from './worlds.ts';
-
-/** Time that the `beforeunload` handlers of a page may take. */
-const LEAVE_MS = 500;
-/** Time until the next handler is ended if that of another listener or frame hangs, too. */
-const NEXT_HANDLER_MS = 50;
 
 interface PageEvents {
   resumed: [];
@@ -232,10 +226,6 @@ export class Page extends EventEmitter<PageEvents> {
       this.title = '';
       this.#fullscreenChanged(false);
     };
-    this.navigations.on('started', (navigation) => {
-      const isWaiting = () => this.navigations.isBeforeRequest(navigation);
-      if (navigation.isMainFrame) void this.#limitHandlers(isWaiting);
-    });
     this.navigations.on('committed', arrived);
     this.navigations.on('failed', (navigation) => {
       if (this.navigations.showsErrorPage) arrived(navigation);
@@ -365,25 +355,6 @@ export class Page extends EventEmitter<PageEvents> {
     else {
       this.#isLeaving = true;
       this.post('Page.close');
-      void this.#limitHandlers(() => this.#isLeaving);
-    }
-  }
-
-  /**
-   * Ends `beforeunload` handlers that hang, while `isWaiting` tells that Chromium waits for them. Chromium itself has a
-   * limit only without a debugger, which the shell always is. With the application's own, Electron has none either.
-   */
-  async #limitHandlers(isWaiting: () => boolean): Promise<void> {
-    if (this.contents.debugger.isAttached()) return;
-    await setTimeout(LEAVE_MS, undefined, { ref: false });
-    let isFree = false;
-    while (!isFree && !this.#closed && isWaiting()) {
-      const { all } = this.sessions;
-      for (const session of all) session.post('Runtime.terminateExecution');
-      // Answered once no handler runs. If none did, this script is ended instead of the page's next one.
-      const answers = all.map((session) => session.send('Runtime.evaluate', { expression: '0' }));
-      const free = Promise.allSettled(answers).then(() => true);
-      isFree = await Promise.race([free, setTimeout(NEXT_HANDLER_MS, false, { ref: false })]);
     }
   }
 
