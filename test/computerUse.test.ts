@@ -44,7 +44,9 @@ test('the user can stop the agents while their language server is away', async (
   process.kill(pid, 'SIGKILL');
   await hub.until('its end', () => hub.output.includes('Language server crashed'));
   await hub.evaluate(page, 'vmrComputerPreview.stopAll()');
-  assert.deepEqual(programs.requests('abort'), [{ op: 'abort' }]);
+  // The answer to the page doesn't wait for the helper.
+  const abort = await hub.until('the abort', () => programs.requests('abort')[0]);
+  assert.deepEqual(abort, { op: 'abort' });
   await hub.quit();
 });
 
