@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { after, before, test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
 import { session } from 'electron';
 import { playAllHosts } from '../../../test/allHosts.ts';
 import { startShell } from '../../../test/shell.ts';
@@ -49,7 +50,8 @@ test('a page gets a viewport of whole DIP within the limits, and of several requ
   await controller.setViewportSize('a', size(10_000, 50.6));
   assert.deepEqual(await seen(), [8192, 51]);
   await controller.setViewportSize('a', null);
-  assert.deepEqual(await seen(), before);
+  // The engine gives the page its view's size some time after the command.
+  await until("the view's size", async () => isDeepStrictEqual(await seen(), before));
 });
 
 test("without a viewport override a page has its view's present size, also after a crash", async (t) => {

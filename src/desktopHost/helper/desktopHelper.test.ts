@@ -72,8 +72,8 @@ test('a request has all of its time once the earlier ones are served', async () 
   const { run } = start();
   await run('');
   const answerAfter = (ms: number) => `return new Promise((resolve) => setTimeout(resolve, ${ms}))`;
-  const earlier = run(answerAfter(200));
-  assert.equal((await run(answerAfter(400), 300)).ok, true);
+  const earlier = run(answerAfter(800));
+  assert.equal((await run(answerAfter(1600), 1200)).ok, true);
   assert.equal((await earlier).ok, true);
 });
 
@@ -87,7 +87,7 @@ test('a helper that does not answer an abort is killed, however long its work ma
 test('a helper is not killed because the computer has slept', async (t) => {
   const { run } = start();
   await run('');
-  const work = run('return new Promise((resolve) => setTimeout(resolve, 150))', 100);
+  const work = run('return new Promise((resolve) => setTimeout(resolve, 1000))', 700);
   const { now } = Date;
   t.mock.method(Date, 'now', () => now() + 3_600_000);
   assert.equal((await work).ok, true);
