@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
+import { OWN_HOSTS } from './forwarder.ts';
 import { type Headers as HeaderList, toEntries } from './headers.ts';
 import type { PausedRequest } from './interceptor.ts';
 import { addressInApplication, addressInEngine } from './schemeAddresses.ts';
@@ -17,7 +18,7 @@ interface Ticket {
   answer: Answer;
 }
 
-/** Headers that concern only Chromium and this server. The cookies belong to other servers on this computer. */
+/** Headers that concern only Chromium and this server. Custom schemes have no cookies. */
 const PRIVATE_HEADERS = new Set([
   'accept-encoding',
   'connection',
@@ -25,7 +26,7 @@ const PRIVATE_HEADERS = new Set([
   'cookie',
   'host',
 ]);
-/** Headers that Chromium must not get: the body is decoded already, and cookies would count for 127.0.0.1. */
+/** Headers that Chromium must not get: the body is decoded already, and cookies would count for this server. */
 const DROPPED_HEADERS = /^(content-(encoding|length)|set-cookie)$/;
 const BODILESS = [204, 205, 304];
 
@@ -74,16 +75,16 @@ export async function answerHere(
 
 /** Whether a response came from this module. */
 export const isAnsweredHere = (request: PausedRequest) =>
-  server.listening && request.event.request.url.startsWith(`${origin()}/`);
-
-const origin = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  new URL(request.event.request.url).hostname.endsWith(OWN_HOSTS);
 
 async function addressFor(ticket: Ticket): Promise<string> {
   listening ??= once(server.listen(0, '127.0.0.1').unref(), 'listening');
   await listening;
+  const { port } = server.address() as AddressInfo;
   const key = randomUUID();
   tickets.set(key, ticket);
-  return `${origin()}/${key}`;
+  // Chromium opens only six connections to a host. With one host for all, six unanswered requests would block the rest.
+  return `http://${key}${OWN_HOSTS}:${port}/${key}`;
 }
 
 async function serve(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {

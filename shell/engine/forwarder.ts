@@ -17,9 +17,16 @@ export interface Proxy extends Address {
 /** Decides whether a WebSocket may connect. Its handshake is unknown if the connection is encrypted. */
 type SocketJudge = (address: Address, handshake: string | undefined) => Promise<boolean>;
 
+/**
+ * End of the host names of the shell's own server, to which no proxy leads. Chromium trusts `.localhost` without
+ * encryption. To other names it would send no `Sec-Fetch` headers.
+ */
+export const OWN_HOSTS = '.shell.localhost';
+
 const VERSION = 5;
 const CONNECT = 1;
 const ADDRESS_TYPES = { ipv4: 1, name: 3, ipv6: 4 };
+const THIS_COMPUTER = /\.(localhost|test)$/;
 const NO_ADDRESS = [0, ADDRESS_TYPES.ipv4, 0, 0, 0, 0, 0, 0];
 const SUCCEEDED = Buffer.from([VERSION, 0, ...NO_ADDRESS]);
 const UNREACHABLE = Buffer.from([VERSION, 4, ...NO_ADDRESS]);
@@ -39,7 +46,7 @@ const REASONS: Record<string, ErrorReason> = {
 
 /**
  * A SOCKS server for the connections of one browser context. Chromium can't change a context's proxy later, nor close
- * its connections. Host names that end in `.test` lead to this computer.
+ * its connections. Host names that end in `.localhost` or `.test` lead to this computer.
  */
 export class Forwarder {
   /** Returns the proxy for an address, or nothing for a direct connection. */
@@ -72,9 +79,9 @@ export class Forwarder {
 
   /** Opens a connection through the session's proxy. */
   async connect(address: Address): Promise<Socket> {
-    const proxy = this.proxyFor(address);
+    const proxy = address.host.endsWith(OWN_HOSTS) ? undefined : this.proxyFor(address);
     const { host, port } = proxy ?? address;
-    const socket = connect({ host: host.endsWith('.test') ? '127.0.0.1' : host, port });
+    const socket = connect({ host: THIS_COMPUTER.test(host) ? '127.0.0.1' : host, port });
     this.#keep(socket);
     try {
       await once(socket, 'connect');

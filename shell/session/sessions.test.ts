@@ -114,6 +114,20 @@ test('a page with a custom scheme runs scripts, follows redirects and gets no co
   await assert.rejects(browsing.fetch('own://host/broken'), { message: 'net::ERR_UNEXPECTED' });
 });
 
+test('requests for a custom scheme need no proxy and hold up no others', {
+  timeout: 30_000,
+}, async () => {
+  const browsing = session.fromPartition('waiting');
+  await browsing.setProxy({ proxyRules: '127.0.0.1:1', proxyBypassRules: '<-loopback>' });
+  browsing.protocol.handle('own', ({ url }) =>
+    url.endsWith('/held') ? new Promise(() => {}) : new Response('answered'),
+  );
+  const page = await open('waiting', 'own://host/');
+  const code = `for (let n = 0; n < 10; n++) fetch('/held');
+    fetch('/').then((answer) => answer.text())`;
+  assert.equal(await page.executeJavaScript(code), 'answered');
+});
+
 test("the application's requests use their session's cookies and certificate check", async () => {
   const browsing = session.fromPartition('requests');
   const url = `https://good.test:${port}/cookies`;

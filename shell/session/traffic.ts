@@ -193,7 +193,7 @@ export class Traffic {
     const { method, signal, body } = request;
     const known = Object.entries(further).filter(([, value]) => value !== undefined);
     const headers = Object.fromEntries([...request.headers, ...known]) as Headers;
-    // Chromium has compared the page's origin with the address on 127.0.0.1.
+    // Chromium has compared the page's origin with that of the shell's own server.
     const isOwn = URL.parse(details.referrer)?.origin === url.origin;
     if (isOwn && headers['sec-fetch-site']) headers['sec-fetch-site'] = 'same-origin';
     // A part of an encoded body can't be decoded.
