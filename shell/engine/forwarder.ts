@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { connect, createServer, isIP, type Server, type Socket } from 'node:net';
@@ -18,10 +19,10 @@ export interface Proxy extends Address {
 type SocketJudge = (address: Address, handshake: string | undefined) => Promise<boolean>;
 
 /**
- * End of the host names of the shell's own server, to which no proxy leads. Chromium trusts `.localhost` without
- * encryption. To other names it would send no `Sec-Fetch` headers.
+ * End of the host names of the shell's own server, to which no proxy leads. It differs in each run, so that no page can
+ * get past its session's proxy. Chromium sends `Sec-Fetch` headers without encryption only to `.localhost`.
  */
-export const OWN_HOSTS = '.shell.localhost';
+export const OWN_HOSTS = `.${randomUUID()}.localhost`;
 
 const VERSION = 5;
 const CONNECT = 1;
