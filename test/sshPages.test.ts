@@ -139,6 +139,8 @@ test("a host's page can't cover a question of the application", ON_LINUX, async 
     async () => hub.signalSsh('SIGKILL'),
   ]) {
     const { page: shown } = await hub.hostWindow(host);
+    // The next document must get a sign-in of its own.
+    await hub.evaluate(shown, 'sessionStorage.clear()');
     await hub.evaluate(shown, "window.isOld = true, void setTimeout(() => alert('Stay'))");
     await box('Stay');
     await endPage();

@@ -125,3 +125,13 @@ test("a window whose host's page doesn't load says why", ON_LINUX, async () => {
     await hub.quit();
   }
 });
+
+test("connecting again loads a host's page that didn't load before", ON_LINUX, async () => {
+  await using host = await SshHost.start({ script: { unavailable: 2 } });
+  const hub = await SshHub.start();
+  await hub.connect(host);
+  await hub.ownPage('Disconnected from box');
+  await hub.connect(host);
+  await hub.hostWindow(host);
+  await hub.quit();
+});

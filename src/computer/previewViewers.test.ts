@@ -72,6 +72,21 @@ test('only Hub pages may use WebRTC over loopback, as long as they show the Hub'
   window.destroy();
 });
 
+test('Hub pages hear that agents are at work though another one has crashed', async (t) => {
+  const viewers = new PreviewViewers({ devUrl: urlOf('127.0.0.1') });
+  const [crashed, sound] = [new BrowserWindow(), new BrowserWindow()];
+  for (const window of [crashed, sound]) {
+    registerHubWindow(window);
+    await window.webContents.loadURL(urlOf('127.0.0.1'));
+  }
+  crashed.webContents.forcefullyCrashRenderer();
+  await once(crashed.webContents, 'render-process-gone');
+  const { mock } = t.mock.method(sound.webContents, 'send', () => {});
+  viewers.setActive(true);
+  assert.equal(mock.callCount(), 1);
+  for (const window of [crashed, sound]) window.destroy();
+});
+
 test('the page that captures tabs may use WebRTC on all networks', async () => {
   new PreviewViewers();
   const capture = new CaptureWindow({ onPageEvent() {}, onEnd() {} });

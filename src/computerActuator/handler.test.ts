@@ -11,7 +11,7 @@ const click = { ...seen, actions: [action('CLICK')] };
 const typing = { ...seen, actions: [action('TYPE', { text: 'x' })] };
 const look = { ...seen, actions: [action('SCREENSHOT')] };
 const bind = { ...seen, actions: [action('BIND_APP', { app: 'Notes' })] };
-const never = new Promise(() => {});
+const never = new Promise<never>(() => {});
 
 const singleAgent: Parameters<typeof desktop>[1] = (surface) => {
   surface.agentsSideBySide = false;
@@ -127,6 +127,12 @@ test('running requests outlive a lost stream', async () => {
   assert.deepEqual(lost, ['stream closed by server']);
   // The next server may be another one, which would never tell of this agent's end.
   assert.deepEqual(registration.state().agents, []);
+});
+
+test("an agent's next request doesn't wait until the server has taken the last answer", async () => {
+  const { ls, run } = await desktop();
+  ls.onCall = ({ call }) => (call === 'fulfill' ? never : undefined);
+  for (const id of ['a 1', 'a 2']) assert.equal((await run(id, click)).ok, true);
 });
 
 test('the user still takes the desktop from an agent whose stream was lost', async () => {

@@ -193,6 +193,22 @@ test('a stream that fails is tried again after a while', async (t) => {
   assert.deepEqual(await calls(), ['start notes 5 1280', 'keyframe s4']);
 });
 
+test('a stream that ends before the reply to its start is not shown, but tried again', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { manager, show, shown, calls, answers, listeners } = preview();
+  answers.preview_start = () => {
+    listeners.state({ event: 'preview_state', stream_id: 's1', state: 'ended' });
+    return undefined;
+  };
+  manager.setDemand(1, []);
+  show([target('a', 'notes')], [agent('a')]);
+  await calls();
+  assert.deepEqual(shown(), []);
+  t.mock.timers.tick(PREVIEW_RETRY_MS);
+  await calls();
+  assert.deepEqual(shown(), ['s2 notes']);
+});
+
 test('a stream that is not wanted any more once it has begun ends before viewers see it', async () => {
   const { manager, show, shown, calls, answers } = preview();
   manager.setDemand(1, []);
