@@ -1,3 +1,4 @@
+import { EventEmitter, once } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Page } from '../page/page.ts';
 import type { Session } from './devtools.ts';
@@ -73,11 +74,14 @@ const STEPS: Step[] = [
   (request) => request.context.judge?.(request) ?? false,
 ];
 const MAX_ASKERS = 1000;
+/** Time in which a page must tell of a new frame whose first request is paused already. */
+const FRAME_NOTICE_MS = 5000;
 
 /** Pauses the requests of all pages and workers, and runs the steps that decide about them. */
 export class Interceptor {
-  /** The page of each frame, by the frame's id. Pages keep this up to date. */
-  readonly frames = new Map<string, Page>();
+  /** The page of each frame, by the frame's id. */
+  readonly #frames = new Map<string, Page>();
+  #newFrames = new EventEmitter().setMaxListeners(0);
   #browser: Session;
   #contextFor: (id: string | undefined) => BrowserContext;
   /** The contexts of the last frames and workers, as some requests of a page come after its end. */
@@ -112,9 +116,22 @@ export class Interceptor {
     this.#enable();
   }
 
+  get frames(): ReadonlyMap<string, Page> {
+    return this.#frames;
+  }
+
+  addFrame(frameId: string, page: Page): void {
+    this.#frames.set(frameId, page);
+    this.#newFrames.emit(frameId);
+  }
+
+  removeFrame(frameId: string): void {
+    this.#frames.delete(frameId);
+  }
+
   /** The browser context of a frame, also after the frame's end. */
   contextOfFrame(frameId: string): BrowserContext | undefined {
-    return this.frames.get(frameId)?.context ?? this.#askers.get(frameId);
+    return this.#frames.get(frameId)?.context ?? this.#askers.get(frameId);
   }
 
   #enable(): void {
@@ -122,9 +139,12 @@ export class Interceptor {
   }
 
   async #judge(event: Paused): Promise<void> {
-    const page = this.frames.get(event.frameId);
-    const context = page?.context ?? (await this.#contextOf(event.frameId));
-    this.#remember(event.frameId, context);
+    const { frameId } = event;
+    const known = this.contextOfFrame(frameId) ?? (await this.#contextOfWorker(frameId));
+    if (!known) await this.#noticeOf(frameId);
+    const page = this.#frames.get(frameId);
+    const context = known ?? page?.context ?? this.#contextFor(undefined);
+    this.#remember(frameId, context);
     const request = new PausedRequest(event, page, context, this.#browser);
     for (const step of STEPS) if (await step(request)) return;
     request.continue();
@@ -137,17 +157,22 @@ export class Interceptor {
   }
 
   /**
-   * The context of a worker. Shared and service workers have no frame: their requests carry the id of their target.
+   * The context of a shared or service worker, whose requests carry the id of its target instead of a frame's. Nothing
+   * for a frame.
    */
-  async #contextOf(targetId: string): Promise<BrowserContext> {
-    const known = this.#askers.get(targetId);
-    if (known) return known;
+  async #contextOfWorker(targetId: string): Promise<BrowserContext | undefined> {
     const asked = this.#browser.send('Target.getTargetInfo', { targetId });
-    const id = await asked.then(
-      ({ targetInfo }) => targetInfo.browserContextId,
+    return asked.then(
+      ({ targetInfo }) => this.#contextFor(targetInfo.browserContextId),
       () => undefined,
     );
-    return this.#contextFor(id);
+  }
+
+  /** Waits until a page has told of its new frame. Pages handle their events in order, and so perhaps late. */
+  async #noticeOf(frameId: string): Promise<void> {
+    if (this.#frames.has(frameId)) return;
+    const signal = AbortSignal.timeout(FRAME_NOTICE_MS);
+    await once(this.#newFrames, frameId, { signal }).catch(() => {});
   }
 }
 

@@ -15,7 +15,7 @@ import {
 } from 'electron';
 import { startShell } from '../../test/shell.ts';
 import { until } from '../../test/until.ts';
-import { WebContents as ShellContents } from '../testing/index.ts';
+import { WebContents as ShellContents, state } from '../testing/index.ts';
 
 /** Runs in every frame: reports the frame, and runs code in an isolated world for the test. */
 const PRELOAD = `
@@ -112,6 +112,19 @@ test('the event of a navigation names the frame that has started it', async () =
   await other?.executeJavaScript('void (top.location = "/script")', true);
   await once(page, 'did-navigate');
   assert.deepEqual(begun, [...Array(6).fill(['/deep', `${url}twins`]), ['/script', by]]);
+  page.close();
+});
+
+test('a frame loads though its page is still busy with earlier events', async () => {
+  const page: WebContents = new WebContentsView().webContents;
+  await page.loadURL('about:blank');
+  const url = `http://deep.test:${port}/deep`;
+  await page.executeJavaScript(`void setTimeout(() => {
+    document.body.appendChild(document.createElement('iframe')).src = '${url}';
+  }, 20)`);
+  const { order } = [...(state.engine?.pages ?? [])].at(-1)!.sessions;
+  await order.hold(setTimeout(200));
+  await until("the frame's document", () => page.mainFrame.frames[0]?.url === url);
   page.close();
 });
 

@@ -48,9 +48,9 @@ export interface PageRules {
 export class Page extends EventEmitter<PageEvents> {
   readonly sessions = new PageSessions();
   readonly frames = new FrameTree(this.sessions, {
-    entered: (id) => this.#engine.interceptor.frames.set(id, this),
+    entered: (id) => this.#engine.interceptor.addFrame(id, this),
     left: (id) => {
-      this.#engine.interceptor.frames.delete(id);
+      this.#engine.interceptor.removeFrame(id);
       this.navigations.stoppedLoading(id);
     },
   });
