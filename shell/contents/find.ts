@@ -1,7 +1,7 @@
 import type { ElectronObject } from '../electronObject.ts';
 import type { WebFrameMain } from '../page/frames.ts';
 import type { Page } from '../page/page.ts';
-import { plainSource } from '../page/plainSource.ts';
+import { plainSource } from '../plainSource.ts';
 
 /** Number of the search's isolated world. The application can't use a negative one. */
 const FIND_WORLD = -1;

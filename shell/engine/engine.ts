@@ -4,6 +4,7 @@ import { Chromium, type ChromiumOptions } from './chromium.ts';
 import type { Session } from './devtools.ts';
 import { Forwarder } from './forwarder.ts';
 import { Interceptor, type Step } from './interceptor.ts';
+import { startWorker } from './workers.ts';
 
 type Attached = Protocol.Target.AttachedToTargetEvent;
 
@@ -75,7 +76,8 @@ export class Engine {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: 'page' }, { exclude: true }],
+      // The sessions of pages tell of all other workers.
+      filter: [{ type: 'page' }, { type: 'shared_worker' }, { exclude: true }],
     });
   }
 
@@ -157,7 +159,10 @@ export class Engine {
     // This session was opened by `openSession`, whose caller listens to it.
     if (this.#sessions.has(targetId)) return;
     this.#sessions.set(targetId, session);
-    void this.#judgeWindow(targetInfo);
+    if (targetInfo.type === 'page') return void this.#judgeWindow(targetInfo);
+    void startWorker(session).then(() => {
+      this.browser.post('Target.detachFromTarget', { sessionId });
+    });
   }
 
   /** Lets the opener decide about a window that Chromium has opened by itself. */

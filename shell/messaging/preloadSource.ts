@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { createCodec } from '../page/codec.ts';
 import { SECRET } from '../page/pageScripts.ts';
-import { plainSource } from '../page/plainSource.ts';
+import { plainSource } from '../plainSource.ts';
 
 /** Name of the function that pauses a page for the shell, and of the event that connects the worlds. */
 export const STOP = `stop${randomUUID().replaceAll('-', '')}`;

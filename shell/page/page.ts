@@ -173,6 +173,7 @@ export class Page extends EventEmitter<PageEvents> {
     session.post('Runtime.addBinding', { name: REPORT_BINDING, executionContextName: SHELL_WORLD });
     void session.addScript(pageScript('opener.page.ts', 'guardOpener'));
     void session.addScript(pageScript('fullscreen.page.ts', 'announceFullscreen'));
+    void session.addScript(pageScript('../engine/bodyLimit.page.ts', 'limitBodies'));
     void session.addScript(pageScript('watcher.page.ts', 'watchPage', REPORT_BINDING), SHELL_WORLD);
     if (customSchemes.size > 0) {
       const schemes = [...customSchemes];

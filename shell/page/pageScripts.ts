@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { plainSource } from './plainSource.ts';
+import { plainSource } from '../plainSource.ts';
 
 /** Begins the text of each dialog by which the shell's scripts ask the shell. */
 export const SECRET = randomUUID();

@@ -1,4 +1,5 @@
 import type { Session } from '../engine/devtools.ts';
+import { startWorker } from '../engine/workers.ts';
 import { EventOrder } from './eventOrder.ts';
 
 /** Sets up a session before its first document. `isPage` is true for the page's own session. */
@@ -90,8 +91,7 @@ export class PageSessions {
           session.post('Target.detachFromTarget', { sessionId });
           leave(sessionId);
         };
-        // A service worker whose session closes before its answer stays paused for good.
-        void child.send('Runtime.runIfWaitingForDebugger').then(detach, detach);
+        void startWorker(child).then(detach);
         return;
       }
       if (targetInfo.url) child.readyFrame = targetInfo.targetId;

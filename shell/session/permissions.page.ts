@@ -90,37 +90,6 @@ function guardPermissions(ask: (question: object) => unknown): void {
     Reflect.deleteProperty(window, name);
   }
 
-  /**
-   * Size of a request's body from which it fails. Chromium writes the body into the request's event, and crashes if
-   * that grows too long.
-   */
-  const MAX_BODY_BYTES = 128 * 1024 * 1024;
-  const sizeOf = (body: unknown): number => {
-    if (body instanceof FormData)
-      return [...body.values()].reduce((sum, part) => sum + sizeOf(part), 0);
-    const { size, byteLength, length } = Object(body);
-    return size ?? byteLength ?? length ?? 0;
-  };
-  window.Request = new Proxy(window.Request, {
-    construct(request, args: ConstructorParameters<typeof Request>, made) {
-      if (sizeOf(args[1]?.body) > MAX_BODY_BYTES) throw new TypeError('Failed to fetch');
-      return Reflect.construct(request, args, made);
-    },
-  });
-  window.fetch = new Proxy(window.fetch, {
-    apply: async (call, self, args: Parameters<typeof fetch>) => {
-      if (sizeOf(args[1]?.body) > MAX_BODY_BYTES) throw new TypeError('Failed to fetch');
-      return Reflect.apply(call, self, args);
-    },
-  });
-  XMLHttpRequest.prototype.send = new Proxy(XMLHttpRequest.prototype.send, {
-    apply(call, self, args: [body?: unknown]) {
-      if (sizeOf(args[0]) > MAX_BODY_BYTES)
-        throw new DOMException('Failed to load', 'NetworkError');
-      return Reflect.apply(call, self, args);
-    },
-  });
-
   /** Lets the application choose among several passkeys. Chromium would take the first one. */
   const { CredentialsContainer } = window;
   if (CredentialsContainer) {

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { stripTypeScriptTypes } from 'node:module';
-import { cachedText, cacheText } from '../textCache.ts';
+import { cachedText, cacheText } from './textCache.ts';
 
 /** A TypeScript file's code without its types. Cached, as Node needs a fifth of a second to load what strips them. */
 export function plainSource(file: URL): string {
