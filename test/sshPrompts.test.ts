@@ -11,9 +11,15 @@ const prompt = (hub: SshHub) =>
     (await hub.ask('windows')).find(({ title, focused }) => title === 'SSH: box' && focused),
   );
 
-async function answerPrompt(hub: SshHub, afterMs = 1000): Promise<void> {
+async function answerPrompt(hub: SshHub, afterMs = 0): Promise<void> {
   const { id } = await prompt(hub);
   await sleep(afterMs);
+  const isArmed = 'document.getElementById("answer")?.readOnly === false';
+  await hub.until('an armed prompt', async () => {
+    const pages = await hub.ask('pages');
+    const asked = pages.map((page) => hub.evaluate(page.id, isArmed).catch(() => false));
+    return (await Promise.all(asked)).includes(true);
+  });
   await hub.ask('type', 'open sesame');
   await hub.ask('press', 'Enter');
   await hub.until(

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { after, afterEach, before, mock, test } from 'node:test';
-import { setTimeout as sleep, setImmediate as turn } from 'node:timers/promises';
+import { setImmediate as turn } from 'node:timers/promises';
 import { BaseWindow, type BrowserWindow } from 'electron';
 import { openBoxes, pressKeys, state, typeText } from '../../../shell/testing/index.ts';
 import { restoreEnvironment } from '../../../test/environment.ts';
@@ -12,7 +12,6 @@ import { SshHost } from '../../../test/sshHost.ts';
 import { until } from '../../../test/until.ts';
 import { HostQuestions } from '../questions/hostQuestions.ts';
 import type { MarkedSshPrompt } from './askOnWindow.ts';
-import { ARMING_MS } from './promptMessages.ts';
 import { PromptTurns } from './promptTurns.ts';
 
 restoreEnvironment();
@@ -125,7 +124,8 @@ test("a real ssh logs in with the user's answers", ON_LINUX, async () => {
   const { webContents } = promptWindow() as BrowserWindow;
   const title = 'document.querySelector("h1").textContent';
   assert.equal(await webContents.executeJavaScript(title), 'Passphrase for key');
-  await sleep(ARMING_MS);
+  const isArmed = '!document.querySelector("input").readOnly';
+  await until('an armed prompt', () => webContents.executeJavaScript(isArmed));
   await typeText('open sesame');
   await pressKeys('Enter');
   assert.match((await connected).url, /^https:/);

@@ -12,6 +12,7 @@ import {
   typeText,
 } from '../../../shell/testing/index.ts';
 import { checkNoPageIsLeft, startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { getHubWindows } from '../../windows/registry.ts';
 import { HostQuestions } from '../questions/hostQuestions.ts';
 import { askOnWindow, type MarkedSshPrompt } from './askOnWindow.ts';
@@ -61,6 +62,12 @@ async function shownWindow(): Promise<BrowserWindow> {
   return window;
 }
 
+/** Waits until the prompt window no longer ignores input. */
+const armed = ({ webContents }: BrowserWindow) =>
+  until('an armed prompt', () =>
+    webContents.executeJavaScript('!document.querySelector("input").readOnly'),
+  );
+
 const textOf = (window: BrowserWindow, id: string) =>
   window.webContents.executeJavaScript(`document.getElementById('${id}').innerText`);
 
@@ -74,7 +81,7 @@ test('the user types a secret, and the prompt window ignores input at first', as
   assert.deepEqual([parent.isVisible(), getHubWindows()], [true, [parent]]);
   assert.equal(await textOf(window, 'title'), 'Passphrase for id_ed25519');
   assert.match(await textOf(window, 'retry'), /^Asked again/);
-  await sleep(ARMING_MS);
+  await armed(window);
 
   await typeText('é'.repeat(512));
   await pressKeys('Enter');
@@ -89,13 +96,13 @@ test('the user types a secret, and the prompt window ignores input at first', as
 test('the user can send an empty answer, also after a reload', async () => {
   const answer = ask({ message: ' ' });
   const window = await shownWindow();
-  await sleep(ARMING_MS);
+  await armed(window);
   const loaded = once(window.webContents, 'did-finish-load');
   window.webContents.reload();
   await loaded;
   assert.equal(await textOf(window, 'title'), 'Sign in to devbox');
   await pressKeys('Enter');
-  await sleep(ARMING_MS);
+  await armed(window);
   assert.ok(!window.isDestroyed(), 'input is ignored again after a reload');
   const { width, height } = window.getContentBounds();
   await clickWindow(window as unknown as ShellWindow, width - 50, height - 30);
