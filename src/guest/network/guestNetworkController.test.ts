@@ -93,13 +93,15 @@ test('the log lists the newest requests, and reports each one once', async (t) =
   t.after(() => guest.close());
   await ask("(async () => { for (let i = 1; i <= 60; i++) await fetch('/data?' + i) })()");
   await entryOf('http://top.test/data?60');
+  // A response whose text is read longer is reported later.
+  const told = () => ended.map(({ url }) => url).filter((url) => url.includes('/data'));
+  await until('the other requests', () => told().length >= 60);
   const expected = Array.from({ length: 60 }, (_, index) => `http://top.test/data?${index + 1}`);
   assert.deepEqual(
     network.getRequests(guest.id).map(({ url }) => url),
     expected.slice(-50),
   );
-  const told = ended.map(({ url }) => url).filter((url) => url.includes('/data'));
-  assert.deepEqual(told, expected);
+  assert.deepEqual(told().sort(), expected.toSorted());
   assert.ok(ended.every(({ seq }, index) => seq > (ended[index - 1]?.seq ?? 0)));
 });
 
