@@ -39,9 +39,10 @@ export class SshHost {
   readonly dir = mkdtempSync(join(tmpdir(), 'ssh-host-'));
   readonly alias: string;
   readonly #serverConfig: string[];
-  readonly #listener = createServer({ pauseOnConnect: true }, (socket) => this.#serve(socket));
+  readonly #listener = createServer({ pauseOnConnect: true }, (socket) => void this.#serve(socket));
   readonly #processes = new Set<ChildProcess>();
   #connections = 0;
+  #held: Promise<void> | undefined;
   /** The process that keeps the host's network namespace alive. */
   #network?: ChildProcess;
 
@@ -107,6 +108,13 @@ export class SshHost {
     for (const child of this.#processes) signalGroup(child, 'SIGKILL');
   }
 
+  /** Lets new connections wait for an answer until the returned function is called. */
+  holdConnections(): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#held = promise;
+    return resolve;
+  }
+
   /** The versions of all language servers that were started, in order. */
   get versions(): (string | undefined)[] {
     const starts = this.home.events().filter((each) => each.event === 'start');
@@ -136,7 +144,8 @@ export class SshHost {
   }
 
   /** Starts an SSH server for each connection, which then has the present environment of the home. */
-  #serve(socket: Socket): void {
+  async #serve(socket: Socket): Promise<void> {
+    await this.#held;
     const settings = [
       ...this.#serverConfig,
       ...IN_BASH,

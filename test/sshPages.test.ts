@@ -94,8 +94,10 @@ test("a host's page can't flood the user", ON_LINUX, async () => {
   await hub.evaluate(page, `void setInterval(() => ${link})`);
   const links = async () => (await hub.ask('opened')).length;
   await hub.until('the links', async () => (await links()) === 10);
+  const answer = host.holdConnections();
   hub.signalSsh('SIGKILL');
   await hub.ownPage('Reconnecting to box');
+  answer();
   assert.equal(await links(), 10);
   await hub.hostWindow(host);
   await hub.quit();

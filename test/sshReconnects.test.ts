@@ -19,16 +19,20 @@ test("a window reconnects by itself while its host's server runs", ON_LINUX, asy
   await hub.until('a new sign-in', () => tokens(host) === 2);
   await hub.hostWindow(host);
 
+  let answer = host.holdConnections();
   hub.signalSsh('SIGKILL');
   await hub.ownPage('Reconnecting to box');
+  answer();
   await hub.hostWindow(host);
   assert.deepEqual([starts(host), tokens(host)], [1, 3]);
 
   // A connection that was lost while the computer slept still looks alive.
+  answer = host.holdConnections();
   hub.signalSsh('SIGSTOP');
   await hub.ask('wakeUp');
   const woken = Date.now();
   await hub.ownPage('Reconnecting to box');
+  answer();
   // ssh itself would need 45 s to notice.
   assert.ok(Date.now() - woken < 30_000);
   await hub.hostWindow(host);
