@@ -275,3 +275,14 @@ test('attaching files and setting a policy time out on a page that hangs', async
   const owner = { isDestroyed: () => true } as WebContents;
   await controller.setPolicy(guest, owner, { enabled: false, tabKey: undefined });
 });
+
+test('setting a policy times out on a page that begins to hang meanwhile', async (t) => {
+  await guest.loadURL('http://a.test/input');
+  const { debugger: connection } = guest;
+  const send = connection.sendCommand.bind(connection);
+  t.mock.method(connection, 'sendCommand', (method: string, ...rest: object[]) =>
+    method === 'Target.setAutoAttach' ? new Promise(() => {}) : send(method, ...rest),
+  );
+  assert.equal(await enable(), true);
+  guest.close();
+});

@@ -184,7 +184,7 @@ export class GuestFileChoosers {
   /** Tells each renderer process of the page. Resolves with whether that of the main frame has complied. */
   async #intercept(enabled: boolean): Promise<boolean> {
     const frames = frameSessionsOf(this.guest);
-    if (enabled) await frames.attach();
+    if (enabled) await within(this.#options.pageEnableTimeoutMs, frames.attach());
     const sessionIds = ['', ...frames.all.keys()];
     const [isDone] = await Promise.all(sessionIds.map((id) => this.#interceptIn(id, enabled)));
     return isDone === true;
