@@ -30,7 +30,7 @@ test("the user can stop a host's server, which closes the host's window", ON_LIN
   await box();
   await hub.ask('answerBox', 'Stop Server');
   await hub.until('the window to close', async () => !(await hub.windowOf(host)));
-  assert.equal(host.serverRuns, false);
+  await hub.until("the server's end", () => !host.serverRuns);
   assert.doesNotMatch(hub.output, /Lost connection|Could not load/);
   await hub.quit();
 });
