@@ -126,6 +126,8 @@ export class Interceptor {
   }
 
   removeFrame(frameId: string): void {
+    const context = this.contextOfFrame(frameId);
+    if (context) this.#remember(frameId, context);
     this.#frames.delete(frameId);
   }
 
@@ -143,7 +145,7 @@ export class Interceptor {
     const known = this.contextOfFrame(frameId) ?? (await this.#contextOfWorker(frameId));
     if (!known) await this.#noticeOf(frameId);
     const page = this.#frames.get(frameId);
-    const context = known ?? page?.context ?? this.#contextFor(undefined);
+    const context = known ?? this.contextOfFrame(frameId) ?? this.#contextFor(undefined);
     this.#remember(frameId, context);
     const request = new PausedRequest(event, page, context, this.#browser);
     for (const step of STEPS) if (await step(request)) return;
@@ -170,7 +172,7 @@ export class Interceptor {
 
   /** Waits until a page has told of its new frame. Pages handle their events in order, and so perhaps late. */
   async #noticeOf(frameId: string): Promise<void> {
-    if (this.#frames.has(frameId)) return;
+    if (this.contextOfFrame(frameId)) return;
     const signal = AbortSignal.timeout(FRAME_NOTICE_MS);
     await once(this.#newFrames, frameId, { signal }).catch(() => {});
   }

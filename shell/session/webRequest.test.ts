@@ -317,6 +317,20 @@ test("shared and service workers' requests reach the hooks of their session", as
   assert.deepEqual(answers, { strict, lenient });
 });
 
+test("a blank page's last request reaches the hooks of its session", async () => {
+  const asked: string[] = [];
+  session.fromPartition('last').webRequest.onBeforeRequest(({ url }, answer) => {
+    asked.push(url);
+    answer({});
+  });
+  const page = new WebContentsView({ webPreferences: { partition: 'last' } }).webContents;
+  await page.loadURL('about:blank');
+  const url = `https://top.test:${port}/last`;
+  await page.executeJavaScript(`onpagehide = () => navigator.sendBeacon('${url}'); 0`);
+  page.close();
+  await until('the request', () => asked.includes(url));
+});
+
 test('a hook can answer a request only once', async () => {
   const own = session.fromPartition('once');
   own.webRequest.onBeforeRequest((_details, answer) => {
