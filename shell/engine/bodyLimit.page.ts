@@ -1,6 +1,7 @@
 /**
  * Fails requests of a page or a worker whose body is too large. Chromium writes the body into the request's event, and
- * crashes if that grows too long.
+ * crashes if that grows too long. Forms have no limit: to tell a script's files from those on a disk, which aren't in the
+ * event, would take another `File` in all pages.
  */
 function limitBodies(): void {
   const MAX_BODY_BYTES = 128 * 1024 * 1024;
@@ -17,6 +18,7 @@ function limitBodies(): void {
       return Reflect.construct(request, args, made);
     },
   });
+  self.Request.prototype.constructor = self.Request;
   self.fetch = new Proxy(self.fetch, {
     apply: async (call, self, args: Parameters<typeof fetch>) => {
       if (sizeOf(args[1]?.body) > MAX_BODY_BYTES) throw new TypeError('Failed to fetch');
@@ -33,34 +35,4 @@ function limitBodies(): void {
       },
     });
   }
-  if (!self.document) return;
-
-  /**
-   * Files that the page's scripts have made. Only these are written into a form's event, files from a disk aren't.
-   * Not limited are files that a worker has made, and forms in shadow trees, whose events don't reach the window.
-   */
-  const scripted = new WeakSet<File>();
-  self.File = new Proxy(self.File, {
-    construct(file, args, made) {
-      const created = Reflect.construct(file, args, made);
-      scripted.add(created);
-      return created;
-    },
-  });
-  const isTooLarge = (form: HTMLFormElement) => {
-    const files = [...form].flatMap((field) => [...((field as HTMLInputElement).files ?? [])]);
-    const written = files.filter((file) => scripted.has(file));
-    if (written.reduce((sum, { size }) => sum + size, 0) <= MAX_BODY_BYTES) return false;
-    console.error('Form submission canceled because its files are too large');
-    return true;
-  };
-  addEventListener('submit', (event) => {
-    if (!event.isTrusted || event.defaultPrevented) return;
-    if (isTooLarge(event.target as HTMLFormElement)) event.preventDefault();
-  });
-  HTMLFormElement.prototype.submit = new Proxy(HTMLFormElement.prototype.submit, {
-    apply(submit, form: HTMLFormElement, args) {
-      if (!isTooLarge(form)) Reflect.apply(submit, form, args);
-    },
-  });
 }

@@ -69,27 +69,6 @@ for (const [kind, worker] of Object.entries(WORKERS)) {
   });
 }
 
-for (const submit of ['submit', 'requestSubmit']) {
-  test(`a form with too large a file from a script isn't sent by ${submit}, and the page goes on`, async () => {
-    await open();
-    const send = (bytes: number) =>
-      page.executeJavaScript(`{
-        const transfer = new DataTransfer();
-        transfer.items.add(new File([new Uint8Array(${bytes})], 'file'));
-        document.forms[0].file.files = transfer.files;
-        document.forms[0].${submit}();
-      }`);
-    let isRefused = false;
-    page.once('console-message', () => {
-      isRefused = true;
-    });
-    await send(TOO_LARGE);
-    await until('the refusal', () => isRefused);
-    await send(3);
-    await until('the small file', () => page.getURL().endsWith('/upload'));
-  });
-}
-
 test('a form sends a file of any size from the disk', async () => {
   await open();
   const path = join(userData, 'large');
