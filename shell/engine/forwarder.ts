@@ -27,7 +27,6 @@ export const OWN_HOSTS = `.${randomUUID()}.localhost`;
 const VERSION = 5;
 const CONNECT = 1;
 const ADDRESS_TYPES = { ipv4: 1, name: 3, ipv6: 4 };
-const THIS_COMPUTER = /\.(localhost|test)$/;
 const NO_ADDRESS = [0, ADDRESS_TYPES.ipv4, 0, 0, 0, 0, 0, 0];
 const SUCCEEDED = Buffer.from([VERSION, 0, ...NO_ADDRESS]);
 const UNREACHABLE = Buffer.from([VERSION, 4, ...NO_ADDRESS]);
@@ -82,7 +81,7 @@ export class Forwarder {
   async connect(address: Address): Promise<Socket> {
     const proxy = address.host.endsWith(OWN_HOSTS) ? undefined : this.proxyFor(address);
     const { host, port } = proxy ?? address;
-    const socket = connect({ host: THIS_COMPUTER.test(host) ? '127.0.0.1' : host, port });
+    const socket = connect({ host: toKnownHost(host), port });
     this.#keep(socket);
     try {
       await once(socket, 'connect');
@@ -140,6 +139,12 @@ export class Forwarder {
       return !/^upgrade: *websocket/im.test(text) || judge(address, text);
     return !text.includes(ONLY_HTTP1) || judge(address, undefined);
   }
+}
+
+/** Replaces names of this computer that its system may not know. A server on `localhost` may have an IPv6 address. */
+function toKnownHost(host: string): string {
+  if (host.endsWith('.test') || host.endsWith(OWN_HOSTS)) return '127.0.0.1';
+  return host.endsWith('.localhost') ? 'localhost' : host;
 }
 
 /** Reads exactly this number of bytes. */
