@@ -47,6 +47,27 @@ test("the application's debugger works from the first document on, with its own 
   await closed;
 });
 
+test("a detached debugger's commands for workers fail", async () => {
+  const { webContents: page } = new WebContentsView();
+  const { debugger: connection } = page;
+  await page.loadURL(url);
+  connection.attach();
+  const attached = once(connection, 'message');
+  await connection.sendCommand('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
+  });
+  await page.executeJavaScript('void (self.worker = new Worker("data:,"))');
+  const [, , { sessionId }] = await attached;
+  const endless = { expression: 'new Promise(() => {})', awaitPromise: true };
+  const command = connection.sendCommand('Runtime.evaluate', endless, sessionId);
+  await connection.sendCommand('Runtime.evaluate', { expression: '0' }, sessionId);
+  connection.detach();
+  await assert.rejects(command, /The session was closed/);
+  page.close();
+});
+
 test('servers and scripts see the user agent that the application has set for a page', async () => {
   const { webContents: page } = new WebContentsView();
   const own = page.getUserAgent();

@@ -60,6 +60,7 @@ export class Debugger extends ElectronObject implements Supported {
       () => {},
     );
     this.#session = undefined;
+    for (const { session } of this.#children.values()) session.close('The session was closed');
     this.#children.clear();
     this.#choosesFiles.clear();
     this.#overridesMetrics = false;
