@@ -250,6 +250,8 @@ test("code of a preload script runs before each frame's own, and a reload meanwh
   for (const frame of contents.mainFrame.framesInSubtree) await runInWorld(frame, '0');
   assert.deepEqual(told, ['early: true', 'early: true', 'early: true']);
   contents.off('console-message', hear);
+  // Frames of the same sites share a renderer process, which the reloads keep busy for a long time.
+  await contents.loadURL('about:blank');
 
   const webPreferences = { nodeIntegrationInSubFrames: true };
   const open = () => new WebContentsView({ webPreferences }).webContents;
