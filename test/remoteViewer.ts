@@ -116,9 +116,9 @@ export class LiveViewer extends RemoteViewer {
   }
 
   /** Connects to the tab. Returns the error, or ''. */
-  async watch(tabId: string, iceServers: { urls: string[] }[] = []): Promise<string> {
+  async watch(tabId: string): Promise<string> {
     const sdp = await this.#evaluate<string>('offer()');
-    const { result } = await this.ask('offer', { tabId, sdp, iceServers });
+    const { result } = await this.ask('offer', { tabId, sdp });
     const answer = JSON.stringify({ type: 'answer', sdp: result.answerSdp });
     if (!result.error) await this.#evaluate(`peer.setRemoteDescription(${answer})`);
     return result.error;

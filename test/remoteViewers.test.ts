@@ -166,6 +166,19 @@ const isOpen = async (id: number) => (await hub.ask('pages')).some((each) => eac
 const capturePage = async () =>
   (await hub.ask('pages')).find(({ url }) => url.startsWith('vmr-browser-stream:'))?.id;
 
+/** Begins to connect the viewer to the tab, whose capture never begins. Another viewer must be connected. */
+async function beginToWatch(
+  viewer: LiveViewer,
+  tabId: string,
+): Promise<{ offered: Promise<string> }> {
+  const hold = 'void (navigator.mediaDevices.getUserMedia = () => new Promise(() => {}))';
+  await hub.evaluate((await capturePage())!, hold);
+  await page.forgetEvents();
+  const offered = viewer.watch(tabId);
+  await page.event('remote-state-changed');
+  return { offered };
+}
+
 test('a viewer watches a tab live, and controls it over the same connection', async () => {
   const { tabId, guest } = await openAgentTab('live', 'red');
   const viewer = await openLiveViewer('live');
@@ -205,10 +218,7 @@ test('viewers lose their streams when the capture page crashes, and can connect 
 
   const { tabId: further } = await openAgentTab('further', 'red');
   const third = await openLiveViewer('three');
-  await page.forgetEvents();
-  // Without an answer from this STUN server, gathering candidates takes a few seconds.
-  const offered = third.watch(further, [{ urls: ['stun:127.0.0.1:9'] }]);
-  await page.event('remote-state-changed');
+  const { offered } = await beginToWatch(third, further);
   await hub.ask('crash', (await capturePage())!);
   assert.equal(await offered, 'crashed');
   for (const viewer of viewers) {
@@ -240,16 +250,15 @@ test('viewers lose their streams when the capture page crashes, and can connect 
 });
 
 test('a viewer is refused at once if the tab crashes while it connects, though the tab is back', async () => {
+  const earlier = await openLiveViewer('earlier');
+  assert.equal(await earlier.watch((await openAgentTab('sound', 'red')).tabId), '');
   const { tabId, guest } = await openAgentTab('crashing', 'red');
-  const viewer = await openLiveViewer('hasty');
-  await page.forgetEvents();
-  // Without an answer from this STUN server, gathering candidates takes a few seconds.
-  const offered = viewer.watch(tabId, [{ urls: ['stun:127.0.0.1:9'] }]);
-  await page.event('remote-state-changed');
+  const { offered } = await beginToWatch(await openLiveViewer('hasty'), tabId);
   await hub.ask('crash', guest);
   await page.event('render-process-gone');
   await page.call('navigate', tabId, `${url}red`);
   assert.equal(await offered, 'Tab closed while opening view');
+  await earlier.ask('close', {});
 });
 
 test('an evicted tab comes back for a viewer that asks for it by its key', async () => {
