@@ -224,6 +224,7 @@ test('a page that observes all its globals learns nothing of the application', a
     const answer = hub.evaluate(tab, code);
     await phone.scan(behaviour as keyof typeof outcomes);
     assert.equal(await answer, outcome);
+    await phone.sheetCloses();
     const told = await hub.evaluate<string[]>(tab, 'told()');
     assert.ok(told.length > 10);
     const secrets = /cable|vmr|assertion|base64url|tunnel|shut/i;
