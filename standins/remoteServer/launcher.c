@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -25,6 +26,8 @@ int main(int argc, char **argv) {
   setenv("HUB_STANDIN_PID", own, 1);
   server = fork();
   if (server == 0) {
+    /* A killed server does nothing more. Its child would still remove the next server's discovery file. */
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
     execv(SERVER, argv);
     perror(SERVER);
     _exit(127);
