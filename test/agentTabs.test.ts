@@ -217,7 +217,7 @@ test('a tab takes clicks again after its renderer process has crashed', async ()
   await page.event('render-process-gone');
   await assert.rejects(click('ended', 50, 20), /Internal error/);
   await page.call('navigate', 'ended', url);
-  assert.equal(await hub.evaluate(guest, 'document.title'), 'Form');
+  await hub.until('the page', () => hub.evaluate(guest, 'document.title === "Form"'));
   await click('ended', 50, 20);
   assert.equal(await hub.evaluate(guest, 'document.title'), 'clicked');
 });

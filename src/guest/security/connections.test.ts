@@ -156,5 +156,6 @@ test('site data is cleared for the guest’s exact origin only', async (t) => {
   }
   assert.equal(await stored(), 'a=11');
   assert.equal(await guest.security.clearSiteData(origin), true);
-  assert.equal(await stored(), '0');
+  // The engine tells a running page a moment later.
+  await until('no data', async () => (await stored()) === '0');
 });
