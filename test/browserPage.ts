@@ -48,6 +48,12 @@ export class BrowserPage {
     return this.call('show', tabKey, slot, options);
   }
 
+  /** Waits until a shown tab has painted. Before that, Chromium passes on no clicks. */
+  async painted(guest: number): Promise<void> {
+    const frame = 'new Promise((done) => requestAnimationFrame(() => done()))';
+    for (let frames = 0; frames < 2; frames++) await this.hub.evaluate(guest, frame);
+  }
+
   /** Moves the pointer over the tab until the tab gets it, which takes the Hub page's answer. */
   async pointAtTab(window: number, x: number, y: number): Promise<void> {
     const move = () => this.hub.ask('pointerMove', window, x, y);

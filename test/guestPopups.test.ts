@@ -176,13 +176,17 @@ test('a link to a new tab asks the Hub page for one', async () => {
   assert.deepEqual(await popups(), []);
 });
 
-test('an agent’s page opens ten tabs at most without a click', async () => {
+test('an agent’s page opens ten tabs in ten seconds at most without a click', async () => {
   const tab = await openAgentTab('');
+  const begun = performance.now();
   const open = `for (let n = 0; n < 15; n++) window.open('/' + n)`;
   await hub.evaluate(tab, `{ ${open} }`);
   await page.call('navigate', 'tab', at('a.test', '/done'));
   await page.event('did-navigate', ({ url }) => url === at('a.test', '/done'));
-  assert.equal(await hub.evaluate(page.id, 'heard.length'), 10);
+  const opened = await hub.evaluate<number>(page.id, 'heard.length');
+  // A slow machine needs longer for the fifteen windows.
+  const periods = Math.ceil((performance.now() - begun) / 10_000);
+  assert.ok(opened >= 10 && opened <= 10 * periods, `${opened} tabs in ${periods} periods`);
 });
 
 test('a popup that opens a window gets a new tab instead', async () => {

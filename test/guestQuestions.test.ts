@@ -97,6 +97,7 @@ test('a page with a `beforeunload` handler is left once the user agrees', async 
     await page.call('navigate', 'tab', `${elsewhere}/left`);
   };
   // Chromium ignores `beforeunload` in pages that the user hasn't clicked.
+  await page.painted(tab);
   await hub.ask('click', window?.id ?? 0, 50, 50);
   await hub.until('the click', () => hub.evaluate(tab, 'navigator.userActivation.hasBeenActive'));
   await hub.evaluate(tab, 'void (onbeforeunload = (event) => event.preventDefault())');

@@ -51,7 +51,8 @@ async function showLinkTo(tabKey: string, to: string): Promise<void> {
   const url = at('a.test', '/link', to);
   await page.forgetEvents();
   await page.call('navigate', tabKey, url);
-  await page.event('did-stop-loading', (event) => event.url === url);
+  const { webContentsId } = await page.event('did-stop-loading', (event) => event.url === url);
+  await page.painted(webContentsId);
 }
 
 async function click(): Promise<void> {

@@ -45,6 +45,7 @@ before(async () => {
   );
   tab = (await page.acquire('tab', `${origin}/`)).webContentsId;
   await page.call('show', 'tab', { x: 0, y: 0, width: 400, height: 300 });
+  await page.painted(tab);
   window = (await hub.ask('windows'))[0]?.id ?? 0;
 });
 after(async () => {
