@@ -54,7 +54,9 @@ async function openGuest(url: string): Promise<WebContents> {
   return guest;
 }
 
-const bridge = new GuestFrameBridgeController({ evaluationTimeoutMs: 1_000 });
+const bridge = new GuestFrameBridgeController();
+/** For frames that never answer. */
+const hasty = new GuestFrameBridgeController({ evaluationTimeoutMs: 1_000 });
 const framesOf = async (guest: WebContents) =>
   (await bridge.listFrames(guest)).frames.sort((a, b) => a.url.localeCompare(b.url));
 
@@ -226,20 +228,17 @@ test("an agent's code runs only in the frame that it is meant for", async (t) =>
     ['gone', '1', undefined, /^FRAME_NOT_FOUND: Subframe gone is detached$/],
     [outer, 'throw new Error("cannot find context")', undefined, /^Error: cannot find context/],
     [outer, 'throw 5', undefined, /^5$/],
-    [
-      outer,
-      'new Promise(() => {})',
-      undefined,
-      /^FRAME_EVAL_TIMEOUT: Frame \w+ did not finish within 1000ms$/,
-    ],
   ];
   for (const [frameId, code, origin, message] of cases) {
     await assert.rejects(run(frameId, code, origin), { message }, code);
   }
+  const runHastily = (code: string) => hasty.executeInFrameIsolatedWorld(guest, outer, code);
+  const message = /^FRAME_EVAL_TIMEOUT: Frame \w+ did not finish within 1000ms$/;
+  await assert.rejects(runHastily('new Promise(() => {})'), { message });
 
   // Code that reloads its own document has acted, and must not run again.
   const count = 'sessionStorage.count = 1 + Number(sessionStorage.count ?? 0)';
-  await assert.rejects(run(outer, `${count}; location.reload(); new Promise(() => {})`));
+  await assert.rejects(runHastily(`${count}; location.reload(); new Promise(() => {})`));
   assert.equal(await run(outer, 'sessionStorage.count'), '1');
 
   await guest.loadURL(`${SIGN_IN}/`);
@@ -259,17 +258,17 @@ test('a frame that hangs delays neither other frames nor its own calls for good'
   t.after(() => guest.close());
   const [stuck, free] = await framesOf(guest);
   const run = (frameId: string | undefined, code: string) =>
-    bridge.executeInFrameIsolatedWorld(guest, frameId, code);
+    hasty.executeInFrameIsolatedWorld(guest, frameId, code);
   const timeout = { message: /^FRAME_EVAL_TIMEOUT/ };
   await assert.rejects(run(stuck?.frameId, 'for (;;);'), timeout);
-  const { frames } = await new GuestFrameBridgeController().listFrames(guest);
+  const { frames } = await bridge.listFrames(guest);
   assert.deepEqual(
     frames.map(({ url }) => url),
     ['http://c.test/'],
   );
 
   void guest.executeJavaScript('for (;;);').catch(() => {});
-  assert.deepEqual((await bridge.listFrames(guest)).frames, []);
+  assert.deepEqual((await hasty.listFrames(guest)).frames, []);
   await assert.rejects(run(free?.frameId, '1'), timeout);
 });
 
