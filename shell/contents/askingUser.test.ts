@@ -40,7 +40,10 @@ test('a page waits for the message box of its dialog, which the debugger may ans
   const page = await openPage();
   const { debugger: connection } = page;
   const heard: string[] = [];
-  connection.on('message', (_event, method, { message }) => heard.push(message ?? method));
+  connection.on('message', (_event, method, { message }) => {
+    // Chromium may still tell of the page's load.
+    if (method.startsWith('Page.javascriptDialog')) heard.push(message ?? method);
+  });
   connection.attach();
   await connection.sendCommand('Page.enable');
 
