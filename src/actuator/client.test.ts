@@ -58,8 +58,9 @@ test('a request survives the server: sent again, it is answered on the new sessi
   session.request({ requestId: 'r1', payload });
   await until('a request', () => contexts.length === 1);
 
-  await first.close();
+  // While the first server runs, the second can't get its port.
   const second = await serve();
+  await first.close();
   port = second.port;
   client.onPortChanged();
   const { session: next } = await second.ls.next('subscribe');

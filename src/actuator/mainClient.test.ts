@@ -63,9 +63,10 @@ test('the main client follows the server to its new port, and lets the process e
     assert.equal(message.clientName, 'hub-main');
     session.request({ requestId: 'r1', payload });
     await once(application, 'message');
+    // While the first server runs, the second can't get its port.
+    const second = await serve();
     await first.close();
 
-    const second = await serve();
     application.send(second.port);
     const { session: next } = await second.ls.next('subscribe');
     next.request({ requestId: 'r1', payload });
