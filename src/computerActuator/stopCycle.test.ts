@@ -240,8 +240,10 @@ test('a Stop during the lift fences the surface again', async () => {
   ]);
 });
 
-test('the server hears at once of a Stop during the lift, whatever the agents ask meanwhile', async () => {
+test('the server hears at once of a Stop during the lift, whatever the agents ask meanwhile', async (t) => {
   const { surface, registration, request, journal } = await clicking();
+  // The report must not need the end of any time limit.
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   surface.onClearAbort = () => {
     surface.onClearAbort = undefined;
     void registration.stop();
@@ -250,8 +252,7 @@ test('the server hears at once of a Stop during the lift, whatever the agents as
     return pause(100);
   };
   surface.userInput('mouse');
-  const isReported = () => journal().includes('USER_STOP user Stop @time');
-  await until('the report', isReported, { limitMs: 1500 });
+  await until('the report', () => journal().includes('USER_STOP user Stop @time'));
   await until('the resume', () => journal().at(-1) === resumed);
 });
 

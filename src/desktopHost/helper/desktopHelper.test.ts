@@ -28,6 +28,9 @@ function start(options: Partial<DesktopHelperOptions> = {}) {
 }
 
 const HANG = 'return new Promise(() => {})';
+/** Code that ends once another call runs `globalThis.NAME()`. */
+const endsBy = (name: string) =>
+  `return new Promise((resolve) => { globalThis.${name} = () => resolve(); })`;
 
 test('each call gets its own reply, whatever else the helper writes', async () => {
   const { helper, log, run } = start();
@@ -68,13 +71,17 @@ test('a helper that hangs is replaced, and all its calls fail', async () => {
   assert.deepEqual(exits, ['code=null, signal=SIGKILL']);
 });
 
-test('a request has all of its time once the earlier ones are served', async () => {
+test('a request has all of its time once the earlier ones are served', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   const { run } = start();
-  await run('');
-  const answerAfter = (ms: number) => `return new Promise((resolve) => setTimeout(resolve, ${ms}))`;
-  const earlier = run(answerAfter(800));
-  assert.equal((await run(answerAfter(1600), 1200)).ok, true);
+  const earlier = run(endsBy('first'));
+  const later = run(endsBy('second'), 1200);
+  t.mock.timers.tick(1200);
+  void run('globalThis.first()');
   assert.equal((await earlier).ok, true);
+  t.mock.timers.tick(1199);
+  void run('globalThis.second()');
+  assert.equal((await later).ok, true);
 });
 
 test('a helper that does not answer an abort is killed, however long its work may take', async () => {
@@ -85,11 +92,13 @@ test('a helper that does not answer an abort is killed, however long its work ma
 });
 
 test('a helper is not killed because the computer has slept', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const { run } = start();
-  await run('');
-  const work = run('return new Promise((resolve) => setTimeout(resolve, 1000))', 700);
+  const work = run(endsBy('wake'), 700);
   const { now } = Date;
   t.mock.method(Date, 'now', () => now() + 3_600_000);
+  t.mock.timers.tick(700);
+  void run('globalThis.wake()');
   assert.equal((await work).ok, true);
 });
 

@@ -4,7 +4,6 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, test } from 'node:test';
-import { setTimeout } from 'node:timers/promises';
 import { create, type MessageInitShape } from '@bufbuild/protobuf';
 import { cleanUp, connect } from '../../../test/actuator.ts';
 import { until } from '../../../test/until.ts';
@@ -206,7 +205,7 @@ test('a device has one id, however its key is encoded', () => {
   assert.equal(idOf(short), idOf(spki));
 });
 
-test('the user is asked about one device at a time, and their answer holds', async () => {
+test('the user is asked about one device at a time, and their answer holds', async (t) => {
   const { prompts, offer, log, ask } = desktop();
   const [device, other] = [new ViewerDevice(), new ViewerDevice()];
   const label = `\u202e Phone\u2028\n${'😀'.repeat(70)}`;
@@ -228,10 +227,12 @@ test('the user is asked about one device at a time, and their answer holds', asy
     prompts.at(-1)!.answer({ allowed: false, reason });
     assert.deepEqual(await refused, [code, reason]);
   }
-  const late = offer('a', other, { expiresUnixMs: BigInt(Date.now() + 20) });
-  await setTimeout(25);
+  const late = offer('a', other);
+  const { now } = Date;
+  const { mock: clock } = t.mock.method(Date, 'now', () => now() + 60_000);
   prompts.at(-1)!.answer({ allowed: true });
   assert.deepEqual(await late, ['UNKNOWN_SESSION', 'the view expired during pairing']);
+  clock.restore();
   assert.deepEqual(await offer('a', other), [ANSWER]);
   const past = { case: 'renew', value: { expiresUnixMs: 1n } } as const;
   assert.deepEqual(await ask('a'.padEnd(16, '_'), past), [

@@ -90,7 +90,7 @@ function sender() {
       log: (line) => log.push(line),
     },
   });
-  const remote = (sessionId: string, root = 'R', deadlineMs = Date.now() + 1000) =>
+  const remote = (sessionId: string, root = 'R', deadlineMs = Date.now() + 60_000) =>
     rtc.openRemote({ sessionId, root, deviceId: 'd', offerSdp: '', iceServers: [], deadlineMs });
   const send = (one: PreviewStream, record: FrameRecord) =>
     rtc.sendFrame(one, { ...record, streamId: one.streamId });
