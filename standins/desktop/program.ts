@@ -67,7 +67,8 @@ export class DesktopPrograms {
   }
 
   [Symbol.dispose](): void {
-    rmSync(this.dir, { recursive: true });
+    // A program that is just ending may still write to the journal.
+    rmSync(this.dir, { recursive: true, maxRetries: 5 });
   }
 
   #install(path: string, file: string, call: string): void {
