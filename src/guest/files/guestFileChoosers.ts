@@ -194,8 +194,10 @@ export class GuestFileChoosers {
   async #interceptIn(sessionId: string, enabled: boolean): Promise<boolean> {
     const frames = frameSessionsOf(this.guest);
     const tell = async () => {
-      if (sessionId) await frames.send(sessionId, 'Page.enable');
-      await frames.send(sessionId, 'Page.setInterceptFileChooserDialog', { enabled });
+      // Both at once, as a click in the frame between them would open the system's picker.
+      const enabling = sessionId && frames.send(sessionId, 'Page.enable');
+      const set = frames.send(sessionId, 'Page.setInterceptFileChooserDialog', { enabled });
+      await Promise.all([enabling, set]);
       return true;
     };
     const answer = tell().catch(() => false);
