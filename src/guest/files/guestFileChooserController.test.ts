@@ -43,6 +43,8 @@ let controller: GuestFileChooserController;
 let enable: () => Promise<boolean>;
 let events: GuestFileChooserOpenedEvent[];
 const tab = { tabKey: 'tab', visible: true, isAgentStepActive: false };
+/** On a busy machine a page may take longer than the application usually waits. */
+const patience = { chooserTimeoutMs: 60_000, pageEnableTimeoutMs: 60_000 };
 const state = { ...tab, suppressNativePopups: false };
 
 before(async () => {
@@ -62,7 +64,7 @@ beforeEach(async () => {
   guest = new WebContentsView({ webPreferences }).webContents;
   configureSessionFrameScript(guest.session);
   await hosts.lead(guest.session);
-  controller = new GuestFileChooserController();
+  controller = new GuestFileChooserController(patience);
   events = [];
   const owner = {
     isDestroyed: () => false,
@@ -196,7 +198,7 @@ test('a file chooser ends without files by a newer one, a navigation or a timeou
   t.mock.timers.enable({ apis: ['setTimeout'] });
   await click();
   await until('a chooser', () => events.length > 0);
-  t.mock.timers.tick(10_000);
+  t.mock.timers.tick(patience.chooserTimeoutMs);
   assert.deepEqual(await refusals('fc_4'), [over]);
   t.mock.timers.reset();
   guest.close();
@@ -247,9 +249,11 @@ test('a tab that is not in front opens no native file picker', async () => {
   guest.debugger.attach();
   await guest.debugger.sendCommand('Page.enable');
   assert.equal(await controller.syncInterception(guest), true);
-  const answered = once(guest.debugger, 'message');
+  // Chromium may still tell of the page's load, too.
+  const heard: string[] = [];
+  guest.debugger.on('message', (_event, method) => heard.push(method));
   await click();
-  assert.equal((await answered)[1], 'Page.fileChooserOpened');
+  await until('the chooser', () => heard.includes('Page.fileChooserOpened'));
   assert.equal(openFileDialogs.length, 0);
   state.suppressNativePopups = false;
   assert.equal(await controller.syncInterception(guest), true);
@@ -263,6 +267,8 @@ test('attaching files and setting a policy time out on a page that hangs', async
   const limits = { chooserTimeoutMs: 100, pageEnableTimeoutMs: 100 };
   controller = new GuestFileChooserController(limits);
   await guest.loadURL('http://stuck.test/frames');
+  // Until then the page's script would wait, and the page would still answer.
+  await until('the end of the load', () => !guest.isLoadingMainFrame());
   void guest.executeJavaScript('for (;;);').catch(() => {});
   assert.equal(await enable(), false);
   const domPath = [{ kind: 'child', index: 0 }];
@@ -280,9 +286,16 @@ test('setting a policy times out on a page that begins to hang meanwhile', async
   await guest.loadURL('http://a.test/input');
   const { debugger: connection } = guest;
   const send = connection.sendCommand.bind(connection);
-  t.mock.method(connection, 'sendCommand', (method: string, ...rest: object[]) =>
-    method === 'Target.setAutoAttach' ? new Promise(() => {}) : send(method, ...rest),
-  );
-  assert.equal(await enable(), true);
+  let hangs = false;
+  t.mock.method(connection, 'sendCommand', (method: string, ...rest: object[]) => {
+    if (method !== 'Target.setAutoAttach') return send(method, ...rest);
+    hangs = true;
+    return new Promise(() => {});
+  });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const enabled = enable();
+  await until('the command without an answer', () => hangs);
+  t.mock.timers.tick(patience.pageEnableTimeoutMs);
+  assert.equal(await enabled, true);
   guest.close();
 });
