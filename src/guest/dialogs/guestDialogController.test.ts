@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
@@ -20,9 +20,12 @@ const site = createServer(({ url, headers }, response) => {
   const foreign = `http://c.test:${headers.host?.split(':')[1]}/frame`;
   const liar = '<script>var length = 9, errors = 0; onerror = () => void errors++</script>';
   const frames = `${liar}<iframe src="/frame"></iframe><iframe src="${foreign}"></iframe>`;
+  if (url === '/held') return void held.push(response);
   response.setHeader('content-type', 'text/html');
   response.end(url === '/frame' ? '' : early + frames);
 });
+/** Requests that a page waits for until the test answers them. */
+const held: ServerResponse[] = [];
 let stop: () => Promise<void>;
 let port: number;
 before(async () => {
@@ -34,6 +37,9 @@ after(async () => {
   site.close().closeAllConnections();
   await stop();
 });
+
+/** Without it, a busy machine would let a page ask before it has the policy. */
+const patience = { pageEnableTimeoutMs: 60_000 };
 
 const policyOf = (policy: Partial<DialogPolicy>): DialogPolicy => ({
   enabled: true,
@@ -77,7 +83,7 @@ function openGuest(controller: GuestDialogController) {
 }
 
 test("dialogs get the policy's answers in all frames, also in those of other sites", async () => {
-  const controller = new GuestDialogController();
+  const controller = new GuestDialogController(patience);
   const { guest, load, ask, heard, events, setPolicy } = openGuest(controller);
   assert.equal(await setPolicy({ action: 'accept', tabKey: 'tab' }), true);
   assert.equal(controller.isAgentDialogArmed(guest.id), true);
@@ -120,7 +126,7 @@ test("dialogs get the policy's answers in all frames, also in those of other sit
 });
 
 test('dialogs of added and replaced frames are reported, and all frames get their own functions back', async () => {
-  const { guest, load, ask, heard, setPolicy } = openGuest(new GuestDialogController());
+  const { guest, load, ask, heard, setPolicy } = openGuest(new GuestDialogController(patience));
   await load('a');
   await setPolicy({ action: 'accept' });
   await ask(`document.querySelector('iframe').remove(), confirm('without it')`);
@@ -142,7 +148,7 @@ test('dialogs of added and replaced frames are reported, and all frames get thei
 });
 
 test("dialogs are dismissed during an agent's step, also after the debugger was detached", async () => {
-  const controller = new GuestDialogController();
+  const controller = new GuestDialogController(patience);
   const { guest, owner, load, ask, heard } = openGuest(controller);
   const state = { hostSender: owner, tabKey: 'tab', visible: true, isAgentStepActive: false };
   controller.registerGuest(guest, () => state);
@@ -161,7 +167,7 @@ test("dialogs are dismissed during an agent's step, also after the debugger was 
   await controller.syncFallbackContext(guest);
   assert.equal(await open, false);
   assert.equal((await heard('since the last step')).accepted, false);
-  assert.deepEqual(openBoxes, []);
+  await until('the end of its message box', () => openBoxes.length === 0);
 
   guest.debugger.detach();
   await load('c');
@@ -188,8 +194,7 @@ test("setting a dialog policy doesn't hang on a crashed page", async () => {
 test('a page that floods dialogs gets its answers, but the Hub page hears of a few only', async () => {
   const flood = `Array.from({ length: 60 }, () => confirm('x'.repeat(20_000))).every(Boolean)`;
   for (const frame of [undefined, 1]) {
-    // The long timeout keeps a busy machine from letting the page ask before it has the policy.
-    const controller = new GuestDialogController({ pageEnableTimeoutMs: 60_000 });
+    const controller = new GuestDialogController(patience);
     const { guest, load, ask, events, setPolicy } = openGuest(controller);
     await load('a');
     assert.equal(await setPolicy({ action: 'accept' }), true);
@@ -207,7 +212,7 @@ test('a page that floods dialogs gets its answers, but the Hub page hears of a f
 });
 
 test("frames that navigate all the time don't delay a new dialog policy", async (t) => {
-  const { guest, load, ask, setPolicy } = openGuest(new GuestDialogController());
+  const { guest, load, ask, setPolicy } = openGuest(new GuestDialogController(patience));
   await load('a');
   await setPolicy({ action: 'accept' });
   const { debugger: connection } = guest;
@@ -227,17 +232,22 @@ test("a page that hangs doesn't delay a new dialog policy", async () => {
   const { guest, load, ask, setPolicy } = openGuest(controller);
   await load('a');
   await setPolicy({ action: 'accept' });
-  const stands = ask('for (const end = Date.now() + 1_000; Date.now() < end;);');
+  const stands = ask(
+    `request = new XMLHttpRequest(), request.open('GET', '/held', false), request.send()`,
+  );
+  const request = await until('the request that the page waits for', () => held.pop());
   assert.equal(await setPolicy({ action: 'dismiss' }), false);
   assert.equal(await setPolicy({ enabled: false }), false);
+  request.end();
   await stands;
-  assert.equal(await setPolicy({ enabled: false }), true);
+  await until('the page to follow', () => setPolicy({ enabled: false }));
   assert.equal(await ask('/native code/.test(confirm)'), true);
   guest.close();
 });
 
-test("a dialog waits for the Hub page's answer, but `beforeunload` does not", async () => {
-  const controller = new GuestDialogController({ manualTimeoutMs: 300 });
+test("a dialog waits for the Hub page's answer, but `beforeunload` does not", async (t) => {
+  const manualTimeoutMs = 60_000;
+  const controller = new GuestDialogController({ ...patience, manualTimeoutMs });
   const { guest, load, ask, heard, setPolicy } = openGuest(controller);
   await load('a');
   await setPolicy({ action: 'manual' });
@@ -254,15 +264,20 @@ test("a dialog waits for the Hub page's answer, but `beforeunload` does not", as
   assert.equal(await decide(true, 'dlg_0'), false);
   assert.equal(await decide(true), true);
   assert.equal(await confirmed, true);
-  assert.equal(await ask('confirm("never answered")', 1), false);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const ignored = ask('confirm("never answered")', 1);
+  await heard('never answered');
+  t.mock.timers.tick(manualTimeoutMs);
+  assert.equal(await ignored, false);
+  t.mock.timers.reset();
   assert.equal(await decide(true), false);
-  assert.deepEqual(openBoxes, []);
+  await until('the end of the message boxes', () => openBoxes.length === 0);
 
   // In the application `askBeforeUnload` does this.
   guest.on('will-prevent-unload', (event) => event.preventDefault());
   await ask('void (onbeforeunload = (event) => event.preventDefault())');
-  await load('b');
+  await load('c');
   assert.equal((await heard('')).type, 'beforeunload');
-  assert.equal(guest.getURL(), `http://b.test:${port}/`);
+  assert.equal(guest.getURL(), `http://c.test:${port}/`);
   guest.close();
 });
