@@ -116,7 +116,8 @@ test('a Hub page that acquires its tab again gets the same page, and a new one i
   const second = await acquire('a', { partition: other, initialUrl: 'file:///else' });
   assert.notEqual(second.webContentsId, first.webContentsId);
   assert.equal(second.url, first.url, 'where it was counts, not where it was to begin');
-  assert.ok(guest.isDestroyed() && registry.isUserMuted('a') && tab('a').memory.everAgentOwned);
+  assert.ok(registry.isUserMuted('a') && tab('a').memory.everAgentOwned);
+  await until('the end of the first page', () => guest.isDestroyed());
 
   for (const bad of ['persist:hub-browser-', 'persist:hub-browser-a.b', 'persist:other', 7]) {
     await assert.rejects(acquire('b', { partition: bad }), {
