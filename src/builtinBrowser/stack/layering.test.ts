@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, type TestContext, test } from 'node:test';
 import type { View } from 'electron';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 import { createWindow } from '../../windows/hubWindow.ts';
 import { getHubView, getHubWebContents, hubWindowRecord } from '../../windows/registry.ts';
 import { WcvBrowserRegistry } from '../browserRegistry.ts';
@@ -21,6 +22,8 @@ async function showTab(t: TestContext) {
   const window = createWindow('data:text/html,Hub');
   const page = getHubWebContents(window);
   assert.ok(page);
+  // A Hub page that loads later would hide its tabs and forget their overlays.
+  await until('the Hub page', () => page.getURL() !== '' && !page.isLoading());
   const sent = t.mock.method(page, 'send', () => {});
   t.after(() => {
     window.destroy();
