@@ -114,9 +114,17 @@ test('in a three-layer window a page has emulated focus and intercepted drags wh
     hasThreeLayers: true,
   });
   const entry = await acquire('a');
-  const settled = once(entry.guest, 'did-stop-loading');
   await entry.guest.loadURL('data:text/html,text');
-  await settled;
+  // The load's end, after which the tab can be shown, may come later than the page's `load` event.
+  await until('a tab that can be shown', () => entry.reveal.isReady);
+  const attach = () => {
+    const { session } = controller.tabOf(entry);
+    // A busy page may take too long for the first attempt.
+    return until('the session', async () => {
+      await session.attach();
+      return session.isAttached;
+    });
+  };
   const hide = () => {
     registry.hide('a');
     controller.reconcileWindow(window, 'tab-hidden');
@@ -127,11 +135,6 @@ test('in a three-layer window a page has emulated focus and intercepted drags wh
     await gone;
     controller.setAgentControlling('a', true);
     await entry.guest.loadURL('data:text/html,text');
-    const { session } = controller.tabOf(entry);
-    await until('the session', async () => {
-      await session.attach();
-      return session.isAttached;
-    });
   };
   const cases: [when: string, act: () => unknown, hasFocus: boolean, holdsDrags: boolean][] = [
     ['never shown', () => {}, true, true],
@@ -145,7 +148,7 @@ test('in a three-layer window a page has emulated focus and intercepted drags wh
   ];
   for (const [when, act, ...expected] of cases) {
     await act();
-    await controller.tabOf(entry).session.attach();
+    await attach();
     const { focusEmulation, dragInterception } = controller.tabOf(entry).session;
     assert.deepEqual([focusEmulation.state, dragInterception.state], expected, when);
   }
