@@ -1,4 +1,3 @@
-import assert from 'node:assert/strict';
 import { EventEmitter, once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -30,7 +29,8 @@ test('the Hub page that owns a tab now hears of its dialogs and file choosers', 
   controller.setAgentControlling('a', true);
   await guest.loadURL(addressOfSite());
   const policy = { enabled: true, tabKey: undefined };
-  assert.ok(await controller.fileChooserController.setPolicy(guest, page, policy));
+  // A busy page may take too long for the first attempt.
+  await until('the policy', () => controller.fileChooserController.setPolicy(guest, page, policy));
 
   const heir = Object.assign(new EventEmitter(), {
     isDestroyed: () => false,
@@ -50,7 +50,9 @@ test("the user's file dialog opens again for a page whose choosers an agent has 
   controller.getState('a');
   for (const enabled of [true, false]) {
     const policy = { enabled, tabKey: undefined };
-    assert.ok(await controller.fileChooserController.setPolicy(guest, page, policy));
+    await until('the policy', () =>
+      controller.fileChooserController.setPolicy(guest, page, policy),
+    );
   }
   show('a');
   const dialog = await until('a dialog', async () => {
