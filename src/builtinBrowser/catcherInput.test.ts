@@ -5,6 +5,7 @@ import { type WebContents, WebContentsView } from 'electron';
 import { buildSync } from 'esbuild';
 import { WebContents as ShellContents } from '../../shell/testing/index.ts';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 
 /** The script under test, with a record of the messages it sends and a clock that stands still. */
 const SCRIPT = `
@@ -28,6 +29,8 @@ before(async () => {
   await page.loadURL(
     'data:text/html,<body style="margin:0;height:100vh"><p style="margin:0;width:50px">text</p>',
   );
+  // The engine may give the page its view's size only after the load.
+  await until("the view's size", () => page.executeJavaScript('innerWidth === 200'));
   const stdin = { contents: SCRIPT, resolveDir: import.meta.dirname };
   const [bundle] = buildSync({ stdin, bundle: true, write: false, format: 'iife' }).outputFiles;
   await page.executeJavaScript(`${bundle?.text};0`);

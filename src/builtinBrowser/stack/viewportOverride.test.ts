@@ -32,9 +32,12 @@ const size = (width: number, height = width) => ({ width, height });
 
 test('a page gets a viewport of whole DIP within the limits, and of several requests only the last', async (t) => {
   const { controller, acquire } = openTabWindow(t);
-  const { guest } = await acquire('a', { initialUrl: 'http://site.test/' });
+  const { guest, view } = await acquire('a', { initialUrl: 'http://site.test/' });
   const seen = () => guest.executeJavaScript('[innerWidth, innerHeight]');
-  const before = await seen();
+  const { width, height } = view.getBounds();
+  const before = [width, height];
+  // The engine may give the page its view's size only after the load.
+  await until("the view's first size", async () => isDeepStrictEqual(await seen(), before));
   for (const bad of [size(0.4, 100), size(-5), size(Number.NaN)]) {
     assert.equal(await controller.setViewportSize('a', bad), false);
   }
