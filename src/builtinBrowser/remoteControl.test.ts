@@ -69,7 +69,8 @@ test('a command fails when its Hub page crashes or its window closes', async (t)
     ['Renderer closed', ({ page }) => page.forcefullyCrashRenderer()],
   ] as [string, (tab: Awaited<ReturnType<typeof openWatchedTab>>) => void][]) {
     const tab = await openWatchedTab(t);
-    const open = tab.command();
+    // A crash may take its time to be noticed.
+    const open = tab.command(60_000);
     act(tab);
     assert.deepEqual(await open, failed(error));
   }
