@@ -108,6 +108,7 @@ test('at most 10 long messages a second of a viewer are read', async () => {
   const evaluate = (code: string) => page.executeJavaScript(code);
   await until('the channel', () => evaluate(`channel.readyState === 'open'`));
   await evaluate(`{
+    window.sentAt = performance.now();
     const url = 'https://a.test/' + 'a'.repeat(2000);
     const messages = [{ type: 'navigate', url }, { type: 'back' }];
     for (let i = 0; i < 100; i++) for (const each of messages) channel.send(JSON.stringify(each));
@@ -116,7 +117,9 @@ test('at most 10 long messages a second of a viewer are read', async () => {
     evaluate(`events.filter(({ message }) => message?.type === '${type}').length`);
   await until('the short ones', async () => (await heard('back')) === 100);
   const long = await heard('navigate');
-  assert.ok(long > 0 && long <= 20, `${long} long ones`);
+  // A slow machine may need more than a second for all messages.
+  const seconds = Math.ceil((await evaluate('performance.now() - sentAt')) / 1000);
+  assert.ok(long > 0 && long <= 10 * (seconds + 1), `${long} long ones in ${seconds} s`);
   await evaluate('void events.splice(1)');
 });
 
