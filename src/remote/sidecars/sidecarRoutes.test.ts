@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
+import { syncBuiltinESMExports } from 'node:module';
 import { test } from 'node:test';
-import { until } from '../../../test/until.ts';
+import { setImmediate as turn } from 'node:timers/promises';
 import type { TunnelledServer } from '../connection/tunnelledServer.ts';
 import { RemoteSidecarRoutes, sidecarRoutesOf } from './sidecarRoutes.ts';
 
@@ -29,23 +30,33 @@ test("only web servers on the host's own loopback are listed", () => {
   assert.equal(sidecarRoutesOf([good]).size, 0);
 });
 
-test('calls during a list share the next one, and a failed list changes nothing', async () => {
+test('calls during a list share the next one, and a failed list changes nothing', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.timers.reset();
+    syncBuiltinESMExports();
+  });
   const answers: PromiseWithResolvers<{ status: number; body?: unknown }>[] = [];
-  const begun: number[] = [];
   const call = () => {
     answers.push(Promise.withResolvers());
-    begun.push(performance.now());
     return answers.at(-1)!.promise;
   };
+  /** Answers the next call for the list, which begins no sooner than half a second after the last one. */
   const answer = async (index: number, given: { status: number; body?: unknown }) => {
-    const asked = await until('a call for the list', () => answers[index]);
-    asked.resolve(given);
+    t.mock.timers.tick(499);
+    await turn();
+    assert.equal(answers.length, index);
+    t.mock.timers.tick(1);
+    await turn();
+    answers[index]?.resolve(given);
   };
   const server = { call } as unknown as TunnelledServer;
   let current: TunnelledServer | undefined = server;
   const routes = new RemoteSidecarRoutes(() => current);
   const first = routes.refresh();
-  await answer(0, listing(1));
+  await turn();
+  answers[0]?.resolve(listing(1));
   const sharing = [routes.refresh(), routes.refresh()];
   const port = routes.port('acme--notes-5173');
   assert.equal(await first, undefined);
@@ -57,10 +68,10 @@ test('calls during a list share the next one, and a failed list changes nothing'
   const unknown = Array.from({ length: 100 }, (_, index) => routes.port(`unknown-${index}`));
   await answer(2, { status: 500 });
   assert.deepEqual(new Set(await Promise.all(unknown)), new Set([undefined]));
-  const [one = 0, two = 0, three = 0] = begun;
-  assert.ok(two - one > 450 && three - two > 450, `lists at ${begun}`);
   current = undefined;
-  assert.equal(await routes.refresh(), 'not connected');
+  const unconnected = routes.refresh();
+  t.mock.timers.tick(500);
+  assert.equal(await unconnected, 'not connected');
   assert.equal(await routes.port('acme--notes-5173'), 2);
   assert.equal(answers.length, 3);
 });
