@@ -70,7 +70,10 @@ async function pageThatSays(text: string): Promise<WebContents> {
   const { idleWarmWebContentsIds: idle } = await jail.waitForScriptJailPoolIdle();
   const others = [page.id, otherPage.id, ...idle];
   const all = await pagesLeft(others.length + 1);
-  return all.find(({ id }) => !others.includes(id))!;
+  const jailPage = all.find(({ id }) => !others.includes(id))!;
+  // The shell finds a page's process a moment after the page has loaded.
+  await until('the process of the page', () => jailPage.getOSProcessId());
+  return jailPage;
 }
 
 /** Waits for the number of pages, since those of earlier runs may take a moment to go. */
@@ -127,16 +130,18 @@ test('a run ends when it exceeds its time or memory, or its page crashes or clos
     errorCode: 'TIMEOUT',
     errorMessage: timedOut,
   });
-  const grow = 'const all = []; for (;;) all.push(new Array(1e5).fill(Math.random()))';
-  assert.deepEqual(await run(grow), {
+  // Both scripts stop growing above the limit. Otherwise they could fill the machine before they are noticed.
+  const hoard = (item: string, count: number) =>
+    `const all = []; while (all.length < ${count}) all.push(${item}); ${HANGS}`;
+  assert.deepEqual(await run(hoard('new Array(1e5).fill(Math.random())', 900)), {
     ok: false,
     errorCode: 'RESOURCE_LIMIT',
     errorMessage: 'Script jail exceeded memory limit (512 MB)',
   });
 
   // Blobs are stored in the browser process.
-  const store = 'const all = []; for (;;) all.push(new Blob([new Uint8Array(2e7)]))';
-  assert.partialDeepStrictEqual(await run(store), { errorCode: 'RESOURCE_LIMIT' });
+  const blobs = hoard('new Blob([new Uint8Array(2e7)])', 80);
+  assert.partialDeepStrictEqual(await run(blobs), { errorCode: 'RESOURCE_LIMIT' });
 
   const crashed = run(`page.say('crash me'); ${HANGS}`);
   process.kill((await pageThatSays('crash me')).getOSProcessId(), 'SIGKILL');
@@ -155,17 +160,19 @@ test('a run ends when it exceeds its time or memory, or its page crashes or clos
   assert.deepEqual(await run('return 1'), { ok: true, value: 1 });
 });
 
-test('the process of a busy script ends with its run', async () => {
+test('the process of a busy script ends with its run', async (t) => {
   const id = `run-${lastId + 1}`;
   const busy = run(`page.say('busy'); ${HANGS}`);
   const pid = (await pageThatSays('busy')).getOSProcessId();
-  assert.ok(pid > 0);
   // A stopped process is as busy as can be: it doesn't even notice that its page is closed.
   process.kill(pid, 'SIGSTOP');
+  const { mock } = t.mock.method(process, 'kill');
   abort(id);
   await busy;
+  // Chromium would end the process, too, but only seconds later.
+  assert.deepEqual(mock.calls[0]?.arguments, [pid, 'SIGKILL']);
   const hasEnded = () => app.getAppMetrics().every((metric) => metric.pid !== pid);
-  await until('the end of its process', hasEnded, { limitMs: 2000 });
+  await until('the end of its process', hasEnded);
 });
 
 test('requests of a jailed script are blocked before they reach the main process', async (t) => {
