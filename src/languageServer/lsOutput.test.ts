@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import fs, { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -48,6 +48,18 @@ test("every line is read even if the log can't be written", async (t) => {
   await followOutput(child, '/no such folder/log', () => lines++);
   assert.equal(lines, 300_000);
   assert.equal(error.mock.callCount(), 1);
+});
+
+test('every line is read even if the disk is slow when the server ends', async (t) => {
+  const dir = mkdtempSync(join(tmpdir(), 'ls-output-'));
+  t.after(() => rmSync(dir, { recursive: true }));
+  const { write } = fs;
+  t.mock.method(fs, 'write', (...args: Parameters<typeof write>) => {
+    setTimeout(write, 700, ...args);
+  });
+  let lines = 0;
+  await followOutput(spawn('seq', ['50000']), join(dir, 'log'), () => lines++);
+  assert.equal(lines, 50_000);
 });
 
 test('a new server empties the log, and late lines of the old one are appended', async (t) => {

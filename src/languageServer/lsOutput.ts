@@ -1,6 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { createWriteStream, renameSync, writeFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
+import { afterAwake } from '../util/afterAwake.ts';
 import { SIGN_IN_HOST } from '../util/services.ts';
 import { extractCrashStackTrace, TextTail } from './crashTrace.ts';
 
@@ -87,6 +88,7 @@ export function followOutput(
   const resume = () => {
     for (const output of outputs) output.resume();
   };
+  let hasExited = false;
   let failedAt = 0;
   // Opened for appending, since a previous server may still write its last lines.
   const openLog = () =>
@@ -115,7 +117,7 @@ export function followOutput(
     // After a write error, such as a full disk, the log is opened again later.
     if (!log.writable && performance.now() - failedAt > LOG_RETRY_MS) log = openLog();
     const isBehind = log.writable && !log.write(text);
-    if (isBehind) for (const output of outputs) output.pause();
+    if (isBehind && !hasExited) for (const output of outputs) output.pause();
     for (const line of lines) onLine(line);
   };
   child.stderr.setEncoding('utf8').on('data', (chunk: string) => stderrTail.append(chunk));
@@ -127,7 +129,12 @@ export function followOutput(
 
   const ended = Promise.withResolvers<void>();
   child.once('close', ended.resolve);
-  child.once('exit', () => setTimeout(ended.resolve, OUTPUT_END_WAIT_MS).unref());
+  child.once('exit', () => {
+    // The rest of the output is read even if the disk is slow, as it would be lost after the wait.
+    hasExited = true;
+    resume();
+    afterAwake(OUTPUT_END_WAIT_MS, ended.resolve);
+  });
   return ended.promise.then(() => {
     for (const output of outputs) output.removeAllListeners('data').resume().unref();
     log.end();
