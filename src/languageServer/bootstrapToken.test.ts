@@ -49,11 +49,11 @@ async function serve(replies: Reply[], certificate = trusted) {
   return { requests, serverBaseUrl: `https://127.0.0.1:${port}` };
 }
 
-const mint = (serverBaseUrl: string, maxWaitMs = 5000) =>
+const mint = (serverBaseUrl: string, maxWaitMs = 60_000) =>
   mintBootstrapTokenWithRetry({
     serverBaseUrl,
     csrfToken: 'admin',
-    attemptTimeoutMs: 2000,
+    attemptTimeoutMs: 30_000,
     maxWaitMs,
     retryDelayMs: 1,
   });

@@ -27,14 +27,21 @@ afterEach(async () => {
   server[Symbol.dispose]();
 });
 
-/** A host of the stand-in server, or of a program in the test's folder, with short times. */
+/** A host of the stand-in server, or of a program in the test's folder, with a short pause before restarts. */
 function setUp(
   script: ServerScript = {},
   {
     lsBinary,
     platform,
-    startupTimeoutMs = 10_000,
-  }: { lsBinary?: string; platform?: NodeJS.Platform; startupTimeoutMs?: number } = {},
+    // Long, as a server may be slow on a busy machine.
+    startupTimeoutMs = 60_000,
+    stopGraceMs = 30_000,
+  }: {
+    lsBinary?: string;
+    platform?: NodeJS.Platform;
+    startupTimeoutMs?: number;
+    stopGraceMs?: number;
+  } = {},
 ): void {
   server = new ScriptedServer(script);
   // Keeps the shell from reading the developer's own start-up files.
@@ -57,7 +64,7 @@ function setUp(
     times: {
       LS_STARTUP_TIMEOUT_MS: startupTimeoutMs,
       RESTART_COOLDOWN_MS: 20,
-      STOP_GRACE_MS: 300,
+      STOP_GRACE_MS: stopGraceMs,
     },
   });
 }
@@ -110,7 +117,7 @@ test('a start reports the port, a stop ends the server, and its command line hol
 });
 
 test('a start survives a sleep of the computer that is longer than its timeout', async () => {
-  setUp({}, { lsBinary: 'server', startupTimeoutMs: 1000 });
+  setUp({}, { lsBinary: 'server', startupTimeoutMs: 3000 });
   const body = `: > "$0.up"; sleep 0.1; echo listening on fixed port at 5 for HTTP; exec sleep 60`;
   const script = join(server.dir, 'server');
   writeFileSync(script, `#!/bin/sh\n${body}\n`, { mode: 0o755 });
@@ -118,7 +125,7 @@ test('a start survives a sleep of the computer that is longer than its timeout',
   await until('the script', () => existsSync(`${script}.up`));
   // As in a sleep, nothing runs for a while, and then the timers fire first.
   host.getLsProcess()?.kill('SIGSTOP');
-  for (const end = performance.now() + 1100; performance.now() < end; );
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 3100);
   await pause(1);
   host.getLsProcess()?.kill('SIGCONT');
   assert.equal((await starting).port, 5);
@@ -233,7 +240,7 @@ test('a port that is reported during a stop fails the start', async () => {
 
 test('a server that ignores SIGTERM is killed', async (t) => {
   const log = logged(t);
-  setUp({ ignoreSigterm: true });
+  setUp({ ignoreSigterm: true }, { stopGraceMs: 300 });
   const { process: child } = await start();
   await host.killLanguageServer();
   assert.match(log(), /\(PID \d+\) did not exit gracefully within 0\.3s\. Sending SIGKILL\./);

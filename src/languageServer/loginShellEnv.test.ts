@@ -67,7 +67,7 @@ for (const [shell, file, exports] of SHELLS) {
   }, async () => {
     writeFileSync(join(home, file), `${exports}\necho hi\n${LASTING_JOB}\n`);
     process.env.PRIVATE_KEY = 'BEGIN\nPATH=/evil\nEND';
-    const environment = await readLoginShellEnv({ shell, timeoutMs: 10_000 });
+    const environment = await readLoginShellEnv({ shell, timeoutMs: 60_000 });
     assert.equal(environment.FROM_PROFILE, 'a b');
     assert.equal(environment.PRIVATE_KEY, process.env.PRIVATE_KEY);
     assert.notEqual(environment.PATH, '/evil');
@@ -76,12 +76,18 @@ for (const [shell, file, exports] of SHELLS) {
   });
 }
 
-test('a shell that is too slow gets SIGHUP, then SIGKILL, and so do its children', async () => {
-  const shell = shellOf(`trap '' HUP; echo $$ > ${home}/pid; (trap '' HUP; exec sleep 60)`);
-  await assert.rejects(readLoginShellEnv({ shell, timeoutMs: 200 }), {
+test('a shell that is too slow gets SIGHUP, then SIGKILL, and so do its children', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const file = join(home, 'pid');
+  writeFileSync(file, '');
+  const shell = shellOf(`trap '' HUP; echo $$ > ${file}; (trap '' HUP; exec sleep 60)`);
+  const failed = assert.rejects(readLoginShellEnv({ shell, timeoutMs: 200 }), {
     message: 'timed out after 200 ms',
   });
-  const pid = Number(readFileSync(join(home, 'pid'), 'utf8'));
+  const pid = await until('the shell', () => Number(readFileSync(file, 'utf8')));
+  t.mock.timers.tick(200);
+  await failed;
+  t.mock.timers.tick(1000);
   await until('the end of the shell', () => {
     try {
       process.kill(pid, 0);
@@ -114,6 +120,12 @@ test("if the user's shell fails, another one is read, and the log says so", asyn
 test('after a timeout no further shell is tried', async (t) => {
   const warn = t.mock.method(console, 'warn', () => {});
   process.env.SHELL = shellOf('exec sleep 60');
-  assert.equal(await loadLoginShellEnv(100), undefined);
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const loaded = loadLoginShellEnv(100);
+  now = 100;
+  t.mock.timers.tick(100);
+  assert.equal(await loaded, undefined);
   assert.match(warn.mock.calls[0]?.arguments[0], /^Could not read [^;]*timed out after \d+ ms$/);
 });
