@@ -14,7 +14,8 @@ test("Electron's warning of a failed load shows no token in the log", async () =
 
 const TEXT = 'x'.repeat(1_000_000);
 
-test('only the first lines of a flood are logged, and each is cut', () => {
+test('only the first lines of a flood are logged, and each is cut', (t) => {
+  t.mock.method(performance, 'now', () => 0);
   const hear = limitLines();
   const heard: string[][] = [];
   const failure = new Error(TEXT);

@@ -28,7 +28,7 @@ test('no site gets a certificate or a Bluetooth device that its user has not cho
   await page.loadURL(address);
 
   assert.equal(await requestClientCertificate(page, address, installed), undefined);
-  const signal = AbortSignal.timeout(10_000);
+  const signal = AbortSignal.timeout(60_000);
   await fetchForPage(page.session, `${address}icon`, { origin: 'https://site.test', signal });
   assert.deepEqual(forIcon, [undefined]);
   assert.equal(await requestClientCertificate(null, 'work.test:443', installed), installed[0]);

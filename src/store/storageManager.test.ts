@@ -228,8 +228,9 @@ test('if the process is killed, the file is complete and has every confirmed upd
   const script = `
     const { StorageManager } = await import(${JSON.stringify(import.meta.resolve('./storageManager.ts'))});
     const store = new StorageManager({ storagePath: process.argv[1] });
-    for (let i = 0; i < 200; i++) {
-      store.updateItems({ ['key' + i]: 'x'.repeat(2000) }).then(() => console.log('key' + i));
+    for (let i = 0; ; i++) {
+      await store.updateItems({ ['key' + i]: 'x'.repeat(2000) });
+      console.log('key' + i);
     }`;
   const child = spawn(process.execPath, ['--input-type=module', '-e', script, storagePath], {
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -241,7 +242,7 @@ test('if the process is killed, the file is complete and has every confirmed upd
     if (answered.push(key) === 60) child.kill('SIGKILL');
   }
   await exited;
-  assert.ok(answered.length >= 60 && answered.length < 200, `${answered.length} answered`);
+  assert.ok(answered.length >= 60, `${answered.length} answered`);
   const keys = new Set(Object.keys(stored()));
   assert.deepEqual(
     answered.filter((key) => !keys.has(key)),

@@ -13,6 +13,7 @@ const files = [
 /** Runs a script with these modules, and returns what it and its children have printed. */
 function outputOf(code: string, fileHandles = 1024): Promise<string> {
   const program = `
+    import { once } from 'node:events';
     import { openSync } from 'node:fs';
     import { spawn } from 'node:child_process';
     const modules = await Promise.all(process.argv.slice(1).map((file) => import(file)));
@@ -32,11 +33,13 @@ test(
     // The output stays open until the last child has ended.
     const output = await outputOf(`
     const start = (script, detached) =>
-      spawn('sh', ['-c', script], { detached, stdio: ['ignore', 'inherit', 'ignore'] });
-    endWithApplication(start('echo alone; exec sleep 60', false));
-    const group = start('sleep 60 & echo group; wait', true);
+      spawn('sh', ['-c', script], { detached, stdio: ['ignore', 'inherit', 'pipe'] });
+    const child = start('echo alone; echo >&2; exec sleep 60', false);
+    endWithApplication(child);
+    const group = start('sleep 60 & echo group; echo >&2; wait', true);
     endWithApplication(group, 'SIGKILL', { group: true });
-    setTimeout(() => { throw new Error('a crash') }, 500);`);
+    await Promise.all([child, group].map(({ stderr }) => once(stderr, 'data')));
+    setTimeout(() => { throw new Error('a crash') });`);
     assert.deepEqual(output.split('\n').sort(), ['', 'alone', 'group']);
   },
 );

@@ -14,12 +14,14 @@ test('a query with a million names takes linear time', () => {
     [`https://${ACCESS_PROXY_REDIRECT_HOST}/corvell/pen`, followAccessProxy],
     ['https://site.test/', redactUrlTokens],
   ];
-  const query = 'ab&'.repeat(500_000);
+  const query = 'ab&'.repeat(1_000_000);
   for (const [address, read] of readers) {
-    const begun = performance.now();
+    // Unlike the clock, this doesn't count what other processes of a busy machine take.
+    const begun = process.cpuUsage();
     read(`${address}?${query}`);
-    const took = performance.now() - begun;
-    assert.ok(took < 1000, `${address}: ${took} ms`);
+    const { user, system } = process.cpuUsage(begun);
+    const took = (user + system) / 1000;
+    assert.ok(took < 4000, `${address}: ${took} ms`);
   }
 });
 
