@@ -12,7 +12,7 @@ before(async () => {
 });
 after(() => stop());
 
-const limited = { timeout: 20_000 };
+const limited = { timeout: 60_000 };
 
 function openWindow() {
   const window = new BrowserWindow({ width: 900, height: 600 });

@@ -65,6 +65,12 @@ function openUnlucky(t: TestContext, failures: number) {
   return { window, loads: mock };
 }
 
+/** Waits for the server's page. `navigate` may load a blank page before it. */
+async function untilLoaded(page: WebContents): Promise<void> {
+  do await once(page, 'did-finish-load');
+  while (page.getURL() !== address);
+}
+
 test('a load that a change of network has broken off is repeated', async (t) => {
   const { window, loads } = openUnlucky(t, 2);
   await until('the load to settle', () => !hubWindowRecord(window)?.isBootstrapping);
@@ -99,19 +105,22 @@ test('a reload before the sign-in, or after the server has moved, loads the page
   await page.loadURL(unsigned);
   reload(false);
   await reloadItself();
+  await until('both loads', () => loaded.length > 1);
   assert.deepEqual(loaded.splice(0), [unsigned, unsigned]);
 
   await page.executeJavaScript('history.replaceState(null, "", "/signed/in")');
   const finished = once(page, 'did-finish-load');
   reload(true);
   await finished;
+  const finishedAgain = once(page, 'did-finish-load');
   await reloadItself();
   assert.deepEqual(loaded, []);
-  await once(page, 'did-finish-load');
+  await finishedAgain;
 
   isOutdated = true;
   reload(false);
   await reloadItself();
+  await until('both loads', () => loaded.length > 1);
   assert.deepEqual(loaded, [`${address}signed/in`, `${address}signed/in`]);
   page.close();
   await checkNoPageIsLeft();
@@ -148,10 +157,12 @@ test('a page that hangs gives way to a reload and to the next load, a busy one m
       page.once('render-process-gone', () => {
         hasEnded = true;
       });
-      const work = `for (const end = Date.now() + ${busyMs}; Date.now() < end; );`;
+      const work = `console.log('busy'); for (const end = Date.now() + ${busyMs}; Date.now() < end; );`;
+      const isBusy = once(page, 'console-message');
       await page.executeJavaScript(`void setTimeout(() => { ${work} })`);
+      await isBusy;
       replace(window);
-      await once(page, 'did-finish-load');
+      await untilLoaded(page);
       assert.match(await page.executeJavaScript('document.body.innerText'), /a link/);
       assert.equal(hasEnded, isEnded);
     }),

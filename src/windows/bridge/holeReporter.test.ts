@@ -4,6 +4,7 @@ import { type WebContents, WebContentsView } from 'electron';
 import { buildSync } from 'esbuild';
 import { WebContents as ShellContents } from '../../../shell/testing/index.ts';
 import { startShell } from '../../../test/shell.ts';
+import { until } from '../../../test/until.ts';
 
 const PAGE = `<body style="margin:0">
   <div id="hole" data-browser-hole="tab" style="position:absolute; left:100px; top:100px; width:200px; height:200px">
@@ -42,6 +43,8 @@ async function install() {
   const stdin = { contents: SCRIPT, resolveDir: import.meta.dirname };
   const [bundle] = buildSync({ stdin, bundle: true, write: false, format: 'iife' }).outputFiles;
   await page.executeJavaScript(`${bundle?.text};0`);
+  // Chromium loses the pointer's events in a page that hasn't painted yet.
+  for (let frames = 0; frames < 2; frames++) await page.executeJavaScript(NEXT_FRAME);
 }
 
 /** The messages since the last call, after the page's next frame. */
@@ -108,6 +111,7 @@ test("questions about a point are answered at once, in the window's pixels", asy
     [response(1, true), response(2, false)],
   );
   page.setZoomFactor(2);
+  await until('the zoom', () => page.executeJavaScript('devicePixelRatio === 2'));
   await sent();
   assert.deepEqual(
     await answers({ requestId: 3, ...point }, { requestId: 4, dipX: 400, dipY: 400 }),

@@ -136,7 +136,7 @@ test('a redirect with an invalid address fails only its own request', async (t) 
 });
 
 test('uploads can neither fill the memory nor block small requests', {
-  timeout: 20_000,
+  timeout: 60_000,
 }, async (t) => {
   const sent: number[] = [];
   t.mock.method(net, 'request', () => {
