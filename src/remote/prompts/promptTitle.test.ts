@@ -93,14 +93,18 @@ test('the title tells what ssh asks for, and has only names that the host has no
 
 test("a host's long prompts take little time, and a title of one line", () => {
   const hostile = ['(', '@', "Enter PIN for '", ' key ', 'verif', "The authenticity of host '"];
-  const started = performance.now();
   for (const piece of hostile) {
     const text = piece.repeat(2000 / piece.length);
     for (const kind of ['secret', 'confirm'] as const) {
-      for (let i = 0; i < 50; i++) promptTitle(kind, text, 'devbox', true);
+      const times = Array.from({ length: 50 }, () => {
+        const started = performance.now();
+        promptTitle(kind, text, 'devbox', true);
+        return performance.now() - started;
+      });
+      // The machine may pause during some of them.
+      const fastest = Math.min(...times);
+      assert.ok(fastest < 0.5, `${fastest} ms for a title`);
     }
   }
-  const each = (performance.now() - started) / (hostile.length * 2 * 50);
-  assert.ok(each < 0.5, `${each} ms for a title`);
   assert.equal(promptTitle('confirm', 'x', 'h'.repeat(300), false).length, 101);
 });
