@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import { startShell } from '../../../test/shell.ts';
 import { openTabWindow } from '../../../test/tabWindow.ts';
+import { until } from '../../../test/until.ts';
 import { isGuestAgentControlled } from '../../guest/agentControl.ts';
 import { dialogPolicyOf } from '../../guest/channels/records.ts';
 import { startGuestPolicy } from '../../guest/configureGuest.ts';
@@ -46,7 +47,8 @@ test("a reload of the Hub page ends all that makes its tabs an agent's", async (
     assert.equal(isGuestAgentControlled(guest.id), false, what);
     assert.equal(fileChooserController.isFileChooserAllowed(guest.id), false, what);
     await guest.loadURL(address);
-    assert.ok(await isUsers(), what);
+    // A page that loads at the same moment may get its own functions back a little later.
+    await until(`the page's own dialogs after ${what}`, isUsers);
   }
 });
 
