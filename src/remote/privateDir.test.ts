@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
 import {
   chmodSync,
   mkdirSync,
@@ -51,7 +50,8 @@ test('folders that a crash has left are removed, and no others', async (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'private-'));
   t.after(() => rmSync(userData, { recursive: true }));
   delete process.env.XDG_RUNTIME_DIR;
-  const { pid: ended } = spawnSync('true');
+  // No process has so high an id. That of an ended one could be given to the next.
+  const ended = 2 ** 31 - 1;
   const names = [`vmr-ssh-${ended}-abcdef`, `vmr-ssh-${process.ppid}-abcdef`, 'bin'];
   for (const name of names) mkdirSync(join(userData, name, 'config'), { recursive: true });
   await removeLeftoverPrivateDirs(userData);
