@@ -5,15 +5,21 @@ import fs from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import os, { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, test } from 'node:test';
+import { afterEach, beforeEach, mock, test } from 'node:test';
 import { listSshConfigHosts } from './configHosts.ts';
 import { splitArgs } from './configLine.ts';
 
 let home: string;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'ssh-hosts-'));
+  // A busy disk could otherwise outlast the time for reading.
+  mock.timers.enable({ apis: ['setTimeout'] });
+  mock.method(performance, 'now', () => 0);
 });
-afterEach(() => rmSync(home, { recursive: true }));
+afterEach(() => {
+  mock.reset();
+  rmSync(home, { recursive: true });
+});
 
 function write(files: Record<string, string>): void {
   for (const [name, text] of Object.entries(files)) {
@@ -101,7 +107,6 @@ test('when a file system hangs, the hosts found so far are listed after two seco
   write({ config: 'Host found\nHost *\nInclude hung\nHost unread', hung: '' });
   const { realpath } = fs;
   const hung = Promise.withResolvers<void>();
-  t.mock.timers.enable({ apis: ['setTimeout'] });
   t.mock.method(fs, 'realpath', (path: string) => {
     if (!path.endsWith('hung')) return realpath(path);
     hung.resolve();
@@ -111,7 +116,7 @@ test('when a file system hangs, the hosts found so far are listed after two seco
   try {
     const listing = list();
     await hung.promise;
-    t.mock.timers.tick(2000);
+    mock.timers.tick(2000);
     assert.deepEqual(await listing, ['found']);
   } finally {
     t.mock.restoreAll();
