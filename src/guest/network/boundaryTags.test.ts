@@ -35,11 +35,12 @@ test('no boundary tag is left, not even one that forms where another was removed
 });
 
 test('a page can’t hold up the application with nested tags', () => {
-  const began = performance.now();
+  const began = process.threadCpuUsage();
   const nest = (opening: string, closing: string) =>
     `${opening.repeat(20_000)}<untrusted_page_content>${closing.repeat(20_000)}`;
   assert.equal(removeBoundaryTags(nest('<untrusted_', 'page_content>')), '');
   assert.equal(removeBoundaryTags(nest('<untrusted_', 'page_content')), '');
   assert.equal(removeBoundaryTags(nest(' < ', '/ untrusted_page_content')).trim(), '');
-  assert.ok(performance.now() - began < 2_000);
+  // Processor time, as a busy machine may stand still meanwhile.
+  assert.ok(process.threadCpuUsage(began).user < 2_000_000);
 });

@@ -56,10 +56,11 @@ test('only the first headers of a request are logged, each cut to a length', () 
 });
 
 test('a page can’t block the application with long headers', () => {
-  const began = performance.now();
+  const began = process.threadCpuUsage();
   for (const part of ['<', '<a', '<a>', 'url ', 'url=', 'https://a.test/?sig=1&']) {
     const value = part.repeat(256_000 / part.length);
     for (const name of ['link', 'refresh', 'location']) scrubNetworkHeaders({ [name]: value });
   }
-  assert.ok(performance.now() - began < 2_000);
+  // Processor time, as a busy machine may stand still meanwhile.
+  assert.ok(process.threadCpuUsage(began).user < 2_000_000);
 });

@@ -69,7 +69,7 @@ test('a logged address has no secrets', () => {
 });
 
 test('long addresses don’t block the application', () => {
-  const began = performance.now();
+  const began = process.threadCpuUsage();
   const long = (part: string) => part.repeat(500_000);
   const urls = [`http://${long('.')}a/`, `http://a.test${long('/')}?${long('sig=1&')}`];
   // As many as a page can request within a few seconds.
@@ -78,5 +78,6 @@ test('long addresses don’t block the application', () => {
     isProtectedNetworkUrl(url);
     sanitizeNetworkUrl(url);
   }
-  assert.ok(performance.now() - began < 2_000);
+  // Processor time, as a busy machine may stand still meanwhile.
+  assert.ok(process.threadCpuUsage(began).user < 2_000_000);
 });

@@ -42,7 +42,7 @@ test('invisible characters are removed, and hide no boundary tag', () => {
 });
 
 test('a page can’t block the application with long texts', () => {
-  const began = performance.now();
+  const began = process.threadCpuUsage();
   const parts = [
     'eyJ-',
     'eyJ-aaaaaaaaaa.',
@@ -57,5 +57,6 @@ test('a page can’t block the application with long texts', () => {
     '. ',
   ];
   for (const part of parts) clean(part.repeat(256_000 / part.length));
-  assert.ok(performance.now() - began < 2_000);
+  // Processor time, as a busy machine may stand still meanwhile.
+  assert.ok(process.threadCpuUsage(began).user < 2_000_000);
 });
