@@ -70,10 +70,10 @@ function openGuest(t: TestContext) {
   } as unknown as WebContents;
   const tab = { hostSender: host, tabKey: 'tab', visible: true, isAgentStepActive: false };
   configureWebviewBrowserContents(guest, { getTab: () => tab });
-  /** Waits until the last message about the page's icon is as expected. */
+  /** Waits until the last message about the page's icon is as expected. The end of the load may repeat it. */
   const shows = (documentUrl: string, dataUrl: string) =>
     until(`the icon of ${documentUrl}`, () => {
-      const last = heard.at(-1);
+      const last = guest.isLoading() ? undefined : heard.at(-1);
       return last?.documentUrl === documentUrl && last.dataUrl === dataUrl && last;
     });
   return { guest, heard, shows };
