@@ -131,7 +131,9 @@ test('a cancelled sign-in closes its sheet and ends its scanner', async () => {
     await phone.sheet();
     await hub.evaluate(tab, 'void (location.hash = "a fragment")');
     assert.equal(await hub.evaluate(tab, ask()), 'NotAllowedError');
-    assert.ok(phone.isScanning() && (await phone.isSheetOpen()), name);
+    assert.ok(await phone.isSheetOpen(), name);
+    // The scanner may still be starting when the sheet shows.
+    await hub.until('the scanner', () => phone.isScanning());
     await act();
     assert.equal(await answer, outcome, name);
     await phone.sheetCloses();
@@ -142,6 +144,8 @@ test('a cancelled sign-in closes its sheet and ends its scanner', async () => {
 test('a page gets details about its own mistakes only', async () => {
   const { hub } = phone;
   await page.call('navigate', 'tab', `${origin}/`);
+  // The last sheet has taken the focus, without which a page may ask for five seconds after a click only.
+  await hub.ask('click', window, 500, 300);
   const invalid = `[SecurityError] Invalid WebAuthn rpId "other.test" for origin "${origin}"`;
   const length = '[TypeError] WebAuthn challenge length (15 bytes) must be in 16..65536';
   const requests: [publicKey: string, error: string, options?: string][] = [
