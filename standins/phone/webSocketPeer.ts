@@ -16,7 +16,6 @@ export class WebSocketPeer {
   constructor(request: IncomingMessage, socket: Duplex) {
     this.#socket = socket;
     this.#messages = this.#read();
-    // A client that resets its connection counts as disconnected.
     socket.on('error', () => {});
     socket.write(upgradeResponse(request));
   }
@@ -37,13 +36,18 @@ export class WebSocketPeer {
 
   async *#read(): AsyncGenerator<Buffer, void, void> {
     let bytes = Buffer.alloc(0);
-    for await (const chunk of this.#socket) {
-      bytes = Buffer.concat([bytes, chunk]);
-      for (let frame = readClientFrame(bytes); frame; frame = readClientFrame(bytes)) {
-        bytes = bytes.subarray(frame.end);
-        if (frame.head === CLOSE) this.closedByClient = true;
-        else yield frame.payload;
+    try {
+      for await (const chunk of this.#socket) {
+        bytes = Buffer.concat([bytes, chunk]);
+        for (let frame = readClientFrame(bytes); frame; frame = readClientFrame(bytes)) {
+          bytes = bytes.subarray(frame.end);
+          if (frame.head === CLOSE) this.closedByClient = true;
+          else yield frame.payload;
+        }
       }
+    } catch (error) {
+      // A client that resets its connection counts as disconnected.
+      if (error !== this.#socket.errored) throw error;
     }
   }
 }
