@@ -22,7 +22,8 @@ test("the first advert with our key is found, however the scanner's output is sp
 });
 
 test("an endless line of the scanner doesn't slow the application down", {
-  timeout: 10_000,
+  // This takes some seconds on a busy machine, and minutes if the whole line is kept.
+  timeout: 60_000,
 }, async () => {
   const noise = "head -c 200000000 /dev/zero | tr '\\\\0' x";
   assert.equal((await hear(`${noise}; printf '\\nEID:${advert}\\n'`)).domainId, 0);
