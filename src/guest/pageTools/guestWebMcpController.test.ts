@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
 import { type WebContents, WebContentsView } from 'electron';
 import { playAllHosts } from '../../../test/allHosts.ts';
@@ -20,7 +20,10 @@ const pages: Record<string, string> = {
   '/next': `<script>${register('other', '() => 1')}</script>`,
   '/shop': `${TOOLS}<iframe src="http://www.payments.quorvane.example/button"></iframe>`,
 };
+/** The response to the page's request for `/held`. The test sends it. */
+const held = Promise.withResolvers<ServerResponse>();
 const server = createServer(({ url = '' }, response) => {
+  if (url === '/held') return held.resolve(response);
   response.setHeader('content-type', 'text/html').end(pages[url] ?? '');
 });
 
@@ -73,6 +76,7 @@ test("a page's tools can be listed, called and cancelled until it navigates", as
   assert.partialDeepStrictEqual(await cancelled, { errorCode: 'CANCELLED' });
 
   await guest.executeJavaScript('void (document.title = "")');
+  await until('the old title to go', () => guest.getTitle() !== 'waiting');
   const left = call('wait');
   await waiting();
   await guest.loadURL('http://localhost/next');
@@ -160,8 +164,15 @@ test('listing tools times out on a page that hangs', async (t) => {
   pageTools.setEnabled(true);
   const { guest, names } = await openGuest(pageTools);
   t.after(() => guest.close());
-  const moves = guest.executeJavaScript('for (const end = Date.now() + 500; Date.now() < end;);');
+  const moves = guest.executeJavaScript(`
+    const request = new XMLHttpRequest();
+    request.open('GET', '/held', false);
+    request.send();
+  `);
+  // The page hangs until its synchronous request is answered.
+  const answer = await held.promise;
   assert.equal(await names(), 'GUEST_UNAVAILABLE');
+  answer.end();
   await moves;
   await until('the tools', async () => (await names()) !== 'GUEST_UNAVAILABLE');
   assert.deepEqual(await names(), ['add', 'wait']);
