@@ -112,10 +112,9 @@ test('no request of a guest, its workers or popups names Electron', async (t) =>
   })`);
   guest.emit('input-event', {}, { type: 'mouseDown' });
   await guest.executeJavaScript(`void open('${at('top.test', 'popup')}', '', 'popup')`, true);
-  await until('the popup', () => asked.has('top.test/popup'));
-  const sent = ['page', 'data/page', 'worker', 'popup'].map(
-    (request) => asked.get(`top.test/${request}`)?.['user-agent'],
-  );
+  const requests = ['page', 'data/page', 'worker', 'popup'].map((path) => `top.test/${path}`);
+  await until('all requests', () => requests.every((request) => asked.has(request)));
+  const sent = requests.map((request) => asked.get(request)?.['user-agent']);
   const told = new Set([...shown, ...sent]);
   assert.match([...told].join(), /^Mozilla[^,]+, like Gecko\) Chrome\/\S+ Safari\/\S+ Hub\/\S+$/);
 });
@@ -153,8 +152,9 @@ test('a page that a remote viewer has opened gets the camera only once its user 
   await guest.loadURL(at('top.test', 'page'));
   tab.remoteControlActive = false;
   for (const step of ['location.assign("/next")', 'history.back()']) {
+    const loaded = once(guest, 'did-finish-load');
     await guest.executeJavaScript(`void ${step}`);
-    await once(guest, 'did-finish-load');
+    await loaded;
     assert.equal(await guest.executeJavaScript(ASK_FOR_CAMERA), false, step);
   }
   guest.emit('input-event', {}, { type: 'mouseDown' });
