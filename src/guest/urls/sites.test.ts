@@ -33,7 +33,8 @@ test('an address without a site is foreign to every page', () => {
 });
 
 test('a host of thousands of labels doesn’t block the application', () => {
-  const began = performance.now();
+  // Only the processor's time counts, as this process may stand still on a busy machine.
+  const began = process.cpuUsage();
   assert.equal(getSchemefulSite(`http://${'a.'.repeat(30_000)}test/`), 'http://a.test');
-  assert.ok(performance.now() - began < 500);
+  assert.ok(process.cpuUsage(began).user < 500_000);
 });
