@@ -91,7 +91,10 @@ test('a queued prompt shows on the newest window that waits for the connection',
   assert.deepEqual(await turns.askOn([first, third], 'devbox', prompt('x')), { kind: 'cancel' });
 });
 
-test("ssh's prompts queue with the application's questions, and ignore an early click", async () => {
+test("ssh's prompts queue with the application's questions, and ignore an early click", async (t) => {
+  // A pause of the machine would otherwise make the early click a late one.
+  const begun = Math.ceil(performance.now());
+  t.mock.method(performance, 'now', () => begun + skippedMs);
   const questions = new HostQuestions();
   const window = new BaseWindow();
   const own = questions.ask(window, { message: '', detail: 'own' });

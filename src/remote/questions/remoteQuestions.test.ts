@@ -95,8 +95,12 @@ test("the user is asked once about a host's microphone access, and only in the f
   elsewhere.destroy();
   window.focus();
 
+  // A pause of the machine would otherwise make the early click a late one.
+  const asked = performance.now();
+  const clock = t.mock.method(performance, 'now', () => asked);
   const early = ask();
   await press(t, 'Allow', 100);
+  clock.mock.restore();
   assert.equal(await early, false);
   const both = [ask(), ask()];
   await press(t, "Don't Allow");
