@@ -18,6 +18,9 @@ import { handlePluginRequest, setExtensionAuthorities } from './pluginProxy.ts';
 
 const MEGABYTE = Buffer.alloc(2 ** 20, 'x');
 
+/** Bytes of the large download that its server has sent so far. */
+let sentOfLarge = 0;
+
 type Answer = (request: IncomingMessage, response: ServerResponse) => unknown;
 
 const answers: Record<string, Answer> = {
@@ -43,6 +46,7 @@ const answers: Record<string, Answer> = {
   '/large': async (_request, response) => {
     for (let n = 0; n < 400; n++) {
       if (!response.write(MEGABYTE)) await once(response, 'drain');
+      sentOfLarge += MEGABYTE.length;
     }
     response.end();
   },
@@ -176,17 +180,15 @@ test('uploads can neither fill the memory nor block small requests', {
 });
 
 test('a large download streams', async () => {
-  const before = process.memoryUsage().rss;
-  let peak = before;
   const answer = await handlePluginRequest(new Request('plugin://my-sidecar/large'));
   let size = 0;
+  let mostWaiting = 0;
   for await (const chunk of answer.body ?? []) {
     size += chunk.length;
-    peak = Math.max(peak, process.memoryUsage().rss);
+    mostWaiting = Math.max(mostWaiting, sentOfLarge - size);
   }
   assert.equal(size, 400 * MEGABYTE.length);
-  // Some memory isn't garbage-collected yet, but a buffered answer would need all of it.
-  assert.ok(peak - before < size / 2, `grew by ${peak - before} bytes`);
+  assert.ok(mostWaiting < size / 2, `${mostWaiting} bytes were waiting in memory`);
 });
 
 test('each plug-in has its own cookies, even on the same port', async () => {
