@@ -81,8 +81,12 @@ test('a request whose connection drops gets status 503, not 404', async () => {
 
 test('a sidecar that breaks off gives status 502, and one that never answers 504', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const { ask } = serve((url, { signal }) => {
+  const open: Request[] = [];
+  const { ask } = serve((url, request) => {
     if (url.endsWith('/broken')) return Promise.reject(new Error('broken'));
+    // Once garbage-collected, the request would hear of no abort.
+    open.push(request);
+    const { signal } = request;
     return new Promise((_, reject) =>
       signal.addEventListener('abort', () => reject(signal.reason)),
     );
