@@ -184,8 +184,8 @@ test('a large download streams', async () => {
   let size = 0;
   let mostWaiting = 0;
   for await (const chunk of answer.body ?? []) {
-    size += chunk.length;
     mostWaiting = Math.max(mostWaiting, sentOfLarge - size);
+    size += chunk.length;
   }
   assert.equal(size, 400 * MEGABYTE.length);
   assert.ok(mostWaiting < size / 2, `${mostWaiting} bytes were waiting in memory`);
