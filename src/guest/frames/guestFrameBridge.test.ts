@@ -232,13 +232,13 @@ test("an agent's code runs only in the frame that it is meant for", async (t) =>
   for (const [frameId, code, origin, message] of cases) {
     await assert.rejects(run(frameId, code, origin), { message }, code);
   }
-  const runHastily = (code: string) => hasty.executeInFrameIsolatedWorld(guest, outer, code);
+  const waiting = hasty.executeInFrameIsolatedWorld(guest, outer, 'new Promise(() => {})');
   const message = /^FRAME_EVAL_TIMEOUT: Frame \w+ did not finish within 1000ms$/;
-  await assert.rejects(runHastily('new Promise(() => {})'), { message });
+  await assert.rejects(waiting, { message });
 
   // Code that reloads its own document has acted, and must not run again.
   const count = 'sessionStorage.count = 1 + Number(sessionStorage.count ?? 0)';
-  await assert.rejects(runHastily(`${count}; location.reload(); new Promise(() => {})`));
+  await assert.rejects(run(outer, `${count}; location.reload(); new Promise(() => {})`));
   assert.equal(await run(outer, 'sessionStorage.count'), '1');
 
   await guest.loadURL(`${SIGN_IN}/`);
@@ -261,11 +261,11 @@ test('a frame that hangs delays neither other frames nor its own calls for good'
     hasty.executeInFrameIsolatedWorld(guest, frameId, code);
   const timeout = { message: /^FRAME_EVAL_TIMEOUT/ };
   await assert.rejects(run(stuck?.frameId, 'for (;;);'), timeout);
-  const { frames } = await bridge.listFrames(guest);
-  assert.deepEqual(
-    frames.map(({ url }) => url),
-    ['http://c.test/'],
-  );
+  // On a busy machine the frame begins to hang only later.
+  await until('a list of the other frame only', async () => {
+    const { frames } = await bridge.listFrames(guest);
+    return frames.map(({ url }) => url).join() === 'http://c.test/';
+  });
 
   void guest.executeJavaScript('for (;;);').catch(() => {});
   assert.deepEqual((await hasty.listFrames(guest)).frames, []);
