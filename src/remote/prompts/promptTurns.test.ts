@@ -5,6 +5,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import { BaseWindow, type BrowserWindow } from 'electron';
 import { openBoxes, pressKeys, state, typeText } from '../../../shell/testing/index.ts';
 import { restoreEnvironment } from '../../../test/environment.ts';
+import { painted } from '../../../test/painted.ts';
 import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { startShell } from '../../../test/shell.ts';
 import { SshClient } from '../../../test/sshClient.ts';
@@ -129,6 +130,7 @@ test("a real ssh logs in with the user's answers", ON_LINUX, async () => {
   assert.equal(await webContents.executeJavaScript(title), 'Passphrase for key');
   const isArmed = '!document.querySelector("input").readOnly';
   await until('an armed prompt', () => webContents.executeJavaScript(isArmed));
+  await painted(webContents);
   await typeText('open sesame');
   await pressKeys('Enter');
   assert.match((await connected).url, /^https:/);

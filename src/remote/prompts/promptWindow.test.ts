@@ -10,9 +10,10 @@ import {
   type BaseWindow as ShellWindow,
   state,
   typeText,
+  WebContents,
 } from '../../../shell/testing/index.ts';
+import { painted } from '../../../test/painted.ts';
 import { checkNoPageIsLeft, startShell } from '../../../test/shell.ts';
-import { until } from '../../../test/until.ts';
 import { getHubWindows } from '../../windows/registry.ts';
 import { HostQuestions } from '../questions/hostQuestions.ts';
 import { askOnWindow, type MarkedSshPrompt } from './askOnWindow.ts';
@@ -53,20 +54,29 @@ const ask = (prompt: Partial<MarkedSshPrompt> = {}) =>
     new HostQuestions(),
   );
 
-/** The prompt window, once it shows its texts. */
+/** Runs code in the world of the prompt window's preload script. */
+function runInPreload(window: BrowserWindow, code: string): Promise<unknown> {
+  const { worlds, frames } = WebContents.pageOf(window.webContents as unknown as WebContents);
+  return worlds.run(frames.main, [code], { world: 999 });
+}
+
+/** The prompt window, once it shows its texts. It ignores input until `arm` is called, however slow the machine is. */
 async function shownWindow(): Promise<BrowserWindow> {
   const window = BaseWindow.getAllWindows().find((each) => each !== parent) as BrowserWindow;
+  window.webContents.on('dom-ready', () => {
+    void runInPreload(window, 'setTimeout = (arm, ms) => Object.assign(self, { arm, ms }); 0');
+  });
   if (!window.isVisible()) await once(window, 'show');
   // The preload script has filled the page by the time that it answers this.
   assert.notEqual(await textOf(window, 'title'), '');
+  await painted(window.webContents);
   return window;
 }
 
-/** Waits until the prompt window no longer ignores input. */
-const armed = ({ webContents }: BrowserWindow) =>
-  until('an armed prompt', () =>
-    webContents.executeJavaScript('!document.querySelector("input").readOnly'),
-  );
+/** Lets the time pass in which the prompt window ignores input. */
+async function arm(window: BrowserWindow): Promise<void> {
+  assert.equal(await runInPreload(window, 'arm(); ms'), ARMING_MS);
+}
 
 const textOf = (window: BrowserWindow, id: string) =>
   window.webContents.executeJavaScript(`document.getElementById('${id}').innerText`);
@@ -81,7 +91,7 @@ test('the user types a secret, and the prompt window ignores input at first', as
   assert.deepEqual([parent.isVisible(), getHubWindows()], [true, [parent]]);
   assert.equal(await textOf(window, 'title'), 'Passphrase for id_ed25519');
   assert.match(await textOf(window, 'retry'), /^Asked again/);
-  await armed(window);
+  await arm(window);
 
   await typeText('é'.repeat(512));
   await pressKeys('Enter');
@@ -96,13 +106,14 @@ test('the user types a secret, and the prompt window ignores input at first', as
 test('the user can send an empty answer, also after a reload', async () => {
   const answer = ask({ message: ' ' });
   const window = await shownWindow();
-  await armed(window);
+  await arm(window);
   const loaded = once(window.webContents, 'did-finish-load');
   window.webContents.reload();
   await loaded;
+  await painted(window.webContents);
   assert.equal(await textOf(window, 'title'), 'Sign in to devbox');
   await pressKeys('Enter');
-  await armed(window);
+  await arm(window);
   assert.ok(!window.isDestroyed(), 'input is ignored again after a reload');
   const { width, height } = window.getContentBounds();
   await clickWindow(window as unknown as ShellWindow, width - 50, height - 30);
