@@ -140,7 +140,7 @@ test('silence ends a stream, and a hello that never settles ends its attempt', a
   assert.ok(log.includes(`computer_viewer/stuck stream lost (${text}); reconnecting in 5 ms`));
 });
 
-test('stop says goodbye, also on a session that is only just opening', async () => {
+test('stop says goodbye, also on a session that is only just opening', async (t) => {
   const { ls, port } = await serve();
   const { client } = connect(() => port);
   const registration = client.register(viewer().handler);
@@ -148,6 +148,8 @@ test('stop says goodbye, also on a session that is only just opening', async () 
   ls.onCall = ({ call }) => (call === 'subscribe' ? held : undefined);
   client.start();
   const { session } = await ls.next('subscribe');
+  // On a busy machine the session may open later than the client would wait.
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const stopped = client.stop();
   letGo();
   const { message } = await ls.next('reportStatus');

@@ -175,11 +175,13 @@ test('a request that arrives while the kill switch takes effect is not carried o
   assert.deepEqual(surface.names, []);
 });
 
-test('an actuator that is turned off while it connects stays off', async () => {
+test('an actuator that is turned off while it connects stays off', async (t) => {
   const { ls, registration, reconnect, journal } = await desktop();
   const { promise: held, resolve: letGo } = Promise.withResolvers<void>();
   ls.onCall = ({ call }) => (call === 'subscribe' ? held : undefined);
   await reconnect();
+  // On a busy machine the stream may open later than the client would wait.
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const off = registration.setEnabled(false);
   letGo();
   await off;

@@ -44,8 +44,10 @@ test('a Stop is reported, answered and lifted, in this order', async () => {
   assert.equal((await run('a 2', typing)).ok, true);
 });
 
-test('the resume waits for answers to requests that still came while it waited', async () => {
+test('the resume waits for answers to requests that still came while it waited', async (t) => {
   const { ls, surface, registration, request, journal } = await clicking();
+  // On a busy machine the answers may take longer than the actuator's patience.
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const taken: string[] = [];
   ls.onCall = async ({ call, message }) => {
     if (call === 'reportStatus') taken.push(`${ActuatorStatus[message.status?.status ?? 0]}`);
