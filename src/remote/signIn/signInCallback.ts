@@ -73,8 +73,8 @@ class SignInCallback implements SignInCallbackHandle {
   readonly #options: SignInCallbackOptions;
   readonly #hostLabel: string;
   readonly #servers: Server[] = [];
-  readonly #expiry: NodeJS.Timeout;
   readonly #ended = Promise.withResolvers<SignInCallbackEnd>();
+  #expiry?: NodeJS.Timeout;
   #isTaken = false;
   #closed?: Promise<void>;
 
@@ -87,10 +87,6 @@ class SignInCallback implements SignInCallbackHandle {
     this.listenHosts = options.listenHosts;
     this.#options = options;
     this.#hostLabel = escapeHtml(options.hostLabel ?? 'the SSH host');
-    this.#expiry = setTimeout(() => {
-      this.#log('Gave up waiting for the sign-in callback.');
-      void this.#end('expired');
-    }, options.ttlMs).unref();
   }
 
   get ended(): Promise<SignInCallbackEnd> {
@@ -112,6 +108,11 @@ class SignInCallback implements SignInCallbackHandle {
       }
       server.on('error', (error) => this.#log(`Sign-in callback error: ${error.message}`));
     }
+    // Started last, as servers that don't listen yet can't be closed.
+    this.#expiry = setTimeout(() => {
+      this.#log('Gave up waiting for the sign-in callback.');
+      void this.#end('expired');
+    }, this.#options.ttlMs).unref();
   }
 
   close(): Promise<void> {
