@@ -7,6 +7,7 @@ import { after, before, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
 import { nativeTheme, session, WebContentsView, webContents } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 import { state } from '../testing/index.ts';
 
 const PAGES = 20;
@@ -61,6 +62,10 @@ async function count() {
 
 /** Chromium takes a moment to close the pages. */
 async function settled(): Promise<object> {
+  await until('the pages to close', async () => {
+    const { contents, pages, sockets } = await count();
+    return contents + pages + sockets === 0;
+  });
   const seen = await count();
   await new Promise((resolve) => setTimeout(resolve, 100));
   return isDeepStrictEqual(seen, await count()) ? seen : settled();

@@ -7,7 +7,6 @@ import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import {
   BrowserWindow,
-  type BrowserWindowConstructorOptions,
   type DidCreateWindowDetails,
   type HandlerDetails,
   ipcMain,
@@ -57,11 +56,12 @@ beforeEach(async () => {
 const run = (code: string, contents = opener) => contents.executeJavaScript(code, true);
 /** Opens a popup, and waits until it has loaded. */
 async function nextPopup(open: () => unknown): Promise<[BrowserWindow, DidCreateWindowDetails]> {
-  const created = once(opener, 'did-create-window');
+  const loaded = once(opener, 'did-create-window').then(async ([window, details]) => {
+    await once(window.webContents, 'did-finish-load');
+    return [window, details] as [BrowserWindow, DidCreateWindowDetails];
+  });
   await open();
-  const [window, details] = await created;
-  await once(window.webContents, 'did-finish-load');
-  return [window, details];
+  return loaded;
 }
 
 test('window.open returns null if the application refuses the window, which sends no request', async () => {
@@ -81,9 +81,12 @@ test('window.open returns null if the application refuses the window, which send
   assert.equal(await run('1 + 1'), 2);
   assert.deepEqual(requests, ['/opener ']);
 
-  const embed = "document.body.appendChild(document.createElement('iframe')).src =";
-  await run(`void (${embed} '${at('/frame', 'two')}')`);
-  await once(opener, 'did-frame-finish-load');
+  const loaded = new Promise<void>((resolve) => {
+    opener.on('did-frame-finish-load', (_event, isMainFrame) => isMainFrame || resolve());
+  });
+  const embedded = `Object.assign(document.createElement('iframe'), { src: '${at('/frame', 'two')}' })`;
+  await run(`void document.body.append(${embedded})`);
+  await loaded;
   const [frame] = opener.mainFrame.frames;
   for (const features of ['', 'noreferrer']) {
     await frame?.executeJavaScript(`open('${at('/window')}', '', '${features}')`, true);
@@ -193,18 +196,19 @@ test('a link opens a page of its own, and the first page stays visible', async (
 });
 
 test("the application can show a popup's contents in its own window", async () => {
-  let given: BrowserWindowConstructorOptions | undefined;
-  opener.setWindowOpenHandler(() => ({
-    action: 'allow',
-    createWindow(options) {
-      given = options;
-      return new WebContentsView(options as Electron.WebContentsViewConstructorOptions).webContents;
-    },
-  }));
+  const loaded = new Promise<WebContents>((resolve) => {
+    opener.setWindowOpenHandler(() => ({
+      action: 'allow',
+      createWindow(options) {
+        const { webContents: given } = options as unknown as { webContents: WebContents };
+        given.once('did-finish-load', () => resolve(given));
+        return new WebContentsView(options as Electron.WebContentsViewConstructorOptions)
+          .webContents;
+      },
+    }));
+  });
   await run(`void (popup = open('${at('/other', 'two')}'))`);
-  const options = await until('the new window', () => given);
-  const { webContents: contents } = options as unknown as { webContents: WebContents };
-  await once(contents, 'did-finish-load');
+  const contents = await loaded;
   assert.equal(contents.getURL(), at('/other', 'two'));
   assert.ok(webContents.fromId(contents.id));
   const gone = once(contents, 'destroyed');

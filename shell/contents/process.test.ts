@@ -118,11 +118,12 @@ test('a crashed page keeps its debugger session, and has no frames until it load
   const asked = connection
     .sendCommand('Runtime.evaluate', { expression: 'new Promise(() => {})', awaitPromise: true })
     .catch(() => news.push('failed'));
+  const gone = once(page, 'render-process-gone');
   page.forcefullyCrashRenderer();
   await setTimeout(1);
   // A busy process reads of the new debugger session and of the crash at once.
   for (const end = performance.now() + 300; performance.now() < end; );
-  await once(page, 'render-process-gone');
+  await gone;
   assert.throws(() => mainFrame.url, /disposed/);
   assert.ok(mainFrame.isDestroyed());
   page.reload();

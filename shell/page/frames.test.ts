@@ -109,8 +109,9 @@ test('the event of a navigation names the frame that has started it', async () =
   await page.loadURL(`${url}twins`);
   const [other] = page.mainFrame.frames;
   const by = `http://twin.test:${port}/deep`;
+  const moved = once(page, 'did-navigate');
   await other?.executeJavaScript('void (top.location = "/script")', true);
-  await once(page, 'did-navigate');
+  await moved;
   assert.deepEqual(begun, [...Array(6).fill(['/deep', `${url}twins`]), ['/script', by]]);
   page.close();
 });

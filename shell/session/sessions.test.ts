@@ -7,6 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { net, protocol, session, WebContentsView } from 'electron';
@@ -69,12 +70,12 @@ test('pages share cookies only within their session', async () => {
   await first?.executeJavaScript('document.cookie = "whose=default"');
   await second?.executeJavaScript('document.cookie = "whose=a"');
   const cookies = () => Promise.all(pages.map((page) => page.executeJavaScript('document.cookie')));
-  // Another page of the session sees a new cookie a moment later.
-  await until('the cookie in the other page', async () => (await cookies())[2]);
-  assert.deepEqual(await cookies(), ['whose=default', 'whose=a', 'whose=a', '']);
+  /** Another page of the session sees a change a moment later. */
+  const become = (expected: string[]) =>
+    until(`the cookies ${expected}`, async () => isDeepStrictEqual(await cookies(), expected));
+  await become(['whose=default', 'whose=a', 'whose=a', '']);
   await second?.session.clearStorageData({ origin: `https://good.test:${port}` });
-  await until('no cookie in the other page', async () => !(await cookies())[2]);
-  assert.deepEqual(await cookies(), ['whose=default', '', '', '']);
+  await become(['whose=default', '', '', '']);
   for (const page of pages) page.close();
 });
 
