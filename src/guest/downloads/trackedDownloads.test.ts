@@ -7,6 +7,7 @@ import { test } from 'node:test';
 import { queryObjects } from 'node:v8';
 import type { DownloadItem, WebContents } from 'electron';
 import { opened } from '../../../shell/testing/index.ts';
+import { until } from '../../../test/until.ts';
 import {
   cancelTrackedWebviewDownload,
   openTrackedWebviewDownload,
@@ -72,7 +73,7 @@ test('a download’s endless address, name or type is cut before the Hub page ge
   assert.ok(lengths.length > 0 && Math.max(...lengths) < 110_000, `${lengths} characters`);
 });
 
-test('a finished download does not keep its guest in memory', () => {
+test('a finished download does not keep its guest in memory', async () => {
   class Guest {
     isClosed = false;
   }
@@ -81,7 +82,8 @@ test('a finished download does not keep its guest in memory', () => {
       guest.isClosed = true;
     });
   trackOf(new Guest());
-  assert.equal(queryObjects(Guest, { format: 'count' }), 0);
+  // V8 may hold an object a little longer, as while it compiles a function in the background.
+  await until('the end of the guest', () => queryObjects(Guest, { format: 'count' }) === 0);
 });
 
 test('a Hub page can open its own finished downloads whose files still exist', async (t) => {
