@@ -116,6 +116,7 @@ describe('an install', ON_LINUX, () => {
     home.write(INSTALLED, foreign, 0o755);
     const run = new BootstrapRun(home, downloading());
     process.kill((await run.next('ready')).discovery.pid, 'SIGKILL');
+    await run.next('serverGone');
     assert.equal(run.statuses[1], 'invalid binary removed');
     const next = new BootstrapRun(home, REFUSED);
     await next.next('ready');

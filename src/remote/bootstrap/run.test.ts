@@ -93,6 +93,7 @@ describe('the install lock', ON_LINUX, () => {
     const killed = new BootstrapRun(home);
     await until('a start under the lock', () => killed.statuses.includes('starting'));
     killed.child.kill('SIGKILL');
+    await killed.ended;
     assert.notEqual(home.read(`${LOCK}/pid`), '');
     rmSync(home.path('.profile'));
     const next = new BootstrapRun(home);

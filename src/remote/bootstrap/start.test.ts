@@ -57,7 +57,7 @@ describe('the login shell', ON_LINUX, () => {
     const reason =
       "the SSH session's environment: /bin/bash -l -i gave none (no answer within 1 s)";
     assert.ok(home.read(LOG).includes(reason));
-    assert.ok(!home.processes().some(({ args }) => args[1] === '1001'));
+    await until('its child to end', () => !home.processes().some(({ args }) => args[1] === '1001'));
   });
 
   test('has its environment ignored if the server exits with it', async () => {
