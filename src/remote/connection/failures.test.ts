@@ -8,6 +8,7 @@ import { restoreEnvironment } from '../../../test/environment.ts';
 import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { SshHost } from '../../../test/sshHost.ts';
+import { until } from '../../../test/until.ts';
 import type { RemoteError } from '../errors/remoteError.ts';
 import { checkConfig } from './configCheck.ts';
 import type { SshConnectionOptions } from './sshConnection.ts';
@@ -197,6 +198,7 @@ test(
       withUserPaths: same,
     });
     const isAgent = ({ args }: { args: string[] }) => args[1] === '1003';
+    await until('the agent', () => home.processes().some(isAgent));
     await sleep(200);
     assert.equal(home.processes().filter(isAgent).length, 1);
   },
