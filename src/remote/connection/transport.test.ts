@@ -85,8 +85,11 @@ test('redirects, invalid statuses and endless answers of a host do no harm', {
   }
   assert.equal(await (await fetch(`${url}/`)).text(), 'from here');
   await assert.rejects(fetch(`${url}/odd`), RangeError);
-  const endless = await fetch(`${url}/endless`, { signal: AbortSignal.timeout(500) });
-  await assert.rejects(endless.text(), { name: 'TimeoutError' });
+  const ending = new AbortController();
+  const endless = await fetch(`${url}/endless`, { signal: ending.signal });
+  const end = assert.rejects(endless.text(), { name: 'AbortError' });
+  ending.abort();
+  await end;
   assert.deepEqual(seen, ['POST /moved', 'POST /moved', 'GET /', 'GET /odd', 'GET /endless']);
 
   const cookiesOf = async (sidecar: string, init?: RequestInit) =>
