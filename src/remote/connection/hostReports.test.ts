@@ -32,9 +32,9 @@ function clientOf(host: SshHost, says: string, options: Partial<SshConnectionOpt
   return new SshClient(host, { sshBin: host.home.path('bin/ssh'), ...options });
 }
 
-/** Answers all requests to the host's server by a function. */
-const served = (fetch: Transport['fetch']): Partial<SshConnectionOptions> => ({
-  createTransport: async () => ({ fetch, sidecars: { fetch }, close: async () => {} }),
+/** Answers all requests to the host's server by a function. `onClose` is called once ssh has exited. */
+const served = (fetch: Transport['fetch'], onClose = () => {}): Partial<SshConnectionOptions> => ({
+  createTransport: async () => ({ fetch, sidecars: { fetch }, close: async () => onClose() }),
 });
 
 const artifacts = { version: '2.0', x64: { url: 'https://downloads.example/x64' }, arm64: {} };
@@ -123,7 +123,10 @@ for (const [says, expected, options] of failures) {
   });
 }
 
-test('an upload extends the timeout of its connect', ON_LINUX, async () => {
+test('an upload extends the timeout of its connect', ON_LINUX, async (t) => {
+  // Stands still until the upload, which a slow machine may reach late.
+  let passed = 0;
+  t.mock.method(performance, 'now', () => passed);
   await using host = await SshHost.start();
   const says = `
     say NEED_UPLOAD x64 no curl; say NEED_UPLOAD x64 again
@@ -132,6 +135,7 @@ test('an upload extends the timeout of its connect', ON_LINUX, async () => {
   const requests: string[] = [];
   const slowly = async (url: string) => {
     requests.push(url);
+    passed = 3100;
     await sleep(3100);
     return new Response(body);
   };
@@ -232,25 +236,20 @@ test(
 
 test('no request goes through the port of an ssh that has exited', ON_LINUX, async () => {
   await using host = await SshHost.start();
-  const well = served(async () => {
-    await sleep(200);
-    return new Response();
-  });
   // A program that ssh has started keeps ssh's output open.
-  const dies = 'sleep 60 & exit 255';
-  await using early = clientOf(host, `ready 9; ${dies}`, well);
+  const says = 'ready 9; until [ -e ~/gone ]; do sleep 0.05; done; sleep 60 & exit 255';
+  const exited = Promise.withResolvers<void>();
+  const answeredLate = async () => {
+    early.home.write('gone', '');
+    await exited.promise;
+    return new Response();
+  };
+  await using early: SshClient = clientOf(host, says, served(answeredLate, exited.resolve));
   await assert.rejects(early.connection.connect(), { code: 'CONNECTION_CLOSED' });
 
-  const says = `ready 9; until [ -e ~/gone ]; do sleep 0.05; done; ${dies}`;
   const closed = Promise.withResolvers<void>();
-  const fetch = async () => new Response();
-  await using client = clientOf(host, says, {
-    createTransport: async () => ({
-      fetch,
-      sidecars: { fetch },
-      close: async () => closed.resolve(),
-    }),
-  });
+  const answered = served(async () => new Response(), closed.resolve);
+  await using client = clientOf(host, says, answered);
   const { connection } = client;
   await connection.connect();
   const disconnected = once(connection, 'disconnected');
