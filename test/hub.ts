@@ -224,7 +224,10 @@ export class Hub {
     const call = this.#calls.get(id ?? 0);
     this.#calls.delete(id ?? 0);
     if (this.#calls.size === 0 && !this.#isAwaited) this.#holdTest(false);
-    if (error !== undefined) call?.reject(new Error(error));
-    else call?.resolve(result as never);
+    // What the application printed before its reply may be read after it, but before this.
+    setImmediate(() => {
+      if (error !== undefined) call?.reject(new Error(error));
+      else call?.resolve(result as never);
+    });
   }
 }
