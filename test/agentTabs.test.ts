@@ -124,7 +124,7 @@ test('a page gets the viewport size that an agent sets, and its own back after t
   const before = await width();
   await page.call('setAgentControlling', 'sized', true);
   assert.equal(await page.call('setViewportSize', 'sized', { width: 400, height: 300 }), true);
-  assert.equal(await width(), 400);
+  await hub.until('the new size', async () => (await width()) === 400);
   await page.call('setAgentControlling', 'sized', false);
   await hub.until('the old size', async () => (await width()) === before);
 });
@@ -195,8 +195,8 @@ test('no frame of a tab below the Hub page opens a native picker', async () => {
     assert.equal(await hub.evaluate(guest, 'document.title'), 'clicked');
     return (await opened()) === before;
   };
-  // The popup guard reaches the frame a moment after it has loaded.
-  await hub.until('the guard', clicksInVain);
+  // Clicks and the popup guard reach the frame a moment after it has loaded.
+  await hub.until('the guard', async () => (await clicksInVain()) && (await count('clicked')) > 0);
   await page.show('picker', SLOT);
   await page.pointAtTab(window, SLOT.x + 300, SLOT.y + 50);
   await hub.until('a picker', async () => {
@@ -276,6 +276,7 @@ test('an evicted tab comes back with its history and scroll position when an age
   await page.acquire('older', url);
   const { webContentsId: guest } = await page.acquire('old', url);
   for (const path of ['a0a040', 'b0a040']) await page.call('navigate', 'old', url + path);
+  await page.forgetEvents();
   await page.call('control', 'old', 'back');
   await page.event('did-stop-loading', (event) => event.url === `${url}a0a040`);
   await hub.evaluate(
@@ -306,7 +307,9 @@ test("a reload of the Hub page hides its tabs and ends all agents' steps", async
   await page.show('reloaded', SLOT);
   await page.call('setAgentControlling', 'reloaded', true);
   await hub.evaluate(page.id, 'void location.reload()');
-  await hub.until('a new document', () => hub.evaluate(page.id, 'typeof events === "undefined"'));
+  await hub.until('a new document', () =>
+    hub.evaluate(page.id, 'typeof events === "undefined"').catch(() => false),
+  );
   page = await BrowserPage.of(hub);
   const tab = await page.acquire('reloaded');
   assert.deepEqual([tab.webContentsId, tab.visible], [guest, false]);

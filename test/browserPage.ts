@@ -39,13 +39,15 @@ export class BrowserPage {
     return this.call('acquire', { tabKey, partition: 'persist:hub-browser-test', initialUrl });
   }
 
-  /** Shows the tab in the slot, which the Hub page marks as a hole. */
+  /** Shows the tab in the slot, which the Hub page marks as a hole. Resolves once it has painted. */
   async show(tabKey: string, slot: Slot, options?: object): Promise<WcvTabSnapshot | null> {
     const { x, y, width, height } = slot;
     const place = `left:${x}px;top:${y}px;width:${width}px;height:${height}px`;
     const hole = `<div data-browser-hole="true" style="position:fixed;${place}"></div>`;
     await this.hub.evaluate(this.id, `void (document.body.innerHTML = ${JSON.stringify(hole)})`);
-    return this.call('show', tabKey, slot, options);
+    const tab = await this.call<WcvTabSnapshot | null>('show', tabKey, slot, options);
+    if (tab) await this.painted(tab.webContentsId);
+    return tab;
   }
 
   /** Waits until a shown tab has painted. Before that, Chromium passes on no clicks. */

@@ -5,7 +5,6 @@ import type { AddressInfo } from 'node:net';
 import { after, before, beforeEach, test } from 'node:test';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import type { WcvFindResult } from '../src/builtinBrowser/tabs/messages.ts';
-import { getFreeLoopbackPort } from '../src/remote/connection/loopbackPort.ts';
 import { BrowserPage } from './browserPage.ts';
 import { Hub } from './hub.ts';
 
@@ -121,7 +120,9 @@ test('a tab fills its slot exactly in a zoomed window, and only one tab is shown
   const zoomLevel = String(Math.log(1.25) / Math.log(1.2));
   await hub.evaluate(page.id, `nativeStorage.updateItems(${JSON.stringify({ zoomLevel })})`);
   await hub.evaluate(page.id, 'void location.reload()');
-  await hub.until('a new document', () => hub.evaluate(page.id, 'typeof events === "undefined"'));
+  await hub.until('a new document', () =>
+    hub.evaluate(page.id, 'typeof events === "undefined"').catch(() => false),
+  );
   page = await BrowserPage.of(hub);
   await hub.until('the zoom', () => hub.evaluate(page.id, 'devicePixelRatio === 1.25'));
 
@@ -174,16 +175,19 @@ test("the user's clicks reach the tab, and the Hub page is asked for its context
 });
 
 test('a tab recovers from a site that was not reachable and from a crash', async () => {
-  const port = await getFreeLoopbackPort();
-  const url = `http://flaky.test:${port}/page`;
+  let isUp = false;
+  const flaky = createServer((_request, response) =>
+    isUp ? response.end('<title>Back</title>') : response.destroy(),
+  );
+  await once(flaky.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://flaky.test:${(flaky.address() as AddressInfo).port}/page`;
   const { webContentsId, ...failed } = await page.acquire('flaky', url);
   assert.equal(failed.url, url);
   assert.equal(failed.lastLoadError?.validatedURL, url);
   const failure = await page.event('did-fail-load');
   assert.equal(failure.errorCode, failed.lastLoadError?.errorCode);
 
-  const flaky = createServer((_request, response) => response.end('<title>Back</title>'));
-  await once(flaky.listen(port, '127.0.0.1'), 'listening');
+  isUp = true;
   await page.call('control', 'flaky', 'reload');
   const back = await page.event('page-title-updated', ({ title }) => title === 'Back');
   assert.deepEqual([back.url, back.lastLoadError], [url, null]);

@@ -114,11 +114,11 @@ test('a click opens a popup, whose title shows its origin and which can reach it
 
 test('tabs and popups show PDFs in the engine’s own viewer', async () => {
   const url = at('a.test', '/shown.pdf');
-  const tab = await openTab(
-    `${openPopup(url)}; setTimeout(() => { location = '/shown.pdf' }, 500)`,
-  );
+  const tab = await openTab(openPopup(url));
   await click();
-  for (const id of [await pageAt(url), tab]) {
+  const popup = await pageAt(url);
+  await hub.evaluate(tab, `void (location = '/shown.pdf')`);
+  for (const id of [popup, tab]) {
     // The viewer has a frame of its own, and adds one for the document when it has loaded.
     await hub.until('the document in its viewer', async () => {
       const [, viewer = '', shown] = await hub.ask('frames', id);
@@ -153,7 +153,9 @@ test('a popup warns of its certificate in the title, and explains it in the conn
   await openTab(openPopup(at('b.test')));
   await click();
   const [popup] = await popupsAre(1);
-  await hub.evaluate(await pageAt(at('b.test')), `void (location.href = '${origin}')`);
+  const shown = await pageAt(at('b.test'));
+  await page.painted(shown);
+  await hub.evaluate(shown, `void (location.href = '${origin}')`);
   const title = `⚠ Not secure [${origin}]`;
   await hub.until(title, async () => (await popups())[0]?.title === title);
   await hub.ask('click', popup?.id ?? 0, 100, 100, 'right');
@@ -177,8 +179,8 @@ test('a link to a new tab asks the Hub page for one', async () => {
 });
 
 test('an agent’s page opens ten tabs in ten seconds at most without a click', async () => {
-  const tab = await openAgentTab('');
   const begun = performance.now();
+  const tab = await openAgentTab('');
   const open = `for (let n = 0; n < 15; n++) window.open('/' + n)`;
   await hub.evaluate(tab, `{ ${open} }`);
   await page.call('navigate', 'tab', at('a.test', '/done'));
@@ -244,7 +246,11 @@ test('a popup of an embedded page stays open while the tab stays on its site', a
       frame.src = ${JSON.stringify(embedded)};
     })`,
   );
-  await click();
+  await hub.until('the popup', async () => {
+    // Chromium passes clicks on to the tab's own page until the frame has painted.
+    await click();
+    return (await popups()).length > 0;
+  });
   await popupsAre(1);
   await pageAt(at('c.test'));
   await hub.evaluate(tab, `void history.replaceState({}, '', '/next')`);
@@ -300,7 +306,7 @@ test('a certificate that the user let pass in a tab is accepted for its popups a
   await page.call('navigate', 'tab', url);
   await hub.until('permission', () => page.native('allowWebviewCertificate', tab, url));
   await page.call('navigate', 'tab', url);
-  await page.event('page-title-updated', (event) => event.title === 'Shown');
+  await page.event('did-stop-loading', (event) => event.title === 'Shown');
   await click();
   const { id } = await downloadIn('awaiting_approval');
   await page.native('resolveWebviewDownload', id, true);

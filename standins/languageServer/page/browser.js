@@ -114,7 +114,10 @@ native?.wcvBrowser?.onGuestEvent(({ type, result, ...state }) => {
   if (type === 'found-in-page') found.value = `${result.activeMatchOrdinal}/${result.matches}`;
   else learn(state);
 });
-native?.onWebviewOpenNewTab?.((url) => open(url));
+native?.onWebviewOpenNewTab?.((url) => {
+  // A test may have replaced the pane to show tabs itself.
+  if (pane.isConnected) open(url);
+});
 new ResizeObserver(() => {
   if (current) native.wcvBrowser.setBounds(current, slot());
 }).observe(hole);
