@@ -71,11 +71,11 @@ test('a Hub page sees how safe its tab is, and lets a certificate pass', async (
 test('a Hub page shows the icon of its tab, and clears what its site has stored', async () => {
   const origin = `http://a.test:${portOf(plain)}`;
   await page.call('navigate', 'tab', `${origin}/`);
-  const { faviconUrl, documentUrl } = await heard(
+  const { faviconUrl } = await heard(
     'icons',
-    (icon: WebviewFaviconPayload) => icon.faviconUrl,
+    // The icon of the page before may still come.
+    (icon: WebviewFaviconPayload) => icon.documentUrl === `${origin}/` && icon.faviconUrl,
   );
-  assert.equal(documentUrl, `${origin}/`);
   const width = await hub.evaluate(
     page.id,
     `new Promise((resolve, reject) => {

@@ -172,11 +172,12 @@ test('a file that comes after its download was cancelled is not saved', async ()
   const late = Promise.withResolvers<ServerResponse>();
   const id = await approveChanging('late.pdf', late.resolve);
   const response = await late.promise;
+  const closed = once(response, 'close');
   assert.equal(await page.native('cancelWebviewDownload', id), true);
   await downloadIn('cancelled');
   // The response never ends by itself.
   attach(response).write(BODY);
-  await once(response, 'close');
+  await closed;
   assert.deepEqual(filesIn(agentFolder('late.pdf')), []);
   assert.deepEqual(filesIn(userFolder()), before);
   const asks = (await heard()).filter(({ state }) => state === 'awaiting_approval');
@@ -215,6 +216,7 @@ test('nothing is saved if the address of a shown PDF answers the second request 
     page: (response) => response.setHeader('content-type', 'text/plain').end('secret'),
   };
   for (const [name, second] of Object.entries(seconds)) {
+    await hub.evaluate(page.id, 'void downloads.splice(0)');
     answers[`/${name}`] = (response) => {
       answers[`/${name}`] = second;
       response.setHeader('content-type', 'application/pdf').end(BODY);

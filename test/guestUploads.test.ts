@@ -104,6 +104,7 @@ test('a click on a file input asks the agent, which answers with staged or made-
     { name: 'c', base64: '' },
   ];
   assert.deepEqual(await decide(second, { virtualFiles }), { ok: true });
+  await changes(2);
   const { chooserId: third } = await openChooser();
   assert.deepEqual(await decide(third, { files: [] }), { ok: true });
   assert.deepEqual((await changes(3)).slice(1), [
