@@ -30,6 +30,7 @@ test('an agent sees the Mac and types, through a helper that is started for it',
   assert.deepEqual(start!.args.slice(0, 3), ['serve', '--hub-pid', String(mac.hub.process.pid)]);
 
   process.kill(start!.pid, 'SIGKILL');
+  await mac.hub.until('its end', () => mac.hub.output.includes('exited (code=null'));
   assert.equal((await mac.ask('second', actions)).ok, true);
   await mac.hub.quit();
 });
@@ -52,7 +53,7 @@ test('the user can stop the agents while their language server is away', async (
 
 test("a packaged Hub ignores the developers' switch for computer use", async (t) => {
   const mac = await MacHub.start(t, { flag: 'false' });
-  assert.deepEqual(mac.programs.starts(mac.programs.helper, 'probe'), []);
   await mac.hub.quit();
+  assert.deepEqual(mac.programs.starts(mac.programs.helper, 'probe'), []);
   assert.doesNotMatch(mac.hub.output, /ComputerActuator/);
 });

@@ -24,6 +24,10 @@ async function wizard(hub: Hub) {
   await hub.until('the question', () =>
     hub.evaluate(page?.id ?? 0, 'document.body.innerText.includes("Explore Quorvane")'),
   );
+  // Chromium passes on no clicks before the page has painted.
+  const painted = `new Promise((done) =>
+    requestAnimationFrame(() => requestAnimationFrame(() => done())))`;
+  await hub.evaluate(page?.id ?? 0, painted);
   return { window: window.id, page: page?.id ?? 0 };
 }
 

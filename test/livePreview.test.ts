@@ -22,9 +22,12 @@ test('a Hub page watches an agent at work, takes over, hands back and stops it',
   const addresses = [...offer.matchAll(/^a=candidate:(?:\S+ ){4}(\S+)/gm)].map(([, it]) => it);
   assert.deepEqual([...new Set(addresses)], ['127.0.0.1']);
   await watcher.seesColours();
-  const sent = await watcher.latest('streams');
+  const sent = await hub.until('the live stream', async () => {
+    const latest = await watcher.latest('streams');
+    return latest?.streams[0]?.state === 'live' ? latest : undefined;
+  });
   const stream = { streamId: 'stream-1', mid: 'v0', appId: APP, bundleId: APP };
-  assert.deepEqual(sent?.streams, [{ ...stream, state: 'live', colorIndex: 6 }]);
+  assert.deepEqual(sent.streams, [{ ...stream, state: 'live', colorIndex: 6 }]);
 
   const say = (message: object) => watcher.say({ actorId: 'agent', ...message });
   const isTakenOver = async () =>

@@ -82,7 +82,8 @@ test("no guide is shown for a Hub page that doesn't want it any more", async (t)
   await call(open);
   await hub.until('a panel', () => panels()[0]);
   const relaunch = 'vmrComputerPreview.relaunchApp()';
-  await hub.evaluate(page, `void [${relaunch}, ${relaunch}]`);
+  // Later, as the page may close before it has answered.
+  await hub.evaluate(page, `void setTimeout(() => [${relaunch}, ${relaunch}])`);
   assert.equal(await hub.ended(), 0);
   assert.ok(hub.relaunchArgs);
   assert.equal(hub.output.match(/Starting again/g)?.length, 1);

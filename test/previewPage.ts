@@ -49,7 +49,7 @@ const COLOUR = `(() => {
 
 interface Message {
   agents: { actor: { id: string }; userInControl?: boolean }[];
-  streams: { appId: string; mid: string }[];
+  streams: { appId: string; mid: string; state: string }[];
   screenLocked: boolean;
 }
 
