@@ -3,7 +3,6 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { ServerScript } from '../standins/languageServer/script.ts';
 import { ON_LINUX } from './remoteHome.ts';
 import { SshHost } from './sshHost.ts';
@@ -105,7 +104,7 @@ test("a window whose host's page doesn't load says why", ON_LINUX, async () => {
       { unavailable: 2 },
       /\nThe Quorvane server on box didn't give this window a sign-in token \(.*503/,
     ],
-    [{ deafForMs: 3000 }, /\nThe Quorvane server on box didn't show its page \(ERR_/],
+    [{ deafUntil: 'awake' }, /\nThe Quorvane server on box didn't show its page \(ERR_/],
   ];
   for (const [script, reason] of cases) {
     await using host = await SshHost.start({ script });
@@ -119,7 +118,7 @@ test("a window whose host's page doesn't load says why", ON_LINUX, async () => {
     );
     assert.match(text, reason);
     assert.deepEqual(buttons, ['Reconnect', 'Stop Server', 'Close']);
-    await sleep(script.deafForMs ?? 0);
+    host.home.write('awake', '');
     await hub.press(window, page, 'Reconnect');
     await hub.hostWindow(host);
     await hub.quit();

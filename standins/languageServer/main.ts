@@ -5,7 +5,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { appendFileSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import type { RequestListener } from 'node:http';
 import { createSecureServer, type Http2ServerRequest, type Http2ServerResponse } from 'node:http2';
 import type { AddressInfo, Socket } from 'node:net';
@@ -280,15 +280,17 @@ function serve(): void {
     key: readFileSync(keyPathOf(certificate)),
     allowHTTP1: true,
   });
-  let isDeaf = Boolean(script.deafForMs);
-  server.prependListener('connection', (socket: Socket) => isDeaf && socket.destroy());
+  let isEarly = Boolean(script.deafForMs);
+  const isDeaf = () =>
+    isEarly || (script.deafUntil && !existsSync(join(homedir(), script.deafUntil)));
+  server.prependListener('connection', (socket: Socket) => isDeaf() && socket.destroy());
   const onRequest = (request: Http2ServerRequest, response: Http2ServerResponse) => {
     answer(request, response).catch((error) => response.writeHead(500).end(String(error)));
   };
   server.on('request', onRequest);
   server.listen(Number(options.https_server_port), '127.0.0.1', () => {
     const { port } = server.address() as AddressInfo;
-    setTimeout(() => (isDeaf = false), script.deafForMs ?? 0);
+    setTimeout(() => (isEarly = false), script.deafForMs ?? 0);
     note({ event: 'port', port });
     if (script.noPortLine) return;
     if (options.persistent_mode) {

@@ -21,6 +21,8 @@ export interface ServerScript {
   noPortLine?: boolean;
   /** Milliseconds after the port line in which the server drops all connections. */
   deafForMs?: number;
+  /** Name of a file in the server's home directory. The server drops all connections until that exists. */
+  deafUntil?: string;
   /** Number of requests for a one-time token that get the status 503. */
   unavailable?: number;
   /** Number of requests after those that get the status 404. */
