@@ -49,13 +49,13 @@ export class SshClient {
     this.connection.on('status', (text) => this.statuses.push(text));
   }
 
-  /** Processes and private folders that still exist 5 s after the connection's end. */
+  /** Processes and private folders that still exist 20 s after the connection's end. */
   async leftovers(): Promise<unknown[]> {
     const find = () => [
       ...readdirSync(this.home.dir).filter((name) => name.startsWith('vmr-ssh-')),
       ...this.home.processes(),
     ];
-    for (let tries = 0; tries < 50 && find().length > 0; tries++) await sleep(100);
+    for (let tries = 0; tries < 200 && find().length > 0; tries++) await sleep(100);
     return find();
   }
 

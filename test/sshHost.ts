@@ -73,10 +73,12 @@ export class SshHost {
     return readFileSync(this.path('host_key.pub'), 'utf8');
   }
 
-  /** Address of the page of the host's language server, once that has started. */
+  /** Address of the page of the host's latest language server, once that has reported its port. */
   get pageUrl(): string {
-    const { port } = this.home.events().findLast((each) => each.event === 'port') ?? {};
-    return `https://127.0.0.1:${port}/`;
+    const latest = this.home
+      .events()
+      .findLast(({ event }) => event === 'start' || event === 'port');
+    return `https://127.0.0.1:${latest?.event === 'port' ? latest.port : ''}/`;
   }
 
   /** The host's section in ssh's configuration, with further settings. */
@@ -140,7 +142,7 @@ export class SshHost {
     this.disconnect();
     this.home[Symbol.dispose]();
     this.#network?.kill('SIGKILL');
-    rmSync(this.dir, { recursive: true });
+    rmSync(this.dir, { recursive: true, force: true, maxRetries: 5 });
   }
 
   /** Starts an SSH server for each connection, which then has the present environment of the home. */

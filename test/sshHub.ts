@@ -45,11 +45,10 @@ export class SshHub extends Hub {
         const window = await this.windowOf(host);
         const page = (await this.ask('pages')).find(({ url }) => url === host.pageUrl);
         if (!window || !page || page.loading) return undefined;
-        const status = await this.evaluate(
-          page.id,
-          'document.getElementById("status")?.dataset.state',
-        );
-        return status === 'in' ? { window, page: page.id } : undefined;
+        const isIn = 'document.getElementById("status")?.dataset.state === "in"';
+        // The page may be replaced just now.
+        const isSignedIn = await this.evaluate(page.id, isIn).catch(() => false);
+        return isSignedIn ? { window, page: page.id } : undefined;
       },
     );
   }
@@ -58,8 +57,14 @@ export class SshHub extends Hub {
   signalSsh(signal: NodeJS.Signals): void {
     const { pid = 0 } = this.process;
     const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ');
-    const isSsh = (child: string) => readFileSync(`/proc/${child}/comm`, 'utf8') === 'ssh\n';
-    for (const child of children.filter(isSsh)) process.kill(Number(child), signal);
+    for (const child of children) {
+      try {
+        const isSsh = readFileSync(`/proc/${child}/comm`, 'utf8') === 'ssh\n';
+        if (isSsh) process.kill(Number(child), signal);
+      } catch {
+        // This process has ended meanwhile.
+      }
+    }
   }
 
   /** The id of the host's window, if it is open. */
@@ -80,8 +85,15 @@ export class SshHub extends Hub {
     });
   }
 
+  /** Waits until a page has painted. Before that, Chromium passes on no clicks and keys. */
+  async painted(page: number): Promise<void> {
+    const frame = 'new Promise((done) => requestAnimationFrame(() => done()))';
+    for (let frames = 0; frames < 2; frames++) await this.evaluate(page, frame);
+  }
+
   /** Clicks a button of the disconnected page. */
   async press(window: number, page: number, button: string): Promise<void> {
+    await this.painted(page);
     const links = `[...document.links].find((link) => link.text === ${JSON.stringify(button)})`;
     const { x, y, width, height } = await this.evaluate<Electron.Rectangle>(
       page,

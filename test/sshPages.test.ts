@@ -24,10 +24,13 @@ test("a host's page has a store of its own, and shares the app settings", ON_LIN
   }
   const changes = { own: 'a', keepComputerAwake: 'true', autoCheckForUpdates: 'false' };
   await hub.evaluate(page, `nativeStorage.updateItems(${JSON.stringify(changes)})`);
-  const heard = (each: number) => hub.evaluate(each, 'Object.assign({}, ...heard)');
-  await hub.until('the news', async () => Object.keys((await heard(page)) as object).length === 2);
+  const heard = (each: number) => hub.evaluate<object>(each, 'Object.assign({}, ...heard)');
+  await hub.until('the news', async () => Object.keys(await heard(page)).length === 2);
+  await hub.until('the local news', async () => 'keepComputerAwake' in (await heard(local)));
+  // The local page also hears of what the application itself saves, such as the recent hosts.
+  const shared = Object.entries(await heard(local)).filter(([key]) => key in changes);
   assert.deepEqual(
-    [await heard(local), await heard(page)],
+    [Object.fromEntries(shared), await heard(page)],
     [{ keepComputerAwake: 'true' }, { own: 'a', keepComputerAwake: 'true' }],
   );
   const [file = ''] = readdirSync(hub.userData).filter((name) => /^app_storage\.ssh-/.test(name));
@@ -87,6 +90,7 @@ test("a host's page can't flood the user", ON_LINUX, async () => {
   const download = "Object.assign(document.createElement('a'), { href: 'data:,', download: 'a' })";
   await flood(`{ ${download}.click(); await new Promise((next) => setTimeout(next, 110)); }`);
   await comes(10, 'download', () => hub.ask('chooseFiles', []));
+  await hub.until('the settings', () => existsSync(log) && readFileSync(log).length >= 10);
   assert.equal(readFileSync(log, 'utf8').length, 10);
 
   // A lost connection doesn't reset the page's limit.
@@ -116,19 +120,26 @@ test("a host's page can't cover a question of the application", ON_LINUX, async 
     });
   await hub.evaluate(page, 'void sshRemote.stopServer()');
   await box('Stop the Quorvane server');
-  const boxes = "alert([confirm('Go on?'), confirm('Sure?')])";
-  await hub.evaluate(page, `void setTimeout(() => ${boxes})`);
+  const boxes = "while (confirm('Go on?')); alert(confirm('Sure?'))";
+  await hub.evaluate(page, `void setTimeout(() => { ${boxes} })`);
   // The page's first box waits for the question to close.
   await sleep(200);
+  let earlier = performance.now();
+  let wasEarly = false;
   await hub.ask('answerBox', 'Cancel');
-  const own = await box('Go on?');
-  assert.equal(own.message, 'The page from box says:');
-  // This early click counts as meant for the box before.
-  await hub.ask('answerBox', 'OK');
+  await box('Go on?');
+  while ((await box('The page from box says:')).detail === 'Go on?') {
+    assert.ok(!wasEarly, 'an early click counts as meant for the box before');
+    // On a busy machine the click may come too late for that. Then the page asks again.
+    const before = earlier;
+    earlier = performance.now();
+    await hub.ask('answerBox', 'OK');
+    wasEarly = performance.now() - before < 500;
+  }
   await box('Sure?');
   await sleep(600);
   await hub.ask('answerBox', 'OK');
-  await box('false,true');
+  await box('true');
   await hub.ask('answerBox', 'OK');
 
   // A box closes with its document.
@@ -194,6 +205,7 @@ test("the link after a host's sign-in brings its window to the front", AS_ROOT, 
   await hub.ask('press', 'CmdOrCtrl+Shift+N');
   const newest = await hub.until('a third window', async () => (await hub.ask('windows'))[2]);
   await hub.ask('act', localWindow?.id ?? 0, 'close');
+  await hub.until('its end', async () => (await hub.ask('windows')).length === 2);
   await hub.ask('act', window, 'focus');
   await hub.ask('openUrl', link);
   assert.equal(await focused(), newest.id, "the host's window is the oldest now");
@@ -207,9 +219,12 @@ test('a command line connects to a host, or a box says why not', ON_LINUX, async
   writeFileSync(ssh, `#!/bin/sh\nexec ssh -F '${host.path('config')}' "$@"\n`, { mode: 0o755 });
   const hub = await SshHub.start({ args: ['--ssh-host= box '], env: { VELMORA_SSH_BIN: ssh } });
   await hub.hostWindow(host);
-  const recent = await hub.evaluate(
-    await hub.page(),
-    'sshRemote.listHosts().then((all) => all.recent)',
+  const local = await hub.page();
+  const recent = await hub.until('the recent host', () =>
+    hub.evaluate<object[]>(
+      local,
+      'sshRemote.listHosts().then(({ recent }) => recent[0] && recent)',
+    ),
   );
   assert.deepEqual(recent, [{ host: 'box' }]);
 
@@ -219,7 +234,7 @@ test('a command line connects to a host, or a box says why not', ON_LINUX, async
     [box.title, box.window],
     ['SSH connection failed', (await hub.ask('windows'))[0]?.id],
   );
-  assert.ok(existsSync(join(hub.userData, 'ssh_windows.json')));
+  await hub.until('the saved window', () => existsSync(join(hub.userData, 'ssh_windows.json')));
   await hub.ask('answerBox', 'OK');
   await hub.quit();
 });

@@ -11,15 +11,16 @@ const prompt = (hub: SshHub) =>
     (await hub.ask('windows')).find(({ title, focused }) => title === 'SSH: box' && focused),
   );
 
-async function answerPrompt(hub: SshHub, afterMs = 0): Promise<void> {
+async function answerPrompt(hub: SshHub): Promise<void> {
   const { id } = await prompt(hub);
-  await sleep(afterMs);
   const isArmed = 'document.getElementById("answer")?.readOnly === false';
-  await hub.until('an armed prompt', async () => {
-    const pages = await hub.ask('pages');
-    const asked = pages.map((page) => hub.evaluate(page.id, isArmed).catch(() => false));
-    return (await Promise.all(asked)).includes(true);
+  const page = await hub.until('an armed prompt', async () => {
+    for (const page of await hub.ask('pages')) {
+      if (await hub.evaluate(page.id, isArmed).catch(() => false)) return page.id;
+    }
+    return undefined;
   });
+  await hub.painted(page);
   await hub.ask('type', 'open sesame');
   await hub.ask('press', 'Enter');
   await hub.until(
@@ -75,12 +76,14 @@ test("ssh's prompts show on the window that connects", ON_LINUX, async () => {
 });
 
 test('ssh asks again for a passphrase that came too late', ON_LINUX, async () => {
-  const graceMs = 5000;
-  const serverConfig = [`LoginGraceTime ${graceMs / 1000}`];
-  await using host = await SshHost.start({ passphrase: 'open sesame', serverConfig });
+  await using host = await SshHost.start({ passphrase: 'open sesame' });
   const hub = await SshHub.start();
   const connected = hub.connect(host);
-  await answerPrompt(hub, graceMs + 500);
+  await prompt(hub);
+  // As the server itself does with a login that takes more than two minutes.
+  host.disconnect();
+  await hub.until('the end of the login', () => host.connections === 0);
+  await answerPrompt(hub);
   await answerPrompt(hub);
   assert.deepEqual((await connected).result, { ok: true });
   await hub.quit();

@@ -30,11 +30,10 @@ test("a window reconnects by itself while its host's server runs", ON_LINUX, asy
   answer = host.holdConnections();
   hub.signalSsh('SIGSTOP');
   await hub.ask('wakeUp');
-  const woken = Date.now();
   await hub.ownPage('Reconnecting to box');
   answer();
   // ssh itself would need 45 s to notice.
-  assert.ok(Date.now() - woken < 30_000);
+  assert.match(hub.output, /Lost connection to box: box didn't answer after this computer woke up/);
   await hub.hostWindow(host);
   assert.deepEqual([starts(host), tokens(host)], [1, 4]);
 

@@ -48,7 +48,9 @@ test('SSH windows that were open at a quit come back in their places', ON_LINUX,
     { mode: 0o755 },
   );
   const second = await SshHub.start({ userData, env: { VELMORA_SSH_BIN: ssh } });
-  await second.until('two failures', () => second.output.match(/Reconnect failed/g)?.length === 2);
+  await second.until('both failures', () =>
+    [left, right].every(({ alias }) => second.output.includes(`${alias}: Reconnect failed`)),
+  );
   rmSync(offline);
   await Promise.all([left, right].map((host) => second.hostWindow(host)));
   const byTitle = (a: { title: string }, b: { title: string }) => a.title.localeCompare(b.title);
