@@ -76,9 +76,12 @@ test("a jailed script can't reach the network", async () => {
 
 test("the page around a jailed script can't navigate or load anything", async () => {
   assert.equal(await hub.evaluate(page, 'electronNative.warmScriptJail()'), true);
-  const pages = await hub.ask('pages');
-  const [jail] = pages.filter(({ url }) => url === 'about:blank');
-  assert.ok(jail);
+  // The page of the last run may still be closing.
+  const { pages, jail } = await hub.until('two waiting pages', async () => {
+    const pages = await hub.ask('pages');
+    const [jail, second, closing] = pages.filter(({ url }) => url === 'about:blank');
+    return jail && second && !closing ? { pages, jail } : undefined;
+  });
   const url = `http://${address}/`;
   const opened = await hub.evaluate(
     jail.id,

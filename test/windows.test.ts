@@ -9,7 +9,7 @@ import { MacHub } from './macHub.ts';
 
 test('windows reopen where they were, as far as the displays allow', async (t) => {
   const userData = mkdtempSync(join(tmpdir(), 'hub-test-'));
-  t.after(() => rmSync(userData, { recursive: true, force: true }));
+  t.after(() => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }));
   const place = { x: 2000, y: 100, width: 1100, height: 900 };
   const run = async (...furtherDisplays: Electron.Rectangle[]) => {
     const hub = await Hub.start({ userData, settings: { furtherDisplays } });
@@ -30,6 +30,8 @@ test('windows reopen where they were, as far as the displays allow', async (t) =
   // Below the first window it would not fit on the display.
   assert.deepEqual(sibling.bounds, { ...place, x: 1948, y: 28 });
   await hub.ask('act', sibling.id, 'close');
+  // Until then, a quit would save its place.
+  await hub.until('its end', async () => (await hub.ask('windows')).length === 1);
   await hub.ask('act', window.id, 'maximize');
   await hub.quit();
 
@@ -68,7 +70,8 @@ describe('a Hub window', () => {
     await hub.ask('press', 'CmdOrCtrl+Alt+R');
     assert.equal(await hub.evaluate(page, 'isOld'), true);
     await hub.ask('press', 'CmdOrCtrl+R');
-    await hub.until('a new page', () => hub.evaluate(page, 'typeof isOld === "undefined"'));
+    const isNew = () => hub.evaluate(page, 'typeof isOld === "undefined"').catch(() => false);
+    await hub.until('a new page', isNew);
   });
 
   const zoomOf = (id: number) => hub.evaluate<number>(id, 'devicePixelRatio');
@@ -90,16 +93,18 @@ describe('a Hub window', () => {
       await hub.until(`level ${level}`, async () => (await storedZoom()) === level);
     }
     const factor = 1.2 ** 1.5;
-    assert.ok(Math.abs((await zoomOf(page)) - factor) < 0.01);
+    const hasZoom = async (id: number) => Math.abs((await zoomOf(id)) - factor) < 0.01;
+    await hub.until('the zoom', () => hasZoom(page));
     await hub.ask('chooseMenuItem', 'New Window');
     const sibling = await hub.page(1);
-    await hub.until('the zoom', async () => Math.abs((await zoomOf(sibling)) - factor) < 0.01);
+    await hub.until('the zoom', () => hasZoom(sibling));
     await hub.ask('zoomWheel', sibling, 'in');
     await hub.until('the step', async () => (await storedZoom()) === '2');
     await hub.ask('press', 'CmdOrCtrl+0');
     await hub.until('the reset', async () => (await storedZoom()) === '0');
     const [, second] = await hub.ask('windows');
     await hub.ask('act', second?.id ?? 0, 'close');
+    await hub.until('its end', async () => (await hub.ask('windows')).length === 1);
   });
 
   test('the tray counts the agents and opens the window', async () => {

@@ -70,6 +70,7 @@ test('the server is installed in the chosen distribution and runs there', async 
   assert.deepEqual(machine.installed(), ['language_server']);
   const [begun] = hub.serverEvents();
   assert.equal(begun?.event === 'start' && begun.env.HOME, machine.home);
+  await hub.until('the end of the splash', async () => (await hub.ask('windows')).length === 1);
   const titles = (await hub.ask('windows')).map(({ title }) => title);
   assert.deepEqual(titles, ['Quorvane (WSL: Ubuntu)']);
   assert.deepEqual(await hub.evaluate(page, 'wsl.getState()'), {
