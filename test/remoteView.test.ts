@@ -12,10 +12,12 @@ test('a device watches the agents of one conversation, once the user has agreed'
   const mac = await MacHub.start(t, { isPackaged: false, env: { VMR_DESKTOP_REMOTE_VIEW: '1' } });
   const { hub, programs } = mac;
   const viewer = new PreviewPage(hub, await hub.page());
-  const subscription = await hub.until('a subscription for viewers', () =>
-    mac.calls('subscribe').find(({ message }) => message.actuatorType === 'computer_viewer'),
-  );
-  const { desktopLabel, maxSessions } = subscription.message.hello;
+  const subscription = (type: string) =>
+    hub.until(`a subscription for ${type}`, () =>
+      mac.calls('subscribe').find(({ message }) => message.actuatorType === type),
+    );
+  await subscription('computer');
+  const { desktopLabel, maxSessions } = (await subscription('computer_viewer')).message.hello;
   assert.deepEqual([desktopLabel, maxSessions], ['Quorvane', 4]);
   const look = (request: string, agent: string, app: string) =>
     mac.ask(request, [{ type: 'COMPUTER_ACTION_TYPE_AX_SNAPSHOT', app }], agent);
@@ -43,8 +45,10 @@ test('a device watches the agents of one conversation, once the user has agreed'
   assert.doesNotMatch(answerSdp, /^a=candidate:.* \d+\.\d+\.\d+\.\d+ \d+ typ host/m);
   await viewer.accept(answerSdp);
   await viewer.seesColours();
-  const apps = (await viewer.latest('streams'))?.streams.map(({ appId }) => appId);
-  const agents = (await viewer.latest('agents'))?.agents.map(({ actor }) => actor.id);
+  // Messages may take longer than the video.
+  const latest = (type: string) => hub.until(type, () => viewer.latest(type));
+  const apps = (await latest('streams')).streams.map(({ appId }) => appId);
+  const agents = (await latest('agents')).agents.map(({ actor }) => actor.id);
   assert.deepEqual([apps, agents], [[APP], ['agent']]);
   assert.deepEqual(
     programs.requests('preview_start').map(({ app }) => app),

@@ -140,10 +140,11 @@ test('a viewer controls the tab until an agent or another viewer takes it', asyn
   const { tab } = await control(Action.NAVIGATE, { url: `${url}blue` });
   assert.equal(tab?.url, `${url}blue`);
   await control(Action.BACK);
-  await hub.until('the page before', () => hub.evaluate(guest, 'document.title === "/white"'));
+  const isWhite = () => hub.evaluate(guest, 'document.title === "/white"').catch(() => false);
+  await hub.until('the page before', isWhite);
   await hub.evaluate(guest, 'void (document.title = "old")');
   await control(Action.RELOAD);
-  await hub.until('the page anew', () => hub.evaluate(guest, 'document.title === "/white"'));
+  await hub.until('the page anew', isWhite);
 
   await page.call('setAgentControlling', tabId, true);
   await isRefused();
@@ -175,7 +176,8 @@ async function beginToWatch(
   await hub.evaluate((await capturePage())!, hold);
   await page.forgetEvents();
   const offered = viewer.watch(tabId);
-  await page.event('remote-state-changed');
+  // Those of other tabs may come late.
+  await page.event('remote-state-changed', ({ tabKey }) => tabKey === tabId);
   return { offered };
 }
 
@@ -205,7 +207,9 @@ test('a viewer watches a tab live, and controls it over the same connection', as
   const other = new RemoteViewer(hub, 'other');
   await other.ask('offer', { tabId });
   await other.ask('takeControl', { tabId });
-  await viewer.hears('heard.at(-1).remoteControlGranted === false');
+  // Other messages may follow, without this field.
+  const latest = `heard.findLast((each) => 'remoteControlGranted' in each)`;
+  await viewer.hears(`${latest}.remoteControlGranted === false`);
   await page.call('dispose', tabId);
   await hub.until('the end of the capture', async () => (await capturePage()) === undefined);
 });
