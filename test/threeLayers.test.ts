@@ -44,10 +44,11 @@ const PAGE = `<title>Guest</title>
 
 /** A frame filled with an element that can be dragged. */
 const SOURCE = `<div style="position:fixed;inset:0" draggable="true"
+  onmousemove="parent.postMessage('the frame gets the pointer', '*')"
   ondragstart="event.dataTransfer.setData('text/plain', 'from outside')"
   ondragend="parent.postMessage('the frame is free', '*')"></div>`;
 
-/** The response for "/endless", which the test ends itself. */
+/** The latest response for "/endless", which the test ends itself. */
 let endless: ServerResponse | undefined;
 const site = createServer((request, response) => {
   response.setHeader('content-type', 'text/html');
@@ -162,6 +163,7 @@ test('a tab that appears below a resting pointer gets it at once', async () => {
   await showTab('before');
   await page.pointAtTab(window, 500, 200);
   const { webContentsId: guest } = await page.acquire('after', url);
+  await page.painted(guest);
   await page.call('show', 'after', SLOT);
   await heard(guest, 'mousemove 100 100');
 
@@ -216,6 +218,7 @@ test('a press on a button that has just appeared over the tab is repeated in the
 test('over a tab the wheel scrolls, or zooms with Ctrl held, and the back button goes back', async () => {
   const guest = await showTab('wheel');
   await page.call('navigate', 'wheel', `${url}two`);
+  await page.painted(guest);
   await page.pointAtTab(window, 500, 200);
   await hub.ask('wheel', window, 500, 200, 0, 200);
   await hub.until('the tab to scroll', () => hub.evaluate(guest, 'scrollY === 200'));
@@ -223,26 +226,31 @@ test('over a tab the wheel scrolls, or zooms with Ctrl held, and the back button
   await hub.until('a larger page', () => hub.evaluate(guest, 'visualViewport.scale > 1.1'));
   assert.equal(await hub.evaluate(guest, 'scrollY'), 200);
   await hub.ask('click', window, 500, 200, 'back');
-  await hub.until('the first page', () => hub.evaluate(guest, 'location.pathname === "/"'));
+  const isBack = () => hub.evaluate(guest, 'location.pathname === "/"').catch(() => false);
+  await hub.until('the first page', isBack);
 });
 
 /** Begins to drag the page's source element, and moves it over the target. */
-async function beginDrag(): Promise<void> {
+async function beginDrag(guest: number): Promise<void> {
   await page.pointAtTab(window, 480, 170);
   await hub.ask('pointerDown', window, 480, 170);
-  for (const x of [490, 500, 600, 740]) await hub.ask('pointerMove', window, x, 170);
+  for (const x of [490, 500, 600]) await hub.ask('pointerMove', window, x, 170);
+  // On a busy machine the drag may begin only after these moves.
+  await hub.until('the drag over its target', async () => {
+    for (const x of [739, 740]) await hub.ask('pointerMove', window, x, 170);
+    return hub.evaluate(guest, `log.includes('drag enters')`);
+  });
 }
 
 test('a drag within the tab ends with a drop or with Escape, and then clicks work again', async () => {
   const guest = await showTab('dragged');
-  await beginDrag();
+  await beginDrag(guest);
   await hub.ask('pointerUp', 740, 170);
   await heard(guest, 'drop word');
   await heard(guest, 'dragend');
   await logOf(guest);
 
-  await beginDrag();
-  await heard(guest, 'drag enters');
+  await beginDrag(guest);
   await hub.ask('press', 'Escape');
   await heard(guest, 'drag leaves');
   await heard(guest, 'dragend');
@@ -267,7 +275,12 @@ test('a drag out of a frame of another site ends in that frame, too', async () =
       document.body.append(frame);
     })`,
   );
-  await beginDrag();
+  // Chromium may take a moment to pass on the pointer's events to a new frame.
+  await hub.until('the pointer in the frame', async () => {
+    for (const x of [470, 471]) await page.pointAtTab(window, x, 170);
+    return hub.evaluate(guest, `log.includes('the frame gets the pointer')`);
+  });
+  await beginDrag(guest);
   await hub.ask('pointerUp', 740, 170);
   await heard(guest, 'drop from outside');
   await heard(guest, 'the frame is free');
@@ -323,6 +336,7 @@ test('a press ends when the tab navigates', async () => {
   await hub.ask('pointerDown', window, 500, 200);
   await heard(guest, 'mousedown');
   await page.call('navigate', 'left', `${url}two`);
+  await page.painted(guest);
   await hub.ask('pointerUp', 500, 200);
   await hub.ask('click', window, 510, 210);
   await heard(guest, 'mouseup');
@@ -332,19 +346,24 @@ test('a press ends when the tab navigates', async () => {
 test('a busy Hub page does not hold up a press in the tab', async () => {
   const guest = await showTab('impatient');
   await page.pointAtTab(window, 500, 200);
-  let isBusy = true;
-  const busy = hub
-    .evaluate(page.id, 'for (const end = Date.now() + 2000; Date.now() < end; );')
-    .then(() => (isBusy = false));
+  // Meanwhile the page stands still.
+  const busy = hub.evaluate(
+    page.id,
+    `const request = new XMLHttpRequest();
+    request.open('GET', '${url.replace('site.test', '127.0.0.1')}endless', false);
+    try { request.send(); } catch {}`,
+  );
+  const response = await hub.until('the request', () => endless);
   await hub.ask('click', window, 500, 200);
   await heard(guest, 'mousedown');
-  assert.ok(isBusy);
+  response.end();
   await busy;
 });
 
 test('a page lays out once while its pane slides open', async () => {
   const guest = await showTab('slide');
   await hub.until('the tab to settle', () => hub.evaluate(guest, 'innerWidth === 600'));
+  await page.painted(guest);
   await hub.evaluate(guest, 'void widths.splice(0)');
   const steps = Array.from({ length: 30 }, (_, step) => ({ ...SLOT, width: 600 + 10 * step }));
   const options = { contentWidth: 900, contentHeight: 400 };
@@ -352,7 +371,7 @@ test('a page lays out once while its pane slides open', async () => {
     await page.call('setBounds', 'slide', slot, { ...options, isTransitioning: true });
   }
   await page.call('setBounds', 'slide', { ...SLOT, width: 900 }, options);
-  await hub.until('the last size', () => hub.evaluate(guest, 'innerWidth === 900'));
+  await hub.until('the last size', () => hub.evaluate(guest, 'widths.includes(900)'));
   assert.deepEqual(await hub.evaluate(guest, 'widths'), [900]);
 });
 
@@ -403,10 +422,10 @@ test('a tab that is shown while it loads gets the size of the pane', async () =>
   const { webContentsId: guest } = await page.acquire('late', url);
   await hub.evaluate(page.id, `void electronNative.wcvBrowser.navigate('late', '${url}endless')`);
   await page.event('did-navigate', (event) => event.url === `${url}endless`);
-  await page.show('late', SLOT);
+  await page.call('show', 'late', SLOT);
   await layerOf('late', 1);
   endless?.end();
-  await page.event('did-stop-loading');
+  await page.event('did-stop-loading', ({ tabKey }) => tabKey === 'late');
   // A screenshot waits until the page has its size.
   await page.call('capturePage', 'late');
   assert.equal(await hub.evaluate(guest, 'innerWidth'), SLOT.width);
@@ -420,7 +439,7 @@ test('a page that never finishes loading is shown all the same', async () => {
     tabKey: 'endless', partition: 'persist:hub-browser-test', initialUrl: '${url}endless' })`,
   );
   await page.event('did-navigate', ({ tabKey }) => tabKey === 'endless');
-  await page.show('endless', SLOT);
+  await page.call('show', 'endless', SLOT);
   assert.equal(await layerOf('endless', 1), 'load-settled-timeout');
   await page.call('dispose', 'endless');
 });
