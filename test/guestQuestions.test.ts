@@ -138,7 +138,9 @@ test("a dialog policy answers the page's dialogs, and restores its prompt afterw
   await hub.until('the page', () => hub.evaluate(tab, 'location.pathname === "/armed"'));
   assert.equal(await hub.evaluate(tab, 'prompt("driven")'), null);
   await heard(4);
-  await page.native('setWebviewDialogPolicy', tab, { enabled: false });
+  await hub.until('the own prompt', () =>
+    page.native('setWebviewDialogPolicy', tab, { enabled: false }),
+  );
   const other = hub.evaluate(tab, 'prompt("by a person again")');
   const [otherCard] = (await heard<GuestPromptRequest>(5)).slice(4);
   await page.native('respondWebviewPrompt', otherCard?.promptId, 'abc');

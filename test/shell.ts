@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout } from 'node:timers/promises';
 import { app, webContents } from 'electron';
 import { buildPages } from '../scripts/build.ts';
 import { Engine, state, switches } from '../shell/testing/index.ts';
+import { until } from './until.ts';
 
 /** Starts the stand-in shell in a test's own process, for tests that need real pages but no whole application. */
 export async function startShell() {
@@ -28,6 +28,6 @@ export async function startShell() {
 /** Fails if a page stays open. Pages that have been closed take a moment to go. */
 export async function checkNoPageIsLeft(): Promise<void> {
   const left = () => webContents.getAllWebContents().map((page) => page.getURL());
-  for (let patience = 250; left().length > 0 && patience > 0; patience--) await setTimeout(20);
+  await until('the pages to go', () => left().length === 0).catch(() => {});
   assert.deepEqual(left(), []);
 }
