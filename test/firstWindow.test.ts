@@ -184,7 +184,7 @@ for (const { name, options, title, text } of FAILURES) {
 test('a page waits for its token if the server is slow', async () => {
   const hub = await Hub.start({ server: { deafForMs: 1_000, unavailable: 2 } });
   const page = await hub.page();
-  await hub.until('the page to sign in', () => hub.evaluate(page, signedIn));
+  await hub.until('the page to sign in', () => hub.evaluate(page, signedIn).catch(() => false));
   assert.equal(await hub.quit(), 0);
 });
 
