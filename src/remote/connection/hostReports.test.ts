@@ -234,18 +234,6 @@ test(
   },
 );
 
-test('a connect works though another program takes the SOCKS port first', ON_LINUX, async () => {
-  await using host = await SshHost.start();
-  const says = `
-    if mkdir ~/tried; then
-      echo "cannot listen to port: $(echo "$*" | sed 's/.* 127.0.0.1:\\([0-9]*\\) .*/\\1/')" >&2
-      exit 255
-    fi
-    ready; sleep 60`;
-  await using client = clientOf(host, says);
-  await client.connection.connect();
-});
-
 test('no request goes through the port of an ssh that has exited', ON_LINUX, async () => {
   await using host = await SshHost.start();
   // A program that ssh has started keeps ssh's output open.

@@ -70,7 +70,7 @@ interface SshAttemptOptions extends SshRunOptions {
   destination: string;
   label: string;
   log: ConnectionLog;
-  /** False for a second attempt, after a port forward has failed. */
+  /** False for a second attempt, after a port forward of the user's configuration has failed. */
   exitOnForwardFailure: boolean;
 }
 
@@ -127,14 +127,10 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     return !this.#child || !isRunning(this.#child);
   }
 
-  /**
-   * Whether ssh failed only because of a port forward. A second attempt gets another SOCKS port, and can do without the
-   * forwards of the user's configuration.
-   */
-  get onlyForwardFailed(): boolean {
-    const { tail, sessionStarted } = this.stderr;
-    if (!this.#options.exitOnForwardFailure || sessionStarted) return false;
-    return otherForwardFailed(tail, this.#socksPort) || socksListenFailed(tail, this.#socksPort);
+  /** Whether ssh failed only because of a port forward in the user's configuration. */
+  get canDoWithoutForwards(): boolean {
+    if (!this.#options.exitOnForwardFailure || this.stderr.sessionStarted) return false;
+    return otherForwardFailed(this.stderr.tail, this.#socksPort);
   }
 
   /** Why the server got lost after it had been reached. ssh itself may still run. */
@@ -146,7 +142,7 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     const { label, server, env, sshBin, log } = this.#options;
     this.emit('status', `Connecting to ${label}…`);
     if (server.resolutionError) log.write(server.resolutionError);
-    // If another program takes the port first, ssh exits, and a second attempt follows.
+    // If another program takes the port first, ssh exits.
     this.#socksPort = await getFreeLoopbackPort();
     const script = this.#buildScript();
     const ssh = sshBin ?? resolveSshBinary(env);

@@ -302,13 +302,13 @@ export class SshConnection extends EventEmitter<SshConnectionEvents> {
     return session;
   }
 
-  /** Runs ssh, and once more if only a port forward has failed. */
+  /** Runs ssh, and once more if only a port forward in the user's configuration has failed. */
   async #runSsh(): Promise<{ attempt: SshAttempt; reached: ReachedServer }> {
     const first = this.#newAttempt({ exitOnForwardFailure: true });
     try {
       return { attempt: first, reached: await first.run() };
     } catch (error) {
-      if (this.closedSignal.aborted || !first.onlyForwardFailed) throw error;
+      if (this.closedSignal.aborted || !first.canDoWithoutForwards) throw error;
     }
     this.#log.write('A port forward failed; trying again without ExitOnForwardFailure.');
     await first.stop();
