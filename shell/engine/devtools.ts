@@ -152,6 +152,8 @@ export const CRASHED = 'The page crashed';
 /** Chromium's error in the short time between a new document and the browser process's notice of it. */
 const TOO_EARLY = 'Not attached to an active page';
 const RETRY_MS = 1;
+// The real timer, also if a test replaces the timers.
+const { setTimeout } = globalThis;
 const MAX_ATTEMPTS = 1000;
 /** Commands that a crashed page can't answer, also once it has a new renderer process. */
 const SCRIPT_COMMANDS = new Set<string>(['Runtime.evaluate', 'Runtime.callFunctionOn']);
