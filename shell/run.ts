@@ -3,7 +3,7 @@
  * `node --import ./shell/register.ts shell/run.ts FOLDER [switches]`.
  */
 import { spawn } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { globSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
@@ -138,15 +138,19 @@ const openPages = () =>
   webContents.getAllWebContents().map((contents) => `open page ${contents.getURL()}`);
 
 function liveChildren(): string[] {
+  return globSync('/proc/self/task/*/children')
+    .flatMap((file) => readProcessFile(file).split(' '))
+    .filter((pid) => pid && Number(pid) !== state.engine?.pid)
+    .map((pid) => readProcessFile(`/proc/${pid}/cmdline`).replaceAll('\0', ' ').trim())
+    .filter(Boolean)
+    .map((command) => `live child ${command}`);
+}
+
+/** Empty if the process or thread has just ended. */
+function readProcessFile(path: string): string {
   try {
-    return readdirSync('/proc/self/task')
-      .flatMap((task) => readFileSync(`/proc/self/task/${task}/children`, 'utf8').split(' '))
-      .filter((pid) => pid && Number(pid) !== state.engine?.pid)
-      .map((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim())
-      .filter(Boolean)
-      .map((command) => `live child ${command}`);
+    return readFileSync(path, 'utf8');
   } catch {
-    // This system has no such files, or a child process has ended meanwhile.
-    return [];
+    return '';
   }
 }
