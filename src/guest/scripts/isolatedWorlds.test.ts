@@ -93,14 +93,19 @@ test('a picture that never loads delays scripts for ten seconds, and only once',
 
 test('scripts of a page that crashes or closes are rejected', async () => {
   const guest = new WebContentsView().webContents;
-  await guest.loadURL('data:text/html,');
+  const load = async () => {
+    await guest.loadURL('data:text/html,');
+    // A script that still waits for the load's end would be rejected with another reason.
+    await until('the end of the load', () => !guest.isLoadingMainFrame());
+  };
+  await load();
   const endless = () =>
     executeScriptInIsolatedWorldWhenReady(guest, 9_000, [{ code: 'new Promise(() => {})' }]);
   const gone = { message: 'Inspected target navigated or closed' };
   const crashed = assert.rejects(endless(), gone);
   guest.forcefullyCrashRenderer();
   await crashed;
-  await guest.loadURL('data:text/html,');
+  await load();
   const closed = assert.rejects(endless(), gone);
   guest.close();
   await closed;
