@@ -95,9 +95,9 @@ later(async () => {
 async function finish(code: number): Promise<void> {
   isEnding = true;
   const leftovers = [
-    ...(await afterAMoment(openPages)),
+    ...(await leftAfter(20, openPages)),
     ...openBoxes.map(({ options }) => `open box "${options.message}"`),
-    ...(await afterAMoment(liveChildren)),
+    ...(await leftAfter(5, liveChildren)),
     ...state.faults,
   ];
   await state.engine?.close();
@@ -124,10 +124,10 @@ function startAgain(args: string[]): void {
   }).unref();
 }
 
-/** What is left after a few seconds. After a quick quit, pages and processes may still be closing. */
-async function afterAMoment(list: () => string[]): Promise<string[]> {
+/** What is left after this number of seconds. After a quick quit, pages and processes may still be closing. */
+async function leftAfter(seconds: number, list: () => string[]): Promise<string[]> {
   let left = list();
-  for (let patience = 100; left.length > 0 && patience > 0; patience--) {
+  for (let patience = 20 * seconds; left.length > 0 && patience > 0; patience--) {
     await setTimeout(50);
     left = list();
   }

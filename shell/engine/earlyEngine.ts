@@ -42,6 +42,7 @@ export class EarlyEngine {
       return this.#engine;
     }
     await this.#engine?.close();
+    await untilFree(options.userData);
     return Engine.start(options);
   }
 }
@@ -70,6 +71,13 @@ async function hasProfile({ pid, ended }: Engine, userData: string): Promise<boo
     await setTimeout(20);
   }
   return !hasEnded;
+}
+
+/** Waits for the end of a Chromium whose application was killed, as a new one would give way to it. */
+async function untilFree(userData: string): Promise<void> {
+  const lock = join(userData, 'Chromium', 'SingletonLock');
+  const begin = Date.now();
+  while (ownerOf(lock) !== undefined && Date.now() - begin < 10_000) await setTimeout(20);
 }
 
 /** The process that owns Chromium's lock file, a link to "host-pid", if that process is running. */

@@ -127,7 +127,7 @@ export class Page extends EventEmitter<PageEvents> {
   async #create(context: Promise<BrowserContext>): Promise<void> {
     this.context = await context;
     const target = await this.#engine.createTarget(this.context.id);
-    if (this.#closed) {
+    if (this.#isLeaving) {
       this.#engine.browser.post('Target.closeTarget', { targetId: target.id });
       return;
     }
@@ -314,7 +314,10 @@ export class Page extends EventEmitter<PageEvents> {
     const { placeholderDocument } = navigations;
     navigations.placeholderDocument = '';
     // If the page crashes again, the next load tries again.
+    const crashedAgain = this.#crash.promise;
     await this.send('Page.navigate', { url: 'about:blank' }).catch(() => {});
+    // Scripts are refused at once until then, and the blank page would replace the next one.
+    await Promise.race([this.untilRevived(), crashedAgain]);
     await this.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     navigations.placeholderDocument = placeholderDocument;
     this.#recovery = undefined;
