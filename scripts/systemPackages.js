@@ -24,8 +24,8 @@ export async function installFromSystem(packages, policy = '/usr/sbin/policy-rc.
   for (const command of commands) {
     if (isStopped) break;
     spawnSync('apt-get', ['-qq', ...command], { env, stdio: 'inherit' });
-    // Signals that have arrived meanwhile are handled now.
-    await nextTurn();
+    // Signals that have arrived meanwhile are handled now. The present turn may end without that.
+    for (let turns = 0; turns < 2; turns++) await nextTurn();
   }
   if (forbidsServices) rmSync(policy);
   if (isStopped) process.exit(130);

@@ -37,8 +37,10 @@ test(
       'apt-get',
       'test -x "$(dirname "$0")/policy" && kill -INT $PPID',
     );
+    // After a file has been read, as when older versions of Node start a module.
     const code = `
     const { installFromSystem } = await import('./scripts/systemPackages.js');
+    await (await import('node:fs/promises')).readFile(process.argv[1] + '/apt-get');
     await installFromSystem(['x'], process.argv[1] + '/policy');`;
     assert.equal(run(code, { PATH: `${dir}:${process.env.PATH}` }).status, 130);
     assert.equal(calls(), 1, 'the next step must not begin');
