@@ -7,6 +7,7 @@ import { setTimeout } from 'node:timers/promises';
 import { app, type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
 import { until } from '../../test/until.ts';
+import { WebContents as ShellContents } from '../testing/index.ts';
 
 let userData: string;
 let stop: () => Promise<void>;
@@ -60,6 +61,8 @@ test('a command to a page that closes before it has opened is rejected', async (
   page.close();
   const answers = await Promise.allSettled(asked);
   assert.ok(answers.every(({ status }) => status === 'rejected'));
+  const { targetId } = ShellContents.pageOf(page as unknown as ShellContents);
+  assert.equal(targetId, undefined, 'else a page of Chromium stays open');
 });
 
 test('a page that crashes at any moment of its first load can load the next address', async () => {
@@ -134,4 +137,20 @@ test('a crashed page keeps its debugger session, and has no frames until it load
   page.close();
   await once(page, 'destroyed');
   assert.deepEqual(news, ['gone', 'failed', 'detached']);
+});
+
+test('a script fails that a debugger sends to a page which had crashed before', async () => {
+  const page: WebContents = new WebContentsView().webContents;
+  await page.loadURL('data:text/html,<p>text');
+  const gone = once(page, 'render-process-gone');
+  page.forcefullyCrashRenderer();
+  await gone;
+  const { debugger: connection } = page;
+  connection.attach();
+  await connection.sendCommand('Target.getTargetInfo');
+  const asked = connection.sendCommand('Runtime.evaluate', { expression: '1' });
+  const failed = assert.rejects(asked, /The page crashed/);
+  page.reload();
+  await failed;
+  page.close();
 });

@@ -229,6 +229,11 @@ export class Session {
     return this.#lostSettings.length > 0;
   }
 
+  /** Learns from an older session of the same page whether the page has crashed, as Chromium tells no new one. */
+  learnCrash(from: Session): void {
+    this.#isCrashed = from.#isCrashed;
+  }
+
   /** Calls the listener when the session has closed for any reason. */
   onEnd(listener: () => void): void {
     this.#events.once(ENDED, listener);

@@ -156,8 +156,9 @@ export class Engine {
     const { targetId } = targetInfo;
     // Created at once, as the page's first events may be in the same chunk of the pipe.
     const session = this.#chromium.connection.session(sessionId);
+    const first = this.#sessions.get(targetId);
     // This session was opened by `openSession`, whose caller listens to it.
-    if (this.#sessions.has(targetId)) return;
+    if (first) return session.learnCrash(first);
     this.#sessions.set(targetId, session);
     if (targetInfo.type === 'page') return void this.#judgeWindow(targetInfo);
     void startWorker(session).then(() => {
