@@ -86,9 +86,9 @@ test("a host's page can't flood the user", ON_LINUX, async () => {
     return isOpen;
   });
   await flood('void nativeNotifications.openSystemPreferences()');
-  // Chromium itself allows only ten downloads a second.
+  // Chromium itself allows only ten downloads a second. Those during another one's dialog don't count.
   const download = "Object.assign(document.createElement('a'), { href: 'data:,', download: 'a' })";
-  await flood(`{ ${download}.click(); await new Promise((next) => setTimeout(next, 110)); }`);
+  await hub.evaluate(page, `void setInterval(() => ${download}.click(), 110)`);
   await comes(10, 'download', () => hub.ask('chooseFiles', []));
   await hub.until('the settings', () => existsSync(log) && readFileSync(log).length >= 10);
   assert.equal(readFileSync(log, 'utf8').length, 10);
