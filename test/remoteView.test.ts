@@ -45,11 +45,13 @@ test('a device watches the agents of one conversation, once the user has agreed'
   assert.doesNotMatch(answerSdp, /^a=candidate:.* \d+\.\d+\.\d+\.\d+ \d+ typ host/m);
   await viewer.accept(answerSdp);
   await viewer.seesColours();
-  // Messages may take longer than the video.
-  const latest = (type: string) => hub.until(type, () => viewer.latest(type));
-  const apps = (await latest('streams')).streams.map(({ appId }) => appId);
-  const agents = (await latest('agents')).agents.map(({ actor }) => actor.id);
-  assert.deepEqual([apps, agents], [[APP], ['agent']]);
+  // Messages may take longer than the video, and the first list of streams may be empty.
+  const apps = await hub.until('the streams', async () => {
+    const streams = (await viewer.latest('streams'))?.streams ?? [];
+    return streams.length > 0 && streams.map(({ appId }) => appId);
+  });
+  const { agents } = await hub.until('the agents', () => viewer.latest('agents'));
+  assert.deepEqual([apps, agents.map(({ actor }) => actor.id)], [[APP], ['agent']]);
   assert.deepEqual(
     programs.requests('preview_start').map(({ app }) => app),
     [APP],
