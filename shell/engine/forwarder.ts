@@ -119,7 +119,8 @@ export class Forwarder {
       upstream.destroy();
     };
     client.on('close', closeBoth);
-    upstream.on('close', closeBoth);
+    // The client may still have to read the end of a long answer.
+    upstream.on('close', () => client.destroySoon());
     if (client.destroyed) return closeBoth();
     client.write(SUCCEEDED);
     upstream.pipe(client);
