@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto';
+import { createSocket, type Socket } from 'node:dgram';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 
@@ -10,24 +11,31 @@ const FIRST_PORT = 20_000;
 const LAST_PORT = 32_000;
 const ATTEMPTS = 50;
 
-/** A random port on which no program listens at the moment. */
-export async function getFreeLoopbackPort(): Promise<number> {
+/**
+ * Reserves a random port on which no program listens at the moment. The reservation is a UDP socket with that port's
+ * number, which ssh doesn't need. Until it is closed, connects that begin meanwhile get other ports.
+ */
+export async function reserveLoopbackPort(): Promise<Socket> {
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     const port = randomInt(FIRST_PORT, LAST_PORT);
-    if (await isFree(port)) return port;
+    const reservation = createSocket('udp4').unref();
+    const server = createServer().unref();
+    try {
+      await once(reservation.bind(port, '127.0.0.1'), 'listening');
+      await once(server.listen(port, '127.0.0.1'), 'listening');
+      await new Promise((resolve) => server.close(resolve));
+      return reservation;
+    } catch (error) {
+      reservation.close();
+      // Windows reserves some ports, which gives EACCES.
+      if (!/EADDRINUSE|EACCES/.test(String(error))) throw error;
+    }
   }
   throw new Error('Could not get a free loopback port.');
 }
 
-async function isFree(port: number): Promise<boolean> {
-  const server = createServer().unref();
-  try {
-    await once(server.listen(port, '127.0.0.1'), 'listening');
-  } catch (error) {
-    // Windows reserves some ports, which gives EACCES.
-    if (/EADDRINUSE|EACCES/.test(String(error))) return false;
-    throw error;
-  }
-  await new Promise((resolve) => server.close(resolve));
-  return true;
+/** A random port on which no program listens at the moment. */
+export async function getFreeLoopbackPort(): Promise<number> {
+  await using reservation = await reserveLoopbackPort();
+  return reservation.address().port;
 }

@@ -30,7 +30,7 @@ import { checkConfig } from './configCheck.ts';
 import { ConfigCopy } from './configCopy.ts';
 import type { ConnectionLog } from './connectionLog.ts';
 import { describeExit, describeStatus } from './hostTexts.ts';
-import { getFreeLoopbackPort } from './loopbackPort.ts';
+import { reserveLoopbackPort } from './loopbackPort.ts';
 import { PausableTimeout } from './pausableTimeout.ts';
 import { readLines } from './readLines.ts';
 import { buildRemoteLsArgs } from './remoteLsArgs.ts';
@@ -143,7 +143,8 @@ export class SshAttempt extends EventEmitter<SshAttemptEvents> {
     this.emit('status', `Connecting to ${label}…`);
     if (server.resolutionError) log.write(server.resolutionError);
     // If another program takes the port first, ssh exits.
-    this.#socksPort = await getFreeLoopbackPort();
+    await using reservation = await reserveLoopbackPort();
+    this.#socksPort = reservation.address().port;
     const script = this.#buildScript();
     const ssh = sshBin ?? resolveSshBinary(env);
     const { signal } = this.#stopping;
