@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { restoreEnvironment } from '../../../test/environment.ts';
 import { ON_LINUX } from '../../../test/remoteHome.ts';
 import { SshClient } from '../../../test/sshClient.ts';
@@ -32,11 +31,12 @@ const secret = (text: string): SshPromptAnswer => ({ kind: 'secret', text });
 test(
   'the user is asked for a passphrase until it is right, without a timeout',
   ON_LINUX,
-  async () => {
+  async (t) => {
+    // Otherwise a busy machine could outlast the timeout for the host's first line.
+    t.mock.timers.enable({ apis: ['setTimeout'] });
     await using host = await SshHost.start({ passphrase: 'open sesame' });
-    const { asked, askpass } = answering(async ({ retry }) => {
-      // Longer than the timeout for the host's first line.
-      if (!retry) await sleep(8500);
+    const { asked, askpass } = answering(({ retry }) => {
+      if (!retry) t.mock.timers.tick(8500);
       return secret(retry ? 'open sesame' : 'open barley');
     });
     await using client = new SshClient(host, { askpass, overrides: { firstLineTimeoutMs: 8000 } });
