@@ -8,9 +8,6 @@ import { within } from '../../util/within.ts';
 import type { FrameSessions } from '../frameSessions.ts';
 import { hasLiveFrames } from '../liveFrames.ts';
 
-/** How long a frame of another process may take to answer before it is left out. */
-const FRAME_ANSWER_LIMIT_MS = 1_500;
-
 export interface StitchedFrameNode {
   id: string;
   /** The loader id of the frame's current document. */
@@ -33,17 +30,21 @@ interface SessionTree {
   tree: Protocol.Page.FrameTree;
 }
 
-/** The main frame with all other frames below it. Undefined when the page can't be asked. */
+/**
+ * The main frame with all other frames below it. Undefined when the page can't be asked. A frame of another process
+ * is left out if it doesn't answer within this many milliseconds.
+ */
 export async function collectTree(
   guest: WebContents,
   sessions: FrameSessions,
+  answerLimitMs: number,
 ): Promise<StitchedFrameNode | undefined> {
   const own = { sessionId: '', parentSessionId: '' };
   const readings = [own, ...sessions.all.values()].map(
     async ({ sessionId, parentSessionId }): Promise<SessionTree | undefined> => {
       try {
         const reading = sessions.send(sessionId, 'Page.getFrameTree');
-        const read = await (sessionId ? within(FRAME_ANSWER_LIMIT_MS, reading) : reading);
+        const read = await (sessionId ? within(answerLimitMs, reading) : reading);
         return read && { sessionId, parentSessionId, tree: read.frameTree };
       } catch {
         // The frame went away meanwhile, with all frames in it.

@@ -54,7 +54,8 @@ async function openGuest(url: string): Promise<WebContents> {
   return guest;
 }
 
-const bridge = new GuestFrameBridgeController();
+/** On a busy machine a frame may take longer to answer than the application usually waits. */
+const bridge = new GuestFrameBridgeController({ answerLimitMs: 60_000 });
 /** For frames that never answer. */
 const hasty = new GuestFrameBridgeController({ evaluationTimeoutMs: 1_000 });
 const framesOf = async (guest: WebContents) =>
@@ -263,7 +264,7 @@ test('a frame that hangs delays neither other frames nor its own calls for good'
   await assert.rejects(run(stuck?.frameId, 'for (;;);'), timeout);
   // On a busy machine the frame begins to hang only later.
   await until('a list of the other frame only', async () => {
-    const { frames } = await bridge.listFrames(guest);
+    const { frames } = await new GuestFrameBridgeController().listFrames(guest);
     return frames.map(({ url }) => url).join() === 'http://c.test/';
   });
 
@@ -303,10 +304,8 @@ test("an agent's code for the page never runs in a frame that got the same conte
   pages['b.test/inner'] = '<script>var isFrames = true</script>';
   const guest = await openGuest('http://a.test/one');
   t.after(() => guest.close());
-  // The page loads anew within a run, which may take a busy machine longer than a second.
-  const patientBridge = new GuestFrameBridgeController();
-  const { mainFrameId } = await patientBridge.listFrames(guest);
-  const run = (code: string) => patientBridge.executeInFrameIsolatedWorld(guest, mainFrameId, code);
+  const { mainFrameId } = await bridge.listFrames(guest);
+  const run = (code: string) => bridge.executeInFrameIsolatedWorld(guest, mainFrameId, code);
   await run('1');
   // Each renderer process numbers its worlds anew, so a frame's world now has the number of the page's old one.
   await guest.loadURL('http://b.test/one');

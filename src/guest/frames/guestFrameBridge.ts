@@ -30,15 +30,22 @@ import { documentLeftError, FrameWorlds, requireMark } from './frameWorlds.ts';
 
 /** How long the agent's code may run in a frame, and how long a listing may take. */
 const FRAME_EVAL_TIMEOUT_MS = 30_000;
+/** How long a frame of another process may take to answer before it counts as missing. */
+const FRAME_ANSWER_LIMIT_MS = 1_500;
 const NO_DEBUGGER = 'ISOLATED_WORLD_UNAVAILABLE: Guest debugger unavailable';
 
 /** Lists a guest's frames and runs an agent's code in them, also in frames of other sites. */
 export class GuestFrameBridgeController {
   readonly #worlds = new GuestParts((guest) => new FrameWorlds(frameSessionsOf(guest)));
   readonly #evaluationTimeoutMs: number;
+  readonly #answerLimitMs: number;
 
-  constructor({ evaluationTimeoutMs = FRAME_EVAL_TIMEOUT_MS } = {}) {
+  constructor({
+    evaluationTimeoutMs = FRAME_EVAL_TIMEOUT_MS,
+    answerLimitMs = FRAME_ANSWER_LIMIT_MS,
+  } = {}) {
     this.#evaluationTimeoutMs = evaluationTimeoutMs;
+    this.#answerLimitMs = answerLimitMs;
   }
 
   async listFrames(guest: WebContents, options?: unknown): Promise<GuestFrameTree> {
@@ -49,7 +56,8 @@ export class GuestFrameBridgeController {
   async #listFrames(guest: WebContents, fence: FrameFence): Promise<GuestFrameTree> {
     if (whyClosed(guest, fence)) return EMPTY_FRAME_TREE;
     const sessions = frameSessionsOf(guest);
-    const main = (await sessions.attach()) && (await collectTree(guest, sessions));
+    const main =
+      (await sessions.attach()) && (await collectTree(guest, sessions, this.#answerLimitMs));
     if (!main || isNodeIdp(main) || isExtensionNode(main, fence)) {
       return EMPTY_FRAME_TREE;
     }
@@ -99,7 +107,7 @@ export class GuestFrameBridgeController {
       isRepeatable: false,
       findPlace: async () => {
         requireOpen(guest, wanted.fence);
-        const main = await collectTree(guest, sessions);
+        const main = await collectTree(guest, sessions, this.#answerLimitMs);
         if (!main) throw new Error(NO_DEBUGGER);
         const chain = findFrameChain(main, wanted.frameId);
         const { execSid: sessionId, loaderId } = requireFrame(chain, wanted);
