@@ -115,9 +115,10 @@ test("a file dialog opens when a page asks for files, unless the application's d
   connection.attach();
   await connection.sendCommand('Page.enable');
   await connection.sendCommand('Page.setInterceptFileChooserDialog', { enabled: true });
-  const intercepted = once(connection, 'message');
+  const heard: string[] = [];
+  connection.on('message', (_event, method) => heard.push(method));
   await ask(page);
-  assert.equal((await intercepted)[1], 'Page.fileChooserOpened');
+  await until('the intercepted choice', () => heard.includes('Page.fileChooserOpened'));
   // The debugger has intercepted nothing in this frame's process.
   await ask(frame);
   (await nextPicker()).choose([]);

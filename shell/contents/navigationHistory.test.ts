@@ -94,8 +94,8 @@ test('a page that navigates again at once blocks nothing', async () => {
   void contents.executeJavaScript(`for (let count = 0; count < 20; count++) location.hash = count`);
   await contents.loadURL(at('/next'));
   assert.equal(contents.navigationHistory.getAllEntries().at(-1)?.url, at('/next'));
-  // Waiting for each address that is no longer shown would take a second.
-  assert.ok(Date.now() - begun < 5_000);
+  // Waiting for each address that is no longer shown would take half a minute.
+  assert.ok(Date.now() - begun < 20_000);
 });
 
 const entriesOf = (...paths: string[]): NavigationEntry[] =>

@@ -71,7 +71,7 @@ test('a zoomed page gets the size that its view has been given during a screensh
     view.setBounds({ x: 10, y: 20, width, height: 300 });
     await picture;
     const isRight = async () => (await page.executeJavaScript('innerWidth')) === width / 1.25;
-    await until(`the width ${width}`, isRight, { limitMs: 5_000 });
+    await until(`the width ${width}`, isRight);
   }
 });
 

@@ -23,12 +23,12 @@ const FORM = `<form method="post" enctype="multipart/form-data" action="/upload"
 const server = createServer(async (request, response) => {
   let length = 0;
   for await (const chunk of request) length += chunk.length;
-  received = length;
+  received = Math.max(received, length);
   const isScript = request.url === '/worker.js';
   response.setHeader('content-type', isScript ? 'text/javascript' : 'text/html');
   response.end(isScript ? WORKER : request.method === 'POST' ? `${length}` : FORM);
 });
-/** Length of the last request's body. */
+/** Length of the longest request body so far. A page may ask for its icon at any time. */
 let received = 0;
 let stop: () => Promise<void>;
 let userData: string;

@@ -110,7 +110,8 @@ test('the event of a navigation names the frame that has started it', async () =
   const [other] = page.mainFrame.frames;
   const by = `http://twin.test:${port}/deep`;
   const moved = once(page, 'did-navigate');
-  await other?.executeJavaScript('void (top.location = "/script")', true);
+  // The frame may be gone before it has answered.
+  await other?.executeJavaScript('void (top.location = "/script")', true).catch(() => {});
   await moved;
   assert.deepEqual(begun, [...Array(6).fill(['/deep', `${url}twins`]), ['/script', by]]);
   page.close();

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { type DownloadItem, session, type WebContents, WebContentsView } from 'electron';
 import { startShell } from '../../test/shell.ts';
+import { until } from '../../test/until.ts';
 
 const answers: Record<string, (request: IncomingMessage, response: ServerResponse) => unknown> = {
   '/': (_request, response) =>
@@ -115,5 +116,6 @@ test("the application downloads an address with the session's cookies, without a
   assert.deepEqual([gone.state, gone.text, broken.length], ['cancelled', undefined, 2]);
   const missing = await download(() => browsing().downloadURL(`${origin}/missing`), 'h.zip');
   assert.deepEqual([missing.state, missing.text, broken.length], ['interrupted', undefined, 2]);
-  assert.deepEqual(readdirSync(join(userData, 'Chromium', 'Downloading')), []);
+  const kept = () => readdirSync(join(userData, 'Chromium', 'Downloading'));
+  await until('the end of all partial files', () => kept().length === 0);
 });

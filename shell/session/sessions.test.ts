@@ -166,11 +166,11 @@ test("the application's requests use their session's cookies and certificate che
   await browsing.closeAllConnections();
   assert.equal((await browsing.fetch(`https://bad.test:${port}/`)).status, 200);
   await assert.rejects(browsing.fetch(url));
-  // A page of the session may connect again by itself.
-  assert.deepEqual(
-    [...new Set(asked)],
-    ['bad.test net::ERR_CERT_COMMON_NAME_INVALID', 'good.test net::OK'],
-  );
+  // A page of the session may connect again by itself, also before the first request.
+  assert.deepEqual([...new Set(asked)].sort(), [
+    'bad.test net::ERR_CERT_COMMON_NAME_INVALID',
+    'good.test net::OK',
+  ]);
 });
 
 test('a timeout ends a request and its body, even after a garbage collection', async () => {

@@ -25,7 +25,7 @@ const cookie = (name: string) => `${name}=1; SameSite=None; Secure`;
 const answers: Record<string, (request: IncomingMessage, response: ServerResponse) => unknown> = {
   '/top': (_request, response) =>
     response.end(`<iframe src="https://frame.test:${port}/frame"></iframe>
-<script>addEventListener('message', ({ data }) => { window.said = data })</script>`),
+<link rel="icon" href="data:,"><script>addEventListener('message', ({ data }) => { window.said = data })</script>`),
   '/frame': (_request, response) =>
     response.setHeader('set-cookie', cookie('document')).end(`<script>
 addEventListener('message', async ({ data, source }) => {
