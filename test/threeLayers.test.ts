@@ -365,12 +365,15 @@ test('a page lays out once while its pane slides open', async () => {
   await hub.until('the tab to settle', () => hub.evaluate(guest, 'innerWidth === 600'));
   await page.painted(guest);
   await hub.evaluate(guest, 'void widths.splice(0)');
-  const steps = Array.from({ length: 30 }, (_, step) => ({ ...SLOT, width: 600 + 10 * step }));
-  const options = { contentWidth: 900, contentHeight: 400 };
-  for (const slot of steps) {
-    await page.call('setBounds', 'slide', slot, { ...options, isTransitioning: true });
-  }
-  await page.call('setBounds', 'slide', { ...SLOT, width: 900 }, options);
+  // All at once, as a slide is over when its next step takes a second.
+  await hub.evaluate(
+    page.id,
+    `for (let width = 600; width <= 900; width += 10) {
+      const slot = { ...${JSON.stringify(SLOT)}, width };
+      const options = { contentWidth: 900, contentHeight: 400, isTransitioning: width < 900 };
+      void electronNative.wcvBrowser.setBounds('slide', slot, options);
+    }`,
+  );
   await hub.until('the last size', () => hub.evaluate(guest, 'widths.includes(900)'));
   assert.deepEqual(await hub.evaluate(guest, 'widths'), [900]);
 });
@@ -406,7 +409,10 @@ const layerOf = async (key: string, zOrder: number) => {
 };
 
 test('a tab that has crashed or failed to load is hidden until it has a page again', async () => {
-  const guest = await showTab('faulty');
+  const { webContentsId: guest } = await page.acquire('faulty', url);
+  // A tab that still loads would be shown only after that, for another reason.
+  await page.event('did-stop-loading', ({ tabKey }) => tabKey === 'faulty');
+  await page.show('faulty', SLOT);
   assert.equal(await layerOf('faulty', 1), 'tab-shown');
   await page.call('navigate', 'faulty', 'http://127.0.0.1:1/');
   assert.equal(await layerOf('faulty', 0), 'guest-load-failed');
