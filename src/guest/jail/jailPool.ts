@@ -6,7 +6,7 @@ import { closeOffSession, getScriptJailSession, removeFrameScripts } from './jai
 export const SCRIPT_JAIL_POOL_TARGET_IDLE = 2;
 /** After more crashes of waiting pages in a row the pool isn't refilled until the next run. */
 const MAX_CONSECUTIVE_IDLE_DEATHS = 3;
-export const SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS = 10_000;
+const SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS = 10_000;
 const MAX_WARM_UP_RETRIES = 2;
 
 interface WarmJail extends JailPage {
@@ -27,10 +27,11 @@ export class ScriptJailPool {
   readonly #liveJailViews = new Set<WebContentsView>();
   #consecutiveIdleDeaths = 0;
   #preloadEpoch = 0;
-  readonly #initializationTimeoutMs: number;
+  /** How long a run may wait for its page. */
+  readonly initializationTimeoutMs: number;
 
   constructor({ initializationTimeoutMs = SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS } = {}) {
-    this.#initializationTimeoutMs = initializationTimeoutMs;
+    this.initializationTimeoutMs = initializationTimeoutMs;
   }
 
   /** Activates the pool. Called before every run, as it also locks the session down again. */
@@ -105,7 +106,7 @@ export class ScriptJailPool {
     this.#liveJailViews.add(jail.view);
     jail.page.once('destroyed', () => this.#liveJailViews.delete(jail.view));
     try {
-      await loadJailPage(jail.page, this.#initializationTimeoutMs);
+      await loadJailPage(jail.page, this.initializationTimeoutMs);
     } catch (error) {
       this.closeJailView(jail);
       throw error instanceof JailSpawnError ? error : new JailSpawnError((error as Error).message);

@@ -10,7 +10,7 @@ import {
   type ScriptJailOutcome,
 } from './jailOutcome.ts';
 import { type JailPage, JailSpawnError, killJailProcess } from './jailPage.ts';
-import { SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS, type ScriptJailPool } from './jailPool.ts';
+import type { ScriptJailPool } from './jailPool.ts';
 import { resolveScriptJailTimeoutMs, type ScriptJailRequest } from './jailRequest.ts';
 
 const MAX_SCRIPT_JAIL_RSS_KB = 512 * 1024;
@@ -62,16 +62,15 @@ async function acquireJail(
 ): Promise<JailPage | undefined> {
   const acquisition = pool.acquireJailForRun();
   const ended = latch.settled.then(() => undefined);
-  const jail = await within(SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS, Promise.race([acquisition, ended]));
+  const limitMs = pool.initializationTimeoutMs;
+  const jail = await within(limitMs, Promise.race([acquisition, ended]));
   if (jail) return jail;
   acquisition.then(
     (late) => pool.closeJailView(late),
     () => {},
   );
   if (latch.outcome) return undefined;
-  throw new JailSpawnError(
-    `Script jail acquisition timed out after ${SCRIPT_JAIL_ACQUIRE_TIMEOUT_MS}ms`,
-  );
+  throw new JailSpawnError(`Script jail acquisition timed out after ${limitMs}ms`);
 }
 
 function limitTime(timeoutMs: number, latch: OutcomeLatch): () => void {

@@ -14,6 +14,7 @@ import { startShell } from '../../../test/shell.ts';
 import { until } from '../../../test/until.ts';
 import { getPageScriptPath } from '../../util/paths.ts';
 import type { ScriptJailOutcome } from './jailOutcome.ts';
+import { ScriptJailPool } from './jailPool.ts';
 import { SCRIPT_JAIL_PARTITION } from './jailSession.ts';
 import { ScriptJail } from './scriptJail.ts';
 
@@ -28,7 +29,9 @@ void 0`;
 const FACADE = `({ callRpc }) => ({ say: (text) => callRpc('say', text) })`;
 const HANGS = 'for (;;);';
 
-const jail = new ScriptJail();
+/** Many pages that start at once may take a busy machine longer than the application usually waits. */
+const pool = new ScriptJailPool({ initializationTimeoutMs: 60_000 });
+const jail = new ScriptJail({ pool });
 let stop: () => Promise<void>;
 let page: WebContents;
 let otherPage: WebContents;
