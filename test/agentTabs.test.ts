@@ -233,7 +233,7 @@ test('shortcuts of the Hub do not reach the focused tab', async () => {
   await page.pointAtTab(window, SLOT.x + 300, SLOT.y + 300);
   await hub.ask('click', window, SLOT.x + 300, SLOT.y + 300);
   await hub.until('the keyboard in the tab', async () =>
-    (await orders()).some(({ reason }) => reason === 'user-gesture'),
+    (await orders()).some(({ tabKey, reason }) => tabKey === 'keys' && reason === 'user-gesture'),
   );
   await hub.ask('press', 'x');
   await hub.until('a key in the tab', () => hub.evaluate(guest, 'keys.length === 1'));
@@ -294,10 +294,11 @@ test('an evicted tab comes back with its history and scroll position when an age
   assert.deepEqual([tab.url, tab.canGoBack, tab.canGoForward], [`${url}a0a040`, true, true]);
   await hub.until('its old place', () => hub.evaluate(tab.webContentsId, 'scrollY === 700'));
 
-  const [overtaken] = await Promise.all(
-    [true, false].map((active) =>
-      page.call<{ isAgentStepActive: boolean }>('setAgentControlling', 'older', active),
-    ),
+  // Called by the page in one go, so that the tab can't come back in between.
+  const [overtaken] = await hub.evaluate<{ isAgentStepActive: boolean }[]>(
+    page.id,
+    `Promise.all([true, false].map((active) =>
+      electronNative.wcvBrowser.setAgentControlling('older', active)))`,
   );
   assert.equal(overtaken?.isAgentStepActive, false, 'the step was ended before the tab was back');
 });

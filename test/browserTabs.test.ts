@@ -151,7 +151,8 @@ test('a tab fills its slot exactly in a zoomed window, and only one tab is shown
   );
   const around = await colorsAt([499, 125], [500, 124], [876, 374], [875, 375]);
   assert.ok(!around.includes(RED), `${around}`);
-  assert.equal(await hub.evaluate(red.webContentsId, 'innerWidth'), 376);
+  // A page that is still larger looks the same, as its view cuts it.
+  await hub.until('the exact width', () => hub.evaluate(red.webContentsId, 'innerWidth === 376'));
 
   await page.show('green', slot);
   await hub.until('the green tab', async () => (await colorsAt([600, 200]))[0] === GREEN);
