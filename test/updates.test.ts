@@ -125,8 +125,8 @@ test(
     await hub.ask('answerBox', 'OK');
     rmdirSync(obstacle);
 
-    // Two requests at the same time must start one update.
-    await Promise.all([callBridge(hub, 'ApplyUpdate'), callBridge(hub, 'ApplyUpdate')]);
+    // Two requests at the same time must start one update, which may end the server before the second has come.
+    await Promise.allSettled([callBridge(hub, 'ApplyUpdate'), callBridge(hub, 'ApplyUpdate')]);
     assert.equal(await updated(hub), 'started \n');
   },
 );
