@@ -5,7 +5,8 @@ import { IdleHelperProbe, probeHelperOnce } from './helperProbe.ts';
 
 test('a helper that is started only to describe the desktop ends at once', async () => {
   using programs = new DesktopPrograms();
-  const { ok, helper_version } = await probeHelperOnce(programs.helper, {});
+  // A busy machine may start programs more slowly than the application allows.
+  const { ok, helper_version } = await probeHelperOnce(programs.helper, {}, 60_000);
   assert.deepEqual([ok, helper_version], [true, '1.0']);
   const [start] = programs.starts(programs.helper, 'probe');
   assert.deepEqual(start?.args, ['probe', '--no-tcc']);

@@ -34,10 +34,11 @@ export type SurfaceInformation = Record<string, unknown>;
 export async function probeHelperOnce(
   binaryPath: string,
   env: NodeJS.ProcessEnv,
+  timeoutMs = ONE_SHOT_PROBE_TIMEOUT_MS,
 ): Promise<SurfaceInformation> {
   const call = promisify(execFile)(binaryPath, ['probe', '--no-tcc'], {
     env,
-    timeout: ONE_SHOT_PROBE_TIMEOUT_MS,
+    timeout: timeoutMs,
     killSignal: 'SIGKILL',
   });
   endWithApplication(call.child, 'SIGKILL');
