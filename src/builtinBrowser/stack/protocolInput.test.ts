@@ -64,16 +64,19 @@ test('a page still gets clicks after mouse events with huge numbers', async (t) 
 test('a page gets the smallest turn of the wheel', async (t) => {
   const { controller, acquire } = openTabWindow(t);
   const entry = await acquire('a', { initialUrl: 'data:text/html,Page' });
-  const felt = entry.guest.executeJavaScript(
-    'new Promise((done) => (onwheel = ({ deltaY }) => done(deltaY)))',
+  // Scripts wait for the end of the load, the wheel doesn't.
+  await entry.guest.executeJavaScript(
+    'void (felt = new Promise((done) => (onwheel = ({ deltaY }) => done(deltaY))))',
   );
   await controller.tabOf(entry).input.mouse({ type: 'mouseWheel', x: 1, y: 1, deltaY: 0.25 });
-  assert.equal(await felt, 0.25);
+  assert.equal(await entry.guest.executeJavaScript('felt'), 0.25);
 });
 
 test('commands to a page that hangs time out', async (t) => {
   const { controller, acquire } = openTabWindow(t, { commandTimeoutMs: 100 });
   const { guest } = await acquire('a', { initialUrl: 'data:text/html,<title>Page</title>' });
+  // Scripts wait for the end of the load. Until then the page would still answer.
+  await until('the end of the load', () => !guest.isLoading());
   guest.executeJavaScript('for (;;);').catch(() => {});
   const unanswered = { message: 'The page does not answer' };
   const press = { type: 'mousePressed', x: 5, y: 5 } as const;
