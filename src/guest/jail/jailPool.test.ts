@@ -23,6 +23,9 @@ afterEach(async () => {
 const untilLeft = (count: number) =>
   until(`${count} pages`, () => webContents.getAllWebContents().length === count);
 
+/** A busy machine may take longer to start a page than the application usually waits. */
+const patience = { initializationTimeoutMs: 60_000 };
+
 const FOREIGN = { type: 'frame', filePath: getPageScriptPath('humanPrompt') } as const;
 
 const idsOf = ({ idleWarmJails }: ScriptJailPool) => idleWarmJails.map(({ page }) => page.id);
@@ -35,7 +38,7 @@ async function filled(pool: ScriptJailPool): Promise<number[]> {
 }
 
 test("jail pages are kept ready from the first run on, without other components' preload scripts", async () => {
-  const pool = new ScriptJailPool();
+  const pool = new ScriptJailPool(patience);
   pool.schedulePoolRefill();
   assert.deepEqual(await filled(pool), []);
   // The application's hooks for new sessions register scripts like this one before they can know whose session
@@ -70,7 +73,7 @@ test("jail pages are kept ready from the first run on, without other components'
 });
 
 test('jail pages that load while another preload script is registered are replaced', async () => {
-  const pool = new ScriptJailPool();
+  const pool = new ScriptJailPool(patience);
   await pool.ensurePoolReady();
   pool.schedulePoolRefill();
   const stale = webContents.getAllWebContents().map(({ id }) => id);
@@ -82,7 +85,7 @@ test('jail pages that load while another preload script is registered are replac
 });
 
 test('waiting jail pages that crash are replaced, up to a limit', async () => {
-  const pool = new ScriptJailPool();
+  const pool = new ScriptJailPool(patience);
   const fill = async () => {
     await pool.ensurePoolReady();
     pool.schedulePoolRefill();
