@@ -162,8 +162,10 @@ test('a tab fills its slot exactly in a zoomed window, and only one tab is shown
 });
 
 test("the user's clicks reach the tab, and the Hub page is asked for its context menu", async () => {
-  await page.acquire('clicked', `${origin}/one`);
+  const { webContentsId } = await page.acquire('clicked', `${origin}/one`);
   await page.show('clicked', { x: 300, y: 100, width: 400, height: 400 });
+  // Until then the link ends above the click. The window is still zoomed.
+  await hub.until('the new height', () => hub.evaluate(webContentsId, 'innerHeight === 500'));
   const [window] = await hub.ask('windows');
   assert.ok(window);
   await page.pointAtTab(window.id, 600, 400);

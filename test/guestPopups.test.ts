@@ -236,7 +236,9 @@ test('a popup closes when its tab is hidden or shows another site, or the Hub pa
 
 test('a popup of an embedded page stays open while the tab stays on its site', async () => {
   const tab = await openTab('');
-  const embedded = at('b.test', `/?run=${encodeURIComponent(openPopup(at('c.test')))}`);
+  // Clicked more than once, it still opens one popup.
+  const run = encodeURIComponent(`window.popup ??= ${openPopup(at('c.test'))}`);
+  const embedded = at('b.test', `/?run=${run}`);
   await hub.evaluate(
     tab,
     `new Promise((resolve) => {

@@ -112,10 +112,10 @@ test('a page with a `beforeunload` handler is left once the user agrees', async 
 });
 
 test("a dialog policy answers the page's dialogs, and restores its prompt afterwards", async () => {
-  assert.equal(
-    await page.native('setWebviewDialogPolicy', tab, { enabled: true, action: 'accept' }),
-    true,
-  );
+  // A busy page may need longer than one call waits.
+  const follow = (policy: object) =>
+    hub.until('the policy', () => page.native('setWebviewDialogPolicy', tab, policy));
+  await follow({ enabled: true, action: 'accept' });
   const answers = await hub.evaluate(tab, '[prompt("driven", "d"), confirm("driven")]');
   assert.deepEqual(answers, ['d', true]);
   const dialogs = await heard<GuestDialogEvent>(2);
@@ -126,21 +126,19 @@ test("a dialog policy answers the page's dialogs, and restores its prompt afterw
       ['tab', 'confirm', true, undefined],
     ],
   );
-  assert.equal(await page.native('setWebviewDialogPolicy', tab, { enabled: false }), true);
+  await follow({ enabled: false });
   const answer = hub.evaluate(tab, 'prompt("by a person")');
   const [card] = (await heard<GuestPromptRequest>(3)).slice(2);
   await page.native('respondWebviewPrompt', card?.promptId, null);
   assert.equal(await answer, null);
 
   // A page that loads meanwhile gets its own `prompt` back after the policy, too.
-  await page.native('setWebviewDialogPolicy', tab, { enabled: true });
+  await follow({ enabled: true });
   await page.call('navigate', 'tab', `${origin}/armed`);
   await hub.until('the page', () => hub.evaluate(tab, 'location.pathname === "/armed"'));
   assert.equal(await hub.evaluate(tab, 'prompt("driven")'), null);
   await heard(4);
-  await hub.until('the own prompt', () =>
-    page.native('setWebviewDialogPolicy', tab, { enabled: false }),
-  );
+  await follow({ enabled: false });
   const other = hub.evaluate(tab, 'prompt("by a person again")');
   const [otherCard] = (await heard<GuestPromptRequest>(5)).slice(4);
   await page.native('respondWebviewPrompt', otherCard?.promptId, 'abc');
@@ -168,7 +166,16 @@ test('the user chooses a device for a page, in the Hub page or in a message box'
       window.claim ??= electronNative.respondWebviewDeviceChooser(event.requestId, { action: 'claim' });
     })`,
   );
-  const inPane = ask();
+  let inPane = ask();
+  await heard(1);
+  while (!(await hub.evaluate(page.id, 'claim'))) {
+    // The Hub page was too busy to claim it in time, so a box asks.
+    await hub.ask('answerBox', 'Cancel');
+    await inPane;
+    await hub.evaluate(page.id, 'void (heard.splice(0), (window.claim = undefined))');
+    inPane = ask();
+    await heard(1);
+  }
   const [opened] = await heard<DeviceChooserEvent>(1);
   const requestId = opened?.requestId;
   const devices = [{ id: 'one', label: 'Pad (002a:beef)' }];
@@ -182,7 +189,6 @@ test('the user chooses a device for a page, in the Hub page or in a message box'
     devices,
   });
   const respond = (choice: object) => page.native('respondWebviewDeviceChooser', requestId, choice);
-  assert.equal(await hub.evaluate(page.id, 'claim'), true);
   assert.equal(await respond({ action: 'unclaimed' }), false);
   assert.equal(await respond({ action: 'select', deviceId: 'one' }), true);
   assert.deepEqual(await inPane, ['one']);

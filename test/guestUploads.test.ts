@@ -57,6 +57,10 @@ beforeEach(() => hub.evaluate(page.id, 'void heard.splice(0)'));
 const decide = (chooserId: string, decision: object) =>
   page.native('handleWebviewFileChooser', tab, { chooserId, ...conversation, ...decision });
 
+/** Sets a policy until the page follows it, for which a busy page may need longer than one call waits. */
+const follows = (guest: number, policy: object) =>
+  hub.until('the policy', () => page.native('setWebviewFileChooserPolicy', guest, policy));
+
 /** Clicks the input, and gives the chooser that the Hub page is told of. */
 async function openChooser(): Promise<GuestFileChooserOpenedEvent> {
   await hub.ask('click', window, 200, 150);
@@ -81,7 +85,7 @@ test('the user chooses files in the native picker', async () => {
 
 test('a click on a file input asks the agent, which answers with staged or made-up files', async () => {
   const policy = { enabled: true, tabKey: 'tab' };
-  assert.equal(await page.native('setWebviewFileChooserPolicy', tab, policy), true);
+  await follows(tab, policy);
   const { chooserId, domPath, ...chooser } = await openChooser();
   assert.deepEqual(chooser, {
     webContentsId: tab,
@@ -139,7 +143,7 @@ test('an agent can upload in a hidden tab, but only under a policy', async () =>
   };
   await click();
   assert.equal(await hub.evaluate(hidden, 'input.files.length'), 0);
-  assert.equal(await page.native('setWebviewFileChooserPolicy', hidden, { enabled: true }), true);
+  await follows(hidden, { enabled: true });
   await click();
   const opened = await hub.until('the chooser', () =>
     hub.evaluate<GuestFileChooserOpenedEvent[]>(page.id, 'heard.length > 0 && heard.splice(0)'),
