@@ -228,7 +228,7 @@ test("frames that navigate all the time don't delay a new dialog policy", async 
 });
 
 test("a page that hangs doesn't delay a new dialog policy", async () => {
-  const controller = new GuestDialogController({ pageEnableTimeoutMs: 100 });
+  const controller = new GuestDialogController({ pageEnableTimeoutMs: 1_000 });
   const { guest, load, ask, setPolicy } = openGuest(controller);
   await load('a');
   await setPolicy({ action: 'accept' });
