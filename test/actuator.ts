@@ -1,4 +1,5 @@
 /** What tests of actuators share: a server over real TLS and HTTP/2, a client, a handler. */
+import type { TestContext } from 'node:test';
 import { create } from '@bufbuild/protobuf';
 import { anyPack } from '@bufbuild/protobuf/wkt';
 import { ActuatorClient } from '../src/actuator/client.ts';
@@ -13,6 +14,7 @@ import {
   ComputerViewerRequestSchema,
   ComputerViewerResultSchema,
 } from '../src/actuator/proto/gen/computer_viewer_pb.js';
+import { MAX_TIMER_MS } from '../src/actuator/timers.ts';
 import {
   ActuatorServiceStandin,
   serveActuators,
@@ -58,6 +60,15 @@ export function connect(port: () => number, options: Partial<ActuatorClientOptio
     transports.close();
   });
   return { client, log };
+}
+
+/**
+ * Keeps timers that begin from now on from firing. While Node mocks timers, connections can't clear their earlier
+ * ones, which then throw after the test.
+ */
+export function holdNewTimers(t: TestContext): void {
+  const { setTimeout } = globalThis;
+  t.mock.method(globalThis, 'setTimeout', () => setTimeout(() => {}, MAX_TIMER_MS).unref());
 }
 
 type Viewer = ActuatorHandler<

@@ -4,7 +4,16 @@ import { constants, type ServerHttp2Session } from 'node:http2';
 import { afterEach, test } from 'node:test';
 import { Code } from '@connectrpc/connect';
 import { refusal } from '../../standins/languageServer/actuatorService.ts';
-import { cleanUp, connect, hello, payload, result, serve, viewer } from '../../test/actuator.ts';
+import {
+  cleanUp,
+  connect,
+  hello,
+  holdNewTimers,
+  payload,
+  result,
+  serve,
+  viewer,
+} from '../../test/actuator.ts';
 import { until } from '../../test/until.ts';
 import { ActuatorStatus } from './proto/gen/actuator_pb.js';
 
@@ -149,7 +158,7 @@ test('stop says goodbye, also on a session that is only just opening', async (t)
   client.start();
   const { session } = await ls.next('subscribe');
   // On a busy machine the session may open later than the client would wait.
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  holdNewTimers(t);
   const stopped = client.stop();
   letGo();
   const { message } = await ls.next('reportStatus');

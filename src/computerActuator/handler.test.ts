@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import { DesktopSurface } from '../../standins/desktop/surface.ts';
+import { holdNewTimers } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
 import { until } from '../../test/until.ts';
 import { registerComputerActuator } from './registration.ts';
@@ -181,7 +182,7 @@ test('an actuator that is turned off while it connects stays off', async (t) => 
   ls.onCall = ({ call }) => (call === 'subscribe' ? held : undefined);
   await reconnect();
   // On a busy machine the stream may open later than the client would wait.
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  holdNewTimers(t);
   const off = registration.setEnabled(false);
   letGo();
   await off;

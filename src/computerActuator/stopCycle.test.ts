@@ -3,6 +3,7 @@ import { afterEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Code } from '@connectrpc/connect';
 import { refusal } from '../../standins/languageServer/actuatorService.ts';
+import { holdNewTimers } from '../../test/actuator.ts';
 import { action, cleanUpDesktops, desktop, seen } from '../../test/computer.ts';
 import { until } from '../../test/until.ts';
 import { ActuatorStatus } from '../actuator/proto/gen/actuator_pb.js';
@@ -47,7 +48,7 @@ test('a Stop is reported, answered and lifted, in this order', async () => {
 test('the resume waits for answers to requests that still came while it waited', async (t) => {
   const { ls, surface, registration, request, journal } = await clicking();
   // On a busy machine the answers may take longer than the actuator's patience.
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  holdNewTimers(t);
   const taken: string[] = [];
   ls.onCall = async ({ call, message }) => {
     if (call === 'reportStatus') taken.push(`${ActuatorStatus[message.status?.status ?? 0]}`);
@@ -245,7 +246,7 @@ test('a Stop during the lift fences the surface again', async () => {
 test('the server hears at once of a Stop during the lift, whatever the agents ask meanwhile', async (t) => {
   const { surface, registration, request, journal } = await clicking();
   // The report must not need the end of any time limit.
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  holdNewTimers(t);
   surface.onClearAbort = () => {
     surface.onClearAbort = undefined;
     void registration.stop();
