@@ -457,12 +457,14 @@ test('a window whose catcher keeps crashing shows its tab above the Hub page', a
   const { webContentsId: guest } = await other.acquire('alone', url);
   await other.show('alone', SLOT);
   const onTop = () => hub.ask('pageAt', id, 500, 200);
-  for (let crash = 0; crash < 4; crash++) {
-    await other.pointAtTab(id, 500, 200);
-    const catcher = await onTop();
-    assert.ok(catcher && catcher !== guest);
+  await other.pointAtTab(id, 500, 200);
+  const catcher = await onTop();
+  assert.ok(catcher && catcher !== guest);
+  // The catcher comes back after each crash but the last, maybe before the test has seen it go.
+  for (; (await onTop()) === catcher; await other.pointAtTab(id, 500, 200)) {
+    await hub.evaluate(catcher, 'void (window.isOld = true)');
     await hub.ask('crash', catcher);
-    await hub.until('the catcher to go', async () => (await onTop()) !== catcher);
+    await hub.until('the crash', () => hub.evaluate(catcher, '!isOld').catch(() => true));
   }
   await hub.until('the tab on top', async () => (await onTop()) === guest);
   await hub.ask('click', id, 510, 210);
