@@ -127,6 +127,8 @@ test('a crashed page keeps its debugger session, and has no frames until it load
   // A busy process reads of the new debugger session and of the crash at once.
   for (const end = performance.now() + 300; performance.now() < end; );
   await gone;
+  // On a slow machine the session opens only now, and must not wait until the page is back.
+  await connection.sendCommand('Page.getNavigationHistory');
   assert.throws(() => mainFrame.url, /disposed/);
   assert.ok(mainFrame.isDestroyed());
   page.reload();
