@@ -146,6 +146,7 @@ function withoutTexts(message: Buffer, key: string): Buffer {
 }
 
 const ENDED = Symbol('ended');
+const CRASHED_OR_REVIVED = Symbol('crashed or revived');
 const EVERY = Symbol('every event');
 
 export const CRASHED = 'The page crashed';
@@ -229,6 +230,13 @@ export class Session {
     return this.#lostSettings.length > 0;
   }
 
+  /** Resolves when the page's renderer process crashes next or is replaced, or the session ends. */
+  untilCrashedOrRevived(): Promise<void> {
+    return new Promise((resolve) => {
+      for (const event of [CRASHED_OR_REVIVED, ENDED]) this.#events.once(event, resolve);
+    });
+  }
+
   /** Learns from an older session of the same page whether the page has crashed, as Chromium tells no new one. */
   learnCrash(from: Session): void {
     this.#isCrashed = from.#isCrashed;
@@ -270,14 +278,16 @@ export class Session {
 
   receive({ id, method, params, result, error }: Message): void {
     if (id === undefined) {
+      // Not through `deliver`, where an event that waits for an answer could hold these back.
       if (method === 'Inspector.targetReloadedAfterCrash') {
         this.#isCrashed = false;
         for (const call of this.#lostSettings.splice(0)) this.#write(call);
+        this.#events.emit(CRASHED_OR_REVIVED);
       }
       if (method === 'Inspector.targetCrashed') {
         this.#isCrashed = true;
-        // Not through `deliver`, where an event that waits for an answer could hold this one back.
         this.fail(CRASHED, false);
+        this.#events.emit(CRASHED_OR_REVIVED);
       }
       this.deliver(() => {
         this.#events.emit(method as string, params);

@@ -1,4 +1,5 @@
 import { EventEmitter, once } from 'node:events';
+import { setTimeout } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { CAPTURED_TITLE } from '../engine/chromium.ts';
 import type { Commands, Session } from '../engine/devtools.ts';
@@ -15,6 +16,9 @@ import { Questions } from './questions.ts';
 import { PageSessions } from './sessions.ts';
 import { PageSurface } from './surface.ts';
 import { Worlds } from './worlds.ts';
+
+/** Longest wait for the new renderer process of a crashed page. After that its next load is tried all the same. */
+const MAX_REVIVAL_MS = 5_000;
 
 interface PageEvents {
   resumed: [];
@@ -314,10 +318,10 @@ export class Page extends EventEmitter<PageEvents> {
     const { placeholderDocument } = navigations;
     navigations.placeholderDocument = '';
     // If the page crashes again, the next load tries again.
-    const crashedAgain = this.#crash.promise;
+    const revived = this.sessions.page?.untilCrashedOrRevived();
     await this.send('Page.navigate', { url: 'about:blank' }).catch(() => {});
     // Scripts are refused at once until then, and the blank page would replace the next one.
-    await Promise.race([this.untilRevived(), crashedAgain]);
+    await Promise.race([revived, setTimeout(MAX_REVIVAL_MS, undefined, { ref: false })]);
     await this.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     navigations.placeholderDocument = placeholderDocument;
     this.#recovery = undefined;
