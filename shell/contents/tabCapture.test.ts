@@ -63,7 +63,16 @@ const capture = (capturer: WebContents, id: string, name: string) =>
 const colorOf = (page: WebContents, stream: string): Promise<string> =>
   page.executeJavaScript(`(async () => {
     const track = ${stream}.getVideoTracks()[0].clone();
-    const { value: picture } = await new MediaStreamTrackProcessor({ track }).readable.getReader().read();
+    const next = new MediaStreamTrackProcessor({ track }).readable.getReader().read();
+    // A page that doesn't change may send no further picture to this track, but does to a new one.
+    const { picture } = await Promise.race([
+      next.then(({ value }) => ({ picture: value })),
+      new Promise((resolve) => setTimeout(resolve, 1000, {})),
+    ]);
+    if (!picture) {
+      track.stop();
+      return 'none';
+    }
     const canvas = new OffscreenCanvas(1, 1).getContext('2d');
     canvas.drawImage(picture, -200, -200);
     picture.close();
@@ -101,7 +110,11 @@ test('a page captures tabs of other sessions, and streams them to a WebRTC peer'
   })()`);
   const answer = await capturer.executeJavaScript(`(async () => {
     globalThis.peer = new RTCPeerConnection();
-    peer.ondatachannel = ({ channel }) => { channel.onopen = () => channel.send('hello'); };
+    peer.ondatachannel = ({ channel }) => {
+      const greet = () => channel.send('hello');
+      if (channel.readyState === 'open') greet();
+      else channel.onopen = greet;
+    };
     await peer.setRemoteDescription({ type: 'offer', sdp: ${JSON.stringify(offer)} });
     peer.addTrack(stream0.getVideoTracks()[0], stream0);
     await peer.setLocalDescription();
@@ -116,11 +129,10 @@ test('a page captures tabs of other sessions, and streams them to a WebRTC peer'
   await becomes('green', viewer, 'received');
   assert.deepEqual(titles, ['Page /green']);
 
-  const ended = capturer.executeJavaScript(
-    `new Promise((resolve) => { stream1.getVideoTracks()[0].onended = () => resolve('ended'); })`,
-  );
   blue.close();
-  assert.equal(await ended, 'ended');
+  await until('the end of the stream', () =>
+    capturer.executeJavaScript(`stream1.getVideoTracks()[0].readyState === 'ended'`),
+  );
   for (const page of [red, viewer, capturer]) page.close();
 });
 
