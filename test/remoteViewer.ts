@@ -86,11 +86,17 @@ export const VIEWER_PAGE = `<script>
     return peer.localDescription.sdp;
   }
 
-  /** Whether the next frame of the video has roughly the colour. */
+  /** Whether the next frame of the video has roughly the colour. False if none comes. */
   async function shows(colour) {
     const track = (await video).clone();
     const pictures = new MediaStreamTrackProcessor({ track }).readable.getReader();
-    const { value: picture } = await pictures.read();
+    // A tab that doesn't change may send this track no further picture, but a new track one.
+    const late = new Promise((done) => setTimeout(done, 3000, {}));
+    const { value: picture } = await Promise.race([pictures.read(), late]);
+    if (!picture) {
+      track.stop();
+      return false;
+    }
     const canvas = new OffscreenCanvas(1, 1).getContext('2d');
     canvas.drawImage(picture, -200, -200);
     picture.close();

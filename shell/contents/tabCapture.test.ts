@@ -63,12 +63,10 @@ const capture = (capturer: WebContents, id: string, name: string) =>
 const colorOf = (page: WebContents, stream: string): Promise<string> =>
   page.executeJavaScript(`(async () => {
     const track = ${stream}.getVideoTracks()[0].clone();
-    const next = new MediaStreamTrackProcessor({ track }).readable.getReader().read();
-    // A page that doesn't change may send no further picture to this track, but does to a new one.
-    const { picture } = await Promise.race([
-      next.then(({ value }) => ({ picture: value })),
-      new Promise((resolve) => setTimeout(resolve, 1000, {})),
-    ]);
+    const pictures = new MediaStreamTrackProcessor({ track }).readable.getReader();
+    // A page that doesn't change may send this track no further picture, but a new track one.
+    const late = new Promise((done) => setTimeout(done, 3000, {}));
+    const { value: picture } = await Promise.race([pictures.read(), late]);
     if (!picture) {
       track.stop();
       return 'none';
