@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { getFreeLoopbackPort } from '../src/remote/connection/loopbackPort.ts';
 import { commandServer } from '../standins/languageServer/scriptedServer.ts';
+import { getFreeLoopbackPort } from './freePort.ts';
 import { Hub, type HubOptions } from './hub.ts';
 
 const ports = (hub: Hub) =>

@@ -33,9 +33,3 @@ export async function reserveLoopbackPort(): Promise<Socket> {
   }
   throw new Error('Could not get a free loopback port.');
 }
-
-/** A random port on which no program listens at the moment. */
-export async function getFreeLoopbackPort(): Promise<number> {
-  await using reservation = await reserveLoopbackPort();
-  return reservation.address().port;
-}

@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { COMMAND_PATH, type ServerCommand } from '../../../standins/languageServer/script.ts';
 import { restoreEnvironment } from '../../../test/environment.ts';
+import { getFreeLoopbackPort } from '../../../test/freePort.ts';
 import { startShell } from '../../../test/shell.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { AS_ROOT, SshHost } from '../../../test/sshHost.ts';
 import { tunnelTransport } from '../../../test/tunnelTransport.ts';
 import { until } from '../../../test/until.ts';
-import { getFreeLoopbackPort } from '../connection/loopbackPort.ts';
 import { openTransport } from '../connection/transport.ts';
 
 restoreEnvironment();

@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { test } from 'node:test';
 import { signInUrl } from '../../../standins/remoteServer/signIn.ts';
+import { getFreeLoopbackPort } from '../../../test/freePort.ts';
 import { until } from '../../../test/until.ts';
-import { getFreeLoopbackPort } from '../connection/loopbackPort.ts';
 import { SignInRelay, type SignInRelayOptions } from './signInRelay.ts';
 import { authSuccessUrl } from './signInReturn.ts';
 
