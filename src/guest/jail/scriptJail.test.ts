@@ -134,16 +134,20 @@ test('a run ends when it exceeds its time or memory, or its page crashes or clos
     errorMessage: timedOut,
   });
   // Both scripts stop growing above the limit. Otherwise they could fill the machine before they are noticed.
-  const hoard = (item: string, count: number) =>
-    `const all = []; while (all.length < ${count}) all.push(${item}); ${HANGS}`;
-  assert.deepEqual(await run(hoard('new Array(1e5).fill(Math.random())', 900)), {
+  const arrays = `const all = []; while (all.length < 900) all.push(new Array(1e5).fill(Math.random())); ${HANGS}`;
+  assert.deepEqual(await run(arrays), {
     ok: false,
     errorCode: 'RESOURCE_LIMIT',
     errorMessage: 'Script jail exceeded memory limit (512 MB)',
   });
 
-  // Blobs are stored in the browser process.
-  const blobs = hoard('new Blob([new Uint8Array(2e7)])', 80);
+  // The browser process stores blobs. In its first seconds it refuses more than 500 MB of them.
+  const blobs = `const all = [];
+  while (all.length < 80) {
+    const blob = new Blob([new Uint8Array(2e7)]);
+    await blob.slice(0, 1).text().then(() => all.push(blob), () => {});
+  }
+  ${HANGS}`;
   assert.partialDeepStrictEqual(await run(blobs), { errorCode: 'RESOURCE_LIMIT' });
 
   const crashed = run(`page.say('crash me'); ${HANGS}`);
