@@ -276,7 +276,7 @@ export class WebContents extends ElectronObject implements Supported {
     return this.#process?.pid ?? 0;
   }
   forcefullyCrashRenderer(): void {
-    this.#page.post('Page.crash');
+    this.#page.crash();
   }
 
   loadURL(url: string, options?: Electron.LoadURLOptions): Promise<void> {

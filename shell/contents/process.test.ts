@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
@@ -78,6 +79,22 @@ test('a page that crashes at any moment of its first load can load the next addr
   });
   assert.deepEqual(await Promise.all(loaded), Array(12).fill('second'));
   for (const page of pages) page.close();
+});
+
+test('a page can crash while it waits for a server', async () => {
+  const silent = createServer().listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  const { port } = silent.address() as AddressInfo;
+  const page = new WebContentsView().webContents;
+  await page.loadURL('data:text/html,text');
+  page.loadURL(`http://127.0.0.1:${port}`).catch(() => {});
+  const [connection] = await once(silent, 'connection');
+  const gone = once(page, 'render-process-gone');
+  page.forcefullyCrashRenderer();
+  await gone;
+  page.close();
+  connection.destroy();
+  silent.close();
 });
 
 test('a page that is closed while it crashes stays closed', async () => {

@@ -20,6 +20,9 @@ import { Worlds } from './worlds.ts';
 /** Longest wait for the new renderer process of a crashed page. After that its next load is tried all the same. */
 const MAX_REVIVAL_MS = 5_000;
 
+/** Chromium's error if a page that waits for its next document shall crash. */
+const STILL_NAVIGATING = 'Page has pending navigations, not killing';
+
 interface PageEvents {
   resumed: [];
   title: [string];
@@ -344,6 +347,15 @@ export class Page extends EventEmitter<PageEvents> {
     if (this.#closed) return;
     this.surface.restore();
     this.emit('overrides-lost');
+  }
+
+  /** Ends the renderer process. */
+  crash(): void {
+    this.send('Page.crash').catch(({ message }: Error) => {
+      if (!message.endsWith(STILL_NAVIGATING)) return;
+      this.post('Page.stopLoading');
+      this.crash();
+    });
   }
 
   /** Closes the page without asking it. Its unload handlers run. */
