@@ -301,8 +301,12 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     const url = addressInApplication(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
     this.#frames.navigated({ ...frame, url });
     const navigation = this.#current.get(frame.loaderId);
-    this.#current.delete(frame.loaderId);
     if (!navigation) return;
+    // Chromium doesn't tell of a document that arrives in a new process after a crash.
+    for (const [loaderId, earlier] of this.#current) {
+      if (earlier.frame === navigation.frame) this.#current.delete(loaderId);
+      if (earlier === navigation) break;
+    }
     if (frame.unreachableUrl) navigation.error ??= 'net::ERR_FAILED';
     if (navigation.isMainFrame) {
       this.#committed = navigation;
