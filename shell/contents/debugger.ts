@@ -83,6 +83,7 @@ export class Debugger extends ElectronObject implements Supported {
     if (command === 'Page.captureScreenshot' && !sessionId && isZoomed) {
       return this.#page.send(command, params as never);
     }
+    if (command === 'Target.setAutoAttach') await this.#page.navigations.untilArrived();
     const send = () => target.send(command, params as never);
     const { url } = params as { url?: string };
     const leads = command === 'Page.navigate' && url !== undefined;

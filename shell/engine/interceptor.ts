@@ -34,15 +34,18 @@ export class PausedRequest {
   }
 
   continue(changes?: Changes<Protocol.Fetch.ContinueRequestRequest>): void {
+    if (this.isResponse) this.#deliver();
     this.#browser.post('Fetch.continueRequest', { ...changes, requestId: this.event.requestId });
   }
   continueResponse(changes?: Changes<Protocol.Fetch.ContinueResponseRequest>): void {
+    this.#deliver();
     this.#browser.post('Fetch.continueResponse', { ...changes, requestId: this.event.requestId });
   }
   fulfill(answer: Changes<Protocol.Fetch.FulfillRequestRequest>): void {
     const { requestId } = this.event;
     // The answer may be too long for the DevTools pipe.
     const fail = () => this.fail('Failed');
+    this.#deliver();
     this.#browser.send('Fetch.fulfillRequest', { ...answer, requestId }).catch(fail);
   }
   /** Passes on the server's document with other headers. */
@@ -61,7 +64,14 @@ export class PausedRequest {
   }
   /** Fails the request. Any reason but "Aborted" replaces the old document with an error page. */
   fail(errorReason: Protocol.Network.ErrorReason): void {
+    this.#deliver();
     this.#browser.post('Fetch.failRequest', { errorReason, requestId: this.event.requestId });
+  }
+
+  /** Tells the page that a document or its error page arrives now. */
+  #deliver(): void {
+    const { resourceType, frameId, networkId } = this.event;
+    if (resourceType === 'Document') this.page?.navigations.arrives(frameId, networkId);
   }
 }
 

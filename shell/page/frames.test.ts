@@ -130,6 +130,25 @@ test('a frame loads though its page is still busy with earlier events', async ()
   page.close();
 });
 
+test('frames load though a debugger asks for them just as a document arrives', async () => {
+  const params = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
+  for (let delay = 0; delay < 10; delay += 1) {
+    const page: WebContents = new WebContentsView({
+      webPreferences: { partition: 'asked' },
+    }).webContents;
+    page.debugger.attach();
+    page.session.webRequest.onHeadersReceived(async ({ url }, answer) => {
+      answer({});
+      if (!url.endsWith('/middle')) return;
+      await setTimeout(delay);
+      await page.debugger.sendCommand('Target.setAutoAttach', params);
+    });
+    await page.loadURL(`http://top.test:${port}/`);
+    assert.equal(page.mainFrame.framesInSubtree.length, 5);
+    page.close();
+  }
+});
+
 test('frames of other sites load, run scripts and get messages', async () => {
   const greetings: [string, boolean][] = [];
   ipcMain.on('hello', (event, isMainFrame) => {

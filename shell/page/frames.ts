@@ -141,6 +141,7 @@ export class FrameTree {
     this.#sessions = sessions;
     this.#table = table;
     sessions.prepare((session) => {
+      if (session.readyFrame) void this.#learn(session);
       session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
         this.attach(frameId, parentFrameId);
       });
@@ -209,6 +210,29 @@ export class FrameTree {
 
   isMain(id: string): boolean {
     return this.#frames.get(id) === this.main;
+  }
+
+  /**
+   * Learns the frames of a document that existed before its session, as there are no events for them. Its further
+   * events wait for that.
+   */
+  async #learn(session: Session): Promise<void> {
+    const { deliver } = session;
+    const waiting: (() => void)[] = [];
+    session.deliver = (event) => waiting.push(event);
+    const answer = await session.send('Page.getFrameTree').catch(() => undefined);
+    session.deliver = deliver;
+    deliver(() => this.#add(answer?.frameTree.childFrames));
+    for (const event of waiting) deliver(event);
+  }
+
+  #add(frames: Protocol.Page.FrameTree[] = []): void {
+    for (const { frame, childFrames } of frames) {
+      const { url, urlFragment = '' } = frame;
+      if (!this.#frames.has(frame.id))
+        this.navigated({ ...frame, url: addressInApplication(url + urlFragment) });
+      this.#add(childFrames);
+    }
   }
 
   attach(id: string, parentId: string): void {

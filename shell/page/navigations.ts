@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import type { Session } from '../engine/devtools.ts';
 import { addressInApplication, addressInEngine } from '../engine/schemeAddresses.ts';
@@ -26,6 +26,9 @@ export interface Failure {
   description: string;
 }
 
+/** Longest wait for documents that have begun to arrive. */
+const MAX_ARRIVAL_MS = 1_000;
+
 interface NavigationEvents {
   started: [Navigation];
   committed: [Navigation];
@@ -34,6 +37,7 @@ interface NavigationEvents {
   'dom-ready': [];
   loaded: [Navigation];
   'frame-loaded': [];
+  arrived: [];
   loading: [boolean];
 }
 
@@ -56,6 +60,8 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   #announced = new Map<string, { url: string; by: WebFrameMain }>();
   /** Frames whose next navigation within their document has already been reported. */
   #movingWithin = new Set<string>();
+  /** Loader ids of documents that have begun to arrive and aren't shown yet, by frame id. */
+  #arriving = new Map<string, string>();
   /** Addresses that the application is loading. */
   #applicationLoads: string[] = [];
   #certificateErrors = new Map<string, string>();
@@ -64,6 +70,8 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   constructor(frames: FrameTree, sessions: PageSessions) {
     super();
+    // One listener for each command that waits for arriving documents.
+    this.setMaxListeners(0);
     this.#frames = frames;
     this.#sessions = sessions;
     this.history = new PageHistory(sessions);
@@ -105,6 +113,26 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   find(loaderId: string | undefined): Navigation | undefined {
     return this.#current.get(loaderId ?? '');
+  }
+
+  /** Called when a frame's next document begins to arrive. */
+  arrives(frameId: string, loaderId = ''): void {
+    this.#arriving.set(frameId, loaderId);
+  }
+
+  /**
+   * Waits until no document is arriving. If another protocol client asks for a page's frames at that moment, Chromium
+   * leaves frames blank.
+   */
+  async untilArrived(): Promise<void> {
+    const signal = AbortSignal.timeout(MAX_ARRIVAL_MS);
+    while (this.#arriving.size > 0) {
+      await once(this, 'arrived', { signal }).catch(() => this.#arriving.clear());
+    }
+  }
+
+  #arrived(frameId: string): void {
+    if (this.#arriving.delete(frameId)) this.emit('arrived');
   }
 
   /** Removes a navigation that the application has refused, as it has no further events. */
@@ -191,6 +219,8 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       initiator: this.#initiatorOf(event, frame),
     };
     this.#announced.delete(frameId);
+    // Chromium loads its own pages without a request that could be paused.
+    if (/^chrome/.test(event.url)) this.arrives(frameId, loaderId);
     if (navigation.isSameDocument) {
       this.#movingWithin.add(frameId);
     } else {
@@ -264,6 +294,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   /** Called when a frame has stopped loading or is gone. */
   stoppedLoading(frameId: string): void {
+    if (!this.find(this.#arriving.get(frameId))) this.#arrived(frameId);
     if (this.#loadingFrames.delete(frameId) && !this.isLoading) this.emit('loading', false);
   }
 
@@ -297,6 +328,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
   }
 
   #navigated(frame: Protocol.Page.Frame): void {
+    this.#arrived(frame.id);
     // An error page has the address of the failed navigation.
     const url = addressInApplication(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
     this.#frames.navigated({ ...frame, url });
