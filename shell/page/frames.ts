@@ -220,6 +220,8 @@ export class FrameTree {
     const { deliver } = session;
     const waiting: (() => void)[] = [];
     session.deliver = (event) => waiting.push(event);
+    // Enabled first, since a frame that comes between the two would be missed.
+    session.post('Page.enable');
     const answer = await session.send('Page.getFrameTree').catch(() => undefined);
     session.deliver = deliver;
     deliver(() => this.#add(answer?.frameTree.childFrames));
