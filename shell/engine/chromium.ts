@@ -11,11 +11,18 @@ type Version = Commands['Browser.getVersion']['returnType'];
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
-/** Allows third-party cookies, as Electron does. Chromium blocks them by default. */
-const PREFERENCES = { profile: { cookie_controls_mode: 0, block_third_party_cookies: false } };
+const PREFERENCES = {
+  // Allows third-party cookies, as Electron does. Chromium blocks them by default.
+  profile: { cookie_controls_mode: 0, block_third_party_cookies: false },
+  // Chromium would download the dictionary of its language.
+  spellcheck: { dictionary: '' },
+};
 
 /** Chromium lets pages capture the tab with this title without asking the user. */
 export const CAPTURED_TITLE = `captured-${randomUUID()}`;
+
+/** An address for services of Chromium itself that no switch ends. They would call its maker's servers. */
+const NOBODY = 'http://127.0.0.1:9/';
 
 /**
  * Switches that hold a list. Chromium reads only the last of several equal switches, so the application's values are
@@ -29,6 +36,10 @@ const LIST_SWITCHES: Record<string, string[]> = {
     'WebUIOmniboxAimPopup',
     'WebRtcHideLocalIpsWithMdns',
     'HttpsUpgrades',
+    'AutofillServerCommunication',
+    'NetworkTimeServiceQuerying',
+    'OptimizationGuideModelDownloading',
+    'OptimizationHints',
   ],
   'enable-features': ['WebMCP', 'WebBluetooth'],
   'disable-blink-features': ['AutomationControlled'],
@@ -43,6 +54,8 @@ const SWITCHES: Record<string, string> = {
   'disable-background-networking': '',
   'disable-component-update': '',
   'disable-sync': '',
+  'component-updater': `url-source=${NOBODY}`,
+  'gaia-url': NOBODY,
   'disable-quic': '',
   'disable-background-timer-throttling': '',
   'disable-renderer-backgrounding': '',
