@@ -138,7 +138,7 @@ export class PageMessages {
     });
     session.on('Debugger.paused', (event) => void this.#paused(session, event));
     const allowPauses = () => session.post('Debugger.enable', {});
-    if (isPage && this.#page.holdsOpener) this.#page.once('resumed', allowPauses);
+    if (isPage && this.#page.holdsOpener) this.#page.once('resuming', allowPauses);
     else allowPauses();
     session.post('Runtime.addBinding', { name: BINDING, executionContextName: PRELOAD_WORLD });
     // In this order, as the page's own world must listen before the preload script runs.

@@ -117,7 +117,7 @@ export class Navigations extends EventEmitter<NavigationEvents> {
 
   /** Called when a frame's next document begins to arrive. */
   arrives(frameId: string, loaderId = ''): void {
-    this.#arriving.set(frameId, loaderId);
+    if (this.#current.has(loaderId)) this.#arriving.set(frameId, loaderId);
   }
 
   /**
@@ -179,7 +179,10 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
       this.#movedWithin(frameId, addressInApplication(url)),
     );
-    if (session.readyFrame) void this.#awaitReady(session, session.readyFrame);
+    if (session.readyFrame) {
+      this.#arrived(session.readyFrame);
+      void this.#awaitReady(session, session.readyFrame);
+    }
     if (!isPage) return;
     session.on('Inspector.targetCrashed', () => {
       for (const id of [...this.#loadingFrames]) this.stoppedLoading(id);
@@ -219,12 +222,12 @@ export class Navigations extends EventEmitter<NavigationEvents> {
       initiator: this.#initiatorOf(event, frame),
     };
     this.#announced.delete(frameId);
-    // Chromium loads its own pages without a request that could be paused.
-    if (/^chrome/.test(event.url)) this.arrives(frameId, loaderId);
     if (navigation.isSameDocument) {
       this.#movingWithin.add(frameId);
     } else {
       this.#current.set(loaderId, navigation);
+      // Chromium loads its own pages without a request that could be paused.
+      if (/^chrome/.test(event.url)) this.arrives(frameId, loaderId);
       this.#startedLoading(frameId);
     }
     this.emit('started', navigation);
@@ -292,7 +295,15 @@ export class Navigations extends EventEmitter<NavigationEvents> {
     if (!isMain || !this.isNavigatingMainFrame) this.stoppedLoading(frameId);
   }
 
-  /** Called when a frame has stopped loading or is gone. */
+  /** Called when a frame is gone. */
+  frameLeft(frameId: string): void {
+    for (const [loaderId, { frame }] of this.#current) {
+      if (frame.frameToken === frameId) this.#current.delete(loaderId);
+    }
+    this.stoppedLoading(frameId);
+  }
+
+  /** Called when a frame has stopped loading. */
   stoppedLoading(frameId: string): void {
     if (!this.find(this.#arriving.get(frameId))) this.#arrived(frameId);
     if (this.#loadingFrames.delete(frameId) && !this.isLoading) this.emit('loading', false);

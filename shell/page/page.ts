@@ -24,7 +24,8 @@ const MAX_REVIVAL_MS = 5_000;
 const STILL_NAVIGATING = 'Page has pending navigations, not killing';
 
 interface PageEvents {
-  resumed: [];
+  /** Commands that are sent now still come before the page's first navigation. */
+  resuming: [];
   title: [string];
   icons: [string[]];
   crashed: ['crashed' | 'killed'];
@@ -58,7 +59,7 @@ export class Page extends EventEmitter<PageEvents> {
     entered: (id) => this.#engine.interceptor.addFrame(id, this),
     left: (id) => {
       this.#engine.interceptor.removeFrame(id);
-      this.navigations.stoppedLoading(id);
+      this.navigations.frameLeft(id);
     },
   });
   readonly navigations = new Navigations(this.frames, this.sessions);
@@ -153,9 +154,9 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   async #resume(session: Session): Promise<void> {
+    this.emit('resuming');
     session.post('Runtime.runIfWaitingForDebugger');
     this.holdsOpener = false;
-    this.emit('resumed');
     // Answered once the page has handled all commands above, or is gone.
     await session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     this.#opened.resolve();
