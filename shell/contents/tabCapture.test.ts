@@ -108,10 +108,9 @@ test('a page captures tabs of other sessions, and streams them to a WebRTC peer'
   })()`);
   const answer = await capturer.executeJavaScript(`(async () => {
     globalThis.peer = new RTCPeerConnection();
+    // Chromium can lose what is sent as soon as the channel opens.
     peer.ondatachannel = ({ channel }) => {
-      const greet = () => channel.send('hello');
-      if (channel.readyState === 'open') greet();
-      else channel.onopen = greet;
+      channel.onopen = () => setInterval(() => channel.send('hello'), 100);
     };
     await peer.setRemoteDescription({ type: 'offer', sdp: ${JSON.stringify(offer)} });
     peer.addTrack(stream0.getVideoTracks()[0], stream0);
