@@ -148,14 +148,15 @@ test('when a connect fails for lack of rights, a caller with more rights connect
   }
 });
 
-test('a connect that stops a server replaces a running ordinary connect', async () => {
-  const ordinary = outcomeOf();
+test('a connect that stops a server replaces running ordinary connects', async () => {
+  // The second one waits for the first, which has fewer rights.
+  const ordinary = [outcomeOf({ attachOnly: true }), outcomeOf()];
   const first = await next(0);
   const displacing = [outcomeOf({ displace: old }), outcomeOf({ displace: old })];
   const second = await next(1);
   assert.equal(first.isDisposed, true);
   await second.succeed();
-  assert.deepEqual(await Promise.all([ordinary, ...displacing]), ['2.0', '2.0', '2.0']);
+  assert.deepEqual(await Promise.all([...ordinary, ...displacing]), Array(4).fill('2.0'));
 });
 
 test('a replaced connect still succeeds when its ssh takes long to end', async () => {

@@ -135,13 +135,10 @@ export class HostConnector {
     try {
       return await previous.session;
     } catch (error) {
-      const failure = toRemoteError(error);
-      const { code } = failure;
+      const { code } = toRemoteError(error);
       const mayStartNow = previous.attachOnly && !rights.attachOnly;
       const mayAskNow = !previous.promptParents && rights.promptParents;
       const helps =
-        // Another connect has replaced that attempt, which says nothing about the host.
-        (isTeardown(failure) && !host.disposed) ||
         (mayStartNow && code === 'LS_STOPPED') ||
         (mayAskNow && (code === 'AUTH_FAILED' || code === 'HOSTKEY_REJECTED'));
       if (!helps) throw error;
