@@ -63,7 +63,10 @@ test("a server that doesn't answer is tried once more before the user must decid
   const budget = new ReconnectBudget();
   const deafServer = { version: '1', pid: 1 };
   const deaf = new RemoteError('LS_START_FAILED', '', { retryable: true, deafServer });
-  // A reconnect to another machine of the pool doesn't count as a try.
-  assert.equal(budget.afterFailure(failure('SHARED_HOME_UNSUPPORTED')), true);
-  assert.deepEqual([budget.afterFailure(deaf), budget.afterFailure(deaf)], [true, false]);
+  // Any other failure in between begins the count anew, such as a reconnect to another machine of the pool.
+  const failures = [deaf, failure('SHARED_HOME_UNSUPPORTED'), deaf, deaf];
+  assert.deepEqual(
+    failures.map((error) => budget.afterFailure(error)),
+    [true, true, true, false],
+  );
 });

@@ -33,7 +33,8 @@ export class ReconnectBudget {
   afterFailure({ code, retryable, deafServer }: RemoteError): boolean {
     const isPoolMiss = code === 'SHARED_HOME_UNSUPPORTED';
     if (isPoolMiss && ++this.#poolMisses >= POOL_RECONNECT_ATTEMPTS) return false;
-    if (deafServer && ++this.#deafServers >= DEAF_SERVER_ATTEMPTS) return false;
+    this.#deafServers = deafServer ? this.#deafServers + 1 : 0;
+    if (this.#deafServers >= DEAF_SERVER_ATTEMPTS) return false;
     return retryable && this.#attempts < MAX_RECONNECT_ATTEMPTS;
   }
 
