@@ -297,10 +297,10 @@ export class RemoteManager {
     return host;
   }
 
-  /** Forgets a host after a failed connect, unless it has windows or another connect is running. */
+  /** Forgets a host after a failed connect, unless it has windows or another connect will open one. */
   #forgetIfUnused(host: HostEntry): void {
-    const isInUse = host.attempt || host.link.state !== 'down';
-    if (isInUse || this.questions.isAskingToDisplace(host)) return;
+    // The failed connect still counts.
+    if (host.openings > 1) return;
     if (windowsForHost(host.hostId).length === 0) this.#hosts.dispose(host);
   }
 

@@ -86,11 +86,6 @@ export class RemoteQuestions {
     return answer;
   }
 
-  /** Whether the user is being asked to stop the host's server. */
-  isAskingToDisplace(host: QuestionedHost): boolean {
-    return this.#displaceQuestions.has(host);
-  }
-
   /** Closes the question whether to stop the host's server, as a connect has succeeded without that. */
   closeDisplaceQuestion(host: QuestionedHost): void {
     this.#displaceQuestions.get(host)?.close.abort();
