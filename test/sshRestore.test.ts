@@ -34,7 +34,8 @@ test('SSH windows that were open at a quit come back in their places', ON_LINUX,
   const before = await places(first);
   await first.quit();
 
-  // At the next start the network isn't there yet.
+  // At the next start the network isn't there yet, and one host has lost its server, as after a reboot.
+  left.killServer();
   const ssh = left.path('ssh');
   const offline = left.path('offline');
   writeFileSync(offline, '');
@@ -55,6 +56,6 @@ test('SSH windows that were open at a quit come back in their places', ON_LINUX,
   await Promise.all([left, right].map((host) => second.hostWindow(host)));
   const byTitle = (a: { title: string }, b: { title: string }) => a.title.localeCompare(b.title);
   assert.deepEqual((await places(second)).toSorted(byTitle), before.toSorted(byTitle));
-  assert.deepEqual([left.versions.length, right.versions.length], [1, 1]);
+  assert.deepEqual([left.versions.length, right.versions.length], [2, 1]);
   await second.quit();
 });

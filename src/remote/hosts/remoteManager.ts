@@ -112,7 +112,8 @@ export class RemoteManager {
     this.#recentHosts = new RecentSshHosts(mainStore);
     this.#windows = windows;
     this.#displacer = displacer;
-    this.#reconnector = new Reconnector({ hosts, connector, displacer, windows });
+    const { reopening } = questions.prompts;
+    this.#reconnector = new Reconnector({ hosts, connector, displacer, windows, reopening });
     warnOfOverrides();
   }
 
@@ -218,9 +219,8 @@ export class RemoteManager {
     const window = this.#windows.openWindow(host, { bounds, inactive });
     if (host.link.state === 'up') void this.#windows.loadSession(host, host.link, window);
     else {
-      const { reopening } = this.questions.prompts;
-      reopening.add(window);
-      void this.#reconnect(host, window, { isAtStart: true }).then(() => reopening.delete(window));
+      this.questions.prompts.reopening.add(window);
+      void this.#reconnect(host, window, { isAtStart: true });
     }
     return window;
   }

@@ -1,7 +1,7 @@
-import { type BrowserWindow, powerMonitor } from 'electron';
+import { type BaseWindow, type BrowserWindow, powerMonitor } from 'electron';
 import { windowsForHost } from '../../../windows/backends.ts';
 import { isRestartStatus } from '../../connection/hostTexts.ts';
-import { RemoteError, toRemoteError } from '../../errors/remoteError.ts';
+import { RemoteError, type RemoteErrorCode, toRemoteError } from '../../errors/remoteError.ts';
 import { sanitizeRemoteText } from '../../errors/sanitizeRemoteText.ts';
 import { userMessage } from '../../errors/userTexts.ts';
 import { isTeardown, logError } from '../failures.ts';
@@ -14,12 +14,20 @@ import type { ServerDisplacer } from './serverDisplacer.ts';
 const RESUME_CHECK_TIMEOUT_MS = 8000;
 /** Characters of the error's text on the page that tells of a lost connection. */
 const MAX_PAGE_DETAIL_CHARS = 300;
+/** Failures of automatic reconnects, which can neither start a server nor let ssh prompt. */
+const FAILURES_WITHOUT_USER: readonly RemoteErrorCode[] = [
+  'LS_STOPPED',
+  'AUTH_FAILED',
+  'HOSTKEY_REJECTED',
+];
 
 interface ReconnectorOptions {
   hosts: Hosts;
   connector: HostConnector;
   displacer: ServerDisplacer;
   windows: SshWindows;
+  /** Windows that were reopened at start-up and still connect for the first time. */
+  reopening: WeakSet<BaseWindow>;
 }
 
 /** Reconnects hosts whose connection was lost: by itself, or when the user presses "Reconnect". */
@@ -47,6 +55,7 @@ export class Reconnector {
     clearTimeout(host.reconnectTimer);
     host.reconnectTimer = undefined;
     host.budget.connected();
+    this.#endReopening(host);
   }
 
   /** To be called when a host's connection was lost. `sessionMs` tells how long it lasted. */
@@ -88,12 +97,14 @@ export class Reconnector {
       void displacer.afterConnect(host);
     } catch (failure) {
       const { code, retryable } = toRemoteError(failure);
-      // At start-up the computer may not have its network yet.
-      if (isAtStart && code === 'CONNECTION_FAILED' && retryable && !host.disposed) {
+      // At start-up the computer may not have its network yet. Once ssh has prompted, it has.
+      const isOffline = code === 'CONNECTION_FAILED' && retryable && host.answeredPrompts === 0;
+      if (isAtStart && isOffline && !host.disposed) {
         logError(host, 'Reconnect failed', failure);
         this.#reconnectLater(host);
         return;
       }
+      this.#endReopening(host);
       windows.showFailure(host, 'Reconnect failed', failure);
     }
   }
@@ -117,7 +128,7 @@ export class Reconnector {
 
   /** Reconnects, but starts no new server: the user may have stopped it on purpose. */
   async #reconnectNow(host: HostEntry): Promise<void> {
-    const { connector, windows } = this.#options;
+    const { connector, windows, reopening } = this.#options;
     clearTimeout(host.reconnectTimer);
     host.reconnectTimer = undefined;
     try {
@@ -126,6 +137,12 @@ export class Reconnector {
       const error = toRemoteError(failure);
       if (host.disposed || isTeardown(error)) return;
       logError(host, 'Reconnect failed', failure);
+      // This window's first connect failed for lack of a network, which is there now. If ssh could prompt this time,
+      // the user has answered already.
+      const reopened = windowsForHost(host.hostId).find((window) => reopening.has(window));
+      if (reopened && !error.couldPrompt && FAILURES_WITHOUT_USER.includes(error.code)) {
+        return this.reconnect(host, reopened);
+      }
       const { otherHost } = error;
       // Another machine with the same home directory has stopped this host's server and runs its own.
       const hasMoved = otherHost !== undefined && otherHost.pid !== host.lastServerPid;
@@ -134,10 +151,16 @@ export class Reconnector {
         this.#reconnectLater(host);
         return;
       }
+      this.#endReopening(host);
       const serverStopped = hasMoved || error.code === 'LS_STOPPED';
       const detail = userMessage(error, host.label);
       windows.showPage(host, { state: 'disconnected', detail, serverStopped });
     }
+  }
+
+  /** To be called when the first connect of a host's reopened windows has ended. */
+  #endReopening({ hostId }: HostEntry): void {
+    for (const window of windowsForHost(hostId)) this.#options.reopening.delete(window);
   }
 
   /** Gives up a connection that was lost while the computer slept. ssh would need 45 seconds to notice. */
