@@ -11,6 +11,7 @@ import { startShell } from '../../../test/shell.ts';
 import { SshClient } from '../../../test/sshClient.ts';
 import { SshHost } from '../../../test/sshHost.ts';
 import { until } from '../../../test/until.ts';
+import { showBox } from '../../windows/showBox.ts';
 import { HostQuestions } from '../questions/hostQuestions.ts';
 import type { MarkedSshPrompt } from './askOnWindow.ts';
 import { PromptTurns } from './promptTurns.ts';
@@ -60,6 +61,10 @@ test('windows that were reopened at start-up show prompts one after another, oth
     ['0', windows[0]?.id],
     ['3', picker.id],
   ]);
+  // A window whose prompt waits for its turn can show other questions meanwhile.
+  void showBox(windows[2] as BaseWindow, { message: '', detail: 'Quit?' });
+  assert.deepEqual(shown().at(-1), ['Quit?', windows[2]?.id]);
+  openBoxes.at(-1)?.answer(0);
   await sayYes();
   assert.deepEqual(shown(), [
     ['3', picker.id],

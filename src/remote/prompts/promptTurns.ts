@@ -47,9 +47,9 @@ export class PromptTurns {
           ? askOnWindow(window, label, prompt, questions)
           : undefined;
       const isReopened = parents.some((each) => this.reopening.has(each));
-      const answer = await queueBox(window, () =>
-        isReopened ? queueBox(this.reopening, show) : show(),
-      );
+      const showInTurn = () => queueBox(window, show);
+      // While a prompt waits for those of other windows, its own window can still show other questions.
+      const answer = await (isReopened ? queueBox(this.reopening, showInTurn) : showInTurn());
       if (answer) return answer;
     }
   }
