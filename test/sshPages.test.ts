@@ -177,6 +177,20 @@ test("a host's page can't cover a question of the application", ON_LINUX, async 
   await hub.quit();
 });
 
+test("frames of a host's page get message boxes, but no other functions", ON_LINUX, async () => {
+  await using host = await SshHost.start();
+  const hub = await SshHub.start();
+  await hub.connect(host);
+  const { page } = await hub.hostWindow(host);
+  const src = 'data:text/html,<script>alert(typeof sshRemote)</script>';
+  const frame = `Object.assign(document.createElement('iframe'), { src: '${src}' })`;
+  await hub.evaluate(page, `void document.body.append(${frame})`);
+  const box = await hub.until('its box', async () => (await hub.ask('boxes'))[0]);
+  assert.equal(box.detail, 'undefined');
+  await hub.ask('answerBox', 'OK');
+  await hub.quit();
+});
+
 test("the link after a host's sign-in brings its window to the front", AS_ROOT, async () => {
   await using host = await SshHost.start({ ownNetwork: true });
   const hub = await SshHub.start();

@@ -225,6 +225,8 @@ function pageSettings(options: HubWindowOptions, hasCustomControls: boolean): We
     safeDialogs: true,
     // With these, an SSH host's page could cover questions about the host. `bridge/messageBoxes.page.ts` replaces them.
     disableDialogs: isRemotePage(additionalArguments),
+    // Plug-ins' pages are frames, and need the replacements too.
+    nodeIntegrationInSubFrames: isRemotePage(additionalArguments),
     ...(partition !== undefined && { partition }),
     ...(pageArguments.length > 0 && { additionalArguments: pageArguments }),
   };

@@ -7,7 +7,7 @@ import { isRemotePage, WCV_THREE_LAYER_STACK_ARG } from './pageArguments.ts';
 import { SCRIPT_JAIL_PORT_CHANNEL, SCRIPT_JAIL_PORT_MESSAGE_TYPE } from './scriptJailPort.ts';
 import { installHubSurfaceThemeAutoSync } from './surfaceThemeSync.page.ts';
 
-// The preload script of every Hub page.
+// The preload script of every Hub page. In pages of SSH hosts it also runs in frames, which get message boxes only.
 
 // Each component of a page may add a listener to the same channel.
 ipcRenderer.setMaxListeners(0);
@@ -22,8 +22,10 @@ if (!remote) {
   });
 }
 
-for (const [name, api] of createGlobals({ ipcRenderer, webFrame, webUtils }, pageArguments)) {
-  contextBridge.exposeInMainWorld(name, api);
+if (window === window.top) {
+  for (const [name, api] of createGlobals({ ipcRenderer, webFrame, webUtils }, pageArguments)) {
+    contextBridge.exposeInMainWorld(name, api);
+  }
 }
 
 if (remote) {
