@@ -92,6 +92,8 @@ test('nothing that happens to a tab in a window behind takes the focus from the 
     const acts: [act: () => unknown, keepsTab: boolean][] = [
       [() => controller.elevate('a'), true],
       [() => controller.setAgentControlling('a', true), true],
+      [() => controller.demote('a'), true],
+      [() => controller.focusHub('a'), false],
       [() => hide('a'), false],
       [() => registry.dispose('a'), false],
     ];

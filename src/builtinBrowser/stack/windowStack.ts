@@ -21,23 +21,33 @@ export class WindowStack {
   isPortalOpen = false;
   #catcher: WindowCatcher | undefined;
   #isHubHidden = false;
-  /** A tab had the focus when the user last left the window. */
-  #wasInTab = false;
+  /** The page that gets the focus when the user returns to the window. Undefined: the one that had it. */
+  #pageOnReturn: WebContents | undefined;
 
   constructor(controller: WcvZOrderController, window: HubWindow) {
     this.controller = controller;
     this.window = window;
     window.on('blur', () => {
-      this.#wasInTab = this.focusedTab !== undefined;
+      this.#pageOnReturn = this.focusedTab?.entry.guest;
     });
-    // If that tab was hidden, moved or closed meanwhile, no page of the window has the focus.
     window.on('focus', () => {
-      const { focusedTab, hub } = this;
-      if (focusedTab) focusedTab.entry.guest.focus();
-      else if (this.#wasInTab) hub?.focus();
+      const next = this.#pageOnReturn;
+      // The tab that the user has left may have lost its focus grant meanwhile. It gets that back with the focus, which
+      // would end a remote viewer's control.
+      const left = this.tabs.find(
+        ({ entry, isOnTop }) => isOnTop && !entry.remoteControlActive && entry.guest === next,
+      );
+      const tab = this.focusedTab ?? left;
+      if (tab) tab.entry.guest.focus();
+      // If that tab was hidden, moved or closed, no page of the window has the focus.
+      else if (next) this.hub?.focus();
     });
     const page = getHubWebContents(window);
-    page?.on('focus', () => this.revokeFocusGrants());
+    page?.on('focus', () => {
+      // On some systems this comes before the window's own event.
+      this.#pageOnReturn = undefined;
+      this.revokeFocusGrants();
+    });
     page?.on('render-process-gone', () => this.forgetHubPage('hub-render-process-gone'));
     page?.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame && !isSameDocument) this.forgetHubPage('hub-reload');
@@ -54,10 +64,12 @@ export class WindowStack {
     return page?.isDestroyed() ? undefined : page;
   }
 
-  /** Gives the Hub page the focus, unless the user is in another window. */
+  /** Gives the Hub page the focus, if need be once the user returns to the window. */
   focusHub(): void {
     const { window, hub } = this;
-    if (!window.isDestroyed() && window.isFocused()) hub?.focus();
+    if (window.isDestroyed()) return;
+    if (window.isFocused()) hub?.focus();
+    else this.#pageOnReturn = hub;
   }
 
   /** The catcher of a three-layer window, created at the first call. */
