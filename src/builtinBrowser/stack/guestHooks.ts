@@ -14,9 +14,6 @@ import type { WindowStack } from './windowStack.ts';
 const CURSOR_CHANGED_CHANNEL = 'wcv:cursor-changed';
 const SHORTCUT_FORWARDED_CHANNEL = 'wcv:shortcut-forwarded';
 
-/** Within this time after the focus went back to a tab, its "focus" event is no gesture of the user. */
-const FOCUS_HAND_BACK_GRACE_MS = 250;
-
 export function followGuest(tab: StackedTab): void {
   const { controller, entry } = tab;
   const { guest } = entry;
@@ -181,8 +178,7 @@ function handFocusBack(stack: WindowStack): void {
   if (!focusedTab) return stack.focusHub();
   // The user may be typing in another window.
   if (window.isDestroyed() || !window.isFocused()) return;
-  focusedTab.focusHandBackUntil = performance.now() + FOCUS_HAND_BACK_GRACE_MS;
-  focusedTab.entry.guest.focus();
+  focusedTab.handFocusBack();
 }
 
 function tellCursor(tab: StackedTab, type: string): void {

@@ -75,7 +75,7 @@ class Layering {
     const { hasKeyboard } = entry;
     if (!this.#hasClip) this.#placeBesideHubView(entry.view, zOrder);
     // Moving the view takes it out of the window for a moment, which costs it the focus.
-    if (hasKeyboard && !entry.guest.isFocused()) entry.guest.focus();
+    if (hasKeyboard && !entry.guest.isFocused()) tab.handFocusBack();
     const wasLowered = this.#changeZOrder(tab, zOrder) && zOrder === 0;
     this.#syncPage(tab);
     // Leaving fullscreen reconciles this window once more, within the call.

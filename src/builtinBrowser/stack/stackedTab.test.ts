@@ -32,6 +32,11 @@ test('only the user gives a tab the keyboard focus, and an overlay takes it just
   controller.setPortalOverlayOpen(window, true);
   controller.setPortalOverlayOpen(window, false);
   assert.ok(isGranted());
+  controller.demote('shown');
+  controller.setOverlayActive('shown', true);
+  controller.setOverlayActive('shown', false);
+  assert.deepEqual([isGranted(), focused()], [false, 1]);
+  controller.elevate('shown');
 
   // An agent's click can move the focus to a hidden tab.
   hidden.focus();

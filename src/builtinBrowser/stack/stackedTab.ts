@@ -12,6 +12,9 @@ import type { WindowStack } from './windowStack.ts';
 
 const WCV_Z_ORDER_CHANGED_CHANNEL = 'wcv:z-order-changed';
 
+/** Within this time after the focus went back to a tab, its "focus" event is no gesture of the user. */
+const FOCUS_HAND_BACK_GRACE_MS = 250;
+
 /** 1: the tab lies above the Hub view. 0: below it. */
 export type ZOrder = 0 | 1;
 
@@ -184,6 +187,12 @@ export class StackedTab {
   focus(): void {
     this.entry.guest.focus();
     this.grantFocusByGesture();
+  }
+
+  /** Returns the focus to the tab, which the user has not left. */
+  handFocusBack(): void {
+    this.focusHandBackUntil = performance.now() + FOCUS_HAND_BACK_GRACE_MS;
+    this.entry.guest.focus();
   }
 
   /**
